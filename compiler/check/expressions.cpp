@@ -429,6 +429,7 @@ Type Checker::structure_list(Expr& e, const Type& structure) {
   if (!fields.empty() && fields.size() != e.items.size()) {
     errors_.add(e.place.line, u"%s has %u fields, but this list has %u values", type_text(structure), fields.size(),
                 e.items.size());
+    // A field may have been lost to an error of its own, from which this one only follows.
     errors_.about(fields_of(type_text(structure)));
     return type_unknown;
   }

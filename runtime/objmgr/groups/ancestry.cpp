@@ -108,8 +108,8 @@ const OB_PROTOTYPE* parted_script(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!ancestor) return nullptr;
   for (const OB_PROTOTYPE& p : type.entry->prototypes) {
-    if (p.state & (state_local | state_beside_built_in)) continue;
-    if (p.slot < ancestor.entry->vtable.size()) continue;  // it replaces an inherited routine
+    if (p.state & (state_local | state_beside_built_in)) continue;  // it isn't meant to replace a routine
+    if (p.slot < ancestor.entry->vtable.size()) continue;           // it replaces an inherited routine
     std::vector<Parameter> parameters;
     for (int i = 0; i < p.parameter_count(); ++i) parameters.push_back(get_parameter(*type.group, p, i));
     const RoutineFilter filter = p.is_event() ? RoutineFilter::events : RoutineFilter::functions;
