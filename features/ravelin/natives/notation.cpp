@@ -91,8 +91,8 @@ bool Access::leads_on() const {
   return begins_attribute(kind, computed ? rest.substr(formula.size()) : rest);
 }
 
-// The attribute's value in the type that suits it: a boolean, a number or a text. If a formula computes the
-// attribute, the answer is the text of the formula.
+// The attribute's value in the type that suits it: a boolean, a number or a text. For a path such as
+// "price.formula.ink", the answer is the text of that formula.
 OBDATA Access::attribute() {
   const std::u16string text = store_.property(target_);
   const Attribute::Form form = target_.computed ? Attribute::text : target_.attribute->form;
