@@ -311,7 +311,7 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
   s->links->session_object = session;
   Running started{session, {}};
   {
-    // ob_activate_session() takes this lock, too, and it has to be taken before `mutex_`.
+    // ob_activate_session() takes this lock, too, while `mutex_` is held. Taken here, the lock comes before `mutex_`.
     const SessionLock first_in_rank(asker);
     lock.lock();
     const auto first =
@@ -413,7 +413,7 @@ void ob_destroy_process_mgr(ObThis* s) {
     session->releaseAll();
     session->detach();
     s->request_queue->cancelAll();
-    session->releaseAll();  // what the cancelled requests have exported
+    session->releaseAll();  // destructors that have run meanwhile may have exported more
   }
   s->links->manager.notifyConnections();
   ob_discard_proxies(s, no_group);
