@@ -1,4 +1,7 @@
 // The functions that windows, controls and shapes share: place, visibility, order, focus.
+//
+// `method` (method.h) finds the record or the widget of the object whose function a script has called, and gives it to
+// the lambda, followed by the script's arguments. What the lambda returns is the answer that the script gets.
 #include "features/windows/menus/menus.h"
 #include "features/windows/toolbars/toolbars.h"
 #include "features/windows/keyboard.h"

@@ -53,8 +53,8 @@ class Faces {
       if (whole || field.access() == access_public) add(ob_find_class(s_, field.type));
     }
 
-    // So are the types that its own functions and events take, return and throw. Their slots stand behind the slots of
-    // the ancestor.
+    // Clients also need the types that its own functions and events take, return and throw. The slots of these
+    // functions and events stand behind the slots of the ancestor.
     for (size_t slot = ancestor.entry->vtable.size(); slot < type.entry->vtable.size(); ++slot) {
       const std::optional<PrototypeInfo> prototype = ob_get_proto_info(s_, type, uint16_t(slot));
       if (!prototype) continue;

@@ -107,7 +107,7 @@ struct Settings {
   Secret logpass;
   Secret dbparm;                                 // options for the driver
   bool secured = false;                          // for a session that is kept from files
-  bool operator==(const Settings& other) const;  // only dbms, server and lock without regard to case
+  bool operator==(const Settings& other) const;  // dbms, servername and lock in any case, the others exactly
 };
 
 // One option of `dbparm`: KEY=VALUE, separated by commas, keys in any case, values with or without quotes. A key alone
@@ -139,7 +139,7 @@ struct Capabilities {
   // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the rows
   // before the failure.
   bool fails_whole = true;
-  bool commit_at_disconnect = false;  // open work is committed when the connection ends, else rolled back
+  bool commit_at_disconnect = false;  // callers are asked to commit open work before they disconnect
 };
 
 // A column of a result or of a table.
@@ -240,7 +240,7 @@ class Connection {
   virtual const Outcome& commit() = 0;
   virtual const Outcome& rollback() = 0;
   // `undo` is called when the open transaction is rolled back, in whatever way. It isn't called after a commit whose
-  // answer was lost, since the server may have done that. It may not use the connection.
+  // answer was lost, since the server may have committed. `undo` may not use the connection.
   void when_rolled_back(std::function<void()> undo) { undo_.push_back(std::move(undo)); }
   bool in_transaction() const { return in_transaction_; }
   bool has_lost_transaction() const { return lost_; }

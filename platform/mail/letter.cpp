@@ -236,7 +236,7 @@ bool is_address(std::string_view text) {
   return std::ranges::none_of(text, is_control);
 }
 
-// The letter gets a new id and the present time.
+// The letter gets a new id and the present time. `kept` is for a draft: only a draft names those who get blind copies.
 std::string write_letter(const Letter& letter, bool kept) {
   start_gmime();
   const auto message = held(g_mime_message_new(true));

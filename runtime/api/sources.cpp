@@ -3,7 +3,8 @@
 //
 // Each function does its work within one of the following functions, so that a failure reaches the host as an answer
 // and not as an exception. guarded() needs no session, with() uses the session of the runtime, as_tool() is for work
-// that replaces groups, and compiling() is as_tool() for work that compiles.
+// that replaces groups, and compiling() is as_tool() for work that compiles. Within them, need() fails unless its
+// condition holds, given() fails for a null pointer from the host, and host() answers what is kept for the host.
 #include "kx/sources.h"
 
 #include <tuple>
@@ -390,6 +391,7 @@ int ob_rename_group(FNRuntime* runtime, OBClass handle, const char* name) {
   });
 }
 
+// An orphan is the class of a menu's item that the menu changes although its ancestor has lost the item.
 int ob_find_orphan_class(FNRuntime* runtime, const char* library, const char* entry, int check_ancestor) {
   return as_tool(
       runtime, [&](ObThis* s) { return int(kx::ob_find_orphan_class(s, wide(library), wide(entry), check_ancestor)); });

@@ -23,7 +23,7 @@ std::optional<Symbol> ob_symbol_search_extended(ObThis*, const ClassPlace&, std:
 // Each slot once, in the order in which they are first mentioned.
 std::vector<uint16_t> slots_of(const std::vector<PrototypePlace>&);
 // The slots of the class's functions or events. Without `all` only those that have or can have a script. Stored
-// procedures are only listed with `all`, and without ancestors.
+// procedures are listed only if `all` is true and `with_ancestors` is false.
 std::vector<uint16_t> ob_get_function_vtable_ids(ObThis*, const ClassPlace&, bool all, bool with_ancestors);
 std::vector<uint16_t> ob_get_event_vtable_ids(ObThis*, const ClassPlace&, bool all);
 

@@ -227,7 +227,7 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
   X(JUMP_IF)             /* jumps if a is true */                                                                   \
   X(JUMP_NOT)            /* jumps unless `not a` is true */                                                         \
   X(JUMP_IF_NOT)         /* jumps if `not a` is true */                                                             \
-  X(JUMP_TRUE)           /* jumps if a is 1 */                                                                      \
+  X(JUMP_TRUE)           /* at the end of a loop: jumps if a is exactly 1 */                                        \
   X(NEXT_BY)             /* steps the long a by the number c1, and jumps back by b if a wasn't beyond the limit c0  \
                             before */                                                                               \
   X(LAST_READ)           /* if nobody holds object b any more, does the read that follows, too, and then ends the   \
@@ -300,9 +300,9 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
   X(APPEND_FIELD)        /* joins a and the slot behind a into field c0 of object b, which grows in place if it     \
                             can; c1: the opcode of the assignment */                                                \
   X(APPEND_PLACE)        /* joins the two slots behind a into the place a; c: the assignment's place in the code */ \
-  X(APPEND_ANY)          /* comes before the sum of a and the slot behind a is assigned to variable b, or with c to \
-                            the place b: if a shows the target's own text or blob, the target grows now, and the    \
-                            sum has nothing left to add */                                                          \
+  X(APPEND_ANY)          /* prepares for the sum of a and the slot behind a, which is then assigned to variable b   \
+                            or, with c, to the place b. If a shows the target's own text or blob, the target grows  \
+                            now, and the sum has nothing left to add */                                             \
   X(CALL)                /* calls slot b of the class of object c1, with signature c0; a: the first slot of the new \
                             frame */                                                                                \
   X(CALL_OWN)            /* as CALL, for the object whose script runs */                                            \

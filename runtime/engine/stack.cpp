@@ -60,6 +60,8 @@ void ot_free_expr_stack(ObThis* s) {
   e.limit = e.real_limit = nullptr;
 }
 
+// The first slot that isn't in use. While the interpreter's loop runs, `expr_stack_top` is null, and the running
+// instruction tells how many slots of its frame are in use.
 OT_EXPR_STACK_SLOT* stack_top(const EngineState& e) {
   if (e.expr_stack_top) return e.expr_stack_top;
   const Frame& frame = *e.frame;
@@ -94,7 +96,7 @@ void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
 }
 
 // A package stands for a field that was passed by reference. Whole frames are searched, since a package whose call is
-// over may lie beyond the slots in use. No other package there is marked as owned.
+// over may lie beyond the slots in use. Of all that lies there, only such packages are marked as owned.
 void visit_field_packages(ObThis* s, const std::function<void(RefPackage&)>& visit) {
   const EngineState& e = s->engine;
   for (const Frame* f = e.frames; f <= e.frame; ++f) {

@@ -85,7 +85,7 @@ struct OBDATA {
   };
   uint16_t flags = 0;
   uint16_t type = 0;
-  uint16_t group = no_group;  // the group in which a class id from 0x8000 on counts
+  uint16_t group = no_group;  // has the class of a `type` from 0x8000 on; lower class ids are built-in classes
   uint16_t mark = mark_owned;
 
   bool is_null() const { return flags & flag_null; }

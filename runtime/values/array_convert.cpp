@@ -47,7 +47,7 @@ bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
 // An item of type any that was never given a value fits everywhere, and leaves the empty value there.
 bool is_unset(const OBDATA& n) { return n.type == type_any && !n.is_array() && !n.is_null(); }
 
-// Stores an item in the new array.
+// Stores an item in the new array. `node_borrowed` lends the value, so that the old array keeps it.
 void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any) return ot_assign_lvalue_any(s, target, node_borrowed(value));
   if (is_unset(value)) return ot_init_var_node(s, target);
@@ -63,7 +63,7 @@ void copy_item(ObThis* s, OBDATA& target, const OBDATA& value) {
 // Stores an item in a field of a structure. The field keeps its declared type, and an array its type of items and
 // bounds. False if the item doesn't fit, with or without an error.
 bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value) {
-  const OBDATA& declared = object->getClassInfo()->image()[field];
+  const OBDATA& declared = object->getClassInfo()->image()[field];  // the field's first value, with its declared type
   if (is_unset(value)) return true;
   const auto has_day = [](uint16_t type) { return type == type_date || type == type_datetime; };
   const bool are_days = has_day(value.type) && has_day(declared.type) && !value.is_array();
@@ -106,7 +106,7 @@ bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) 
 }  // namespace
 
 ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds) {
-  OwnedOperand source(s, value);
+  OwnedOperand source(s, value);  // frees the value at the end, unless take() gives it away
   const OBDATA empty = empty_item(s, item);
   const bool is_string = value.type == type_string && !value.is_array() && !value.is_null();
   if (is_string && empty.type == type_character) {
@@ -131,6 +131,7 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
   const uint32_t count = bounds.empty() ? old.count : count_items(bounds);
   const bool is_list_of_any = old.item_type() == type_any && old.dimensions == 1 && bounds.size() <= 1;
   const bool holds_arrays = is_list_of_any && old.count && old.at(0)->is_array();
+  // `left_to_caller` says how many items make_array leaves to this function. It gives the others their first values.
   if (holds_arrays && is_structure(empty)) {
     ScriptArray* made = make_array(s, empty, bounds, count, /*left_to_caller=*/0);
     if (!made || fill_structures(s, *made, old)) return made;
@@ -161,7 +162,7 @@ OB_OBJECT_BASE* ot_convert_array_to_object(ObThis* s, const ScriptArray& items, 
   }
   OB_OBJECT_BASE* object = ob_create_object(s, type);
   if (!object || fill_structure(s, object, items)) return object;
-  object->destroy(true);
+  object->destroy(/*even_on_failure=*/true);
   return nullptr;
 }
 

@@ -56,7 +56,7 @@ class ObZorvImporter {
     for (size_t i = 0; i < classes.size(); ++i) fill_class(classes[i], description.classes[i]);
     for (const ObZorvRoutineDesc& function : description.functions) {
       const ClassPlace type = declare(function.name, u"function_object", kind_function);
-      const uint16_t symbol = declare_routine(type, function).module;
+      const uint16_t symbol = declare_routine(type, function).module;  // the number of its symbol in the class
       complete(type);
       ob_add_glbsym_func(*type.group, function.name, /*declaration=*/true, type.id(), symbol);
     }
@@ -120,8 +120,7 @@ class ObZorvImporter {
   }
 
   // Declares a function or event that the module carries out. The module knows a routine by its place in the
-  // description. So each routine must get the next prototype, and may not share the prototype of an equal routine. The
-  // prototype's `module` is the number of the routine's symbol in the class.
+  // description. So each routine must get the next prototype, and may not share the prototype of an equal routine.
   const OB_PROTOTYPE& declare_routine(const ClassPlace& type, const ObZorvRoutineDesc& routine) {
     PrototypeDeclaration declaration{
         .name = routine.name, .event = routine.event, .return_type = resolve(*type.group, routine.result)};

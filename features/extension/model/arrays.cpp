@@ -63,7 +63,7 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   }
   KXRESULT GetDataNode(KXINode** out) override {
     if (!s) return fail;
-    return answer(out, for_native_code(&node));
+    return answer(out, for_native_code(&node));  // the same address, under the type that extensions know
   }
 
  private:

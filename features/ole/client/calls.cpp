@@ -200,7 +200,7 @@ class Call {
     visit_stack(s_, [&](OBDATA& slot) {
       if (slot.is_object() && slot.object == self) ++uses;
     });
-    if (uses <= 1) self->destroy(true);
+    if (uses <= 1) self->destroy(/*even_on_failure=*/true);
   }
 
   // Gives the result to the script's expression in which the call stands.

@@ -76,6 +76,7 @@ class Pie {
       }
       const TextAbout about{model_.series()[series_].name, name, value, slice.share() * 100};
       const GraphHit hit{GraphPart::category, int32_t(series_) + 1, int32_t(slice.point) + 1};
+      // The definition can have an expression that gives another text for the label: shown() asks it.
       slice.label = scene_.caption(look.shown(text, about), look, widest, hit);
     }
   }

@@ -72,8 +72,8 @@ class Access {
   const DefinitionPtr definition_;
   const std::u16string path_;
   const int column_;  // that the path begins with; 0: it begins with something else
-  // The part of the definition that the path names (its `block`: a column, an element or a band), and what follows that
-  // name in the path (`rest`), with the attribute that this is, if it is one.
+  // What the path leads to. `block` is the column, element or band that the path names, and `rest` is what follows that
+  // name in the path. If `rest` is an attribute, `attribute` describes it.
   const Target target_;
 };
 
@@ -91,7 +91,8 @@ bool Access::leads_on() const {
   return begins_attribute(kind, computed ? rest.substr(formula.size()) : rest);
 }
 
-// The attribute's value in the type that suits it: a boolean, a number or a text. That of a formula is its text.
+// The attribute's value in the type that suits it: a boolean, a number or a text. For a path such as
+// "price.formula.ink", the answer is the text of that formula.
 OBDATA Access::attribute() {
   const std::u16string text = store_.property(target_);
   const Attribute::Form form = target_.computed ? Attribute::text : target_.attribute->form;

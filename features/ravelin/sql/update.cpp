@@ -82,7 +82,9 @@ void take_back(Rows& rows, uint64_t rows_number, std::span<const FilledItem> ite
   rows.tell({Change::rows});
 }
 
-// Statements about single rows of the table.
+// Statements about single rows of the table. An Operation (link.h) has the statement in `text_`, with the values for
+// its markers in `values_`. preview() shows the statement to the script, execute() runs it, and report() raises the
+// event dberror and answers false.
 class RowOperation : protected Operation {
  protected:
   using Operation::Operation;

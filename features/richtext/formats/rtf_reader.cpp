@@ -154,7 +154,7 @@ class Reader {
   void end_picture();
   void check_values() const;
 
-  const Extent extent_;
+  const Extent extent_;  // whether the RTF is a whole file, or a part of a text as the clipboard has it
   Document document_;
   std::vector<Group> groups_;
   std::array<Story, 3> stories_;

@@ -174,8 +174,7 @@ size_t Shape::shown_position(size_t offset) const {
   return before.end + (offset - before.offset - 1);
 }
 
-// From a position in what is shown to the offset in the text. A position within a field has no offset of its own: it
-// becomes the offset in front of the field or, with `round_up`, the one behind it.
+// From a position in what is shown to the offset in the text.
 size_t Shape::offset_of(size_t position, bool round_up) const {
   const auto behind = std::ranges::lower_bound(spots, position, {}, &Spot::start);
   if (behind == spots.begin()) return position;
@@ -202,7 +201,8 @@ size_t Shape::line_end(size_t line) const {
   return offset_of(end, /*round_up=*/true);
 }
 
-// Where a long line was wrapped, its end is also the start of the next line, and the caret shows there.
+// Where a long line was wrapped, its end is also the start of the next line, and the caret shows there. A line that
+// lies wholly within a field's value has only one offset, the one behind the field.
 size_t Shape::last_caret(size_t line) const {
   const size_t end = line_end(line);
   const bool is_shown_here = line_of(end) == line || end == line_start(line);

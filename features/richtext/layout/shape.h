@@ -74,7 +74,9 @@ struct Shape {
 
  private:
   size_t shown_position(size_t offset) const;
-  size_t offset_of(size_t position, bool round_up) const;  // within a field's value: of the field, or behind it
+  // A position within a field's value has no offset of its own: it becomes the offset in front of the field or, with
+  // `round_up`, the one behind it.
+  size_t offset_of(size_t position, bool round_up) const;
   std::vector<draw::Rect> places_of(const Spot&) const;
   bool ends_with_break(size_t line) const;  // not for the last line
   void paint_objects(draw::Canvas&, draw::Point, size_t first, size_t end, const Ink&) const;

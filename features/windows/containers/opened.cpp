@@ -52,6 +52,7 @@ OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) 
   return object;
 }
 
+// Scripts find the parameter in the fields of the global object `message`.
 void OpenControlRequest::store_parameter() {
   if (parameter_) FN_SetMessageParm(s_, *parameter_);
   else FN_ResetMessageParms(s_);
@@ -174,6 +175,7 @@ int32_t fnOpenUserObjectWithParm(ObThis* s, uint32_t count) {
   return open_user_object(s, count, /*with_parameter=*/true);
 }
 
+// closeuserobject(control). `method` (method.h) gives the lambda the records of the called object and of the argument.
 int32_t fnCloseUserObject(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData&, Ref<CtlData> control) {
     if (!control) return -1;

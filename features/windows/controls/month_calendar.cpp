@@ -43,6 +43,7 @@ void take_first_weekday(CtlData& control, const Field&) {
       ob_get_type_field_info(control.runtime, ob_get_obinst_class_hndl(control.obj()), /*slots_only=*/true);
   const auto field = std::ranges::find(all, f::firstdayofweek, &FieldInfo::slot);
   if (field == all.end()) return;
+  // `entry` is the declaration of the field, and `value` the last declaration that gave it a first value.
   const bool was_declared_again = field->value != field->entry;
   if (was_declared_again) return;
   if (control.number(f::firstdayofweek) == 0) control.store_number(f::firstdayofweek, country_first_weekday());

@@ -64,7 +64,7 @@ int32_t ListViewRecord::insert(int32_t index, ListView::Item item) {
     case SortType::descending:
       return view().insert(index, std::move(item),
                            ListView::Order{.column = 0, .descending = type == SortType::descending});
-    case SortType::by_script:
+    case SortType::by_script:  // the view calls the lambda once the parent has been told of the new item
       return view().insert(index, std::move(item), /*order=*/{}, [&] { sort(type, /*column=*/0); });
     default: return view().insert(index, std::move(item));
   }

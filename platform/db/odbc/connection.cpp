@@ -1,4 +1,5 @@
-// Server databases: transactions, and running statements. `manners_` says in what a server differs from the standard.
+// Server databases: transactions, and running statements. The classes are declared in odbc.h: a Slot is room for one
+// value on its way to or from the server, and `manners_` says in what a server differs from the standard.
 //
 // A transaction is begun by our begin() or by a statement such as "begin". The driver only knows of the first kind: it
 // no longer commits by itself (`manual_`), but waits for SQLEndTran. `lost_` means that the server has undone the
@@ -211,6 +212,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     if (SQL_SUCCEEDED(SQLEndTran(SQL_HANDLE_DBC, link_->handle(), way))) return succeed().ok();
     return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
   };
+  // `hides_begin`: a procedure or a setting can have begun a transaction without our notice.
   const bool may_be_open = begun_by_statement_ || (in_transaction_ && manual_) || manners_.hides_begin;
   bool undone = how == SQL_ROLLBACK || link_broken_;  // what was written since the last commit is gone
   if (link_broken_) {
@@ -223,7 +225,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     const bool done = end(SQL_ROLLBACK);
     if (!done && lost_ && alive()) succeed();  // there was nothing left to undo
   } else {
-    const bool refused = lost_ || !can_commit();
+    const bool refused = lost_ || !can_commit();  // can_commit() finds out whether the server would only pretend to
     if (!refused && end(SQL_COMMIT)) {
       committed_ = true;
     } else {
@@ -347,7 +349,9 @@ std::u16string OdbcConnection::write_values(std::u16string_view text, std::vecto
   if (!manners_.types_texts) return with_literals(text, values);
   // This server takes '5' for a text or a number, whichever fits, as it does with a parameter. But 5 is always a
   // number, and fits no column of texts. So all values that can be texts are written in quotes.
-  const std::optional<std::u16string> typed = adapt(text, values);  // while the values still have their own types
+  // If this server needs another text for values of these types, adapt() gives it. So it is asked before the types
+  // change.
+  const std::optional<std::u16string> typed = adapt(text, values);
   for (Value& value : values) {
     const bool stays = is_null(value) || std::holds_alternative<Bytes>(value);
     if (!stays) convert(value, Type::text, texts.emplace_back());
@@ -422,10 +426,11 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
     describe_columns(*prepared);
     bind_columns(*prepared);
   }
+  // Some links take no other statement while a procedure has results left, so all results are read now.
   const bool keep = prepared->several && manners_.keeps_results;
   auto statement = std::make_unique<OdbcStatement>(*this, std::move(prepared));
   if (keep && !statement->keep_results()) return outcome_;
-  if (keep) succeed();
+  if (keep) succeed();  // in place of the outcome of reading
   *result = std::move(statement);
   return outcome_;
 }
@@ -440,7 +445,8 @@ const Outcome& OdbcConnection::execute(std::u16string_view text, std::span<const
   const bool has_no_words = begins_with(text, {u""});
   if (has_no_words) return fail(code_refused, u"There is no statement to run");
   if (ends_transaction(text)) {
-    const bool goes_on = in_transaction_;  // to the caller of begin(), whose next statement begins a new transaction
+    // If the caller had called begin(), the next statement begins a new transaction.
+    const bool goes_on = in_transaction_;
     end_transaction(begins_with(text, {u"commit"}) ? SQL_COMMIT : SQL_ROLLBACK);
     in_transaction_ = goes_on;
     return outcome_;

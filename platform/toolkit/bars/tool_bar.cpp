@@ -184,7 +184,7 @@ void ToolBar::press(const Mouse& mouse) {
   else set_->tell(BarNotice::pressed, group->id, ref());
 }
 
-// First scripts may bring the menu item up to date for which the tool stands. They may take the tool away.
+// Before the press, scripts may update the menu item for which the tool stands, and may also take the tool away.
 void ToolBar::press_item(const Spot& spot) {
   stop_timer(tip_timer);
   tip_shown_ = false;

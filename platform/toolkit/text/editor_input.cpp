@@ -117,7 +117,7 @@ void TextEditor::erase(int direction, bool word) {
     }
     change.replaced = {std::min(caret_, other), std::max(caret_, other)};
   }
-  enter(std::move(change), /*joins=*/false);
+  enter(std::move(change), /*joins=*/false);  // undo takes this back as a step of its own
 }
 
 // Enters a character that a person has typed. A character beyond 0xFFFF arrives in two halves: the first half is kept

@@ -52,7 +52,9 @@ uint16_t Decoder::signature(size_t arguments) const {
 }
 
 // Before a call, each value that stays on the stack is made safe: it may belong to a variable that the called routine
-// changes, so KEEP gives the operand a value of its own.
+// changes, so KEEP gives the operand a value of its own. The flags of an operand tell what is needed: `lasting` means
+// that no other routine can change the variable, `foreign` that others can, and `plain` that the value points to
+// nothing outside its slot.
 //
 // The first `holders` operands also hold their objects. These are the ones below a script that is called directly:
 // while it runs, the caller's frame isn't searched for objects that are still needed. During other calls it is.
@@ -164,7 +166,7 @@ void Decoder::call_object(const uint16_t* op) {
 
   // The usual call.
   settle(object);
-  flush(object + 1);  // fields passed by reference
+  flush(object + 1);  // makes packages of fields that are passed by reference, and lists that were put off
   const uint16_t sig = signature(arguments);
   const uint16_t target = object_slot(object);
   const uint16_t first = own_slot(object);
@@ -203,7 +205,7 @@ bool Decoder::is_for_named_call(const uint16_t* push) const {
 void Decoder::take_place(size_t i) {
   Operand& field = stack_[i];
   if (field.where != Operand::field || !field.lasting || field.notify) return;
-  field_ = field.reference;
+  field_ = field.reference;  // emit() notes with the instruction which field it works on
   emit(ins_FIELD_PLACE, off(own_slot(i)), off(field.slot), uint32_t(field.value), 0);
   field.slot = own_slot(i);
   field.where = Operand::temporary;

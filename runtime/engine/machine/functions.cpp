@@ -34,8 +34,12 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
   return enter(s, frame, ip + words, to, floor);
 }
 
-// What the words of instructions.inc mean in a function; the first lines of that file explain them. To go on behind the
-// instruction, a function returns has_returned. `look_up` finds where to go on after a failure or an interruption.
+// What the words of instructions.inc mean in a function. NEXT and SKIP go on behind the instruction: the function
+// returns has_returned. AS does the work of another instruction, and JUMP_BY goes on elsewhere in the routine. AFTER
+// and RARELY call the long half of the instruction, and `look_up` finds where to go on if that fails or is interrupted.
+// FOLLOW and PROCEED go on where their call says. SLOW_CALL, CALL_BY, ENTER and LEAVE call routines and return from
+// them. SYNC tells the session where the run stands.
+//
 // `words` is the length of the instruction, and `live` is how many slots of the frame are in use before it.
 // clang-format off
 #define PARAMETERS [[maybe_unused]] ObThis *s, [[maybe_unused]] EngineState &e, [[maybe_unused]] Frame *frame,        \

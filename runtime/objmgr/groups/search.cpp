@@ -100,7 +100,7 @@ bool Search::in_list() {
   // No iterator: loading a group can add its library to the list.
   for (size_t i = 0; i < s_->liblist->nodes.size(); ++i) {
     const LibraryNode node = s_->liblist->nodes[i];
-    // Otherwise a group came from that library, but nobody has listed it.
+    // A library of the kind `found` isn't on the application's list: it has a node only because a group came from it.
     const bool is_listed = node.kind != LibraryNode::found;
     if (is_listed && in_node(node)) return true;
   }
@@ -157,7 +157,7 @@ std::u16string ob_find_lib_of_group(ObThis* s, std::u16string_view entry) {
 }
 
 uint16_t ob_group_reference(ObThis* s, std::u16string_view library, std::u16string_view name, uint16_t system_class) {
-  const std::u16string entry = ob_get_qualified_name(name, system_class);
+  const std::u16string entry = ob_get_qualified_name(name, system_class);  // such as "w_main.win"
   std::u16string found(library);
   if (found.empty()) found = ob_find_lib_of_group(s, entry);
   if (found.empty()) return no_group;

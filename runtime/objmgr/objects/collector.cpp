@@ -209,6 +209,7 @@ class GroupMarker {
       slot.used = true;
       for (const GlobalSymbol& symbol : slot.globals) {
         if (!symbol.is_reference() || !symbol.is_resolved()) continue;
+        // Of the classes, only those count from which a class of this group descends. Their level is 0.
         const bool is_outer_type = symbol.kind() == GlobalSymbol::type && symbol.level() == 0;
         if (symbol.kind() == GlobalSymbol::function || is_outer_type) waiting_.push_back(symbol.group);
       }
@@ -243,7 +244,7 @@ void collect_groups(ObThis* s) {
   }
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     const GroupSlot& slot = s->group_table[id];
-    const bool is_kept_by_others = !slot.share;
+    const bool is_kept_by_others = !slot.share;  // with `share`, this session keeps the group in memory
     if (is_kept_by_others || !slot.data || slot.used) continue;
     s->debug_trace.write(debug_collector, u"Collecting unused group %s", slot.name);
     ob_remove_group(s, id);

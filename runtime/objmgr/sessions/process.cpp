@@ -133,7 +133,7 @@ void ObSession::endStep() {
   if (!halted_) return;
   halted_ = false;
   own_->engine.set_halt_flag(false);
-  FN_RtSuspend(own_, false);
+  FN_RtSuspend(own_, false);  // lets events run again
 }
 
 void ObSession::detach() {
@@ -276,7 +276,7 @@ ObThis* create_runtime(const RuntimeOptions& options) {
   thread_local bool creating = false;
   if (creating) return nullptr;
   creating = true;
-  const ThreadBinding keep(rt_get_current_this());
+  const ThreadBinding keep(rt_get_current_this());  // gives the thread, which a new session takes, back at the end
   ObThis* s = nullptr;
   try {
     s = FN_RuntimeCreate(options);
@@ -311,6 +311,7 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
   s->links->session_object = session;
   Running started{session, {}};
   {
+    // ob_activate_session() takes this lock, too, while `mutex_` is held. Taken here, the lock comes before `mutex_`.
     const SessionLock first_in_rank(asker);
     lock.lock();
     const auto first =
@@ -412,7 +413,7 @@ void ob_destroy_process_mgr(ObThis* s) {
     session->releaseAll();
     session->detach();
     s->request_queue->cancelAll();
-    session->releaseAll();
+    session->releaseAll();  // destructors that have run meanwhile may have exported more
   }
   s->links->manager.notifyConnections();
   ob_discard_proxies(s, no_group);

@@ -40,7 +40,7 @@ constexpr uint32_t built_program_run = 2;  // a bit of AppInfo::runFlags, from w
 // ---- Creating a runtime
 
 void rt_init() {
-  put_memory_by();
+  put_memory_by();  // makes the reserve that a MemoryEmergency may use
   // A zone whose file can't be opened at first use would be UTC for good.
   static std::once_flag zone_read;
   std::call_once(zone_read, ::tzset);

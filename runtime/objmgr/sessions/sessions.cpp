@@ -148,7 +148,7 @@ void ob_set_runtime(ObThis* s, bool on) {
     s->mode = SessionMode::debugging;
     s->was_debugging = false;
   } else {
-    if (s->mode == SessionMode::debugging) s->was_debugging = true;
+    if (s->mode == SessionMode::debugging) s->was_debugging = true;  // the next run is debugged, too
     else ob_liblist_free_cached_lists(s);
     if (s->mode != SessionMode::deployed) ob_set_mode(s, SessionMode::idle);
   }

@@ -24,8 +24,8 @@ namespace kx::ravelin {
 
 using ui::Ref;
 
-// The viewer's messages. Scripts know their numbers and can send them, too. Escape, Home and End are turned into such
-// messages, since these have events.
+// The viewer's messages. Scripts know their numbers and can send them, too. For the keys Escape, Home and End the
+// viewer sends such messages to itself, since scripts have events for them.
 // clang-format off
 enum Request : uint32_t {
   ask_escape = 1302, ask_to_row = 1315, ask_next_row, ask_prior_row, ask_next_page, ask_prior_page, ask_any_rows,

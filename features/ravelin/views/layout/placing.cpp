@@ -317,7 +317,7 @@ void Placer::end_line() {
 Band Placer::run() {
   const std::vector<const Block*> all = blocks();
   const Kind kind = band_.block->kind;
-  // The longest label in front of a line makes room for all of them, and 8 pixels up to the fields.
+  // The labels in front of the lines all get as much room as the longest of them needs, and 8 pixels up to the fields.
   bool first = true;
   for (const Block* block : all) {
     const bool in_front = first || begins_line(*block);
@@ -384,7 +384,7 @@ void Placer::finish() {
 Band Layout::placed(const Band& band, const Attributes& get) const {
   Band made = Placer(*this, band, get).run();
   if (&band != &header) return made;
-  // The labels of a grid aren't placed anew, but stay at the header's foot.
+  // The labels of a grid aren't placed anew, but stay at the header's foot. `headings` is their height.
   if (!band.block->find(u"height")) made.height += headings;
   for (const Item& item : band.items) {
     if (!item.caption) continue;
