@@ -1,7 +1,7 @@
 // include/kx/classes.h: what hosts and tools can ask about classes. with() does the work in the runtime's session.
 // need() and fail() end it with a failure; then the host gets null, 0 or what with() was told to answer. given() is
-// what a pointer from the host leads to, and fails if the pointer is null. An Answer collects what the host
-// gets, with all that it points to.
+// what a pointer from the host leads to, and fails if the pointer is null. An Answer collects what the host gets,
+// with all that it points to.
 #include "kx/classes.h"
 
 #include "runtime/api/api.h"
