@@ -19,6 +19,7 @@ uint32_t CodeWriter::call_reference(const Target& target, uint16_t ancestor) {
 
 CodeWriter::Hold CodeWriter::call(Expr& e) {
   const Binding& binding = *e.binding;
+  // A function that only its object knows. The object is given the name as a text.
   if (binding.kind == Binding::outside_member) return use_outside_member(e, "__invoke_method", /*value=*/nullptr);
   if (binding.kind == Binding::class_function)
     return call_routine(*binding.target, e.items, e.flags, /*on_class=*/true);
@@ -44,7 +45,8 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
     const Argument* declared = target.argument(i);
     const uint16_t depth = uint16_t(count - i);
     if (declared && declared->mode == Parameter::by_reference) {
-      // A dynamic call passes every variable by reference, even if the parameter turns out not to be `ref`.
+      // A dynamic call passes every variable by reference, even if the parameter turns out not to be `ref`. So no array
+      // grows for it.
       const bool grows = !(flags & call_dynamic);
       if (push_reference(argument, grows)) lent.push_back({SM_FREE_REF_PAK_N, depth});
     } else if (declared && declared->mode == Parameter::readonly && !posted) {
@@ -123,7 +125,7 @@ CodeWriter::Hold CodeWriter::property_value(Expr& e) { return property_call(e, e
 
 // An item of a property that is an array. The function gets the number of subscripts, and a list of them.
 CodeWriter::Hold CodeWriter::property_item(Expr& e) {
-  Expr* subscripts = arena_.make<Expr>(e);
+  Expr* subscripts = arena_.make<Expr>(e);  // a copy, whose `items` are the subscripts
   subscripts->kind = Expr::list;
   subscripts->type = type_long;
   subscripts->type.is_array = true;

@@ -46,7 +46,7 @@ Expr* Parser::single_expression() {
 }
 
 Expr* Parser::expression() {
-  const Nesting nesting(*this);
+  const Nesting nesting(*this);  // stops the parser before a text that is nested too deeply uses up the stack
   Expr* e = both();
   while (at(Tok::kw_or)) {
     Place p = place();

@@ -434,7 +434,7 @@ Statement* Parser::statements() {
 
 // A function or event from its header to its `end`.
 Script* Parser::script(bool with_body) {
-  if (!opening({u"function", u"subroutine", u"event"})) return nullptr;
+  if (!opening({u"function", u"subroutine", u"event"})) return nullptr;  // goes to the line that begins the script
   Script* s = arena_.make<Script>();
   const uint32_t line = look().line;
   try {

@@ -44,7 +44,7 @@ std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wr
 // The type that the elements of the array get outside. An array of type any becomes an array of objects if it has
 // nothing but components.
 VARTYPE element_type(ObThis* s, const ScriptArray& array) {
-  if (array.empty.is_enumerated()) return VT_I2;
+  if (array.empty.is_enumerated()) return VT_I2;  // `empty`: what each new item begins as
   if (array.empty.is_class()) return VT_DISPATCH;
   if (array.item_type() == type_blob) return VT_VARIANT;  // each is an array itself
   if (array.item_type() != type_any) return KXOLE_TypeToVarType(array.item_type());
@@ -289,7 +289,7 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
   }
   std::optional<OBDATA> value = KXOLE_VariantToObData(s, *fit, /*bytes_as_blob=*/false);
   if (!value || !is_date(place.type)) return value;
-  // All dates come as datetime, of which a date or a time has only its half.
+  // The value is a datetime. A place for a date gets only its day, and a place for a time only its time of day.
   DateTime& moment = *value->date;
   if (place.type == type_date) moment = {.year = moment.year, .month = moment.month, .day = moment.day};
   if (place.type == type_time) {  // the day becomes 1900-01-01: years count from 1900, and months from 0

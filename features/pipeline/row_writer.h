@@ -9,7 +9,7 @@ using Row = std::span<const db::Value>;
 // Knows the statements for one table, and what the values must be turned into for it.
 class RowWriter {
  public:
-  // The connections are only asked for names and types; each call gets them anew. Blobs need the source.
+  // The connections are only asked for names and types here, and aren't kept. `source` is needed only for blobs.
   RowWriter(const Definition&, const Place&, db::Connection* source, db::Connection& destination);
 
   // The values of the destination's columns for a row of the source: initial values stand in for nulls.

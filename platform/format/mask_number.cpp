@@ -89,7 +89,7 @@ class NumberMask : public EditMask {
 
     // If there are several keys, all but the last are open ones (mask.h): what they mean depends on the next key.
     // Digits and separators leave that open. Any other key settles what they have meant, and is typed behind that.
-    const std::u16string typed = usual_characters(keys);
+    const std::u16string typed = usual_characters(keys);  // 0 to 9 for the digits of all scripts, and one kind of dash
     const auto may_be_open = [&](char16_t key) { return is_digit(key) || separates(key); };
     if (typed.size() > 1 && !may_be_open(typed.back())) {
       const auto before = type(shown, start, end, keys.substr(0, keys.size() - 1));

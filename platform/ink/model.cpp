@@ -1,7 +1,5 @@
-// What the reader of handwriting has learned. A net judges a character by its shape (the ink in each cell of a grid).
-// The model also knows where each character stands on its line, and which characters follow each other. The net has as
-// many outputs as there are `classes`: one for each character that can be read, and one for ink that is no single
-// character.
+// Runs the net, and reads and writes the file of a model. The net has as many outputs as there are `classes`: one for
+// each character that can be read, and one for ink that is no single character.
 #include "platform/ink/model.h"
 
 #include <algorithm>

@@ -1,5 +1,6 @@
-// What the reader has learned: a small net that knows characters by their shape, where each character stands on its
-// line, and which letters follow each other. tools/ink makes the model from fonts and texts.
+// What the reader of handwriting has learned: a small net that knows characters by their shape (the ink in each cell of
+// a grid), where each character stands on its line, and which letters follow each other. tools/ink makes the model from
+// fonts and texts.
 #pragma once
 #include <bitset>
 #include <cstddef>

@@ -113,7 +113,7 @@ template <class Allocate>
 void* for_scripts(size_t taken, Allocate&& allocate) {
   takes_much = taken > piece_bytes;
   while (true) {
-    const bool may_try = emergency || held == wanted || !is_reserve_low();  // the reserve is mostly whole
+    const bool may_try = emergency || held == wanted || !is_reserve_low();  // usually the reserve is whole
     if (may_try) {
       if (void* const memory = allocate()) return memory;
     }

@@ -1,5 +1,7 @@
 // include/kx/classes.h: what hosts and tools can ask about classes. with() does the work in the runtime's session.
-// need() and fail() end it with a failure; then the host gets null, 0 or what with() was told to answer.
+// need() and fail() end it with a failure; then the host gets null, 0 or what with() was told to answer. given() is
+// what a pointer from the host leads to, and fails if the pointer is null. An Answer collects what the host gets,
+// with all that it points to.
 #include "kx/classes.h"
 
 #include "runtime/api/api.h"
@@ -54,7 +56,7 @@ OBPrototype record(Answer& answer, ObThis* s, const ClassPlace& type, uint16_t s
           .argument_count = arguments.size(),
           .exceptions = exceptions.data(),
           .exception_count = exceptions.size(),
-          .owner = handle_of(ob_type_vtable_module_srch(s, type, slot).owner),
+          .owner = handle_of(ob_type_vtable_module_srch(s, type, slot).owner),  // the class that implements it
           .slot = slot,
           .access = info->access,
           .is_event = info->event,

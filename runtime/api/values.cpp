@@ -196,7 +196,7 @@ namespace kx::api {
 
 // An object isn't copied, but held, and ends with its last holder. Anything else is copied.
 OBValue* new_value(ObThis* s, const OBDATA& from) {
-  OBValue* const value = new_lent_handle<OBValue>();
+  OBValue* const value = new_lent_handle<OBValue>();  // only a number, at which no memory lies
   OBDATA& own = host(s).values[value];
   OBDATA n = node_borrowed(from);
   n.flags &= flag_null | places_mask | style_mask | flag_array;
@@ -212,7 +212,7 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
   }
   n.mark = mark_owned;
   own = n;
-  if (n.object) n.object->addHolder(&own, true, false);
+  if (n.object) n.object->addHolder(&own, /*counted=*/true, /*inside=*/false);  // `counted`: keeps the object alive
   return value;
 }
 

@@ -337,6 +337,7 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     tell(request, {}, {});
     std::optional<MachineCode> code;
     if (request.machine_code) code.emplace(from, request, native_path(request.output));
+    // An object is stale, and is compiled again, if another one that it uses has changed its declarations.
     if (!ob_renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, request);
     if (!application.link(result)) return false;

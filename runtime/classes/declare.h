@@ -84,10 +84,13 @@ uint16_t ob_decl_indirect_sec_class(ObThis*, OB_GROUP_DATA&, std::u16string_view
 
 // ---- Who may use a member (find.cpp)
 
-enum class MemberAccess : uint8_t { open, own, descendant, stranger };  // relation of the user to the class
+// The relation of the class whose script uses a member to the class that has it. `open`: every member can be
+// used, as when no script asks.
+enum class MemberAccess : uint8_t { open, own, descendant, stranger };
 enum AccessCode : uint8_t { access_public, access_private, access_protected, access_system };
 MemberAccess ob_get_proto_access_type(ObThis*, const ClassPlace& type, const ClassPlace& user);
-// `inherited`: the member belongs to an ancestor of that class.
+// `inherited`: the member belongs to an ancestor of that class. `from_system`: the class that uses the member is built
+// in.
 bool ob_is_class_member_accessable(int access, MemberAccess, bool inherited, bool from_system = false);
 
 // ---- Declaring types (declare_types.cpp). The answer is the class id, or no_class when the directory is full.

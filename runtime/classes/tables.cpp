@@ -205,6 +205,7 @@ uint16_t ob_var_declare(SymbolTable& table, std::u16string_view name, uint16_t f
   entry.a = attributes;
   entry.node = make_node(0, flags | flag_in_use, type);
   const StorageStyle style = entry.node.style();
+  // Such an entry is no variable, and has the index of a record in place of a value. There is no record yet.
   if (style == style_none || style == style_none5) entry.node.u = 0xFFFF;
   return index;
 }

@@ -43,7 +43,8 @@ constexpr uint32_t most_waits = 200;  // each takes room on the thread's own sta
 
 Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }
 
-// Sends a call and waits for its answer, unless none is wanted. Meanwhile the session serves calls itself.
+// Sends a call and waits for its answer, unless none is wanted. Meanwhile the session serves calls itself. The call's
+// channel puts the arguments into the request (finishRequest), and takes the result out of the reply (receiveReply).
 int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments,
                    OBDATA& result) {
   uint32_t& waits = proxies_of(s)->waits;

@@ -107,6 +107,7 @@ template <bool subtract>
   return true;
 }
 
+// Adds or subtracts. Numbers that are alike, with the same sign and places, have the quickest way.
 template <bool subtract>
 [[gnu::always_inline]] inline bool add(Decimal& result, const Decimal& a, const Decimal& b) {
   const bool done = subtract ? detail::subtract_alike(result, a, b) : detail::add_alike(result, a, b);

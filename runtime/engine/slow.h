@@ -46,7 +46,7 @@ struct CallRecords {
   std::memcpy(&to.flags, &meta, sizeof meta);
 }
 
-// Has `to` show the value of `from`, which goes on owning it. Most values are a node alone, but a decimal lies in the
+// Makes `to` show the value of `from`, which goes on owning it. Most values are a node alone, but a decimal lies in the
 // slot itself and is copied.
 void move_any_slow(Slot& to, const Slot& from);
 inline void move_any(Slot& to, const Slot& from) {
@@ -54,7 +54,7 @@ inline void move_any(Slot& to, const Slot& from) {
     copy_node(to.node, from.node);
     if (to.node.mark == mark_owned) to.node.mark = mark_borrowed;
   } else if (from.node.is_object()) {
-    // The slot doesn't hold the object. `stacked` has such slots emptied when the object ends.
+    // The slot doesn't hold the object. When an object that is `stacked` ends, such slots are emptied.
     if (from.node.object) from.node.object->stacked = true;
     copy_node(to.node, from.node);
   } else {
@@ -121,7 +121,7 @@ bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of
 
 // The rest
 bool create_object(ObThis*, const Ins*, Slot* base);
-bool init_variable(ObThis*, OBDATA& variable, uint16_t number);
+bool init_variable(ObThis*, OBDATA& variable, uint16_t number);  // gives the variable its first value
 void drop_value(ObThis*, Slot&, bool object_dies);
 // Empties a slot and releases what it owns; always true. `object_dies`: an object that nobody holds ends, too.
 inline bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {

@@ -49,7 +49,8 @@ ParmType parm_type(db::Type type) {
   }
 }
 
-// How many values the text wants. An SqlSource is the transaction that a statement works on.
+// How many values the text wants. An SqlSource is the transaction that a statement works on. It has no `transaction`
+// when that isn't connected: then the statement only answers `go_on`, which tells whether the script goes on.
 size_t rtdb_count_parameter_markers(const SqlSource& source, std::u16string_view text) {
   return source.transaction->connection->markers(text).size();
 }
@@ -137,7 +138,7 @@ void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BAS
 
 int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
   const Compiled cursor(s, variable);  // what the compiled script says of the cursor
-  if (!cursor) return damaged(s);
+  if (!cursor) return damaged(s);      // raises an error, and ends the run
   const SqlSource source = staged_transaction(s, staging);
   if (source.transaction) open_dynamic(source, cursor, staging, Inputs(in), procedure);
   return source.go_on;

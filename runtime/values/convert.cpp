@@ -113,7 +113,7 @@ bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
   } else if (value.type != type_string && value.type != type_character) {
     return false;
   }
-  const OwnedOperand old(s, value);
+  const OwnedOperand old(s, value);   // frees the old value at the end
   const bool null = value.is_null();  // then the new value is null, too
   if (array) {
     value = null ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
@@ -134,7 +134,7 @@ bool ot_convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool a
   if (array || value.is_array()) return false;
   if (!is_numeric(type) || !is_numeric(value.type)) return false;
   OwnedOperand old(s, value);
-  value = convert_number(*old, type, slot.payload);
+  value = convert_number(*old, type, slot.payload);  // `payload` is the slot's room for a decimal
   return true;
 }
 

@@ -51,8 +51,8 @@ class Running {
   }
 
   ObThis* const s_;
-  const ThreadBinding binding_;
-  const RtLevelGuard outside_;
+  const ThreadBinding binding_;  // the thread works for this session meanwhile
+  const RtLevelGuard outside_;   // collects garbage at the end of the outermost call
   Running* const outer_;
   std::optional<std::u16string> error_;
 };

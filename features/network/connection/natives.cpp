@@ -46,6 +46,7 @@ int32_t put_property(ObThis* s, std::u16string_view name) {
   const std::u16string_view value = arguments.text();
   const auto object = connect_object(s);
   if (object && !arguments.null) {
+    // The options are a list of settings, such as "BufSize=4096, TimeOut=3000". Each of them becomes a property, too.
     if (name == u"__Options") object->properties->setList(name, value);
     else object->properties->set(name, value);
   }
@@ -252,7 +253,7 @@ int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
   if (arguments.null || !variable) return answer_number(arguments, general_failure);
   OB_OBJECT_BASE* made = nullptr;
   const uint16_t number = with_connection(s, [&](ObConnection& c) { return c.createInstance(s, name, type, made); });
-  OBDATA keep;  // without this variable, the object ends if the script's variable can't take it
+  OBDATA keep;  // holds the new object until the script's variable does; if that can't take the object, it ends below
   ob_insert_outside_ref(s, &keep, made);
   if (made) ot_assign_ref_obinst(s, variable, made);
   ob_clear_instance_ref(s, &keep);

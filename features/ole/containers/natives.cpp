@@ -87,7 +87,8 @@ std::u16string type_of(const OBDATA& format) {
   }
 }
 
-// Reads the component's data into the script's variable.
+// Reads the component's data into the script's variable. Component::ask() runs code that calls the component, and
+// answers a failure if the component crashes.
 int32_t get_data(ObThis* s, bool as_text) {
   Arguments arguments(s);
   const std::u16string type = type_of(arguments.any());

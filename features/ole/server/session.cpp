@@ -181,7 +181,8 @@ void Session::report(const ErrorStruct& error) {
   script_error_ = KX_E_SCRIPT_ERROR + (error.number & room);
 }
 
-// ---- Objects
+// ---- Objects. What a client gets for a script's object is made by inbound_object(). With `made`, the object is
+// destroyed when the client lets go.
 
 OB_OBJECT_BASE* Session::create(std::u16string_view class_name) {
   OB_OBJECT_BASE* const object = rt_create_obinst(runtime_, class_name);

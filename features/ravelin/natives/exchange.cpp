@@ -55,6 +55,7 @@ int32_t fnzqGetFullState(ObThis* s, uint32_t count) {
   return call.long_result(rows);
 }
 
+// install() gives the object the new store. If there is none, the object keeps its own store, and the error.
 int32_t fnSetFullState(ObThis* s, uint32_t count) {
   Call call(s, count);
   const std::optional<Bytes> bytes = bytes_in(call.any());
@@ -133,7 +134,7 @@ int32_t fnCreateZQFromRS(ObThis* s, uint32_t count) {
 
 // ---- Forms
 
-// (ref form, ref style, action [, first row, last row, first column, last column] [, buffer])
+// (ref form, ref style, action [, first row, last row, first column, last column [, buffer]])
 int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
   Call call(s, count);
   RefPackage* const form_place = call.place();

@@ -98,7 +98,7 @@ void Store::forget_names() const {
 void Store::use_definition(DefinitionPtr definition) {
   definition_ = std::move(definition);
   forget_names();
-  term_heads_ = {};  // `find` has read this and the next for the old definition
+  term_heads_ = {};  // `find` has kept these two for the old definition
   other_condition_ = {};
   if (!can_be_current(current_column_)) {
     pending_.reset();
@@ -117,7 +117,7 @@ void Store::use_definition(DefinitionPtr definition) {
 }
 
 // Takes the attribute `toprow` out of a changed definition, and answers it: the row that shall be at the top of the
-// window, or 0 if it wasn't given.
+// window, or 0 if it wasn't given. mistake() throws a Mistake.
 int32_t Store::take_top_row(Block& root) const {
   const Setting* const given = root.find(u"toprow");
   if (!given) return 0;
@@ -160,6 +160,8 @@ std::u16string Store::modify(Text items) {
   return change_definition([&](Block& root) { read_modifications(root, items); }, items) ? u"" : error_;
 }
 
+// An error tells the place of a mistake in the value, whose first character is at 0. The path has no place in that
+// text.
 bool Store::set_property(Text path, Text value) {
   return change_definition(
       [&](Block& root) { set_path(root, path, std::u16string(value), /*path_at=*/nowhere, /*value_at=*/0); }, value);

@@ -65,7 +65,8 @@ void Store::tell(const Change& change) {
   if (const StorePtr parent = parent_.lock()) parent->labels_changed();
 }
 
-// Counts the change, and drops the sums and groups that it makes wrong.
+// Counts the change, and drops the sums and groups that it makes wrong. Sums::follow tells whether a sum can stay,
+// since only a part of it has to be added up anew.
 void Store::forget_results(const Change& change) {
   ++version_;
   const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
@@ -95,7 +96,7 @@ void Store::tell_others(const Change& change) {
 }
 
 // The rows of a lookup have changed, and with them the labels in a column of this store. The view isn't told, since it
-// follows its lookups by itself, as long as scripts want it to.
+// listens to its lookups itself, and doesn't paint their changes after a script's setredraw(false).
 void Store::labels_changed() {
   forget_results({Change::rows});
   tell_others({Change::rows});
@@ -179,7 +180,7 @@ RowSlot Store::make_row() {
 // Calculates the initial values that have a formula. The formulas see the plain initial values of all columns.
 void Store::calculate_initial_values(RowSlot slot) {
   Calculator calculator(*this);
-  std::u16string buffer;
+  std::u16string buffer;  // has the text of a value that fit() converts to the type of the column
   for (int index = 0; const Field& column : calculator.definition().columns()) {
     if (column.initial_formula) {
       Value value = calculator(*column.initial_formula, {.slot = slot});

@@ -127,6 +127,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
     return same ? recent : search_column(name);
   }
   int column_number(Text name) const override { return named(name).number; }
+  // Columns and formulas are both fields. Formulas are numbered behind the columns.
   bool has_column(int column) const { return column >= 1 && column <= definition_->column_count(); }
   bool has_field(int column) const { return column >= 1 && size_t(column) <= definition_->fields().size(); }
 
@@ -282,7 +283,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
   void store_typed(int32_t id, int column, const Value&);
   void select_refused();
-  bool accept_if(const std::function<bool(int32_t row)>& goes);  // accepts the pending text if its row goes
+  // Accepts the pending text if `goes` says that its row is about to leave the store or be filtered out.
+  bool accept_if(const std::function<bool(int32_t row)>& goes);
   void arrange(bool apply_filter, bool always_sort);
   std::u16string unformatted(Calculator&, Text typed, bool by_person);
   bool read_text(Calculator&, Text, bool by_person, Value&);
@@ -324,7 +326,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   uint64_t data_version_ = 1;
   Kept last_item_;                                // keeps the text of a formula that item() has answered
   std::unordered_map<int32_t, int32_t> heights_;  // by row id
-  uint64_t heights_of_ = 0;                       // the number (Exchange::sender) of the rows that have these ids
+  uint64_t heights_of_ = 0;  // the random number (Exchange::sender) of the rows that have these ids
 
   int32_t current_row_ = 0;
   int32_t current_id_ = 0;

@@ -12,7 +12,7 @@ namespace kx {
 
 int32_t InkRecord::procedure(const Message& m) {
   if (m.message != WM_RBUTTONDOWN) return CtlData::procedure(m);
-  const uint32_t at = uint32_t(m.lparam);
+  const uint32_t at = uint32_t(m.lparam);  // in pixels; for other controls, scripts get units
   widget->focus();
   trigger(kxm_rbuttondown, {node_ulong(m.wparam), node_integer(low_half(at)), node_integer(high_half(at))}, m.wparam,
           m.lparam);

@@ -195,7 +195,7 @@ int32_t work_progress_bar(CtlData& control, const Message& m) {
   if (m.message == new_range) {
     const int32_t range = pack_words(bar.least(), bar.most());
     bar.set_range(uint16_t(m.lparam), uint16_t(m.lparam >> 16));
-    bar.update();
+    bar.update();  // paints the bar at once, since the script may go on for long
     return range;
   }
   const int32_t position = bar.position();

@@ -94,6 +94,7 @@ EventArguments at_pointer(CtlData& control, const ui::Notice&) {
   return {node_handle(control.as<TreeView>().item_at(pointer_in(*control.widget)))};
 }
 
+// The control that is being dragged, and the item under the pointer.
 EventArguments dragged_over(CtlData& control, const ui::Notice& notice) {
   return {dragged(control, notice)[0], at_pointer(control, notice)[0]};
 }
@@ -189,7 +190,7 @@ bool TreeRecord::begin() {
 
 // The items end with the control, and scripts hear of it only if they listen.
 void TreeRecord::drop_items() {
-  if (has_script(kxm_tvndeleteitem)) remove(TreeView::none);
+  if (has_script(kxm_tvndeleteitem)) remove(TreeView::none);  // removes all items
 }
 
 void TreeRecord::ended() {

@@ -68,7 +68,7 @@ bool FloatingBar::lay_out(ToolGroup& group) {
   group.place->bounds = {0, 0, size.width, size.height};
   const bool differs = wanted != bounds();
   set_bounds(wanted);
-  laid_out();
+  laid_out();  // shows the bar
   return differs;
 }
 

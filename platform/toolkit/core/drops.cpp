@@ -137,7 +137,7 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   const bool has_just_come = now != before;
   if (now) drop_effect = target_of(now)->dragged_over(cargo, by_keys, has_just_come);
   if (event.kind == Event::dropped) end_drop(Drop::none);
-  if (over && display) display->welcome(drop_effect);
+  if (over && display) display->welcome(drop_effect);  // tells the desktop what a drop would do
 }
 
 // The desktop tells how a drag has ended: `outcome` is a Drop, or negative if the person has cancelled the drag. If one

@@ -23,7 +23,7 @@ const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
 
 // Releases the temporaries of the running frame from slot `from` on. The instruction may have been interrupted
 // anywhere, so every temporary is looked at. A temporary that is out of use owns nothing, but may still show an object
-// that is gone. So only temporaries in use let go of their objects.
+// that is gone. So only temporaries in use let go of their objects. `object_dies`: an object that nobody holds ends.
 void cut_stack(ObThis* s, uint32_t from) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
@@ -37,11 +37,12 @@ void cut_stack(ObThis* s, uint32_t from) {
       drop_temporary(s, *slot, /*object_dies=*/true);
       continue;
     }
-    if (value.is_object() && value.mark != mark_place) {
+    if (value.is_object() && value.mark != mark_place) {  // mark_place: the slot has the address of a place
       if (slot < end_in_use) drop_temporary(s, *slot, /*object_dies=*/true);
       continue;
     }
     const bool owned = value.mark == mark_owned && value.u;
+    // `ot_type_loc`: the value is an address, here of a text, an array or the like.
     if (owned && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot, /*object_dies=*/false);
   }
   e.expr_stack_top = base + from;
@@ -124,6 +125,7 @@ const Ins* unwind(ObThis* s, const Ins* next) {
       const ExceptionAside aside(s);
       const size_t first_temporary = e.frame->routine->frame.initial.size() + 1;  // behind slot 0 and the variables
       cut_stack(s, uint32_t(first_temporary));
+      // Slot 0 has the object whose script ran. The caller finds null there, in place of a result.
       OB_OBJECT_BASE* object = e.frame->base->node.is_object() ? e.frame->base->node.object : nullptr;
       e.frame->base->node = node_null(type_any);
       release_frame(s, object);

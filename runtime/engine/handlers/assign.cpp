@@ -152,7 +152,8 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   } else if (OBDATA* place = target_place(s, target)) {
     go_on = assign_value(s, *place, value, op[0], /*of_variable=*/false);
   } else {
-    // Nothing is stored in an item that isn't there. But a package without a place is an error.
+    // Nothing is stored in an item that isn't there. But a package without a place is an error, after which the run
+    // goes on only if there is an exception to be caught.
     go_on = goes_on(s, !target.node.is_reference());
   }
   drop_temporary(s, value, /*object_dies=*/false);
@@ -163,7 +164,7 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
 // Increments and compound assignments. If a live control is to be told, a copy of the value is changed, and then
 // assigned.
 int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
-  const bool has_value = opcode_info(op[0])->takes == "tv";
+  const bool has_value = opcode_info(op[0])->takes == "tv";  // the opcode takes a target and a value from the stack
   Slot& target = has_value ? top[-2] : top[-1];
   Slot nothing;
   Slot& value = has_value ? top[-1] : nothing;

@@ -163,7 +163,8 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
 
 // ---- Places of the session
 
-// All WatchedPlaces that exist at the same time form a list. The new one is added in front.
+// A WatchedPlace learns whether a field or item ends before something is stored there. All WatchedPlaces that exist at
+// the same time form a list. The new one is added in front.
 WatchedPlace::WatchedPlace(ObThis* s, const OBDATA& place)
     : place_(&place), innermost_(s->objects.watched), outer_(std::exchange(innermost_, this)) {}
 

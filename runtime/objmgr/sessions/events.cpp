@@ -174,7 +174,7 @@ Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventReq
   return fnResolveEventId(s, *request, object, *event) ? Built::request : Built::unknown;
 }
 
-// One request for each page that has the event, of a tab control's pages. Nothing when an argument is null.
+// Makes a request for each page of the tab control that has the event. Nothing when an argument is null.
 std::optional<std::vector<std::shared_ptr<FN_EventRequest>>> requests_for_pages(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* const tab = ot_get_curr_obinst_expr(s);
   std::shared_ptr<FN_EventRequest> request;

@@ -332,14 +332,14 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   }
   if (statement.question.empty()) return least;
   static const Answer no_answer;
-  const Answer& guess = find_answer(statement, least, own);
+  const Answer& guess = find_answer(statement, least, own);  // adds a type to `least` where the server can't guess one
   // Where the server expects a whole number, a double without a fraction is sent as one. Otherwise an index on whole
   // numbers would be of no use.
   for (size_t i = 0; i < guess.guesses.size(); i++) {
     const bool is_whole = guess.guesses[i] == int4 || guess.guesses[i] == int8;
     if (is_whole && own[i] == &literal::whole_real) own[i] = &literal::whole;
   }
-  // This also adds a type to `types` where the server can't guess one (find_answer).
+  // This may add types to `types`, too, since it calls find_answer().
   const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
 
   // An added type can change the server's guesses at other markers, so the server is asked again after each round. The
