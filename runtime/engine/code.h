@@ -53,7 +53,7 @@ static_assert(sizeof(Ins) == 16);
 struct At {
   uint16_t pc;     // the word of the p-code that it comes from
   uint16_t live;   // how many slots of the frame are in use before it
-  uint32_t field;  // if it works on a field: where the field's name lies in a pool of constants (see pool_at)
+  uint32_t field;  // if it works on a field: where a pool of constants has the field's FieldRef (see pool_at)
   bool wants_number = false;  // a call whose result is read as a number, and never released
   bool wants_item = false;    // reads a field, of which only an item or the upper bound is used
 };
@@ -119,7 +119,7 @@ struct DecodedRoutine {
   bool is_expression = false;  // the code ends with a value on the stack, which is its result
 
   // A part of the p-code, with the group whose constants, variables and class ids it uses. SM_ENTER_EMBEDDED begins a
-  // part of another group, and names a class of that group. SM_EXIT_EMBEDDED begins a part of the group before.
+  // part of another group, and names a class of that group. SM_EXIT_EMBEDDED leads back to the group before.
   struct Embedded {
     uint32_t from;  // the part's first word; it ends where the next one begins
     OB_GROUP_DATA* group;
@@ -183,7 +183,7 @@ constexpr uint16_t unknown_types = 0xFFF;     // of a call that learns a type on
 constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all numbers were given out
 
 // All instructions are in lists of X(name), so that each use of a list can make something else of the names. The lists
-// by type have a list as their first argument: KX_INTEGERS(KX_INTEGER_INS, X) stands for KX_INTEGER_INS(X, INT),
+// by type get another list as their first argument: KX_INTEGERS(KX_INTEGER_INS, X) stands for KX_INTEGER_INS(X, INT),
 // KX_INTEGER_INS(X, UINT) and so on.
 
 #define KX_INTEGERS(X, Y) X(Y, INT) X(Y, UINT) X(Y, LONG) X(Y, ULONG) X(Y, LONGLONG)

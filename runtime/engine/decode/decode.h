@@ -61,7 +61,7 @@ struct Operand {
   uint16_t slot = 0;
   uint16_t index = 0;
   int32_t value = 0;
-  uint32_t reference = 0;  // of a field: where the constants name it
+  uint32_t reference = 0;  // of a field: where the constants have its FieldRef (references.h)
   OBDATA node;
   // The next five say to whom the value belongs. So the decoder knows when it must be copied or released.
   bool of_variable = false;  // `slot` is the slot of a variable or constant: whoever keeps the value copies it
@@ -335,7 +335,7 @@ class Decoder {
   // Each `and` and `or` for which no instruction is needed: if its first part decides the condition, that part has
   // jumped already. Otherwise the second part alone gives the result.
   std::set<uint32_t> settled_;
-  uint32_t field_ = 0;    // where the constants name the field that the next instructions work on
+  uint32_t field_ = 0;    // the `reference` of the field that the next instructions work on
   int64_t movable_ = -1;  // where the instruction stands that made the top temporary and can write elsewhere; or -1
   // These three describe the last call, until an instruction takes its result.
   uint16_t result_slot_ = 0;
