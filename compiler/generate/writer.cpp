@@ -143,6 +143,7 @@ void ModuleWriter::add_group(ObThis* s, OB_GROUP_DATA* group) {
     OB_CLASS_ENTRY* const type = ob_get_class_entry(s, owner, slot->descriptor.id);
     if (!type || owner != group) continue;
     for (uint16_t prototype = 0; prototype < type->prototypes.size(); ++prototype) {
+      // This decodes a copy of the script that nobody runs. It is null for a prototype without a script.
       if (const auto routine = decode_apart(s, group, type, prototype)) add(*routine);
     }
   }
@@ -155,7 +156,7 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   const Fingerprint print = parts.fingerprint();
   const bool is_new = fingerprints_.insert(print).second;
   if (!is_new) return;
-  if (steps.size() > room_) {
+  if (steps.size() > room_) {  // begins a new unit; build.cpp puts module.h, with the macros used below, beside it
     units_.emplace_back("#include \"module.h\"\nusing namespace kx;\n");
     room_ = std::max(steps.size(), instructions_of_unit);
   }
@@ -175,6 +176,7 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   for (const RoutineParts::Variable& variable : parts.variables) {
     ++slot;
     const std::string at = std::to_string(slot);
+    // COPIED finds the first value behind those of the parameters, so it has to know how many parameters there are.
     if (variable.copied) out += "  COPIED(" + at + ", " + std::to_string(parts.parameters) + ")\n";
     else
       out += "  VARIABLE(" + at + ", " + std::to_string(variable.word) + "u, " + std::to_string(variable.meta) + "u)\n";
@@ -200,7 +202,8 @@ static std::string module_note() {
   return code + ");\n";
 }
 
-// The last unit is a table by which the runtime finds a routine's function. An empty row ends it.
+// The last unit is a table by which the runtime finds a routine's function. An empty row ends it. The table only needs
+// the functions' addresses, so it declares them without their parameters.
 std::vector<std::string> ModuleWriter::finish() {
   std::string table = module_note() + "struct Row { unsigned long high, low; bool (*function)(); };\nextern \"C\" {\n";
   std::string rows;

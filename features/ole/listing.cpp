@@ -31,7 +31,8 @@ const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
   return nullptr;
 }
 
-// The message that names a VT_ code; `named` is the library's type that is meant, if it isn't a simple one.
+// The message that names a VT_ code; `named` is the library's type that is meant, if it isn't a simple one. The lists
+// call VT_INT "int", as they call VT_I2. Only script_type() tells that a script needs a long for a VT_INT.
 int text_of_type(int type, const TYPEATTR* named) {
   switch (type) {
     case VT_NULL:
@@ -56,7 +57,7 @@ std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
     if (is_text) return std::u16string(message_text(string_text));
     if (type.inner == VT_VOID) return std::u16string(message_text(long_text));
   }
-  if (is_pointer || is_array) {
+  if (is_pointer || is_array) {  // `inner` is the type to which it points, or that of its items
     type.vt = type.inner;
     named = named_type(library, type);
   }
@@ -181,8 +182,9 @@ bool is_listed(const FUNCDESC& member, int32_t kind) {
   return kind == KXOLE_FUNCTIONS && has_subscripts;
 }
 
-// A line for each member of the wanted kind. Below a property whose type is an enumeration, there is a line for each
-// value of the enumeration.
+// A line for each member of the wanted kind. Hidden members are left out, except when events are declared. Below a
+// property whose type is an enumeration, there is a line for each value of the enumeration, with its position from 0 on
+// and its name.
 void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32_t kind, const Each& each) {
   for (const FUNCDESC& member : std::span(type.rgFuncs, type.cFuncs)) {
     if (kind == KXOLE_EVENT_DECLARATIONS) each(KXOLE_DeclareTypeInfoEvent(library, member));
@@ -247,6 +249,8 @@ int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(co
   // calls the other interfaces: their members are its events.
   const TLIBATTR& tables = *library->GetLibAttr();
   const TYPEATTR& described = *type->GetTypeAttr();
+  // FSOURCE marks an interface that the class itself calls. The default one among these has both flags, and is taken
+  // for the events.
   constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   const bool wants_events = kind == KXOLE_EVENTS || kind == KXOLE_EVENT_DECLARATIONS;
   const auto tell = [&](const std::u16string& line) { each(line.c_str(), context); };

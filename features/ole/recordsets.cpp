@@ -186,6 +186,7 @@ std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeRe
   if (columns.empty()) return nullptr;
   const std::optional<Variant> made = new_recordset(columns);
   if (!made || made->vt != VT_DISPATCH) return nullptr;
+  // The target gets a reference of its own to the recordset, besides that of `made`.
   const auto target = std::make_shared<KXADORESULTSET>(made->pdispVal);
   const uint32_t row_count = source->GetRowCount();
   for (uint32_t row = 1; row <= row_count; ++row) {
@@ -204,7 +205,8 @@ std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeRe
 }
 
 // The object whose function runs gets the rows, in place of those that it has. If `rows` is null, the object has no
-// rows afterwards. Answers 1, or -1 if `rows` is null.
+// rows afterwards. Answers 1, or -1 if `rows` is null. The new Arguments reads no argument and only sets this answer,
+// which isn't null even if an argument was.
 int32_t take_rows(ObThis* s, const std::shared_ptr<KXADORESULTSET>& rows) {
   attach_result_set(s, ot_get_curr_obinst_expr(s), rows);
   return Arguments(s).answer(node_integer(rows ? 1 : -1));
@@ -240,6 +242,7 @@ int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
 KXOleObject* KXADO_CreateResultSetFromDISPATCH(KXOleSession* s, IDispatch* recordset) {
   if (!kx::ole::is_usable(s) || !recordset) return nullptr;
   const kx::RunsAllTheSame runs(s);  // scripts can run even if the application is ending
+  // In C++, KXOleSession is another name for ObThis, and KXOleObject for OB_OBJECT_BASE.
   return kx::create_result_set(s, std::make_shared<kx::KXADORESULTSET>(recordset));
 }
 

@@ -56,7 +56,8 @@ class PlacesMask : public EditMask {
       text.caret = next_place(text.caret);
       const size_t own = View(empty_).substr(0, text.caret).find(c, skipped);
       if (own != View::npos) {
-        // A key by itself rather fills the next place, if it can.
+        // The mask has this character itself, just before the caret, so it needn't be put anywhere. But a single key
+        // fills the next place if it fits there.
         const bool stands_already = typed.size() > 1 || !fits(text, c);
         if (stands_already) {
           skipped = own + 1;
@@ -225,8 +226,9 @@ class DateMask : public PlacesMask {
     if (const auto shown = as_shown(text)) return *shown;
     if (trimmed(text).empty()) return empty_;
 
-    // The mask's order of day and month rules over that of the settings. Only a date that begins with its year is read
-    // in its own order.
+    // The text is typed into the empty mask, and the `read` that gets a value reads what is shown then. So the mask's
+    // order of day and month rules over that of the settings. Only a date that begins with its year is read in its own
+    // order.
     const auto typed = fill_places(empty_, /*start=*/0, /*end=*/0, trimmed(text));
     DateTime value;
     const bool is_year_first = text.find(u'-') == 4 && std::ranges::all_of(text.substr(0, 4), is_digit);
@@ -247,8 +249,9 @@ class DateMask : public PlacesMask {
     return by_type(date, time, date + u' ' + time);
   }
 
-  // `keys` is one key at most. Where a key can stay open until the next one tells what it means, both are typed again;
-  // but the type_on() below never does that.
+  // `keys` is a single key here, or empty if the selected text is only taken out; substr() just makes sure of that.
+  // Other masks can get several keys: those whose meaning was open (EditMask::OpenKeys), and the next one. But the
+  // type_on() below never types open keys again.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (auto typed = fill_places(shown, start, end, keys.substr(0, 1))) return typed;
 
@@ -275,8 +278,8 @@ class DateMask : public PlacesMask {
       text.shown.replace(part.start, part.size, part.size, vacant);
       if (text.shown == empty_) text.shown = now.shown;
     } else {
-      // A time is cleared as a whole, since its vacant parts count as 0. By now "21:" has become 02:01, where hours end
-      // at 12.
+      // A time is cleared as a whole, since its vacant parts count as 0. An example is "21:30" in the mask "hh:mm
+      // am/pm": the 2 has become the hour 02, and the 1 a minute, when the colon shows the mistake.
       text = {.shown = empty_, .caret = 0};
     }
     text.open = OpenKeys{.keys = {&key, 1}, .shown = now.shown, .start = now.caret, .end = now.caret, .ignored = true};
@@ -387,6 +390,7 @@ class DateMask : public PlacesMask {
   }
 
   static bool is_of_date(const Part& part) { return DisplayFormat::Picture::is_of_date(part.is); }
+  // point_key is the decimal key of the keypad. It ends a part whatever separator the mask has.
   static bool separates(char16_t c) { return View(u"/-.,:").find(c) != View::npos || c == point_key; }
   // Whether AM or PM follows the part.
   bool is_before_half(const Part& part) const { return &part != &parts_.back() && (&part + 1)->is == Is::half; }
@@ -467,7 +471,8 @@ class DateMask : public PlacesMask {
     const int digit = c - u'0';
     const int number = number_in(shown, part);
     const bool is_first = text.caret == part.start;
-    const bool is_complete = shown[part.start + 1] != vacant;  // parts that begin above 0 have two places
+    // This looks at the second place. It only matters if `least` is above 0, and all such parts have two places.
+    const bool is_complete = shown[part.start + 1] != vacant;
     const bool is_too_small = is_complete && number < part.least;
     const bool is_alone = is_first && part.size == 2 && digit * 10 > part.most;  // "4" can only mean April
     if (is_alone) {

@@ -46,6 +46,7 @@ class Reporter {
   void add_target(ReportEntry& parent, uint16_t from, GlobalSymbol& symbol) {
     const OB_GROUP_DATA* data = ob_group_data_srch(s_, from);
     if (!data) return;
+    // If no application runs, the search for an unknown name also answers true, but `symbol` stays unresolved.
     if (!ob_resolve_indirect_ref(s_, *data, symbol) || !symbol.is_resolved()) {
       const std::u16string name(data->constants.text(symbol.name));
       if (!has(parent, name)) parent.children.push_back({.name = name, .kind = no_class});  // it is missing

@@ -10,6 +10,9 @@
 //   package    a RefPackage: what a parameter by reference gets, and what finds the caller's place again at each use
 //   link       the number of something that each session has at another address (links.h)
 //   signature  a number for the types of a call's arguments or a routine's parameters: if both are equal, these fit
+//   to show    A temporary shows a value if it points to the text, array or other payload of a variable and doesn't own
+//              that payload.
+//   word       16 bits in p-code, and 16 bytes (one Ins) in decoded code
 #pragma once
 #include <memory>
 #include <stdexcept>
@@ -48,9 +51,9 @@ static_assert(sizeof(Ins) == 16);
 
 // What has to be known of an instruction besides its label and operands.
 struct At {
-  uint16_t pc;                // the word of the p-code that it comes from
-  uint16_t live;              // how many slots of the frame are in use before it
-  uint32_t field;             // if it works on a field: where the constants name the field
+  uint16_t pc;     // the word of the p-code that it comes from
+  uint16_t live;   // how many slots of the frame are in use before it
+  uint32_t field;  // if it works on a field: where a pool of constants has the field's FieldRef (see pool_at)
   bool wants_number = false;  // a call whose result is read as a number, and never released
   bool wants_item = false;    // reads a field, of which only an item or the upper bound is used
 };
@@ -58,7 +61,7 @@ struct At {
 // The instructions of a routine, each with where it comes from.
 struct DecodedCode {
   std::vector<Ins> code;
-  std::vector<At> at;  // one for each word of `code`
+  std::vector<At> at;  // one for each element of `code`
   bool contains(const Ins* ip) const { return ip >= code.data() && ip < code.data() + code.size(); }
   const At& where(const Ins* ip) const { return at[ip - code.data()]; }
 };
@@ -83,9 +86,9 @@ enum class Decoding : uint8_t {
 
 struct Frame;
 // Machine code for a routine, made by a C++ compiler. It runs a frame from instruction `entry` of its code on, and
-// calls other such functions until the thread's stack is down at `floor`. The answer is where the loop goes on in the
-// session's frame (null: the run is over), or `has_returned`: the routine has returned, and its caller goes on as
-// usual.
+// calls other such functions until the thread's stack is down at `floor`. The answer is `has_returned` if the routine
+// has returned to its caller as usual. Otherwise the interpreter's loop has to go on: the answer is the instruction at
+// which it does so, in the session's current frame, or null if the loop has to end.
 using GeneratedFunction = const Ins* (*)(ObThis*, Frame*, Slot* base, const Ins* code, uint32_t entry, uintptr_t floor);
 inline const Ins* const has_returned = reinterpret_cast<const Ins*>(uintptr_t(1));
 
@@ -104,16 +107,19 @@ struct DecodedRoutine {
   std::unique_ptr<DecodedCode> for_lines;
   bool watched = false;  // at least one of those three is there
   FrameLayout frame;
-  const OBDATA* first_variable = nullptr;  // in frame.initial, behind the parameters; null if there is none
-  const OBDATA* last_variable = nullptr;   // behind the last one: the end of frame.initial
-  GeneratedFunction generated = nullptr;   // does what `lean` says
-  const uint16_t* words = nullptr;         // the p-code
+  // The part of frame.initial behind the parameters: first the variables, then the constants. Both pointers are null if
+  // this part is empty.
+  const OBDATA* first_variable = nullptr;
+  const OBDATA* last_variable = nullptr;  // the end of frame.initial
+  GeneratedFunction generated = nullptr;  // does what `lean` says
+  const uint16_t* words = nullptr;        // the p-code
   uint16_t parameters = 0;
   uint16_t return_type = 0;
   uint16_t sig = 0;            // the signature of its parameters
   bool is_expression = false;  // the code ends with a value on the stack, which is its result
 
-  // A part of the p-code whose constants, variables and class ids are those of another group.
+  // A part of the p-code, with the group whose constants, variables and class ids it uses. SM_ENTER_EMBEDDED begins a
+  // part of another group, and names a class of that group. SM_EXIT_EMBEDDED leads back to the group before.
   struct Embedded {
     uint32_t from;  // the part's first word; it ends where the next one begins
     OB_GROUP_DATA* group;
@@ -176,8 +182,9 @@ constexpr uint16_t most_counted = 15;         // that many arguments, or more
 constexpr uint16_t unknown_types = 0xFFF;     // of a call that learns a type only when it runs
 constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all numbers were given out
 
-// All instructions are in lists of X(name), so that each use of a list can make something else of the names. In the
-// lists by type, X gets Y and a type: Y is usually the macro for the names that X makes.
+// All instructions are in lists of X(name), so that each use of a list can make something else of the names. The lists
+// by type get another list as their first argument: KX_INTEGERS(KX_INTEGER_INS, X) stands for KX_INTEGER_INS(X, INT),
+// KX_INTEGER_INS(X, UINT) and so on.
 
 #define KX_INTEGERS(X, Y) X(Y, INT) X(Y, UINT) X(Y, LONG) X(Y, ULONG) X(Y, LONGLONG)
 #define KX_REALS(X, Y) X(Y, FLOAT) X(Y, DOUBLE)
@@ -223,11 +230,11 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
   X(SQRT)                /* a = the square root of b; c: the place in the code */                                   \
   X(JUMP)                /* jumps by c words, as the conditional jumps below do */                                  \
   X(JUMP_BACK)           /* jumps back, by c words; a run can be stopped here */                                    \
-  X(JUMP_FALSE)          /* jumps unless a is true */                                                               \
+  X(JUMP_FALSE)          /* jumps if a is false or null */                                                          \
   X(JUMP_IF)             /* jumps if a is true */                                                                   \
-  X(JUMP_NOT)            /* jumps unless `not a` is true */                                                         \
-  X(JUMP_IF_NOT)         /* jumps if `not a` is true */                                                             \
-  X(JUMP_TRUE)           /* at the end of a loop: jumps if a is exactly 1 */                                        \
+  X(JUMP_NOT)            /* jumps if a is true or null: so `not a` is false or null */                              \
+  X(JUMP_IF_NOT)         /* jumps if a is false, and not null: so `not a` is true */                                \
+  X(JUMP_TRUE)           /* jumps back if a is true, at the end of a loop; a run can be stopped here */             \
   X(NEXT_BY)             /* steps the long a by the number c1, and jumps back by b if a wasn't beyond the limit c0  \
                             before */                                                                               \
   X(LAST_READ)           /* if nobody holds object b any more, does the read that follows, too, and then ends the   \
@@ -262,9 +269,10 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
   X(SET_DECIMAL_ITEM)    /* as ASSIGN_ITEM, for a number a and a decimal item */                                    \
   X(UPPER_BOUND)         /* a = the last item of array b; c: the place in the code */                               \
   X(IS_VALID)            /* a = whether there is an object in b */                                                  \
-  X(COMPUTE)             /* a = what the function in the next word makes of b, c0 and c1; see compute.h */          \
-  X(CALCULATE)           /* a = what the function in the next word makes of the numbers b and c0, and of c1 itself; \
-                            see calculate.h */                                                                      \
+  X(COMPUTE)             /* a = what the function in the next word makes of the values b, c0 and c1, which can be   \
+                            texts or objects and are released afterwards; see compute.h */                          \
+  X(CALCULATE)           /* a = what the function in the next word makes of the numbers in b and c0, and of c1,     \
+                            which is a number itself and no slot; nothing has to be released; see calculate.h */    \
   X(JN_DECIMALS)         /* jumps by b unless the decimals a and c0 are in one of the orders c1 */                  \
   X(COMPUTE_ANY)         /* a = what the function in the next word makes of b and c0, which are of type any, and on \
                             by c1; if they hold unusual types, the general form follows */                          \
@@ -295,14 +303,15 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
   X(INIT)                /* gives variable a its first value; c: the variable's number in the routine */            \
   X(DROP)                /* releases temporary a; b: an object that nobody holds dies */                            \
   X(CAT)                 /* a = b joined with c0; c1: join_... */                                                   \
-  X(APPEND)              /* joins b and c0 into variable a, which grows in place if it holds what b shows; c1:      \
-                            join_... */                                                                             \
+  X(APPEND)              /* joins b and c0 into variable a, which grows in place if b shows the variable's own text \
+                            or blob; c1: join_... */                                                                \
   X(APPEND_FIELD)        /* joins a and the slot behind a into field c0 of object b, which grows in place if it     \
                             can; c1: the opcode of the assignment */                                                \
   X(APPEND_PLACE)        /* joins the two slots behind a into the place a; c: the assignment's place in the code */ \
-  X(APPEND_ANY)          /* prepares for the sum of a and the slot behind a, which is then assigned to variable b   \
-                            or, with c, to the place b. If a shows the target's own text or blob, the target grows  \
-                            now, and the sum has nothing left to add */                                             \
+  X(APPEND_ANY)          /* helps with `x = x + y` for values of type any. It stands before the instructions that   \
+                            add the slot behind a to a and assign the sum to variable b, or with c to the place b.  \
+                            If a shows the target's own text or blob, the target grows now, and those instructions  \
+                            have nothing left to add */                                                             \
   X(CALL)                /* calls slot b of the class of object c1, with signature c0; a: the first slot of the new \
                             frame */                                                                                \
   X(CALL_OWN)            /* as CALL, for the object whose script runs */                                            \
@@ -320,7 +329,8 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
   X(RETURN_RELEASING)    /* as RETURN_CHECKED, from a routine whose variables hold objects or own something */      \
   X(RETURN_OBJECT)       /* as RETURN_RELEASING, for an object */                                                   \
   X(RETURN_DECIMAL)      /* as RETURN_RELEASING, for a decimal; b: how the variables end, as for RETURN */          \
-  X(RETURN_ANY)          /* returns a; b: return_...; c, as in all returns above: the variables may end simply */   \
+  X(RETURN_ANY)          /* returns a; b: return_...; c, as in all returns above: when the routine ends, there is   \
+                            nothing to do but to release its variables */                                           \
   X(RETURN)              /* returns no value; b: 1 if there is nothing to release, 2 if there may be something */   \
   X(KEEP)                /* comes before a call: temporary a now owns what it shows, and with b also holds its      \
                             object */                                                                               \
@@ -364,7 +374,7 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
 // clang-format on
 #define KX_PAIR_INS(X, first, second) X(first##_THEN_##second)
 
-// The instructions that don't just compare or convert numbers.
+// All instructions but those that only compare or convert numbers, and the pairs. LONG doesn't mean the type here.
 #define KX_LONG_INS(X) KX_OTHER_INS(X) KX_INTEGERS(KX_INTEGER_INS, X) KX_REALS(KX_REAL_INS, X)
 #define KX_ALL_INS(X)          \
   KX_LONG_INS(X)               \

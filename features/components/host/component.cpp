@@ -251,7 +251,7 @@ void Instance::learn_methods(OB_OBJECT_BASE& object) {
 bool Instance::initialize(const Client& client) {
   const std::lock_guard lock(mutex_);
   const ComponentSettings& settings = component->settings;
-  if (settings.machine_code) {
+  if (settings.machine_code) {  // this host has no sessions that run machine code
     log_line(u"KX Unable to create machine code session for %s", settings.class_name);
     return false;
   }
@@ -273,7 +273,7 @@ bool Instance::initialize(const Client& client) {
     // This pointer holds nothing: the session mustn't keep its owner alive.
     ob_set_session_icontext(s_, std::shared_ptr<HostContext>(std::shared_ptr<void>(), this));
     if (settings.debug) api::prepare_debugging(s_);
-    link_ = std::make_shared<VekSession>();  // to components that its scripts get references to
+    link_ = std::make_shared<VekSession>();  // for references to other components that come with a call (calls.cpp)
     client_ = &client;
 
     const Visit visit(*this);
@@ -301,7 +301,7 @@ Instance::~Instance() {
     {
       const Visit visit(*this);
       tell_debugger(KX_OBJECT_ENDS);
-      if (object_.object) object_.object->destroy(true);
+      if (object_.object) object_.object->destroy(/*even_on_failure=*/true);
       if (s_->engine.pending_exception) rt_take_exception(s_);
       ob_clear_instance_ref(s_, &object_);
     }
@@ -357,9 +357,10 @@ std::optional<int32_t> Instance::trigger(std::u16string_view event) {
   return answer;
 }
 
-// Prepares the object for its client, unless it is active already. The answer `served` means that it can take the call,
-// and `no_database` that the call had better wait: objects of this component have had a database, which is away now. If
-// no object has ever had its database, the address of the database may be wrong, and the scripts get the call.
+// Prepares the object for its client, unless it is active already. Nothing has been served yet: here the answer
+// `served` means that the object can take the call. The answer `no_database` means that the call had better wait:
+// objects of this component have had a database, which is away now. If no object has ever had its database, the address
+// of the database may be wrong, and the scripts get the call.
 Instance::Answer Instance::activate() {
   if (active_) return served;
   guarded(*component, u"activate KX Component", [this] {
@@ -368,6 +369,7 @@ Instance::Answer Instance::activate() {
     tell_debugger(KX_OBJECT_CHANGED);
   });
   log_step(u"activate", active_);
+  // An object whose scripts want no database lacks none: rtdb_is_connected then answers true.
   lacks_database_ |= !rtdb_is_connected(s_, /*ask=*/false);
   const bool should_wait = component->note_database(lacks_database_);
   if (should_wait) {
@@ -502,8 +504,8 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
     current = std::exchange(transaction_, {});
     if (!current) current = std::make_shared<Transaction>();
   }
-  const std::shared_ptr<Transaction> ours = current;
-  if (ours && !ours->join(self)) {
+  const std::shared_ptr<Transaction> ours = current;  // of the caller or of this object; null if there is none
+  if (ours && !ours->join(self)) {  // the transaction is ending or has ended, so nobody has to end it here
     current = outer;
     client_ = outer_client;
     stream.fail(orb::transaction_rolledback);
@@ -592,7 +594,7 @@ void Instance::end_transaction(orb::Stream& stream) {
   }
   // If the transaction was to be rolled back anyway, the call doesn't fail.
   const bool is_to_commit = current->status() == Transaction::active;
-  const Transaction::Outcome outcome = current->commit();
+  const Transaction::Outcome outcome = current->commit();  // rolls back if the transaction can't be committed
   if (!is_to_commit || outcome == Transaction::all_done) return;
   stream.fail(outcome == Transaction::mixed ? orb::comm_failure : orb::transaction_rolledback);
 }
@@ -664,14 +666,14 @@ int32_t Instance::createInstance(ObThis* s, std::u16string_view name, std::u16st
   return code == smi_done ? 0 : -1;
 }
 
-// Finds the home of another component.
+// Finds the home of another component: the object that makes the component's other objects.
 int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u16string* name,
                          const std::u16string* interface, OB_OBJECT_BASE*& object) {
   const ComponentSettings& c = component->settings;
   std::u16string wanted;
   if (name) {
     wanted = *name;
-  } else {  // a component of the same package. If this component has none, `package` is its whole name
+  } else {  // a component of the same package; if `c.name` is empty, this component belongs to no package
     if (!c.name.empty()) wanted = c.package + u"/";
     wanted += vek_component_of_home(class_name);
   }

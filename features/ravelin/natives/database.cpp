@@ -14,7 +14,8 @@ using namespace ravelin;
 namespace {
 
 // The kind of a type. Only values of one kind can be together in an array: numbers of all types are of one kind, with
-// booleans and enumerated values, and texts and characters of another.
+// booleans and enumerated values, and texts and characters of another. The type of an enumerated value is the number of
+// its enumeration, which lies among the numbers of classes.
 uint16_t FN_RetrieveArgKind(uint16_t type) {
   if (is_numeric(type) || type == type_boolean || type >= first_class_type) return type_double;
   if (type == type_character) return type_string;
@@ -38,7 +39,7 @@ std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
       if (kind != type_void && kind != FN_RetrieveArgKind(item.type)) return {};
       kind = FN_RetrieveArgKind(item.type);
     }
-    argument.values.emplace_back(value_of(item, buffer));
+    argument.values.emplace_back(value_of(item, buffer));  // copies the text, so `buffer` can be used again
   }
   return argument;
 }
@@ -65,7 +66,7 @@ int32_t fnSetTransObject(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   std::shared_ptr<Link> link;
-  if (transaction) link = Link::borrow(s, transaction);
+  if (transaction) link = Link::borrow(s, transaction);  // without a transaction, `link` stays null
   if (!call.ready()) return call.status(false);
   if (!link) return call.status(call->fail(u"the transaction object isn't connected"));
   call->use_link(link);

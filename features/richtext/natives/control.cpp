@@ -100,6 +100,7 @@ constexpr Notification notifications[] = {
 
 }  // namespace
 
+// features/windows/classes.def names this variable, by which windows make a richtextedit.
 extern "C" const ControlClass rich_text_edit{
     .make = make,
     .base = &drag_object,

@@ -61,9 +61,9 @@ class CalledText {
     else return text_.get();
   }
 
-  // Before the body runs, the fields get the values of the row. Afterwards the fields are filled again, since there may
-  // be new fields or another row, and the view shows what has changed. A result that 16 bits can't hold becomes the
-  // largest number that they can hold.
+  // A text can have fields, which show values of the row that is shown. fetch() gives them these values before the body
+  // runs, and again afterwards, since the body may have made new fields or gone to another row. Then the view shows
+  // what has changed. A result that 16 bits can't hold becomes the largest number that they can hold.
   template <class Result, class Work>
   auto run(const Work& work) {
     text_->fetch();
@@ -82,7 +82,7 @@ class CalledText {
 };
 
 // Carries out a native as `method` in method.h does, but on the text that it was called for. `absent` is the answer
-// when there is none.
+// when there is no such text. The last argument of `call` only tells the types of the body's parameters.
 template <class Result, class Body>
 int32_t text_method(ObThis* s, const Body& body, Result absent = methods::failure<Result>()) {
   return methods::call<CalledText>(s, body, absent, &Body::operator());

@@ -70,8 +70,10 @@ class TabRecord final : public CtlData {
 
 // ---- Controls that are opened and closed by scripts (opened.cpp)
 
-// The arguments of a native that opens a control: (variable [, parameter] [, class name] ...). The native reads the
-// numbers that follow, one after the other, by `number`.
+// The arguments of a native that opens a control, such as `openuserobject`:
+//   (variable [, parameter] [, class name] [, numbers])
+// Only natives such as `openuserobjectwithparm` have a parameter. The native reads the numbers one after the other, by
+// `number`.
 class OpenControlRequest {
  public:
   OpenControlRequest(ObThis*, uint32_t count, bool with_parameter);

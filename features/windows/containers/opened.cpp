@@ -1,4 +1,5 @@
-// Controls that scripts put into an open window, and take away again.
+// Controls that scripts put into an open window, and take away again. A Ref<CtlData> is a shared_ptr to the record of a
+// control.
 #include "features/windows/containers/containers.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/method.h"
@@ -9,7 +10,7 @@
 
 namespace kx {
 
-// ---- The arguments
+// ---- The arguments of a native that opens a control: (variable [, parameter] [, class name] [, numbers])
 
 OpenControlRequest::OpenControlRequest(ObThis* s, uint32_t count, bool with_parameter)
     : s_(s), arguments_(s, count), variable_(arguments_.variable()) {
@@ -47,6 +48,7 @@ OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) 
   // The new object's constructor may have failed, or destroyed the container.
   if (!object || s_->engine.pending_exception) return nullptr;
   if (!container.obj()) return nullptr;
+  // All controls that scripts may open descend from dragobject; windows and drawn lines don't.
   if (!object_is_a(s_, object, class_handle(s_->typedef_group_id, ids::type::dragobject))) return nullptr;
   ob_set_parent_obinst(object, container.obj());
   return object;
@@ -72,7 +74,7 @@ void FN_RebuildControlArray(CtlData& container) {
   const ScriptArray* const old = ob_get_array_field(container.obj(), container.type->controls);
   if (!old) return;
   ObThis* const s = container.runtime;
-  const auto item_class = class_handle(old->empty.group, old->empty.type);
+  const auto item_class = class_handle(old->empty.group, old->empty.type);  // `empty` is what a new item begins as
   ScriptArray* const list = ot_array_create_unbounded(s, item_class, old->empty.flags);
   for (const Ref<CtlData>& child : container.children) {
     if (!child->obj()) continue;
@@ -127,8 +129,10 @@ bool FN_CloseOpenedControl(CtlData& control) {
   const Ref<WindowRecord> window = has_focus_within(control) ? control.window() : nullptr;
   const auto tab = std::dynamic_pointer_cast<TabRecord>(container);
   const int32_t index = tab ? tab->index_of(&control) : -1;
-  silence(control);                // no event runs for it from here on
-  control.openedAtRunTime = true;  // so its object ends with it
+  silence(control);  // no event runs for it from here on
+  // The object of a control that was opened at run time is destroyed with the control. Here that is wanted for the
+  // window's own controls, too.
+  control.openedAtRunTime = true;
   control.widget->end();
   FN_RebuildControlArray(*container);
   if (tab) tab->select_near(index);

@@ -2,9 +2,9 @@
 // topic. A client that knows these begins the conversation. Then the client asks for items, sets items or sends
 // commands. With a hot link, it is told of each change of an item.
 //
-// Conversations are made of posted messages, each with a Packet. For a partner in another process, an endpoint in this
-// process, the stand-in, gets the messages and passes them over the session bus. So partners in this process and in
-// others are handled in the same way.
+// Conversations are made of posted messages, each with a Packet. If the partner is in another process, this process has
+// a stand-in for it: an endpoint that gets the messages and passes them over the session bus. So partners in this
+// process and in others are handled in the same way.
 #pragma once
 #include <list>
 #include <map>
@@ -103,7 +103,9 @@ class Conversations final : public FeatureState, public WindowTalk {
     const Packet& packet;
     bool accepted = true;
   };
-  enum Answer { none, refused, accepted, ended };  // `none`: nobody has answered in time, or the partner is lost
+  // What the partner has answered. `accepted`: yes, or the data that were asked for. `ended`: the partner has ended the
+  // conversation. `none`: there was no answer in time, or the partner is lost.
+  enum Answer { none, refused, accepted, ended };
 
   std::map<uint32_t, Service> services;  // by window
   std::list<Conversation> all;
@@ -114,8 +116,8 @@ class Conversations final : public FeatureState, public WindowTalk {
   // Begins a conversation. Answers the server's handle, or 0. `existed`: the two windows had a conversation already.
   uint32_t initiate(uint32_t window, const Names&, bool& existed);
   bool post(uint32_t window, uint32_t partner, Kind, Packet = {});
-  // Posts a message and waits for the answer, while events go on running. If the answer is data, it comes back in the
-  // packet. Nothing if the message couldn't be posted.
+  // Posts a message and waits for the answer, while events go on running. Data that were asked for come back in the
+  // packet. The result is empty, and not `none`, if the message couldn't be posted.
   std::optional<Answer> ask(uint32_t window, uint32_t partner, Kind, Packet&);
   bool terminate(uint32_t window, uint32_t partner, bool as_server = false);
   // To be called when conversations or services have come or gone. An application without a window keeps running as

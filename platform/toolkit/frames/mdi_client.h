@@ -20,9 +20,11 @@ class MdiClient : public Widget {
 
   // These functions don't move disabled sheets. They restore a maximized sheet, and line up the minimized ones.
   void cascade();
-  void tile(bool horizontal);  // if true, up to three sheets lie one above the other, else side by side
-  void layer();                // each sheet fills the client area
-  void arrange_icons();        // only lines up the minimized sheets
+  // Up to three sheets lie one above the other if `horizontal` is true, else side by side. From four sheets on, there
+  // are several columns with several sheets each.
+  void tile(bool horizontal);
+  void layer();          // each sheet fills the client area
+  void arrange_icons();  // only lines up the minimized sheets
 
   void fill(Rect room);  // sets the bounds; sheets that filled the client area still do
 

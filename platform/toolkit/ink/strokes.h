@@ -36,8 +36,9 @@ struct Stroke {
 };
 using Ink = std::vector<Stroke>;
 
-// A stroke can be a gesture: a tap, a straight line, or a line with one right angle (up_right: up, and then to the
-// right). Scripts see the numbers of the first six.
+// A stroke can be a gesture: a tap, a straight line to the left or right, or a line with one right angle (up_right: up,
+// and then to the right). A straight line up or down is no gesture. Scripts see the numbers from `left` to
+// `down_right`.
 enum class Gesture : int8_t { none = -1, left, right, up_right, down_left, up_left, down_right, tap };
 Gesture gesture_of(const Stroke&);
 

@@ -11,7 +11,7 @@
 
 namespace kx::ui {
 
-// The widget itself is the field, and the list is a child of the widget.
+// The widget itself is the field. The list is a child of the widget, except while it is dropped down.
 class DropDown : public Edit {
  public:
   // What a person has done. A click in the open list causes `accepted`, `closed` and `selection_changed`, in this
@@ -30,8 +30,9 @@ class DropDown : public Edit {
   DropDown();
   ~DropDown() override;
 
-  // Gets the codes in place of WM_COMMAND to the parent, and may end the widget. Edit has two similar functions. The
-  // drop-down list uses `listener` itself, but its owner can use `takes_key` to see keys first.
+  // Gets the codes in place of WM_COMMAND to the parent, and may end the widget. The base class Edit also has functions
+  // that an owner can set. One is `listener`, which DropDown needs for itself. The other is `takes_key`, by which the
+  // owner of a DropDown can see keys first.
   std::function<void(Code)> on_code;
 
   ListBox& list() const;
@@ -91,7 +92,7 @@ class DropDown : public Edit {
   void pick(int32_t index);     // a click or Enter chooses the item
   void tell(Code);
 
-  const Ref<List> list_;                // a child of the popup while that is open, else of the field
+  const Ref<List> list_;                // a child of popup_ while the list is dropped down, else of this widget
   Ref<Widget> popup_;                   // the window with the open list
   mutable std::u16string chosen_text_;  // stores the answer of text(), which is a reference
   int32_t list_height_ = 0;

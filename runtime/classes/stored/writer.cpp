@@ -50,7 +50,7 @@ void ob_looksym_write(Writer& out, const SymbolTable& table, std::u16string_view
   out.put(table.buckets);
   ob_const_write(out, table.names);
   count16(table.entries.size(), "names", where, most_entries);
-  out.put(uint16_t(table.entries.size() * sizeof(StoredEntry)));
+  out.put(uint16_t(table.entries.size() * sizeof(StoredEntry)));  // most_entries of them still fit in 16 bits
   for (size_t i = 0; i < table.entries.size(); ++i) {
     const LookupEntry& e = table.entries[i];
     const bool is_declared_here = e.reference_kind() == 0;  // else it stands for something in another group
@@ -130,6 +130,7 @@ void ob_write_class_body(Writer& out, const OB_CLASS_ENTRY& type, const std::vec
   out.array(type.event_map);
   ob_looksym_write(out, type.modules, where);
   ob_looksym_write(out, type.fields, where, &values);
+  // The image has the first values of all fields, also of the inherited ones, which the table `fields` lacks.
   for (const OBDATA& node : type.image) out.put(values.store(node, where));
   out.array(type.indirect_attributes);
   for (const OB_PROTOTYPE& p : type.prototypes) out.put(stored_prototype(p));
@@ -145,6 +146,7 @@ void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& 
   for (const auto& type : types.classes) {
     const OB_TYPE_DESCRIPT& d = type->descriptor;
     const bool is_enum = d.kind() == OB_TYPE_DESCRIPT::an_enum;
+    // The third number of the descriptor depends on the kind of type.
     const uint16_t third = is_enum ? count16(type->values.size(), "values of one type", where) : d.inherited_class;
     descriptors.put(StoredDescriptor{d.flags, d.id, third, d.container_class, d.face, 0});
     const std::u16string_view name = type_name(group, *type);
@@ -154,7 +156,7 @@ void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& 
       headers.put(stored_header(*type, compiled.size(), name));
       ++header_count;
     }
-    if (!d.in_use()) continue;
+    if (!d.in_use()) continue;  // a type that isn't in use has a descriptor and perhaps a header, but no body
     if (d.kind() == OB_TYPE_DESCRIPT::a_class) ob_write_class_body(bodies, *type, compiled, name, values);
     if (is_enum) {
       for (const EnumValue& value : type->values) bodies.put(StoredEnumValue{value.name, value.value, 0});
@@ -188,7 +190,8 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
   uint16_t flags = entry_is_complete;
   if (group.face) flags |= entry_has_faces;
   if (uses_built_in) flags |= entry_has_built_in;
-  if (group.parted) flags |= entry_is_parted;  // the built-in classes lack a slot that one of its classes needs
+  // Parted: a class of the group has a routine for which the built-in classes have no slot any more.
+  if (group.parted) flags |= entry_is_parted;
   out.put(EntryHeader{group.version, group.object_type, flags});
   out.put(group.name);
   out.put(group.edit_time);

@@ -44,7 +44,7 @@ struct Operand {
     to_decimal,  // a decimal that hasn't been made yet from the number in `slot`
     number,      // `value` itself
     constant,    // `node`
-    variable,    // the place of the variable in `slot`; only such an operand has no temporary
+    variable,    // the place of the variable in `slot`; for all other operands a temporary is reserved (own_slot)
     link,        // the place of the variable of link `value`
     field,       // field `value` of the object in `slot`, to be assigned to
     item,        // the item of the array in `slot` whose number is in slot `index`, to be assigned to
@@ -53,30 +53,36 @@ struct Operand {
     released     // nowhere: an argument that the call has released
   };
   Where where = temporary;
-  char kind = 'v';                // a letter of opcodes.def: a value, a place ...
+  // A letter of opcodes.def: v a value, r a reference package, p the place of a variable, i that of an array item, d
+  // the offset of a constant, c the class of a function.
+  char kind = 'v';
   uint16_t type = unknown_type;   // see known_type.h
   uint16_t items = unknown_type;  // the type of an array's items
   uint16_t slot = 0;
   uint16_t index = 0;
   int32_t value = 0;
-  uint32_t reference = 0;  // of a field: where the constants name it
+  uint32_t reference = 0;  // of a field: where the constants have its FieldRef (references.h)
   OBDATA node;
-  bool of_variable = false;  // the slot belongs to a variable: whoever keeps the value copies it
-  bool foreign = false;      // other routines can change the variable that the value belongs to
-  bool lasting = false;      // the value belongs to a variable of the frame that no other routine can change
-  bool plain = false;        // whatever its type, the value points to nothing outside its slot
-  // The temporary may own something although the type doesn't say so, or be the only one that has the object.
+  // The next five say to whom the value belongs. So the decoder knows when it must be copied or released.
+  bool of_variable = false;  // `slot` is the slot of a variable or constant: whoever keeps the value copies it
+  bool foreign = false;      // the value belongs to a variable or field that called routines can change
+  bool lasting = false;      // the value belongs to a variable or constant that no called routine can change
+  bool plain = false;        // whatever its type, the value points to nothing outside its slot: nothing to release
+  // The value lies in a temporary, which has to be released: it may own a text or the like, or be the last to have an
+  // object.
   bool owns = false;
   // For the result of a call: the last word of that call in the code. For a value read from a temporary object, which
   // may end with the read: the LAST_READ in front of the read. For all other values: -1.
   int32_t call = -1;
-  int32_t read = -1;               // the instruction that has read the value from a field or an argument; -1: none
-  bool notify = false;             // a field whose assignment a live control is told of
-  bool checked = false;            // a field whose object is known to be there
-  bool of_last = false;            // a field of a temporary object, which perhaps ends when the field has been used
-  bool wide = false;               // an item whose computed index lies in the temporary behind its own
-  bool narrow = false;             // a long whose slot still has the integer that it comes from
-  const uint16_t* list = nullptr;  // the instruction that makes a list of this number, put off until the list is needed
+  int32_t read = -1;     // the instruction that has read the value from a field or an argument; -1: none
+  bool notify = false;   // a field whose assignment a live control is told of
+  bool checked = false;  // a field whose object is known to be there
+  bool of_last = false;  // a field of a temporary object, which perhaps ends when the field has been used
+  bool wide = false;     // an item whose computed index lies in the temporary behind its own
+  bool narrow = false;   // a long whose slot still has the integer that it comes from
+  // Not null for a number that the p-code makes a list of subscripts: the instruction that does so. The list is only
+  // made if something needs it (defer_list).
+  const uint16_t* list = nullptr;
 };
 
 // Translates one routine: each instruction of its p-code in turn, then the jumps between them.
@@ -129,9 +135,9 @@ class Decoder {
   // The function of the last instruction if this is a CALCULATE that could write to another slot; or null.
   NumberFunction last_calculation() const;
 
-  void to_temporary(size_t index);
+  void to_temporary(size_t index);  // puts the operand's value into the temporary that is reserved for it
   void move_to(size_t index, uint16_t slot);
-  void settle_operand(size_t index);
+  void settle_operand(size_t index);      // does for one operand what settle() does for all
   void flush(size_t from = 0);            // before paths meet: brings every operand into its own slot
   void settle(size_t except = SIZE_MAX);  // before scripts can run: copies what they could change
   void before_change(uint16_t slot);      // before that variable changes: copies what operands show of it
@@ -141,12 +147,13 @@ class Decoder {
     if (operand.plain || is_word(operand.type)) return true;
     return operand.type == unknown_type && !operand.owns;
   }
-  uint16_t slot_of(size_t index);        // where an operand can be read
-  uint16_t low_bits_of(size_t index);    // where the lower 16 bits of a long can be read
-  uint16_t number_slot(size_t index);    // where CALCULATE can read an operand, which takes any number for a decimal
-  uint16_t object_slot(size_t index);    // where an operand can be read, surely as an object
+  uint16_t slot_of(size_t index);      // where an operand can be read
+  uint16_t low_bits_of(size_t index);  // where the lower 16 bits of a long can be read
+  uint16_t number_slot(size_t index);  // where CALCULATE can read an operand; it needs no decimal, but takes any number
+  uint16_t object_slot(size_t index);  // where an operand can be read, surely as an object
   int hidden_slot(const OBDATA&) const;  // where a constant lies in the frame, hidden behind the variables; -1: nowhere
-  bool is_hidden(const Operand& operand) const {  // the first node of frame_.initial belongs to slot 1
+  // Whether the operand is such a constant. Item i of frame_.initial lies in slot i + 1, hence `>` and not `>=`.
+  bool is_hidden(const Operand& operand) const {
     return operand.where == Operand::frame && operand.slot > hidden_from_;
   }
   OBDATA pooled_number(const uint16_t* op) const;
@@ -155,7 +162,7 @@ class Decoder {
   void check_operands(const uint16_t* op);
   void expect_number(Operand&, const uint16_t* op);
   void describe_result(const uint16_t* op);
-  void show_decimal();
+  void show_decimal();  // the value on top becomes a decimal that is read where it lies
   void describe_made(Operand&, const uint16_t* op);
 
   // translate.cpp: one instruction of the p-code each
@@ -183,10 +190,10 @@ class Decoder {
   void calculate(const uint16_t* op);
   void calculate(const Calculation&, size_t first, size_t operands, int number = 0);
   void compute_any(const uint16_t* op);
-  void ask(const uint16_t* op, InsCode, uint16_t type);
+  void ask(const uint16_t* op, InsCode, uint16_t type);  // a question about the value on top, such as isvalid()
   void upper_bound(const uint16_t* op);
   void test_null(const uint16_t* op);
-  void show_items(const uint16_t* op);
+  void show_items(const uint16_t* op);  // passes an array with bounds to a parameter without bounds
   void compare(const uint16_t* op, InsCode first, uint16_t type);
   bool counting_loop(const uint16_t* op, InsCode relation, uint16_t type);
   bool stepping_loop(const uint16_t* op, InsCode relation);
@@ -196,7 +203,7 @@ class Decoder {
   bool divide_whole(const uint16_t* op);
   void jump_if(const uint16_t* op);
   void jump_on_top(bool when, uint32_t target);
-  std::optional<uint32_t> way_out(const uint16_t* jump);
+  std::optional<uint32_t> way_out(const uint16_t* jump);  // where the `exit` of `if x then exit` leads
   void jump_to(uint32_t target);
   void repeat_test(uint32_t head, uint32_t last);
   std::optional<uint32_t> test_of_loop(uint32_t head) const;
@@ -224,7 +231,8 @@ class Decoder {
     return frame_.release.empty() ? ends_at_once : ends_releasing;
   }
 
-  // conditions.cpp: `and` and `or`
+  // conditions.cpp: `and` and `or`. To settle a condition is to decide it by its first part. That has nothing to do
+  // with settle(), which is about operands.
 
   // Where a condition leads as soon as its first part is known.
   struct Early {
@@ -247,7 +255,7 @@ class Decoder {
   bool joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_t upper, uint32_t stride);
   void use_item(const uint16_t* next, bool reads);
   bool refer_to_item(const uint16_t* next);
-  void uses_part(const Operand& array);
+  void uses_part(const Operand& array);  // notes that only an item or the bounds of the array are needed
   void assign(const uint16_t* op);
   uint16_t value_slot(const uint16_t* op);
   bool calculates_into(uint16_t variable);
@@ -324,8 +332,10 @@ class Decoder {
   uint32_t pc_ = 0;                // the word of the p-code that is translated
   uint32_t next_ = 0;              // the word that comes next
   uint32_t unchanged_from_ = 0;    // from that word of the p-code on, nothing but reading and computing has been done
-  std::set<uint32_t> settled_;  // each `and` and `or` whose first part has led elsewhere, or is true or false as needed
-  uint32_t field_ = 0;          // where the constants name the field that the next instructions work on
+  // Each `and` and `or` for which no instruction is needed: if its first part decides the condition, that part has
+  // jumped already. Otherwise the second part alone gives the result.
+  std::set<uint32_t> settled_;
+  uint32_t field_ = 0;    // the `reference` of the field that the next instructions work on
   int64_t movable_ = -1;  // where the instruction stands that made the top temporary and can write elsewhere; or -1
   // These three describe the last call, until an instruction takes its result.
   uint16_t result_slot_ = 0;

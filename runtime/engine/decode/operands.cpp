@@ -153,8 +153,7 @@ void Decoder::describe_result(const uint16_t* op) {
   // clang-format on
 }
 
-// The value on top is read as a decimal where it lies. Only if something runs before it is used, it gets a slot of its
-// own.
+// Only if something runs before the decimal is used, it gets a slot of its own.
 void Decoder::show_decimal() {
   Operand shown;
   shown.where = Operand::to_decimal;

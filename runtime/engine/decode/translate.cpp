@@ -491,7 +491,7 @@ void Decoder::compute_any(const uint16_t* op) {
   code_.code[at].c1 = uint16_t(code_.code.size() - at);  // how far the general form reaches, which is skipped
 }
 
-// A question about a value: an instruction of its own answers it if nobody has to release the value.
+// `ins` answers the question if nobody has to release the value.
 void Decoder::ask(const uint16_t* op, InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
   if (stack_[i].owns) return general(op);
@@ -513,7 +513,7 @@ void Decoder::test_null(const uint16_t* op) {
   else compute(op);
 }
 
-// An array with bounds for a parameter without: a view of its items where that will do, else a copy.
+// The parameter gets a view of the array's items where that will do, else a copy.
 void Decoder::show_items(const uint16_t* op) {
   if (lends_items(op)) compute(op);
   else general(op);

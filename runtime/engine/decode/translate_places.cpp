@@ -214,8 +214,7 @@ bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_
   return true;
 }
 
-// Notes that only one item of the array is wanted, or its bounds. So if the array is a field of an object in another
-// session, the other items needn't travel.
+// This is of use if the array is a field of an object in another session: the other items needn't travel.
 void Decoder::uses_part(const Operand& array) {
   if (array.read >= 0) code_.at[size_t(array.read)].wants_item = true;
 }

@@ -81,7 +81,8 @@ int64_t Flow::distance(Spot spot) const {
   int64_t sum = int64_t(std::max(spot.row - 1, 0)) * layout_.detail.height;
   for (size_t level = 0; level < starts_.size(); ++level) {
     const std::vector<int32_t>& starts = *starts_[level];
-    // Groups that begin in earlier rows, and those that end there: all that begin up to this row but the last.
+    // `begun` counts the groups that begin in earlier rows, and `ended` the groups that end in earlier rows. Of all
+    // groups that begin up to this row, all but the last have ended before it.
     const int64_t begun = std::ranges::lower_bound(starts, spot.row) - starts.begin();
     const int64_t ended = std::max<int64_t>(std::ranges::upper_bound(starts, spot.row) - starts.begin() - 1, 0);
     sum += begun * layout_.group_headers[level].height + ended * layout_.group_footers[level].height;
