@@ -71,8 +71,8 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
                                             {s, {node_string(s, command_line)}}, as_event));
   std::unique_lock lock(helpers_guard);
   const bool is_listed = helpers().size() < most_helpers;
-  std::jthread thread;                                              // ends with the helper's entry in the list
-  if (ob_activate_session(s, is_listed ? &thread : nullptr) < 0) {  // starts the thread
+  std::jthread thread;  // started by ob_activate_session, and ended with the helper's entry in the list
+  if (ob_activate_session(s, is_listed ? &thread : nullptr) < 0) {
     lock.unlock();
     FN_RuntimeDestroy(s);
     return nullptr;
