@@ -49,7 +49,8 @@ class Checker {
  private:
   // expressions.cpp: one function for each kind of expression, which answers its type, and their helpers.
   Type name(Expr*& e, const Type* wanted);
-  bool variable(Expr& e, Name name, bool objects);       // `objects`: see Model::find_global
+  // `objects`: only the variable counts that a file has for its object, and which is named like the object's class.
+  bool variable(Expr& e, Name name, bool objects);
   Type enumerated(Expr*& e, Name name, const Type* of);  // `of`: the enumeration; null: any
   Type unknown_name(Expr& e);
   Type member(Expr& e);  // OBJECT.FIELD

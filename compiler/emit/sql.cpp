@@ -76,7 +76,8 @@ void CodeWriter::sql_of_cursor(SqlStatement& s) {
 
 namespace {
 
-// Adds data to the group's constants, where the database runtime looks for statements. Answers the place of the data.
+// Adds data to the group's constants, where the database runtime looks for statements. Answers the offset of the data.
+// The bit pool_of_group in it says that the offset isn't one in the routine's own constants.
 uint32_t sql_constant(ConstPool& group, const void* data, PoolKind kind, size_t size, uint16_t count = 1) {
   return ob_add_const_data(group, data, kind, count, size) | pool_of_group;
 }

@@ -331,7 +331,7 @@ void SqlReader::word(bool outputs) {
     }
   } else if (depth_ == 0 && same_name(word, u"using") && ends_with_transaction()) {
     return;
-  } else if (same_name(word, u"current") && !s_.cursor) {  // a declaration keeps its own name
+  } else if (same_name(word, u"current") && !s_.cursor) {  // in a declaration, s_.cursor is the name that it declares
     current_of();
   }
   out_ += word;

@@ -13,7 +13,8 @@ bool is_any(const db::Token& token, std::initializer_list<std::u16string_view> w
   return std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
 }
 
-// The name that begins with this token, points and all. Afterwards `token` is the one behind the name.
+// The name that begins with this token, with all its parts, as in owner.table. Afterwards `token` is the one behind the
+// name.
 std::u16string take_name(db::Tokens& tokens, db::Token& token) {
   std::u16string name(token.text);
   while (tokens.next(token) && token.is(u".")) {
@@ -57,7 +58,8 @@ void check_count(size_t columns) {
   throw Failure{too_many_columns, format_message(says_too_many_columns, columns, most_columns)};
 }
 
-// The names of a table's key columns; none for a table that doesn't exist.
+// The names of a table's key columns; none for a table that doesn't exist. A Place is a table that was looked up on a
+// connection.
 std::vector<std::u16string> key_of(db::Connection& connection, const Place& place) {
   std::vector<std::u16string> names;
   if (!place.exists) return names;

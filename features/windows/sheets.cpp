@@ -228,6 +228,7 @@ int32_t open_sheet(ObThis* s, uint32_t count, bool with_parameter) {
   Opening how = Opening::cascaded;
   if (request.arguments.more()) position = request.arguments.integer() - 1;
   if (request.arguments.more()) how = Opening(request.arguments.choice());
+  // If the variable has a window that is open already, that is brought to the top. Otherwise a new one is opened.
   return request.finish(bring_to_top, [&](OB_OBJECT_BASE* object) {
     if (!request.parent) return -1;
     return FN_OpenSheet(s, object, *request.parent, position, how);

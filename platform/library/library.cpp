@@ -117,7 +117,7 @@ struct Library::Contents {
   Item* lookup(std::u16string_view name);
   Item& add(std::u16string_view name);
 
-  const LibraryFile::Root root;
+  const LibraryFile::Root root;  // differs for each state of the file
   std::u16string comment;
   // The items have views of their names and comments. The texts themselves lie in the directory as it was read. Those
   // of changed entries lie in `texts`, which is a deque since that never moves its elements.

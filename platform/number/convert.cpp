@@ -112,6 +112,7 @@ struct NumberReader {
 };
 
 // When the text is no number, or has too many digits before the point, the answer is false, and the result is 0.
+// dec_finish() rounds to the digits and places that a decimal can have.
 template <class Char>
 bool parse(Decimal& result, std::basic_string_view<Char> text) {
   result = {};

@@ -269,7 +269,8 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
   // The empty object comes last, since all objects use the variables of the first application among the sources.
   sources.push_back({{library, source}, empty_object(s, *data)});
 
-  // Other entries of the object in its library get the new name, too. Then all old entries are removed.
+  // Called for each library that is written, before the changes become visible. The other entries of the object get the
+  // new name, too. Then all old entries are removed.
   const auto drop_old_one = [&](std::u16string_view path, Library& file) {
     if (path != library) return;
     const std::vector<std::u16string> before = entries_of_object(entry);

@@ -55,7 +55,8 @@ bool follow_reference(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id, uint32_t s
   OB_GROUP_DATA* target = ob_group_data_srch(s, reference->group);
   if (!target) return nowhere(group, id);
 
-  // When a class is used for the first time, its ancestors may have changed since it was compiled.
+  // When a class is used for the first time, its ancestors may have changed since it was compiled. While a menu is
+  // edited, `image_rebuild` is off, and nobody asks for that.
   const bool may_have_changed = !known && s->running && s->image_rebuild;
   if (may_have_changed && !ob_validate_class_ancestors(s, *target, target_id)) return nowhere(group, id);
   group = target;
@@ -173,6 +174,7 @@ std::vector<ClassPlace> ancestors_of(ObThis* s, const ClassPlace& type) {
   return result;
 }
 
+// climb() answers the first class for which the function holds, from `type` itself upwards.
 ClassPlace ob_get_ancestor_system_class(ObThis* s, const ClassPlace& type) {
   return climb(s, type, [](const ClassPlace& c) { return c.is_system(); });
 }

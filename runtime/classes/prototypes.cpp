@@ -279,7 +279,7 @@ Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& 
   return result;
 }
 
-// Several events can be run by one system event. The first of them has it.
+// Notes which event a system event runs. If several events are declared for one system event, the first one is run.
 void map_event(std::vector<EventMapEntry>& map, uint16_t event_id, uint16_t slot) {
   const auto at = std::ranges::lower_bound(map, event_id, {}, &EventMapEntry::event_id);
   if (at == map.end() || at->event_id != event_id) map.insert(at, {event_id, slot});
@@ -327,7 +327,8 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       entry.vtable.emplace_back();
       if (p.is_event()) ++header.event_slots;
       else ++header.function_slots;
-      const bool undeclared = !(p.state & state_local) && !parted;  // it was to override something
+      // Without state_local, the routine was meant to override another one, but no ancestor declares such a routine.
+      const bool undeclared = !(p.state & state_local) && !parted;
       if (undeclared && hooks.compiler && ob_warns_of_undeclared())
         hooks.compiler->error(s, compile_not_declared, prototype_name(group, p));
     }

@@ -63,7 +63,8 @@ KX_INLINE bool interrupted(const EngineState& e) {
 }
 
 // Whether the arguments need no conversion, although the call's signature isn't the routine's. That can be so if an
-// argument has a type that the decoder didn't know, or if a parameter is an any.
+// argument has a type that the decoder didn't know, or if a parameter is an any. A target's `sig` is 0 if all calls of
+// it take the slow path.
 [[gnu::noinline]] inline bool arguments_fit(const CallTarget& target, uint16_t sig, Slot* slot0) {
   const uint16_t count = sig >> 12;  // most_counted: that many, or more
   if (!target.sig.load(std::memory_order_acquire) || count == most_counted || count != target.parameters) return false;

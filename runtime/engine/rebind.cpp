@@ -20,8 +20,9 @@ constexpr uint16_t no_field = found_by_name;  // a number that no field has
 
 bool is_own_class(const OB_RUNTIME_CLASS* type) { return type && class_kind(type->id) == ClassKind::group; }
 
-// Whether the group's code was compiled for another version of the class. Groups without a face are told apart by their
-// times. These times say nothing of classes that only descend from those that the group names.
+// Whether the code of the group `user` was compiled for another version of the class. If `user` has no face, a class
+// counts as changed when it was edited after `user` was compiled. That is no harm for a class that `user` doesn't name,
+// so the nearest ancestor that it does name decides.
 bool is_outdated(const OB_GROUP_DATA& user, const OB_RUNTIME_CLASS& type) {
   const bool is_built_in = user.types.stored != nullptr;
   if (!user.compile_time || is_built_in || !changed_since(type, user)) return false;
@@ -174,7 +175,7 @@ uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, 
   const auto binding = long_record<FieldBinding>(pool, reference, user);
   const ClassPlace type = asked_class(s, user, binding ? binding->asked_class : no_class, object);
   if (!type) return no_field;
-  // The class may have changed only for the code of other groups.
+  // The members of a class are hidden from all groups, also from those that were compiled for its present version.
   if (!by_name && !changed_since(*object->getClassInfo(), user)) return field.index;
   const std::u16string_view name = pool.text(field.name);
   const FieldPlace found = ob_type_field_ref(s, type, name);
@@ -191,7 +192,7 @@ uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, 
 uint32_t field_of(ObThis* s, const Ins* ip, const OB_OBJECT_BASE* object) {
   if (ip->c0 != found_by_name && !needs_binding(s, *object)) return ip->c0;
   const DecodedRoutine& routine = *s->engine.frame->routine;
-  const At& at = routine.code_of(ip).where(ip);
+  const At& at = routine.code_of(ip).where(ip);  // where the p-code has the instruction, and the constants its field
   return referenced_field(s, routine.pool_at(at.pc, at.field), at.field, object);
 }
 
@@ -211,7 +212,7 @@ std::optional<uint16_t> referenced_slot(ObThis* s, const uint16_t* op, const OB_
   const auto binding = long_record<CallBinding>(pool, reference, user);
   const ClassPlace type = asked_class(s, user, binding ? binding->asked_class : call.type, object);
   if (!type) return {};
-  // The class may have changed only for the code of other groups.
+  // As for fields: the running code may have been compiled for the present version of the class.
   if (!by_name && !changed_since(*object->getClassInfo(), user)) return call.slot;
   const std::u16string_view signature = binding ? pool.text(binding->signature) : u"";
   return slot_by_name(s, type, pool.text(call.name), signature, op[4] & call_event, {arguments, op[3]});

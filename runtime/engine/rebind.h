@@ -15,14 +15,14 @@ constexpr uint16_t call_posted = 1;
 constexpr uint16_t call_by_name = 2;  // the routine is found when the call runs
 constexpr uint16_t call_event = 4;
 
-// ---- Classes that are other versions than the code that uses them has seen
+// ---- Classes that have changed since the code that uses them was compiled
 
-// Whether the class or an ancestor is another version than the code of the group `user` has seen.
+// Whether the class or an ancestor is another version than the one for which the group `user` was compiled.
 bool changed_since(const OB_RUNTIME_CLASS&, const OB_GROUP_DATA& user);
 
-// Looks for such classes when a class is first used, and when the group `user` arrives. A class that is found shows the
-// loop no fields and no slots. So every use of it takes the slow path, where its members are found by name and their
-// types compared.
+// Called when a class is first used, and when the group `user` is loaded. If a class has changed for any group, its
+// fields and slots are hidden from the interpreter's loop. So every use of the class takes the slow path, where members
+// are found by name and their types compared.
 void check_binding(ObThis*, SessionClass&);
 void check_binding(ObThis*, const OB_GROUP_DATA& user);
 inline bool is_rebound(const SessionClass& type) { return type.shared && type.slots < type.shared->targets.size(); }
@@ -42,7 +42,8 @@ std::optional<uint16_t> referenced_slot(ObThis*, const uint16_t* op, const OB_OB
 // code names the slot, too, but that only holds while the class that has the function is still the same version.
 std::optional<uint16_t> function_slot(ObThis*, const ClassPlace& caller, uint16_t symbol, const OB_RUNTIME_CLASS&,
                                       uint16_t slot);
-// Raises the error for a global function that the machine doesn't have any more, at least not for such arguments.
+// Raises the error for a global function that the machine doesn't have any more, at least not for such arguments. False
+// when this error ends the run.
 int32_t function_missing(ObThis*, uint16_t slot);
 
 // ---- Embedded code

@@ -85,6 +85,7 @@ std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, S
   store_parameters(s, m.wparam, m.lparam);
   MessageArguments arguments(s, object, m, event);
   const RunningEvent running(s, object, slot);
+  // An older script may know fewer arguments of the event than there are now.
   fit_event_arguments(s, object, event, slot, arguments.list);
   return answer_of(rtRoutineExec(s, {object, {}}, slot, arguments.list, {.is_event = true}));
 }

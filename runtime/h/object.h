@@ -79,7 +79,8 @@ class OB_OBJECT_BASE {
   virtual bool isNonLocal() const { return true; }
   virtual OB_OBJECT_BASE* copy() { return nullptr; }
 
-  // The places that hold the object. runtime/h/holders.h says what `counted` and `inside` mean.
+  // The places that hold the object. `counted`: the place keeps the object alive. `inside`: the place lies in another
+  // script value, where the collector finds it.
   int32_t addHolder(OBDATA* place, bool counted, bool inside);
   int32_t removeHolder(OBDATA* place);  // clears the place if it still holds this object
   void releaseHolders();

@@ -27,6 +27,7 @@ std::string with_terminator(std::u16string_view text) {
 std::optional<std::string> find_profile(std::u16string_view name, bool write = false) {
   const std::optional<std::string> path = find_file(name);
   if (!path) return {};
+  // If the process has no file descriptor left, there is a second attempt with a new table of descriptors.
   const bool is_free = despite_shortage([&] { return bool(open_shared(*path, {.write = write})); });
   if (!is_free) return {};
   return path;

@@ -158,7 +158,7 @@ void set_wanted(ObThis* s, uint32_t kinds) {
   s->trace->change_code = is_traced(s, Activity::line);  // the script that runs just now shall tell its lines, too
   if (is_traced(s, Activity::routine)) s->engine.request(attention_routines);
   else s->engine.attention &= ~uint32_t(attention_routines);
-  if (traced_objects != traces_objects(s)) ob_review_light_classes(s);
+  if (traced_objects != traces_objects(s)) ob_review_light_classes(s);  // objects of light classes are made quickly
 }
 
 // Enables and disables the kinds with these bits.

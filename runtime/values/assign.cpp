@@ -13,8 +13,8 @@ namespace {
 
 constexpr uint16_t heap_style = style_heap << style_shift;
 
-// Marks the target as null if the value is null, and as stored in the given style. All other flags stay as they were
-// declared.
+// Sets the flags that change with the value: whether it is null, and its StorageStyle, such as style_heap for a value
+// in a block of memory. All other flags stay as they were declared.
 void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask | mode_mask)) | style | (value.flags & flag_null));
 }
@@ -26,6 +26,7 @@ bool has_fixed_places(const OBDATA& n) { return n.type == type_decimal && n.plac
 bool vacate(ObThis* s, OBDATA& target) {
   const WatchedPlace place(s, target);
   if (target.is_object()) ob_clear_instance_ref(s, &target);
+  // ot_type_loc: whether `u` is the address of what the node owns, and not the value itself.
   const auto has_payload = [&] { return target.u && ot_type_loc(target) && !target.is_object(); };
   while (place.exists() && has_payload()) ot_free_out_node(s, target);
   // An object that a destructor has put there isn't ended, since its own destructor might put the next one there.
@@ -236,7 +237,7 @@ void ot_fit_argument(ObThis* s, OBDATA& argument, const OBDATA& parameter) {
   if (argument.type != type_decimal && argument.type != type_blob) return;
   uint16_t places = places_mask;  // any number of them
   if (parameter.type == type_decimal) places = parameter.flags & places_mask;
-  if (argument.type == type_blob) places = 0;  // no fixed length
+  if (argument.type == type_blob) places = 0;  // a blob has a mark for "fixed length" in these bits
   argument.flags = uint16_t((argument.flags & ~places_mask) | places);
   if (argument.is_array()) round_items(s, argument);
   else if (has_fixed_places(argument) && !argument.is_null()) store_decimal(s, argument, decimal_of(argument));

@@ -234,6 +234,7 @@ OBDATA* ot_get_field_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
 
 OBDATA* ot_get_field_item_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t item) {
   if (!object) return ot_get_field_lv(s, object, field);
+  // Of an array in another session only the item is fetched, if its object can send single items.
   if (OB_OBJECT_REMOTE* far = ob_sends_items(object, field)) return far->getItemRef(field, item, true);
   ScriptArray* array = ob_get_array_field(object, field);
   if (!array) return nullptr;

@@ -133,8 +133,10 @@ class ComponentValueReader {
   SMI_TRACE* const trace_;       // may be null
   std::vector<OBDATA*> nested_;  // the fields and items that null marks can follow for
   bool had_nested_marks_ = true;
-  uint32_t items_without_bytes_ = 0;  // in the whole message, whose length sets them no limit
-  int depth_ = 0;                     // in how many structures and arrays the current value lies
+  // How many items that take no bytes, such as empty structures, the message has had so far. They have a limit of their
+  // own, since the length of the message sets them none.
+  uint32_t items_without_bytes_ = 0;
+  int depth_ = 0;  // in how many structures and arrays the current value lies
 };
 
 void make_null(ObThis*, OBDATA& place);  // the place of a value that has arrived with a null mark

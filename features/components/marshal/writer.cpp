@@ -102,6 +102,7 @@ OBDATA null_default(uint16_t type) { return type == type_character ? node_charac
 // doesn't matter, since it doesn't travel.
 bool same_shape(const OBDATA& value, const ValueType& declared) {
   const ScriptArray& array = *value.array;
+  // `empty` is what a new item begins as, so its type is that of the items.
   if (array.empty.type != declared.node.type || array.unbounded != declared.array->unbounded) return false;
   if (array.unbounded) return true;
   return std::ranges::equal(array.bounds(), declared.array->bounds, {}, &ArrayBound::extent, &ArrayBound::extent);
@@ -217,6 +218,7 @@ bool ComponentValueWriter::write_array(const OBDATA& value, const ValueType& dec
   // Structures in an array that can grow have no null marks.
   const bool has_structures = items.empty.is_object() && items.empty.flags & flag_autoinstantiate;
   const bool unmarked = items.unbounded && has_structures;
+  // Visits the items in the order in which they travel, by their indexes in memory.
   const bool done = walk_items(items, [&](uint32_t i) {
     const bool written = write(*items.at(i), item_type);
     if (!unmarked) nested_.push_back(items.at(i)->is_null());

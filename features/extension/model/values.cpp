@@ -12,7 +12,8 @@ constexpr uint16_t kind_types[] = {type_any,     type_any,      type_objhandle, 
                                    type_decimal, type_real,     type_double,    type_boolean,   type_date,
                                    type_time,    type_datetime, type_string,    type_blob};
 
-// A value of the script language, which keeps the type that it was made with.
+// A value of the script language, which keeps the type that it was made with. The base OfSession has the value's
+// `node`, take(), which copies a value into it, and `s`, which is null once the runtime has ended.
 class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession {
  public:
   Value(const OBDATA& given, KXISession* session) : OfSession(session) { take(given); }
@@ -35,7 +36,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     return answer(out, kind());
   }
 
-  // The last number in each line is what a null value answers.
+  // The last number in each line is what a null value answers. GetUnsignedInteger() extends bit 15 like a sign, as
+  // kx/object_model.h says.
   KXRESULT GetChar(char16_t* out) override { return get(type_character, out, char16_t(node.u), 127); }
   KXRESULT GetInteger(int32_t* out) override { return get(type_integer, out, int16_t(node.u), INT32_MAX); }
   KXRESULT GetUnsignedInteger(uint32_t* out) override { return get(type_uint, out, int16_t(node.u), UINT32_MAX); }

@@ -133,7 +133,7 @@ std::u16string ScriptDefinition::source() const {
     block = text.find(key);
   }
   if (!block) return {};
-  return std::u16string(from_its_heading(text.text_of(*block)));
+  return std::u16string(from_its_heading(text.text_of(*block)));  // without the comments in front of the script
 }
 
 std::shared_ptr<TypeDefinition> ScriptDefinition::return_type() {
@@ -213,7 +213,7 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
   write_access = narrowed(access, entry.a >> 6 & 3);
   if (kind != VariableKind::instance || !owner) return;
   const auto index = uint32_t(&entry - table.entries.data());
-  property_owner_ = PropertyOwner{PropertyOwner::field, index};
+  property_owner_ = PropertyOwner{PropertyOwner::field, index};  // tools can attach named texts to the field
   has_application_class = class_kind(type_id_) == ClassKind::group;
   const bool is_object = entry.node.is_class() && !(entry.node.flags & flag_variable);  // such as a window's button
   if (!is_object) return;
@@ -262,7 +262,8 @@ std::shared_ptr<VariableCardinalityDefinition> VariableDefinition::cardinality()
   return cardinality_;
 }
 
-// A value of an enumeration is translated for the asking session. The value of a variable for objects is null.
+// A value of an enumeration is translated for the asking session. The value of a variable for objects is a null object
+// of the class `fluxobject`, from which all classes descend.
 OBDATA VariableDefinition::initial_value(ObThis* s) const {
   const ClassPlace owner = value_owner_.place();
   if (!stored_value_ || !owner) return node_null(type_any);

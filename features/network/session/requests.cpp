@@ -120,7 +120,7 @@ int32_t DKX_SessionRequest::abort(ObThis*) {
 }
 
 int32_t DKX_ConnectionLostRequest::execute(ObThis* s) {
-  const RtLevelGuard outside(s);
+  const RtLevelGuard outside(s);  // its end settles a pending exception and collects garbage
   const std::shared_ptr<DKX_Connection> client = connection_->user.lock();
   if (!client) return queue_done;
   const bool has_connected_again = dkx_session_service(*connection_).remote() != lost_;
@@ -209,7 +209,7 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   // nevertheless.
   if (answer && error.failed()) sendError(answer, error);
   if (answer) sendDone(answer);
-  if (!answer && forced_) {
+  if (!answer && forced_) {  // this server sends the client away, and tells it
     SMIMSG message;
     dkx_write_request_header(message, was_forced_disconnect);
     (void)connection_.send(message);
@@ -247,7 +247,7 @@ OB_OBJECT_BASE* dkx_create_object(ObThis* s, std::u16string_view class_name, Smi
 void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READER& in) {
   const std::u16string name = in.readText();
   SmiError error;
-  // A client makes no objects for its server.
+  // A client makes no objects for its server. A connection without a listener is the client's end.
   const bool is_for_server = !connection_.listener && !connection_.isLocal();
   if (in.failed()) error = smi_read_error(in.error());
   else if (is_for_server) error = smi_error(smi_no_class, name);

@@ -147,7 +147,7 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
   if (!view->control->SetBinary(before) || !view->control->component()) return false;
 
   const auto dialog = std::make_shared<ui::Dialog>(view->control->UserClassName(USERCLASSTYPE_FULL));
-  SIZE size{};
+  SIZE size{};  // in pixels
   view->control->component()->ask([&] { return view->control->object()->GetExtent(&size); });
   view->set_border(ui::Border::lowered);
   dialog->add_row(/*label=*/{}, view, {std::clamp(size.width, 320, 900), std::clamp(size.height, 60, 600)});

@@ -36,7 +36,7 @@ struct Change {
     heights      // of `count` rows from `row` on
   } kind;
   int32_t row = 0;
-  int32_t count = 0;
+  int32_t count = 0;  // means something only where a kind above names it
   int column = 0;
 };
 

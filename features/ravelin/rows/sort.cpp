@@ -11,7 +11,7 @@
 namespace kx::ravelin {
 
 // ---- Keys. The bytes of a value are never the beginning of those of another value of its type. So values can stand
-// one behind the other, and all bits of a value can be turned round when it is sorted in descending order.
+// one behind the other, and all bits of a value can be inverted when it is sorted in descending order.
 
 // Adds the lowest bytes of a number, of these the highest first: that one decides in a comparison of bytes, too.
 void SortKeys::add_number(uint64_t number, int bytes) {
@@ -42,7 +42,7 @@ void SortKeys::add_decimal(const Decimal& number) {
 // Adds a value to the key of the row that has begun. Null is a byte 0, with which no other value begins, so null comes
 // first. Texts are in the order of the language.
 void SortKeys::add(const Value& value, uint16_t type, bool descending) {
-  constexpr uint64_t top = uint64_t(1) << 63;  // turned round in a signed number, it puts negative ones first
+  constexpr uint64_t top = uint64_t(1) << 63;  // when this bit of signed numbers is inverted, negative ones come first
   const size_t start = bytes_.size();
   if (is_null(value)) {
     add_number(0, 1);

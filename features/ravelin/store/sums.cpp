@@ -87,7 +87,7 @@ static bool adds_exactly(const Expression& e) {
 // Whether the expression's value depends on the items of its row, and on nothing else.
 static bool is_of_row(const Definition& definition, const Expression& e) {
   if (e.op == Op::formula) return is_of_row(definition, *definition.field(e.index).formula);
-  // The order of `Op` allows this.
+  // In the enumeration Op, the operations that only calculate stand together in the three stretches that follow.
   const auto lies_in = [&e](Op first, Op last) { return e.op >= first && e.op <= last; };
   const bool calculates =
       lies_in(Op::convert, Op::among) || lies_in(Op::both, Op::is_null) || lies_in(Op::abs, Op::cut_off);
@@ -129,7 +129,7 @@ void Calculator::renew_stretches(const Expression& e, Sums& sums) {
   Total all(e);
   for (const Total& stretch : sums.stretches) all.add(stretch);
   sums.values.set(0, all.result());
-  sums.values.tidy();
+  sums.values.tidy();  // frees the room of replaced texts
 }
 
 // All results of the sum `e`, which may be known from earlier. Null when they can't be computed.

@@ -202,6 +202,7 @@ class BoxRecord : public CtlData {
         lowest = widget.get();
         continue;
       }
+      // A `backdrop`, such as a line or an oval, lies behind all other widgets anyway.
       const bool is_inside = bounds().contains(sibling->bounds().origin());
       if (lowest && !sibling->backdrop && is_inside) lowest = sibling.get();
     }

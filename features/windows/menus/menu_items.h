@@ -37,7 +37,9 @@ using MenuItems = std::vector<Ref<MenuItemData>>;
 // All menus that an application has in bars or popups, in the order in which they were made.
 class MenuRegistry final : public FeatureState {
  public:
-  static constexpr int first_command = 10001;  // the commands below belong to hosts, guests and lists of sheets
+  // Lower commands belong to toolbar buttons of the host program, to the menus of components that are active in a
+  // window, and to lists of sheets.
+  static constexpr int first_command = 10001;
   explicit MenuRegistry(ObThis* s) : s_(s) {}
   static MenuRegistry& of(ObThis* s) { return state_of<MenuRegistry>(s); }
 

@@ -55,7 +55,7 @@ int64_t OdbcConnection::number_at(const Statement& statement, size_t column) {
   return number ? *number : 0;
 }
 
-// What the driver says about each column of a result; a server's class may know better.
+// Notes what the driver says about each column of a result. The class for a server may correct this in refine().
 void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
   SQLHSTMT handle = prepared.handle;
   SQLSMALLINT count = 0;

@@ -179,7 +179,8 @@ class OdbcConnection : public Connection {
   // Corrects what the driver has said about a column of a result or, without a statement, of a table.
   virtual void refine(Column&, SQLHSTMT, size_t /*column*/) {}
   virtual SQLSMALLINT c_type_of(const Column& column);
-  // While the driver reads for a named cursor: of several rows at once, the server would take the last for the current.
+  // Turned on while the driver reads rows for a named cursor. If the driver fetched several rows at once, the server
+  // would take the last of them for the current row.
   virtual void read_one_by_one(bool /*on*/) {}
   // `call_text` gives the statement that calls a procedure or, with `gives_value`, a function. For one of the
   // arguments, `argument_type` gives the server's type (SQL_...), and `argument_marker` what stands for the argument in

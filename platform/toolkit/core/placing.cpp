@@ -141,7 +141,7 @@ void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction
     at.x = x(beside.x, beside.right(), from_right);
     at.y = y(beside.bottom(), beside.y, side == up);
   }
-  Inside::pane(popup).beside = beside;
+  Inside::pane(popup).beside = beside;  // for the desktop, if it has to turn the popup to the other side
   popup.set_bounds({at.x, at.y, size.width, size.height});
 }
 

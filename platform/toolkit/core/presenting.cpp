@@ -137,7 +137,7 @@ void Desktop::State::present() {
     if (!top->visible_) continue;
     std::vector<Rect> repainted;
     if (!test_user && (top->redraw_ || !Inside::pane(*top).surface)) {
-      const Ref<draw::Surface> surface = pixels(*top, &repainted);
+      const Ref<draw::Surface> surface = pixels(*top, &repainted);  // paints what has changed, and tells where
       if (!top->visible_) continue;  // an extension has closed the window while it painted
       if (!repainted.empty()) display->present(top->handle(), pixels_of(*surface), repainted);
     }

@@ -270,7 +270,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
     preferred_ = actions_.back().button;
     preferred_->set_default(true);
   }
-  desktop().cancel_modes();
+  desktop().cancel_modes();  // closes open menus and lists, and ends what the mouse is doing
   // Windows that are disabled already stay disabled afterwards.
   std::vector<Ref<Widget>> others = desktop().windows();
   std::erase_if(others, [](const Ref<Widget>& window) { return !window->enabled(); });

@@ -130,7 +130,7 @@ void InkPad::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) return begin_work(mouse);
   if (work_ == Work::none) return;
   if (mouse.action == Mouse::move || mouse.releases()) work_at(mouse.at);
-  if (!mouse.lets_go()) return;
+  if (!mouse.lets_go()) return;  // true when the button is released, and when the press is cancelled
   const Work work = std::exchange(work_, Work::none);
   std::optional<Stroke> stroke = std::exchange(pen.stroke, std::nullopt);
   release_mouse();

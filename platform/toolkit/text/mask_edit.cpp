@@ -126,7 +126,7 @@ void MaskEdit::spin(int direction) {
   const EditMask::Text next =
       mask_->spin(editor_.text(), at, direction, {.increment = increment_, .limits = limits_, .before = before_});
   editor_.apply({.replaced = {0, editor_.text().size()}, .text = next.shown, .caret = next.caret});
-  settle();
+  settle();  // shows the change and tells the parent
 }
 
 // The room of both arrows, at the side where lines end; empty when there are no arrows.

@@ -335,7 +335,7 @@ class PostedCall final : public ObRequest {
     argument.mark = mark_owned;
     if (!argument.ref) return;
     auto* const copy = new (session_->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage(*argument.ref);
-    copy->in_slot = false;
+    copy->in_slot = false;  // the copy doesn't lie on the value stack
     const bool of_object = copy->kind == RefPackage::a_field || copy->kind == RefPackage::a_field_item;
     if (of_object && copy->target.object)
       copy->target.object->addHolder(&copy->target, /*counted=*/true, /*inside=*/false);

@@ -9,7 +9,9 @@
 // - An operand that shows a variable is `foreign` if other routines can change that, and `lasting` if none can.
 // - settle() copies what scripts could change, before they can run. flush() brings all operands into their own slots,
 //   before paths of the code meet.
-// - just_made() asks whether the last instruction has made the operand. Then it can still be changed or taken back.
+// - push_result() pushes what the last instruction has made; with `false`, the instruction can't write its result to
+//   another slot. just_made() asks whether the last instruction has made the operand and could write it elsewhere. Then
+//   the instruction can still be changed or taken back.
 // - `hooked_` says that somebody watches the instructions or lines, such as a debugger. Then no two instructions become
 // one.
 #include <algorithm>
@@ -83,6 +85,7 @@ bool can_call_out(const uint16_t* op) {
 
 }  // namespace
 
+// Null also when a jump leads to the next instruction, since then others than `op` may come before it.
 const uint16_t* Decoder::next_op(const uint16_t* op) const {
   const size_t next = size_t(op - block_.code.data()) + 1 + opcode_info(op[0])->operands;
   if (next >= block_.code.size() || verified_.targets[next]) return nullptr;

@@ -148,7 +148,7 @@ int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA res
   OB_OBJECT_BASE* const returned = result.is_object() ? result.object : nullptr;
   if (returned) ++returned->holder_count;  // perhaps only an argument holds it, and it mustn't end with the argument
   for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, /*object_dies=*/true);
-  if (returned) {
+  if (returned) {  // the destructor of an argument may have ended it
     if (returned->live) --returned->holder_count;
     else result.object = nullptr;
   }

@@ -49,6 +49,7 @@ bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
     if (is_run && !s->engine.pending_exception)
       rt_error(s, err_missing_ancestor_in, type_name(group, *entry), group.group_name());
   }
+  // While a menu is edited, `image_rebuild` is off, and classes load without their ancestors, too.
   return has_all_ancestors || !s->image_rebuild;
 }
 
@@ -156,7 +157,7 @@ bool Completion::finish(const ClassPlace& type, int depth) {
   if (ancestor) {
     if (!ancestor.is_object() || !finish(ancestor, depth + 1)) return false;
   }
-  if (type.entry->runtime) return true;  // a class in the ancestor's group descends from it
+  if (type.entry->runtime) return true;  // completed meanwhile, since a class in the ancestor's group descends from it
   const bool declared_meanwhile = !type.entry->vtable.empty();
   if (!declared_meanwhile && !make_tables(s_, type, ancestor)) return false;
   return ob_get_runtime_class(s_, type.group, type.id());

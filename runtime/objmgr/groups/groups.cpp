@@ -113,7 +113,7 @@ bool take_loaded(ObThis* s, const GroupInfo& info) {
     if (s->group_table[group->id].data) continue;
     const GroupInfo& found = *s->group_loader->info(group->id);
     s->debug_trace.write(debug_groups, u"Sharing group %s of %s", found.name, found.library->path);
-    library_node(s, found.library->path);
+    library_node(s, found.library->path);  // adds the library to the session's list if it isn't there
     put_in_slot(s, group, found.name);
     arrive(s, group->id);
   }

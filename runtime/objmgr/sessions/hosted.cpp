@@ -44,7 +44,7 @@ ObThis* raise_running_helper(std::u16string_view name) {
 
 bool open_plugin_window(const PluginOptions& options, Plugin& plugin) {
   ObThis* const s = plugin.runtime;
-  const RtLevelGuard outside(s);
+  const RtLevelGuard outside(s);  // its end settles a pending exception and collects garbage
   DesktopServices* const desktop = desktop_services(s);
   constexpr int32_t opened = 1;
   if (!desktop || desktop->open_window(s, plugin.object.object, options.parent) != opened) return false;
@@ -71,7 +71,7 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
                                             {s, {node_string(s, command_line)}}, as_event));
   std::unique_lock lock(helpers_guard);
   const bool is_listed = helpers().size() < most_helpers;
-  std::jthread thread;  // ends with the helper's entry in the list
+  std::jthread thread;  // started by ob_activate_session, and ended with the helper's entry in the list
   if (ob_activate_session(s, is_listed ? &thread : nullptr) < 0) {
     lock.unlock();
     FN_RuntimeDestroy(s);

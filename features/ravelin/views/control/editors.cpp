@@ -163,7 +163,8 @@ void Viewer::load_editor(const Item& item) {
   else text = store->shown(row, item.column());
   const bool same_item =
       edited_.editor == edit && edited_.row_id == store->row_id(row) && edited_.column == item.column();
-  // "1.50" stays as it was typed, though the accepted value may be written "1.5".
+  // "1.50" stays as it was typed, though the accepted value may be written "1.5". With `by_person`, the store reads a
+  // text in the form in which the item is shown, else as scripts write it.
   bool same_text = same_item && edited_.text == text;
   if (same_item && !same_text && writable && !waits)
     same_text = store->is_typed(edited_.text, /*by_person=*/!item.mask);

@@ -188,6 +188,7 @@ int32_t Composer::height(const Band& band, int32_t row) {
 }
 
 bool Composer::is_number(const Item& item) const {
+  // The editors before `check` are those in which the value itself is typed.
   return item.editor < Editor::check && is_numeric(layout_->definition->field(item.field).type);
 }
 

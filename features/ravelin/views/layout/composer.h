@@ -61,7 +61,7 @@ class Composer {
   Calculator& calculator() { return calculator_; }
 
   Stripe compose(const Band& band, int32_t row) { return make(band, row, /*measuring=*/false); }
-  Stripe compose(Spot spot) { return compose(flow_.band(spot), spot.row); }
+  Stripe compose(Spot spot) { return compose(flow_.band(spot), spot.row); }  // a Spot is one band for one row
   int32_t height(const Band&, int32_t row);
   int32_t height(Spot spot) { return height(flow_.band(spot), spot.row); }
 
@@ -106,7 +106,7 @@ struct Manner {
   int32_t from = INT32_MIN;        // on paper: lines above this height belong to another page,
   int32_t to = INT32_MAX;          // and so do those below this one
 };
-// `area` is where the band lies among its pieces, as wide as its ground shall be.
+// The band's ground fills `area`, which has the same origin as the boxes of the pieces.
 void paint_stripe(Canvas&, const Layout&, const Stripe&, Rect area, const Manner&);
 Color ground_of_edited(const Layout&, const Piece&);
 
