@@ -239,7 +239,8 @@ void Desktop::set_focus(Widget* widget) {
     if (next->ended() || next->ending() || !next->usable()) return;
     const Ref<Widget> top = next->top_level();
     if (!never_active(*top) && top != active()) {
-      // A window that becomes active gives the focus to its `last_focus`. So `next` is stored there first.
+      // A window's pane has what the toolkit stores of the window. When the window becomes active, it gives the focus
+      // to its `last_focus`, so `next` is stored there first.
       Inside::pane(*top).last_focus = next;
       activate(*top);
       if (top != active() || next->ended()) return;

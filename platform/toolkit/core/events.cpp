@@ -104,7 +104,7 @@ void settings_changed() {
   Desktop::State& s = state();
   if (!s.display) return;
   const look::Palette before = look::palette();
-  s.take_screen();
+  s.take_screen();  // also makes a new palette if the desktop has other colours
   const bool recolored = before != look::palette();
   for (const Ref<Widget>& window : desktop().windows()) {
     if (recolored) window->send(WM_SYSCOLORCHANGE);
