@@ -247,8 +247,8 @@ class DateMask : public PlacesMask {
     return by_type(date, time, date + u' ' + time);
   }
 
-  // `keys` is one key at most. Where a key can stay open until the next one tells what it means, both are typed again;
-  // but the type_on() below never does that.
+  // `keys` is one key at most. In other masks, a key may be typed again together with the next one, which tells what it
+  // means.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (auto typed = fill_places(shown, start, end, keys.substr(0, 1))) return typed;
 
@@ -266,7 +266,7 @@ class DateMask : public PlacesMask {
   // date or time of it. The wrong part becomes vacant, unless nothing else has been entered. Then it stays, since an
   // empty edit would count as "no date", while a lone digit is refused as a wrong one.
   std::optional<Text> type_on(const Text& now, char16_t key) const override {
-    if (now.open) return now;
+    if (now.open) return now;  // an earlier key was wrong
     if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
     Text text = *fill_places(now.shown, now.caret, now.caret, u"");
     const Part& part = part_near(text.caret);
@@ -387,6 +387,7 @@ class DateMask : public PlacesMask {
   }
 
   static bool is_of_date(const Part& part) { return DisplayFormat::Picture::is_of_date(part.is); }
+  // `point_key` is the decimal key of the keypad.
   static bool separates(char16_t c) { return View(u"/-.,:").find(c) != View::npos || c == point_key; }
   // Whether AM or PM follows the part.
   bool is_before_half(const Part& part) const { return &part != &parts_.back() && (&part + 1)->is == Is::half; }

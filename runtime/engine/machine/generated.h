@@ -51,8 +51,8 @@ KX_ALL_INS(X)   // for AS
 
 // How a body ends. NEXT, SKIP and the jumps go on in the same routine. AS does what another instruction does. AFTER
 // calls a function and goes on behind the instruction, and FOLLOW goes on where the function says. For RARELY, PROCEED,
-// CALL_BY and SLOW_CALL, the runtime's function does the whole instruction from its beginning. ENTER and LEAVE begin and
-// end the run of a routine.
+// CALL_BY and SLOW_CALL, the runtime's function does the whole instruction from its beginning. ENTER and LEAVE begin
+// and end the run of a routine.
 #define AS(name) return do_##name(s, e, frame, base, ip)
 #define NEXT return next
 #define SKIP(words) return next
@@ -94,7 +94,7 @@ KX_ALL_INS(X)   // for AS
 // that the loop isn't needed: generated code goes on behind the call or instruction.
 
 // Lets go of what one variable holds. False if that takes more than freeing a text, such as ending an object: then the
-// runtime's function releases the variables. It passes over those that were released here, since they are empty by then.
+// runtime's function releases the variables. It passes over those that were released here, which are empty by then.
 KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   OBDATA& n = base[slot].node;
   if (!n.u || (type == unknown_type && !ot_type_loc(n))) return true;
