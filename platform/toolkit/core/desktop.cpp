@@ -287,7 +287,7 @@ void Desktop::grab_keys(Widget* widget) {
 // Called when something new begins: a menu opens, a message box comes up, or another window becomes active.
 void Desktop::cancel_modes() {
   state_->end_tracking(Mouse::cancel);
-  state_->alt_alone = false;
+  state_->alt_alone = false;  // to let go of Alt no longer opens the menu
   const Ref<Widget> grab = state_->key_grab.lock();
   if (grab) grab->send(WM_CANCELMODE);
   const Ref<Widget> holder = capture();

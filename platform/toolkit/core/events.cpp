@@ -242,7 +242,7 @@ void Desktop::State::handle(const Event& event) {
       if (auto* framed = dynamic_cast<Window*>(window.get())) configure(*framed, Window::State(event.code), event.at);
       else window->set_bounds(event.at);
       return;
-    case Event::invoke: return invoke(*window, uint32_t(event.code));
+    case Event::invoke: return invoke(*window, uint32_t(event.code));  // a screen reader presses a part of the window
     case Event::dragged_over:
     case Event::dragged_away:
     case Event::dropped: return drag(window, event);
