@@ -125,8 +125,8 @@ Type fetched_as(Type type) {
 // Numbers, texts and dates don't take each other's place.
 bool can_fetch(const db::Column& found, Type defined) {
   if (defined == none || defined == blob || found.type == blob) return false;
-  const bool is_guessed = found.type_name.empty();  // the column is calculated, and the first row told its type
-  if (is_guessed || defined == timestamp) return true;
+  const bool is_guessed = found.type_name.empty();      // the column is calculated, and the first row told its type
+  if (is_guessed || defined == timestamp) return true;  // a timestamp is fetched as a text, which suits any value
   const db::Group given = db::group_of(found.type);
   const db::Group wanted = db::group_of(defined);
   if (given == db::Group::text || given == db::Group::moment) return wanted == given;

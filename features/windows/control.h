@@ -66,7 +66,7 @@ struct ControlClass {
   std::span<const Notification> notifications = {};
   std::span<const Command> commands = {};
   std::span<const uint32_t> unfiltered = {};   // messages that skip FN_ControlPreProcessMessage
-  MessageFamily family = MessageFamily::none;  // which events the messages from WM_USER on run
+  MessageFamily family = MessageFamily::none;  // tells which events run for messages of numbers >= WM_USER
   // The codes by which the record, not the widget, tells the parent in WM_COMMAND of the focus and of drags.
   struct {
     int32_t gained = 0;
@@ -184,8 +184,8 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   virtual bool cycle_pages(bool /*backward*/) { return false; }  // Ctrl+Tab; true from a tab control
   virtual bool show_default(bool) { return false; }              // true from a button that Enter can press
   virtual bool translate(const Message&) { return false; }       // input, before shortcuts see it
-  // An object that is active in place becomes inactive. False: it refuses, but will be asked once more. If it agrees
-  // then, the window gets `message_to_repeat` again, unless that is 0.
+  // Ends the work on a component that is edited within the control. False: the component refuses, but will be asked
+  // once more. If it agrees then, the window gets `message_to_repeat` again, unless that is 0.
   virtual bool deactivate_in_place(uint32_t /*message_to_repeat*/ = 0) { return true; }
 
   // ---- Dragging (procedure.cpp). Objects with a script for dropped files take files from other programs.
@@ -197,8 +197,9 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   bool wants_hit_tests() const override { return live && has_script(kxm_nchittest); }
 
   virtual DragShape drag_shape() { return {}; }
-  static constexpr int16_t no_drag_mode = -1;                                   // `drag` was called without one
-  virtual std::optional<int16_t> drag_content(int16_t /*mode*/) { return {}; }  // in place of the function `drag`
+  static constexpr int16_t no_drag_mode = -1;  // `drag` was called without one
+  // The result of the function `drag` if the control drags the component that it shows, and not itself.
+  virtual std::optional<int16_t> drag_content(int16_t /*mode*/) { return {}; }
 
  private:
   friend bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);

@@ -148,8 +148,8 @@ void Windows::enable_script_windows() {
 bool Windows::has_user() const { return ui::desktop().has_user(); }
 
 void Windows::close_all() {
-  const bool was_dropping = std::exchange(dropping_all_, true);  // ending a window may lead here again
-  for (const Ref<WindowRecord>& window : open_) silence(*window);
+  const bool was_dropping = std::exchange(dropping_all_, true);    // ending a window may lead here again
+  for (const Ref<WindowRecord>& window : open_) silence(*window);  // no event runs any more
   const std::vector<Ref<WindowRecord>> windows = open_;
   // The newest ends first.
   for (auto window = windows.rbegin(); window != windows.rend(); ++window) (*window)->widget->end();

@@ -23,7 +23,7 @@ struct Shared {
   std::mutex lock;
   std::vector<std::weak_ptr<Client>> clients;
   Screen screen;
-  Point corner;  // see main_corner
+  Point corner;  // where GTK has the corner of the main monitor, which is 0, 0 for us
   std::atomic<bool> lost = false;
   std::atomic<bool> accessible = false;  // screen readers can reach us
 };
@@ -53,7 +53,7 @@ std::vector<ClientRef> clients() {
 // close in order. `x11` is the lost connection, if it was one to X11: Xlib calls this function then.
 int lose_desktop(void* x11) {
   if (x11) XUnlockDisplay(x11);  // destructors of libraries take this lock at exit
-  stop_hearing_signals();
+  stop_hearing_signals();        // SIGTERM has its usual effect again
   shared().lost = true;
   for (const ClientRef& client : clients()) client->send({Event::lost});
   park();

@@ -228,7 +228,7 @@ void Canvas::faded_image(const Image& image, Rect area, double opacity, size_t f
   const bool is_paper = cairo_surface_get_type(cairo_get_target(cairo_)) != CAIRO_SURFACE_TYPE_IMAGE;
   if (is_paper) name_for_documents(source.get(), image.pixels_->serial, frame, bitmap->size);
 
-  Within within(*this, area);
+  Within within(*this, area);  // from here on, the corner of `area` is the origin
   auto [width, height] = bitmap->size;
   cairo_scale(cairo_, double(area.width) / width, double(area.height) / height);
   cairo_set_source_surface(cairo_, source.get(), 0, 0);

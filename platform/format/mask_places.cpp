@@ -269,7 +269,7 @@ class DateMask : public PlacesMask {
   // date or time of it. The wrong part becomes vacant, unless nothing else has been entered. Then it stays, since an
   // empty edit would count as "no date", while a lone digit is refused as a wrong one.
   std::optional<Text> type_on(const Text& now, char16_t key) const override {
-    if (now.open) return now;
+    if (now.open) return now;  // an earlier key was wrong
     if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
     Text text = *fill_places(now.shown, now.caret, now.caret, u"");
     const Part& part = part_near(text.caret);

@@ -104,7 +104,7 @@ Ref<Widget> owner_of_boxes() {
 std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   static thread_local int32_t last_request = 0;
   Desktop::State& s = Desktop::State::of_thread();
-  desktop().cancel_modes();
+  desktop().cancel_modes();  // closes menus, and ends what a person is doing with the mouse
   desktop().paint_now();
   if (!desktop().display()) return {};
   const Ref<Widget> owner = owner_of_boxes();

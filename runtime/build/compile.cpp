@@ -353,7 +353,7 @@ void Compilation::save(std::span<const ObjectSource> definitions, const FinishLi
     if (finish) finish(name, *library);
   for (auto& [name, library] : libraries) library->commit();
   libraries.clear();
-  ob_liblist_free_cached_lists(s_);
+  ob_liblist_free_cached_lists(s_);  // the session looks at the libraries anew
 }
 
 // An object can name a proxy class, by which it is called from another process. This proxy class is written anew
@@ -432,6 +432,8 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
     }
     return stored.size() != before;
   };
+  // Adds the objects that must be compiled because of the changed ones. `of_globals`: also those that use variables
+  // such as sqlca.
   const auto add_users = [&](bool of_globals) {
     return add(ob_build_ordered_compile_list(s, CompileExtent::changed, changed, of_globals).entries);
   };

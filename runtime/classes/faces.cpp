@@ -1,6 +1,4 @@
-// A group's face is a hash of all that it declares for others. Each group remembers the faces of those that it was
-// compiled against, so that a changed one is noticed when they meet again. Faces are stored, so nothing goes into them
-// that differs between compiles or machines.
+// Makes and compares faces. They are stored, so nothing goes into them that differs between compiles or machines.
 #include "runtime/classes/faces.h"
 
 #include <algorithm>

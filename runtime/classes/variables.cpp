@@ -9,13 +9,14 @@
 namespace kx {
 namespace {
 
-// The flags of a variable that belong to its value. The other flags say how the variable is declared.
+// The flags of a variable that belong to its value, such as the number of decimal places. The other flags say how the
+// variable is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
 // Whether the variable is a structure or an array of structures. Such a variable begins with objects, whose classes may
 // run code, so it has to wait until the group is complete.
 bool begins_with_objects(const LookupEntry& variable) {
-  if (!variable.in_use() || variable.reference_kind()) return false;
+  if (!variable.in_use() || variable.reference_kind()) return false;  // deleted, or declared by another group
   const OBDATA& n = variable.node;
   if (!n.is_class() || n.flags & flag_enumerated) return false;
   return n.flags & flag_autoinstantiate;
@@ -76,6 +77,7 @@ void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
     }
     variable.b = 0;
     n.flags &= value_flags;
+    // The numbers of classes, and the places of some constants, have a meaning only together with their group.
     const bool has_group = n.is_class() || needs_declaring_group(n);
     n.group = has_group ? group.id : no_group;
     if (!begins_with_objects(variable)) init_variable(s, group, variable);
@@ -97,7 +99,8 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
   GlobalSymbol* symbol = session_symbol(s, *group, index);
   if (!symbol) return nullptr;
 
-  // Another group's variable may have got another type since this group was compiled.
+  // A reference stands for a variable that another group declares. That variable may have got another type since this
+  // group was compiled.
   if (symbol->is_reference()) {
     const OB_GROUP_DATA& user = *group;
     if (!resolve_symbol(s, *group, *symbol)) return nullptr;
@@ -110,7 +113,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
       return nullptr;
     }
   }
-  index = symbol->b;
+  index = symbol->b;  // the variable's number in the group that declares it
   return ob_get_shared_var_node(s, group, index);
 }
 

@@ -15,7 +15,7 @@ namespace kx {
 struct Parcel {
   std::string bytes;
   std::vector<TypeReference> types;
-  std::vector<std::shared_ptr<ObExport>> objects;  // those that stay where they are
+  std::vector<std::shared_ptr<ObExport>> objects;  // each stands for an object that stays where it is
 
   // Writes the value; for an argument by reference, the type and value of its variable. False when the value is nested
   // too deep, or after an error.

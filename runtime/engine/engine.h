@@ -159,7 +159,7 @@ bool stack_holds(ObThis*, const OB_OBJECT_BASE*);
 bool native_code_waits(const ObThis*);
 void stack_forget(ObThis*, const OB_OBJECT_BASE*);  // empties the slots of an object that dies
 void visit_stack(ObThis*, const std::function<void(OBDATA&)>&);
-// Visits the packages on the stack that stand for fields of objects.
+// Visits the references on the stack that lead to fields of objects.
 void visit_field_packages(ObThis*, const std::function<void(RefPackage&)>&);
 
 // ---- Texts of errors (runtime/objmgr/sessions/errors.cpp)

@@ -208,7 +208,7 @@ struct OB_PROTOTYPE {
   uint32_t library = no_offset;
   uint16_t slot = 0xFFFF;     // in the vtable; here and below, 0xFFFF: none
   uint16_t module = 0xFFFF;   // its entry in the class's `modules`
-  uint16_t routine = 0xFFFF;  // its id: see groups.h
+  uint16_t routine = 0xFFFF;  // its number in the class's list, with bit 15 for an event
   uint16_t system_id = 0;
   uint16_t return_type = 0;
   uint16_t bits = 0;  // parameter count, event, kind, access, mark
@@ -295,7 +295,7 @@ struct OB_CLASS_ENTRY {
   std::vector<OBDATA> image;      // first value of every field, inherited ones first
   std::vector<EnumValue> values;  // enumerations only, sorted by name
   std::unique_ptr<OB_RUNTIME_CLASS> runtime;
-  // A class that was read on demand gets its vtable, live image and runtime from ob_get_class_entry.
+  // A class that was read on demand gets its vtable, first values and runtime class from ob_get_class_entry.
   enum State : uint8_t { as_stored, in_work, complete };
   std::atomic<State> state{complete};
 };

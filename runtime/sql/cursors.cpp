@@ -8,7 +8,8 @@
 
 namespace kx {
 
-// ---- The transaction
+// ---- The transaction. Without a connected one, the statement ends at once and answers `go_on`: whether the script
+// goes on after the error.
 
 SqlSource transaction_of(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return {.go_on = rt_error(s, err_null_object)};
@@ -24,12 +25,14 @@ SqlSource staged_transaction(ObThis* s, OB_OBJECT_BASE* staging) {
 
 namespace {
 
-// A dynamic cursor is used with its staging area, any other with the transaction object.
+// `cursor` is the declaration in the compiled script. A dynamic cursor is used with its staging area, any other with
+// the transaction object.
 SqlSource source_of(ObThis* s, OB_OBJECT_BASE* source, const Compiled& cursor) {
   if (cursor.dynamic()) return staged_transaction(s, source);
   return transaction_of(s, source);
 }
 
+// Finds what is open of a declaration. `identity` tells two declarations with the same name apart.
 OpenStatement* search(Transaction& t, const Compiled& cursor) {
   for (OpenStatement& open : t.statements) {
     if (open.identity == cursor.record.identity && open.name == cursor.name()) return &open;
@@ -83,7 +86,7 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
   Transaction& t = *source.transaction;
   OpenStatement open{.name = std::u16string(cursor.name()), .identity = cursor.record.identity, .procedure = procedure};
   db::Connection& connection = *t.connection;
-  text = in.build_sql_text(connection, text);
+  text = in.build_sql_text(connection, text);  // has the values in it if the connection can't send them separately
   if (!procedure) connection.open_cursor(open.name, text, in, open.result);
   else if (calls_procedure(text)) connection.execute_procedure(text, in, open.result);
   else connection.execute(text, in, &open.result);

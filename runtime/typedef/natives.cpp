@@ -172,6 +172,7 @@ const FeatureNative* find_elsewhere(std::u16string_view library, std::string_vie
 
 }  // namespace
 
+// The list has all functions with a quick form, by the names that scripts use.
 bool may_be_quick(std::u16string_view function) {
   static constexpr std::u16string_view names[] = {
 #include "runtime/typedef/quick_functions.inc"

@@ -237,6 +237,7 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
 
 }  // namespace
 
+// The script object lives at least until the extension ends its innermost frame.
 KXObject* create_result_set(Context& context, IKX_ResultSetAccessor* source) {
   if (!source) return nullptr;
   return context.give_to_frame(kx::create_result_set(context.s, std::make_shared<CKX_AccessorResultSet>(*source)));

@@ -13,7 +13,7 @@ using namespace ids::stgreadmode;
 using namespace ids::stgsharemode;
 
 constexpr int16_t nothing_open = -1;  // the storage or stream itself is closed
-constexpr int16_t not_possible = -2;  // a stream wasn't opened for that, was deleted, or the disk failed
+constexpr int16_t not_possible = -2;  // a stream is open only to read or only to write, was deleted, or the disk failed
 constexpr int16_t no_right = -4;      // a storage is only open for reading, or somebody has the member open
 
 // What `work` answers, or `failed` if it throws: for a damaged file, a full disk, or when there is no memory left.

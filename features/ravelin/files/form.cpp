@@ -40,6 +40,7 @@ class FormWriter {
   Choices choices_of(int column);
   std::u16string input(int32_t row, int column);
   std::u16string choice_input(int column, Text name, const std::u16string& value);
+  // `effective_text` is the text that the definition sets, or else the standard one, such as the column's name.
   std::u16string label(int column) const { return escaped(definition_.effective_text(block(column), u"label")); }
   const Block& block(int column) const { return *definition_.field(column - 1).block; }
   static void add_buttons(const Block&, std::u16string& html);

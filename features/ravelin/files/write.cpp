@@ -80,7 +80,7 @@ void append_field(std::u16string& text, const Value& value, uint16_t type, const
   const size_t start = text.size();
   append_plain(text, value, type);
   if (with.quote.empty()) return;
-  // Without quotes an empty text would be read as null.
+  // With `null_apart`, an empty text gets quotes, since it would be read as null without them.
   const bool looks_like_null = text.size() == start && !is_null(value) && with.null_apart;
   if (!looks_like_null && !needs_quotes(Text(text).substr(start), with)) return;
   const std::u16string field = text.substr(start);

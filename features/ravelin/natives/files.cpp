@@ -33,7 +33,8 @@ std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
 }
 
 // (file [, encoding] [, separator, quote, line end, labels]). Only the file may not be null: a delimiter that is null
-// or left out is the usual one. So `call.null`, which any null argument sets, is cleared in between.
+// or left out is the usual one. So `call.null`, which any null argument sets, is cleared in between, and `ready()` only
+// asks whether there is a store.
 int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   Call call(s, count);
   const Text name = call.text();
@@ -60,7 +61,7 @@ int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
 // its end. A null has another meaning in each part, so the call notes them separately.
 struct ImportCall : Call {
   ImportCall(ObThis* s, uint32_t count, bool with_text) : Call(s, count) {
-    // Only the type is a value of an enumeration, which is of a class.
+    // The type may be left out. It is a value of an enumeration, and these count as classes; no other argument does.
     const OBDATA* const first = count ? s->call.arguments.nodes : nullptr;
     if (first && first->is_class() && !first->is_array()) type = FileType(choice());
     null_type = std::exchange(null, false);

@@ -56,8 +56,8 @@ struct Exchange {
   using Name = std::pair<uint64_t, int32_t>;  // what a store calls a row: the store's number, and the row's id there
   // A new row that was dropped here, while others still have it.
   struct Withdrawn {
-    uint64_t edit;  // the edit that dropped it
-    std::vector<Kept> values;
+    uint64_t edit;             // the edit that dropped it
+    std::vector<Kept> values;  // with their own copies of texts and blobs
   };
 
   Exchange();

@@ -108,7 +108,7 @@ class View : public ui::Widget {
 
   // ---- input.cpp
   int32_t tell(Code, int32_t item = -1, std::optional<std::u16string> text = {});
-  void tell_of_object();
+  void tell_of_object();  // if just a field or a picture is selected
   Place stepped(Place, int direction, bool by_word);
   Place place_below(int32_t pixels, int32_t direction);
   std::optional<Place> destination(ui::Key);

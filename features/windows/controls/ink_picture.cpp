@@ -133,6 +133,9 @@ extern const ControlClass ink_picture{.make = make_control<InkPad, InkPictureRec
                                       .notifications = notifications,
                                       .focus = {got_focus, button_code::lost_focus}};
 
+// ---- The functions of the class. `method` finds the control, and calls the function that it gets with the control's
+// widget or record and the script's arguments.
+
 int32_t fnInkPictureLoadInk(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](InkPictureRecord& control, Text name) {
     const std::optional<std::string> file = read_whole_file(native_path(name));

@@ -35,7 +35,7 @@ class Bars {
   ToolSet& set() const { return *set_; }
   void arrange() const {
     FN_ToolBarArrange(*window_, *set_);
-    // The frame shows the toolbars of a sheet without a menu only while these have buttons.
+    // The frame shows the toolbars of a sheet without a menu only while these have buttons, so it has to choose anew.
     if (!window_->menu) FN_MenuShowCurrent(*window_);
   }
   Ref<ToolGroup> group(int bar) const { return tool_group(*window_, bar - 1); }
@@ -52,7 +52,7 @@ class Bars {
     std::vector<Found> found;
     if (!set_) return found;
     for (const Ref<ToolGroup>& group : set_->groups()) {
-      if (group->owner != window_->widget->handle()) continue;
+      if (group->owner != window_->widget->handle()) continue;  // a frame and its sheets share the set
       for (const Ref<ToolItem>& item : group->items)
         if (is_of_host(*item, command)) found.push_back({group, item});
     }

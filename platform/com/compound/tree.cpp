@@ -67,6 +67,7 @@ void Source::load() {
   file_ = FileDescriptor();
 }
 
+// Until its first change, a stream stays in the file that was read, in one or more pieces, the extents.
 size_t StreamData::read(uint64_t at, std::span<std::byte> into) const {
   if (at >= size()) return 0;
   into = into.first(std::min<uint64_t>(into.size(), size() - at));
@@ -87,7 +88,7 @@ size_t StreamData::read(uint64_t at, std::span<std::byte> into) const {
   return count;
 }
 
-// From its first change on, a stream lies in memory.
+// Also takes the stream into memory if it still lies in the file.
 void StreamData::resize(uint64_t wanted) {
   if (wanted > longest) fail(std::errc::file_too_large, "stream");
   if (!extents_.empty()) {

@@ -58,8 +58,8 @@ SQLULEN isolation(std::u16string_view lock) {
   return 0;
 }
 
-// Most connection texts name the driver, which tells the server. Otherwise this answers `any_server`, and the first
-// link is made to ask.
+// Most connection texts name the driver, which tells the server. Otherwise this answers `any_server`, and only the
+// first link can tell which server it is.
 const Server& guess_server(const Settings& settings) {
   std::u16string text;
   write_connection_text(settings, text);
@@ -100,7 +100,7 @@ std::unique_ptr<Link> open_link(const Server& server, const Settings& settings, 
   auto link = std::make_unique<Link>(server.narrow);  // narrow: the driver takes texts as UTF-8, not as UTF-16
   std::u16string text;
   write_connection_text(settings, text);
-  if (server.complete) server.complete(text);
+  if (server.complete) server.complete(text);  // adds what this server's driver needs to be told
   const bool connected = link->connect(text);
   explicit_bzero(text.data(), text.size() * 2);
   if (!connected) return failure(*link, outcome);

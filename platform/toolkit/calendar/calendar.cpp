@@ -61,8 +61,6 @@ void Calendar::set_style(const Style& style) {
 
 // ---- Bold days
 
-// For bold days that repeat, each month of the year has a number with a bit for each day. Bold days that don't repeat
-// are kept by date.
 void Calendar::set_bold(Day day, bool on, Repeat repeat) {
   const time::year_month_day date(day);
   const uint32_t bit = 1u << (unsigned(date.day()) - 1);

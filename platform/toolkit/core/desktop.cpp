@@ -239,7 +239,8 @@ void Desktop::set_focus(Widget* widget) {
     if (next->ended() || next->ending() || !next->usable()) return;
     const Ref<Widget> top = next->top_level();
     if (!never_active(*top) && top != active()) {
-      // A window that becomes active gives the focus to its `last_focus`. So `next` is stored there first.
+      // A window's pane has what the toolkit stores of the window. When the window becomes active, it gives the focus
+      // to its `last_focus`, so `next` is stored there first.
       Inside::pane(*top).last_focus = next;
       activate(*top);
       if (top != active() || next->ended()) return;
@@ -286,7 +287,7 @@ void Desktop::grab_keys(Widget* widget) {
 // Called when something new begins: a menu opens, a message box comes up, or another window becomes active.
 void Desktop::cancel_modes() {
   state_->end_tracking(Mouse::cancel);
-  state_->alt_alone = false;
+  state_->alt_alone = false;  // to let go of Alt no longer opens the menu
   const Ref<Widget> grab = state_->key_grab.lock();
   if (grab) grab->send(WM_CANCELMODE);
   const Ref<Widget> holder = capture();

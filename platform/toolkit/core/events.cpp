@@ -104,7 +104,7 @@ void settings_changed() {
   Desktop::State& s = state();
   if (!s.display) return;
   const look::Palette before = look::palette();
-  s.take_screen();
+  s.take_screen();  // also makes a new palette if the desktop has other colours
   const bool recolored = before != look::palette();
   for (const Ref<Widget>& window : desktop().windows()) {
     if (recolored) window->send(WM_SYSCOLORCHANGE);
@@ -242,7 +242,7 @@ void Desktop::State::handle(const Event& event) {
       if (auto* framed = dynamic_cast<Window*>(window.get())) configure(*framed, Window::State(event.code), event.at);
       else window->set_bounds(event.at);
       return;
-    case Event::invoke: return invoke(*window, uint32_t(event.code));
+    case Event::invoke: return invoke(*window, uint32_t(event.code));  // a screen reader presses a part of the window
     case Event::dragged_over:
     case Event::dragged_away:
     case Event::dropped: return drag(window, event);

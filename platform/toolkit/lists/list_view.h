@@ -236,7 +236,7 @@ class ListView : public Widget {
   Rect body() const;                  // the client area below the header
   Point shift() const;                // the distance from cells to the client area
   Parts parts_of(int32_t index) const;
-  std::vector<int32_t> cells_in(Rect) const;
+  std::vector<int32_t> cells_in(Rect) const;  // like `items_in`, for an area that doesn't depend on scrolling
   int32_t neighbour(int32_t index, look::Direction) const;
   void note_width(const Item&);
   void measure_labels();

@@ -162,7 +162,8 @@ void Decoder::show_decimal() {
   top() = shown;
 }
 
-// What an ordinary handler has left in the slot.
+// What an ordinary handler has left in the slot. A number has nothing to release (`plain`). Any other value may belong
+// to a variable that other routines can change (`foreign`).
 void Decoder::describe_made(Operand& made, const uint16_t* op) {
   made.type = type_made_by(op[0]);
   made.plain = makes_number(op);

@@ -126,7 +126,7 @@ int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
 int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
   const uint32_t index = index_of(top[-1]);
   if (far_array(top[-2]) && index != no_item) return put_far_item(s, /*result=*/top[-2], /*array=*/top[-2], index);
-  top[-2].payload = {index, 0};  // target_place reads it
+  top[-2].payload = {index, 0};  // for the instruction that stores something
   return 1;
 }
 
@@ -189,7 +189,8 @@ int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_
     OBDATA& value = first[i].node;
     const bool has_room = i < array->count;
     if (has_room && value.is_reference()) {
-      // An object only counts the packages on the value stack that lead to it; now it must list this one.
+      // While a reference lies on the value stack, the object to which it leads only counts it. This one leaves the
+      // stack, so its object must list it from now on.
       if (value.ref && value.mark == mark_owned) ot_take_out_refpak(*value.ref);
       *array->at(i) = take(first[i]);
     } else if (has_room && go_on) {

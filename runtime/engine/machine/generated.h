@@ -16,7 +16,7 @@ struct Here {
   uint32_t live;                // how many slots of the frame are in use
   uintptr_t floor;              // how far down the thread's stack may grow
   const Ins** to;               // a body that answers `called` or `stop` stores here where to go on
-  bool (*release)(Slot* base);  // release_simply for this routine
+  bool (*release)(Slot* base);  // frees what the routine's variables hold; false if that takes the runtime
   KX_INLINE const Ins* operator->() const { return &known; }
   KX_INLINE operator const Ins*() const { return at; }
 };
@@ -49,7 +49,10 @@ KX_INLINE bool has_attention(const EngineState& e) {
 KX_ALL_INS(X)   // for AS
 #undef X
 
-// instructions.inc begins with what these words mean.
+// How a body ends. NEXT, SKIP and the jumps go on in the same routine. AS does what another instruction does. AFTER
+// calls a function and goes on behind the instruction, and FOLLOW goes on where the function says. For RARELY, PROCEED,
+// CALL_BY and SLOW_CALL, the runtime's function does the whole instruction from its beginning. ENTER and LEAVE begin
+// and end the run of a routine.
 #define AS(name) return do_##name(s, e, frame, base, ip)
 #define NEXT return next
 #define SKIP(words) return next
@@ -90,8 +93,8 @@ KX_ALL_INS(X)   // for AS
 // A routine answers where the loop goes on, and so does the runtime's function for an instruction. `has_returned` means
 // that the loop isn't needed: generated code goes on behind the call or instruction.
 
-// Does for one variable what release_simply does for all. False when more is needed: then the runtime's function
-// releases the variables. It passes over those that were released here, since they are empty by then.
+// Lets go of what one variable holds. False if that takes more than freeing a text, such as ending an object: then the
+// runtime's function releases the variables. It passes over those that were released here, which are empty by then.
 KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   OBDATA& n = base[slot].node;
   if (!n.u || (type == unknown_type && !ot_type_loc(n))) return true;

@@ -141,7 +141,7 @@ LibraryNode& library_node(ObThis*, std::u16string_view path);
 
 // ---- groups.cpp
 
-GroupSlot& group_slot(ObThis*, uint16_t group);
+GroupSlot& group_slot(ObThis*, uint16_t group);  // the session's own record of the group, made if need be
 
 // Whether the library has the entry. Also true while no file descriptor is free to open the library: a search must not
 // go on to an entry of the same name in a later library.

@@ -184,15 +184,15 @@ ErrorStruct rt_fill_error_struct(ObThis* s, uint32_t id, std::u16string_view tex
 // run is ending.
 
 int32_t rt_error_text(ObThis* s, uint32_t id, std::u16string_view text) {
-  const MemoryEmergency emergency;
+  const MemoryEmergency emergency;  // the error may be that there is no more memory
   return rt_error_using_struct(s, rt_fill_error_struct(s, id, text));
 }
 
 int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
-  const MemoryEmergency emergency;  // the error may be that there is no more memory
+  const MemoryEmergency emergency;
   EngineState& engine = s->engine;
   if (engine.error_quiet) return 1;
-  if (s->mode == SessionMode::extension_import) {
+  if (s->mode == SessionMode::extension_import) {  // only the first values of classes are being made
     FN_RtTerminate(s, /*suspend=*/true);
     return 0;
   }

@@ -299,6 +299,7 @@ int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
   return 0;
 }
 
+// Writes the text into the buffer, as far as it has room, and answers the length of the whole text.
 int32_t KXROI_TreeViewGetPasteText(uint32_t window, char16_t* buffer, int32_t size) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
   const bool has_classes = record && application_tree && application_tree->window == window;
