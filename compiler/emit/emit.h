@@ -136,10 +136,11 @@ class CodeWriter {
   void raise(Raise& s);  // `throw`
   void destroy(Destroy& s);
   void declare(Declare& s);
-  void choice(Choice& s);                   // `if`
-  void loop(Loop& s);                       // `while`
-  void count(Count& s);                     // `for`
-  bool check_count(Count& s, Type& range);  // sets `range` to the type of the last value and the step
+  void choice(Choice& s);  // `if`
+  void loop(Loop& s);      // `while`
+  void count(Count& s);    // `for`
+  // Checks the parts of a `for`. `range` becomes the type of the last value and the step.
+  bool check_count(Count& s, Type& range);
   Expr* last_but_one(Expr& last, Expr& by, const Type& range);  // the last value of a `for`, minus one step
   void loop_body(Statement* body, PCode::Label again, PCode::Label out);
   void condition(Expr*& e, PCode::Label otherwise);

@@ -51,9 +51,10 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
     if (is_new(status) && !exchange.is_shared(id)) return {};  // nobody else has ever had the row
     return Told::deleted;
   }
-  if (is_changed(status)) return 0;                                    // no mark is needed
-  if (exchange.restored.contains(id)) {                                // the row was deleted and came back
-    const bool is_settled = rows.last_edit(slot) <= exchange.settled;  // edits up to that one are in the database
+  if (is_changed(status)) return 0;      // no mark is needed
+  if (exchange.restored.contains(id)) {  // the row was deleted and came back
+    // Edits up to `settled` are in the database.
+    const bool is_settled = rows.last_edit(slot) <= exchange.settled;
     return is_settled ? Told::settled : 0;
   }
   const auto value_of = [&](size_t column) { return rows.get(slot, int(column)); };
