@@ -98,8 +98,10 @@ class CodeWriter {
   // it is a package that has to be freed.
   bool push_reference(Expr& e, bool grows = true);
 
-  // assignments.cpp Describes a place where a value is to be stored. The place itself lies on the stack: it is an
-  // address or, for a field or item of an object, a package that also holds the object.
+  // assignments.cpp
+
+  // Describes a place where a value is to be stored. The place itself lies on the stack: it is an address or, for a
+  // field or item of an object, a package that also holds the object.
   struct Place {
     enum Form : uint8_t { direct = 0, package = 2 };  // the numbers that storing instructions take; they free a package
     Form form = direct;
@@ -137,6 +139,7 @@ class CodeWriter {
   void choice(Choice& s);  // `if`
   void loop(Loop& s);      // `while`
   void count(Count& s);    // `for`
+  // Checks the parts of a `for`. `range` becomes the type of the last value and the step.
   bool check_count(Count& s, Type& range);
   Expr* last_but_one(Expr& last, Expr& by, const Type& range);  // the last value of a `for`, minus one step
   void loop_body(Statement* body, PCode::Label again, PCode::Label out);
@@ -168,10 +171,11 @@ class CodeWriter {
   void sql_change(SqlStatement& s);
   void sql_open(SqlStatement& s, const Cursor& c);
   void sql_fetch(SqlStatement& s, const Cursor& c);
-  void sql_execute_staged(SqlStatement& s);
+  void sql_execute_staged(SqlStatement& s);  // runs the text in a staging area, an object of the script
   std::u16string_view declaration_of(Name cursor);
   std::optional<Cursor> find_cursor(Name name, uint32_t line);
   void push_cursor(const Cursor& c);
+  // Pushes the transaction or, for a dynamic cursor, the staging area that has its text.
   void push_transaction_or_staging(const SqlStatement& s, const Cursor& c);
   void push_transaction(Expr* named, uint32_t line);
   void push_object(Expr* e, const char* class_name, std::u16string_view what);
@@ -181,6 +185,7 @@ class CodeWriter {
   uint16_t push_outputs(std::span<HostVariable> outputs, SqlRecord& record);
   void copy_indicators_back();  // copies hidden variables to the ref parameters (see `indicators_`)
 
+  // The number of a type in the group that is compiled. Each group numbers the classes that it uses.
   uint16_t local_id(const Type& t) { return t.is_class() ? model_.local_id(t) : t.id; }
   Expr* local_variable(const Type& type);
 

@@ -282,8 +282,7 @@ void CodeWriter::loop(Loop& s) {
   code_.place(out);
 }
 
-// Checks the parts of a for loop. `range` becomes the type of the last value and of the step. It has a sign, even if
-// the variable's type has none.
+// `range` has a sign, even if the variable's type has none.
 bool CodeWriter::check_count(Count& s, Type& range) {
   if (!s.variable) return false;
   Type type = check_.target(s.variable) ? s.variable->type : Type(type_unknown);

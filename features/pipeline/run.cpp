@@ -135,10 +135,10 @@ void Run::in_own_transaction(const std::function<void()>& step) {
   } catch (const Failure&) {
     if (transactional_) destination.rollback();
     limit_waits(false);
-    restore_mode();
+    restore_mode();  // begins a transaction again, unless the destination has autocommit
     throw;
   }
-  restore_mode();  // begins a transaction again, unless the destination has autocommit
+  restore_mode();
 }
 
 void Run::empty_table(const Place& place) {

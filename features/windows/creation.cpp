@@ -241,7 +241,7 @@ void CtlData::ended() {
   live = false;
   children.clear();
   if (const Ref<CtlData> around = made_in.lock()) std::erase(around->children, keep);
-  Windows::of(runtime).forget_parts(*this);
+  Windows::of(runtime).forget_parts(*this);  // objects that belong to the control, such as the axes of a graph
   const bool has_own_object = openedAtRunTime && obj();
   if (has_own_object && !runtime->engine.halt_flag()) obj()->destroy(/*even_on_failure=*/true);
   bind(nullptr);

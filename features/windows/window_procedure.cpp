@@ -125,6 +125,8 @@ int32_t asked_to_end(WindowRecord& window, const Message& m) {
 // WM_CLOSE. Answers 1 if the window stays.
 int32_t asked_to_close(WindowRecord& window) {
   if (window.closing || window.in_close_query) return 0;
+  // First the component on which people work in the window becomes inactive. If it refuses, it is asked once more
+  // later, and if it agrees then, the window gets WM_CLOSE again.
   const bool agrees = window.deactivate_in_place(WM_CLOSE) && window.widget->send(WM_QUERYENDSESSION);
   if (!agrees) return !window.widget->ended();
   FN_CloseWindow(window);
@@ -229,7 +231,8 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_HELP: return asked_for_help(*this, m);
     case WM_TIMER: return only_tell(*this, kxm_timer, m);
     case WM_ERASEBKGND: return widget->behave(m);  // no event runs for it
-    case WM_SETCURSOR:  // without an event in the client area, where the field `pointer` decides
+    case WM_SETCURSOR:
+      // In the client area, the field `pointer` decides, and no event runs.
       if (ui::Hit(low_half(uint32_t(m.lparam))) == ui::Hit::client) return 1;
       break;
     case WM_SYSCOLORCHANGE:

@@ -230,8 +230,7 @@ double without_error(double number) {
 }
 
 // Puts the result of a conversion into the value, if the conversion has worked, and answers whether it has. `result` is
-// a reference, since the conversion runs within another argument of the same call, and may fill `result` only after
-// this one was passed.
+// a reference: the caller converts within the argument `fits`, and that may happen only after `result` was passed.
 template <class T>
 bool put(Value& value, bool fits, const T& result) {
   if (fits) value = result;

@@ -19,6 +19,8 @@ namespace kx {
 namespace {
 
 using View = std::u16string_view;
+// A picture is a format after it has been compiled. It has a section for each group of values, such as the negative
+// ones, and a section has an item for each thing that it shows.
 using Picture = DisplayFormat::Picture;
 using Section = Picture::Section;
 using Item = Picture::Item;
@@ -608,6 +610,7 @@ bool read_moment(DateTime& result, View text, const DisplayFormat& format, Typed
     // Four digits and a dash can only begin an ISO date.
     if (text.find(u'-') == 4 && reads(items_of(u"yyyy-mm-dd"), /*time_follows=*/true)) return true;
   }
+  // `year_first` refuses dates such as 4/5/2027, which could mean two things.
   return datetime_parse(result, text, kind_of(kind), DateOrder::year_first);
 }
 

@@ -50,7 +50,7 @@ class LibraryFile {
   static constexpr uint64_t first_data = 8192;
 
   LibraryFile(const std::string& path, bool writing);
-  // `published`: the bytes are part of the program, and as sound as its code.
+  // `published`: the bytes are part of the program and as sound as its code, so the data of entries aren't checked.
   explicit LibraryFile(std::span<const std::byte> image, bool published = false);
 
   // Appends the changed entries, or with `all` every entry, and answers the directory for the new state.
@@ -58,8 +58,9 @@ class LibraryFile {
 
   // Makes a library without entries. If `host` names a program, the file begins with a copy of that program.
   static void create(const std::string& path, std::span<const std::byte> directory, const std::string& host);
-  void append(const Save& save);                  // writes the new state behind the old one
-  void rewrite(const Save& save);                 // writes a new file, which takes the place of this one
+  void append(const Save& save);  // writes the new state behind the old one
+  // Writes a new file, which takes the place of the old one. This object still has the old file open.
+  void rewrite(const Save& save);
   bool appendable() const { return base_ == 0; }  // no other file stands before the container
 
   // The newer root record that is whole. As long as it is the same, the directory is the same.

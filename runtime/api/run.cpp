@@ -1,4 +1,8 @@
 // include/kx/run.h: making runtimes, and running applications in them.
+//
+// Functions of api.h stand around all work here. `guarded` turns what the work throws into the failure that the host
+// can ask for. `with` does that, too, and gives the work the session of the runtime. `need` fails if its condition is
+// false.
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
 #include "runtime/api/api.h"

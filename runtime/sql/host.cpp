@@ -30,7 +30,7 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
     case type_date:
     case type_time:
     case type_datetime: {
-      DateTime moment = datetime_normal(date_of(n));
+      DateTime moment = datetime_normal(date_of(n));  // a missing date becomes 1900-01-01, a missing time 00:00:00
       if (n.type == type_date) moment.hour = DateTime::no_time;
       if (n.type == type_time) moment.year = DateTime::no_date;
       return moment;

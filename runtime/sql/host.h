@@ -26,7 +26,7 @@ class Inputs {
   size_t size() const { return values_.size(); }
   operator std::span<const db::Value>() const { return values_; }
   // The statement's text as the database gets it. If the connection can't send values beside it, they are written into
-  // the text as literals, and no values are left.
+  // the text as literals. Then only values that have no literal are left, such as blobs.
   std::u16string_view build_sql_text(db::Connection&, std::u16string_view text);
 
  private:
@@ -55,7 +55,8 @@ class Outputs {
   Outputs() = default;
   Outputs(ObThis*, std::span<const OutputVariable>, std::span<const db::Value> row);
   void add(const OutputVariable& out, const OBDATA& value) { values_.emplace_back(out, value); }
-  // Assigns the values to their variables. An indicator gets -1 for a null, else 0.
+  // Assigns the values to their variables. An indicator gets -1 for a null, else 0. Answers `script_goes_on`, or 0 if
+  // the run ends.
   int32_t store(ObThis*);
 
  private:

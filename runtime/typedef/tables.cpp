@@ -99,7 +99,7 @@ std::atomic<NativeFunction> BoundFunctionCache[forwarder_count];
 
 // Calls the function of another library. A halted run ends the calling routine, too, so it counts as a failure.
 [[gnu::noinline]] int32_t forward(ObThis* s, uint32_t count, size_t number) {
-  const GroupScope scope(s, typedef_index);
+  const GroupScope scope(s, typedef_index);  // until the end, class numbers mean built-in classes
   NativeFunction function = BoundFunctionCache[number];
   if (!function) {
     const Export& wanted = exports[number];

@@ -283,8 +283,9 @@ bool ComponentValueReader::read_union(OB_OBJECT_BASE& object) {
   const uint16_t tag_type = ot_get_uint_value(type.value());
   OBDATA tag;
   if (!is_union_member(tag_type) || !read_simple(tag_type, tag)) return fail(orb::marshal);
+  // The object's function `_d` takes the tag. Then `_v` tells the type of the value that belongs to this tag, by a
+  // letter.
   if (!call_union(session_, object, u"_d", {session_, {tag}}).succeeded()) return fail(orb::marshal);
-
   const CallOutcome letter = call_union(session_, object, u"_v");
   if (!letter.succeeded()) return fail(orb::marshal);
   OBDATA member = node_long(0);  // what the object gets if there is no value

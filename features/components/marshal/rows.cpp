@@ -134,7 +134,7 @@ class TabularResultSet final : public IKX_NativeResultSet {
     if (column == 0 || column > columns.size()) return {};  // they count from 1
     const Column& c = columns[column - 1];
     const uint16_t type = script_type(c);
-    const int32_t size = type == type_decimal ? c.places : c.size;  // as ResultColumn has it
+    const int32_t size = type == type_decimal ? c.places : c.size;  // in a ResultColumn, a decimal's size is its places
     return ResultColumn{to_utf16(c.name), to_utf16(c.label), type, uint32_t(size)};
   }
   std::optional<ResultCell> GetItem(uint32_t row, uint32_t column) override;

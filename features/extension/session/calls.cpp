@@ -25,7 +25,7 @@ class Level {
 
  private:
   Context& context_;
-  const ThreadBinding binding_;
+  const ThreadBinding binding_;  // the thread works for this session until the call ends
 };
 
 // How many parameters have a declared type: all except an open list (`...`) at the end, which takes any further
@@ -159,7 +159,7 @@ int32_t invoke(Context& context, const ClassPlace& type, OB_OBJECT_BASE* object,
   if (!matched) return KXR_INVOKE_FAILED;
   OBDATA result;
   int32_t status;
-  if (object && object->isNonLocal()) {
+  if (object && object->isNonLocal()) {  // a proxy, which passes the call on
     status = object->invokeStatic(/*type=*/nullptr, id, uint32_t(matched->size()), matched->begin(), result);
   } else {
     OB_RUNTIME_CLASS* const local = ob_get_runtime_class(s, type.group, type.id());

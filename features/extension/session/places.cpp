@@ -288,7 +288,7 @@ Place Value::place() {
     return Place();
   }
   if (ref) return {.node = ot_ref_place(context_.s, *ref), .value = this, .ref = ref};
-  if (part.whole) return context_.place(part);
+  if (part.whole) return context_.place(part);  // a field, variable or item: `whole` is what it is a part of
   return {.node = &own, .value = this, .readonly = readonly};
 }
 

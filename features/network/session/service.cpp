@@ -104,7 +104,7 @@ void DKX_SESSION_SERVICE::setRemoteSession(std::shared_ptr<DKX_RemoteSession> re
 OB_OBJECT_BASE* DKX_SESSION_SERVICE::findObject(uint32_t id) const {
   const std::shared_ptr<ObExport> object = exports.find(id);
   if (!object) return nullptr;
-  return object->home->findObject(object->stamp);
+  return object->home->findObject(object->stamp);  // `home` is the session in which the object lives
 }
 
 // ---- Requests

@@ -120,7 +120,7 @@ class WebRequest final : public ObRequest {
   WebRequest(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message)
       : connection_(std::move(connection)), service_(dkx_session_service(*connection_).shared_from_this()),
         answered_(message->getSequenceNumber()) {
-    service_->countWork(1);
+    service_->countWork(1);  // the connection isn't idle until this request has ended
   }
   ~WebRequest() override { service_->countWork(-1); }
 
@@ -284,7 +284,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
 
 // Makes an object, calls its function and ends it, between the application's events for clients that come and go.
 int32_t WebRequest::execute(ObThis* s) {
-  const RtLevelGuard outside(s);
+  const RtLevelGuard outside(s);  // settles a pending exception and collects garbage at the end of the function
   if (mayBegin(s)) {
     SmiError error;
     const KeptValue made(s, dkx_create_object(s, class_, error));

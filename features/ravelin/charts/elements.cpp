@@ -66,7 +66,7 @@ class ElementPicture final : public GraphPicture {
     const GraphElement shown = element({spot->first_row, spot->last_row}, /*for_paper=*/false);
     const draw::Size size{spot->width, spot->height};
     if (block_.kind == Kind::crosstab)
-      return Crosstab(shown, model_of(shown), size.width, size.width).at({spot->x, spot->y});
+      return Crosstab(shown, model_of(shown), size.width, /*widest=*/size.width).at({spot->x, spot->y});
     return scene_of(shown, *model_of(shown), size).at({spot->x + .5, spot->y + .5});  // the middle of the pixel
   }
 

@@ -169,7 +169,7 @@ std::u16string TextLook::formatted(const Datum& datum, Text usual_format) const 
 Display display_by(Store& store, std::shared_ptr<const Expression> expression) {
   return [store = store.shared_from_this(), expression](Text text, const TextAbout& about) {
     if (store->stopped()) return std::u16string(text);
-    // In the order of graph_variables.
+    // What the expression can use: text, series, category, value and percent, in the order of graph_variables.
     const Value variables[] = {text, about.series, about.category, Datum(about.value).value(),
                                Datum(about.percent).value()};
     Calculator calculator(*store);

@@ -80,7 +80,7 @@ struct Field : ItemType {
   bool automatic = false;  // the database gives the value
   bool written = false;    // updates write the value to the database
   bool is_word = false;    // expressions use its name as a word, such as `not`, so the name can't mean the column there
-  Kept initial;
+  Kept initial;            // a Kept is a value with its own copy of a text or blob
   const Expression* initial_formula = nullptr;
   std::vector<std::pair<Kept, Text>> choices;  // values with their labels
 };
@@ -97,7 +97,8 @@ using DefinitionPtr = std::shared_ptr<const Definition>;
 
 class Definition {
  public:
-  // These throw a Mistake. The session is needed for the global functions that expressions call.
+  // These throw a Mistake. The session is needed for the global functions that expressions call. The constructor is in
+  // complete.cpp.
   static DefinitionPtr read(ObThis*, Text text);
   Definition(ObThis*, Block root);
   DefinitionPtr changed(ObThis*, const std::function<void(Block& root)>& change) const;
@@ -165,13 +166,13 @@ void add_block(Block& parent, Block child);
 void move_element(Block& root, Text name, Text band, bool to_front);
 Block& column_block(Block& root, int index);
 
-// ---- Texts
+// ---- Texts (reader.cpp, writer.cpp)
 
 Block read_blocks(Text text);
 void read_modifications(Block& root, Text text);
 std::u16string write_blocks(const Block& root);
 std::u16string quoted(Text value);
-std::optional<DisplayFormat> compile_format(Text format, uint16_t type);
+std::optional<DisplayFormat> compile_format(Text format, uint16_t type);  // complete.cpp
 
 // The form in which an entry ".zqo" of a library has a definition: a mark, a version and the text.
 std::vector<std::byte> stored_form(Text text);

@@ -120,7 +120,7 @@ bool has_room(const BuiltIn& function, size_t parameter, const Value& argument) 
 // A call of a function that isn't computed by a native, but by an operator of expressions (Op). Its result has the type
 // of the arguments, or is null where a script would get an error. Nothing if the name isn't one of these.
 std::optional<Expression> make_own(Text name, std::vector<Expression>& arguments, size_t at) {
-  // With type_void, the arguments decide about the type of the result.
+  // With type_void, the result has the one type to which unify() converts all arguments.
   const auto made = [&](Text parameters, Op op, uint16_t type) {
     if (!takes(parameters, arguments)) wrong_arguments(name, at);
     if (type == type_void) type = unify(arguments, at);

@@ -111,6 +111,7 @@ struct ImportCall : GraphCall {
 
   // Imports all lines or none, and gives their number to the script; -1 when one can't be added.
   int32_t run(const std::function<void(const RecordSink&)>& read) {
+    // The call isn't ready if there is no graph or an argument was null.
     if (!ready() || first_line < 1 || first_field < 1) return answer(node_long(-1));
     if (last_line >= 0 && last_line < first_line) return answer(node_long(-1));
     GraphModel draft = *model;

@@ -55,9 +55,9 @@ class Retrieval final : Operation {
   void add_row(std::span<const Value>);
   void undo() override;
 
-  const std::shared_ptr<db::StatementPtr> result_ =
-      link_->new_result();  // `*result_` becomes null if the connection ends
-  bool emptied_ = false;    // the store's old rows are gone
+  // `*result_` becomes null if the connection ends.
+  const std::shared_ptr<db::StatementPtr> result_ = link_->new_result();
+  bool emptied_ = false;  // the store's old rows are gone
 };
 
 // Writes the statement into `text_` and its arguments into `values_`. Each name, such as `:year`, becomes a marker `?`,
@@ -137,7 +137,7 @@ bool Retrieval::read() {
     rows_->tell({Change::inserted, row, 1});
     if (store_.raise(kxm_zqnretrieverow, {node_long(row)})) break;
   }
-  if (store_.stopped()) {
+  if (store_.stopped()) {  // an exception, or the store or the run has ended
     undo();
     return false;
   }

@@ -53,6 +53,7 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   }
   if (is_changed(status)) return 0;      // no mark is needed
   if (exchange.restored.contains(id)) {  // the row was deleted and came back
+    // Edits up to `settled` are in the database.
     const bool is_settled = rows.last_edit(slot) <= exchange.settled;
     return is_settled ? Told::settled : 0;
   }

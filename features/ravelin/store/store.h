@@ -275,14 +275,14 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void leave_rows();
   void follow_current_row(const Change&);
   void use_definition(DefinitionPtr);
-  int32_t take_top_row(Block& root) const;
+  int32_t take_top_row(Block& root) const;  // removes the attribute `toprow`, and answers it; 0: it wasn't given
   bool has_initial_formulas() const;
   RowSlot make_row();
   void calculate_initial_values(RowSlot);
   int32_t put_row(int32_t before, RowSlot);
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
   void store_typed(int32_t id, int column, const Value&);
-  void select_refused();
+  void select_refused();  // selects a refused text, so that the next key replaces it
   // Accepts the pending text if `goes` says that its row is about to leave the store or be filtered out.
   bool accept_if(const std::function<bool(int32_t row)>& goes);
   void arrange(bool apply_filter, bool always_sort);

@@ -92,7 +92,6 @@ std::optional<Flow::Line> Flow::line_numbered(size_t number) {
 // The number that a line behind the last paragraph would have.
 size_t Flow::line_count() { return number_of({heights_.size(), 0}); }
 
-// The line so many lines further on or back, or the last or first one.
 Flow::Line Flow::moved(Line line, int64_t by) {
   const auto count = [&] { return int64_t(shape(line.paragraph)->line_count()); };
   int64_t index = int64_t(line.index) + by;

@@ -26,7 +26,7 @@ class Flow {
   size_t number_of(Line);
   std::optional<Line> line_numbered(size_t);
   size_t line_count();
-  Line moved(Line, int64_t by);  // so many lines further down, or the last (first) one
+  Line moved(Line, int64_t by);  // so many lines further down, at most to the last line; `by` may be negative
 
   // ---- The window: y counts from its top
 

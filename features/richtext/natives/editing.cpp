@@ -1,4 +1,7 @@
 // The functions that select, search, edit and format. Most answer a status: 1, or -1 after a failure.
+//
+// `text_method` (control.h) calls the function that it is given with the rich text for which a script has called, and
+// with the script's arguments. The script gets what that function returns.
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/natives/control.h"
 #include "features/windows/resources.h"

@@ -77,7 +77,7 @@ constexpr Field fields[] = {
 // The codes of drags; the widget has those of all other notices.
 enum Code : int32_t { drop = 90, enter, leave, within };
 
-OBDATA node_index(int32_t index) { return node_integer(int16_t(from_one(index))); }
+OBDATA node_index(int32_t index) { return node_integer(int16_t(from_one(index))); }  // scripts count from 1
 
 EventArguments at_pointer(CtlData& control, const ui::Notice&) {
   return {node_index(control.as<TabControl>().tab_at(pointer_in(*control.widget)))};
@@ -233,7 +233,7 @@ void TabRecord::show_selected() {
   selected_ = page;
   // A control of the old page can't keep the focus.
   const bool focus_on_page = changes && has_focus_within(*this) && !widget->focused();
-  told_ = true;
+  told_ = true;  // scripts have heard which page is selected
   store_number(f::selectedtab, int32_t(index) + 1);
   page->create_late();
   fit_pages();

@@ -1,5 +1,6 @@
 // The functions of listview, and its items as the structure listviewitem. `method` (method.h) finds the control whose
-// function a script has called, and reads the arguments. Scripts count from 1, the widget from 0.
+// function a script has called, and reads the arguments. Scripts count from 1, the widget from 0;
+// from_one() turns the widget's number into the script's.
 #include "features/windows/held_value.h"
 #include "features/windows/lists/list_view.h"
 #include "features/windows/method.h"

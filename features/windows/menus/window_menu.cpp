@@ -215,7 +215,7 @@ static std::u16string sheet_label(size_t number, std::u16string_view title) {
 
 void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
   const Ref<ui::MdiClient> client = frame.frame().mdi_client();
-  // The title below which the sheets are listed now.
+  // The title below which the sheets are listed now. `opening` is the title whose popup is about to be shown.
   const Ref<MenuItemData> title = frame.kind == WindowKind::frame ? menu_source(frame)->window_list.lock() : nullptr;
   const Ref<MenuItemData> root = opening.parent.lock();
   const bool is_title = root && root->parent.expired();

@@ -1,5 +1,8 @@
 // The functions of the class treeview, and the structure treeviewitem, by which scripts describe an item. Scripts know
 // items by handles, which are the widget's numbers for them; 0 is no item.
+//
+// `method` (method.h) calls the function that it is given with the control and the script's arguments. The script gets
+// what that function returns.
 #include "features/windows/method.h"
 #include "features/windows/tree/tree_record.h"
 #include "runtime/objmgr/objects/objects.h"

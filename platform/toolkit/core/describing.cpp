@@ -134,7 +134,7 @@ class Describer {
     return pane_.node_ids.try_emplace(key, next).first->second;
   }
 
-  Pane& pane_;
+  Pane& pane_;  // what the toolkit stores of the window
   const Point origin_;
 };
 

@@ -187,7 +187,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   stylus = {.pen = event.device != Event::mouse, .eraser = event.device == Event::eraser, .pressure = event.pressure};
 
   const bool release_missed = note_buttons(event);
-  if (event.kind == Event::pointer_down) alt_alone = false;
+  if (event.kind == Event::pointer_down) alt_alone = false;  // Alt alone would open the menu when it comes up
   if (tracker) return tracked(event);
   // A widget has captured the mouse until the button comes up, but we have missed that moment. So the widget loses the
   // mouse, and the event is translated again. An open menu keeps the mouse even if no button is held.
@@ -262,7 +262,7 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   follow_with_tip(in_client ? hot.lock().get() : nullptr);
   const bool only_looks = number == WM_MOUSEMOVE && !(m.wparam & (left_held | right_held));
   if (!only_looks) put_tip_away();
-  if (taken_by_watcher(target, m)) return 0;
+  if (taken_by_watcher(target, m)) return 0;  // a watcher gets all input before the widgets do, and may keep it
 
   const std::optional<ButtonMessage> button = ButtonMessage::of(number);
   const bool is_press = button && button->action != Mouse::up;

@@ -113,8 +113,8 @@ void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, 
   if (rows.size() > 1 && !style_.multiline)
     return lay_out_scrolling(strip, tabs, lengths, cut(frame_, side, thickness), side, show_selected);
 
-  // The outermost row is placed first. The row with the selected tab is placed last, so it touches the page.
-  // Tabs.size() if the selected tab isn't here.
+  // The outermost row is placed first. The row with the selected tab is placed last, so it touches the page. If the
+  // selected tab isn't here, `chosen` is tabs.size().
   const size_t chosen = size_t(std::ranges::find(tabs, selected_) - tabs.begin());
   const auto nearest = std::ranges::find_if(rows, [&](const Row& r) { return chosen < r.end; });
   if (nearest != rows.end()) std::rotate(rows.begin(), nearest + 1, rows.end());

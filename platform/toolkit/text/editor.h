@@ -180,8 +180,8 @@ class TextEditor {
   void paint_row(Canvas&, const Row&, const Colors&) const;
 
   // ---- editor_input.cpp
-  size_t stepped(size_t position, int direction,
-                 bool as_seen) const;  // with `as_seen`, direction 1 is to the right in any text
+  // With `as_seen`, direction 1 is to the right in any text.
+  size_t stepped(size_t position, int direction, bool as_seen) const;
   size_t word_step(size_t position, int direction) const;
   Range word_at(size_t position) const;
   std::optional<size_t> destination(Key);

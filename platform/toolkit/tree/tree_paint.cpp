@@ -185,7 +185,7 @@ void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
     if (!image) return;
     const Rect place = room.middle(list.size.width, list.size.height);
     if (shown.cut) canvas.faded_image(*image, place, .45);
-    else canvas.image(*image, place, 0, !enabled());
+    else canvas.image(*image, place, /*frame=*/0, /*disabled=*/!enabled());
   };
   if (!state_pictures_.images.empty()) {
     draw(state_pictures_, shown.state_picture, r.state);
@@ -214,7 +214,7 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   if (style_.full_row) look::row(canvas, r.whole, state, back);
   const bool strong = target || (focused() && !drop_target_);
   const unsigned label_state = strong ? state | look::focused : state;
-  const Color ink = look::row(canvas, r.label, label_state, back, text_color(), 2);
+  const Color ink = look::row(canvas, r.label, label_state, back, text_color(), /*radius=*/2);
   const bool is_marked = chosen || press_;
   if (item == current_ && focused() && !is_marked) look::focus_ring(canvas, r.label);
 
@@ -229,7 +229,7 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   if (!r.button.empty()) {
     look::Direction way = right_to_left() ? look::Direction::left : look::Direction::right;
     if (branches_.is_open(item)) way = look::Direction::down;
-    look::chevron(canvas, r.button, way, look::frame, 3);
+    look::chevron(canvas, r.button, way, look::frame, /*reach=*/3);
   }
   paint_pictures(canvas, item, r);
   const Color label_ink = shown.cut ? mix(ink, back, .4) : ink;

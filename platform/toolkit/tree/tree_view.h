@@ -56,7 +56,7 @@ class TreeView : public Widget {
     bool cut = false;               // looks pale until it is pasted
     bool drop_highlighted = false;  // something may be dropped on it
     bool expanded_once = false;
-    bool has_children = false;  // also true while `populate` has yet to have a script add them
+    bool has_children = false;  // also true if a script adds them only when the notice `populate` comes
   };
 
   struct Style {
@@ -179,7 +179,7 @@ class TreeView : public Widget {
   bool alive(Mark m) const { return branches_.has(m.item) && entries_[m.item].birth == m.birth; }
   int32_t tell(Code, Item item = none, Item other = none, std::optional<std::u16string> text = {});
   template <class Change>
-  void keeping_top(const Change&);
+  void keeping_top(const Change&);  // carries out the change, and the rows in the view stay where they are
   void remove_branch(Mark);
   void erase(Item);   // removes an item without children, and sends no notice
   void reveal(Item);  // opens the items around it

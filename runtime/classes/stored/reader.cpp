@@ -189,7 +189,9 @@ void check_class(OB_CLASS_ENTRY& type, size_t globals) {
   }
   for (const CompiledSlot& c : type.compiled) require(c.slot < type.header.slots && c.prototype < prototypes);
   for (const EventMapEntry& e : type.event_map) require(e.slot < type.header.slots);
-  for (LookupEntry& m : type.modules.entries) {  // a deleted prototype may leave its name behind
+  // `modules` has the names of routines, each with the number of its prototype. A deleted prototype may leave its name
+  // behind.
+  for (LookupEntry& m : type.modules.entries) {
     if (m.is_outside_routine()) require(m.node.u < globals);
     else if (m.node.u >= prototypes) m.node.u = no_entry;
   }
@@ -288,7 +290,7 @@ void skip_class(Reader& in, const StoredClassHeader& counts) {
   std::vector<StoredCell> cells;
   in.array(cells, in.get<uint16_t>());
   for (const StoredCell& cell : cells) {
-    if (cell.kind != 1) continue;
+    if (cell.kind != 1) continue;  // only scripts have code, see Routine::is_script()
     const uint16_t code = in.get<uint16_t>();
     const uint16_t lines = in.get<uint16_t>();
     in.take(2 + code + lines * sizeof(OB_PCODE_BLK::Line));
@@ -312,7 +314,7 @@ struct StoredClass {
   std::span<const uint8_t> body;
 
   OB_TYPE_DESCRIPT::Kind kind() const { return OB_TYPE_DESCRIPT{descriptor.flags}.kind(); }
-  // Only classes and enumerations have more than a descriptor.
+  // Only classes and enumerations have more than a descriptor, and only if they are in use, which bit 0 says.
   bool has_body() const { return descriptor.flags & 1 && kind() <= OB_TYPE_DESCRIPT::an_enum; }
   uint16_t value_count() const { return descriptor.inherited_class; }  // of an enumeration, which inherits from none
 };
@@ -426,7 +428,7 @@ void read_faces(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
 }
 
 void read_built_in_use(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
-  // A class has a routine for which the built-in classes have no slot any more.
+  // In a parted group, a class has a routine for which the built-in classes have no slot any more.
   group.parted = header.flags & entry_is_parted;
   if (!(header.flags & entry_has_built_in)) return;
   in.array(group.built_in.classes, in.get<uint16_t>());

@@ -33,7 +33,9 @@ Known& place_in(std::vector<Known>& all, size_t size, size_t hash) {
   return all[hash % size];
 }
 
-// The value that is passed; null for what only the usual way can look up, or has to complain about.
+// The value that is passed. An argument can be the value itself, the address of the place where it lies (mark_place),
+// or a package (RefPackage), which names a variable, field or item. Null for what only the usual way can look up, or
+// has to complain about.
 const OBDATA* value_of(const OBDATA& argument) {
   if (argument.mark == mark_place) return argument.place;
   if (!argument.is_reference()) return &argument;
@@ -301,7 +303,7 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   make_packages(s, caller, arguments);
   if (s->engine.pending_exception) return after_entering(s, call + 1, slot0, count, call_failed);
   const bool done = handlers[op[0]](s, arguments.data() + arguments.size(), op);
-  if (!done) return look_up(s, call + 1, /*failed=*/true);
+  if (!done) return look_up(s, call + 1, /*failed=*/true);  // goes on at a `catch`, or ends the run
   return after_entering(s, call + 1, slot0, count, call_done);
 }
 

@@ -58,7 +58,7 @@ class NativeScope {
 // Turns a C++ exception of a native, such as that there is no more memory, into an error of the script. The exception
 // mustn't go on through the interpreter, whose frames would stay on the stack.
 void raise_thrown(ObThis* s, const std::exception& thrown) try {
-  const MemoryEmergency emergency;
+  const MemoryEmergency emergency;  // the error may use the memory that is kept for this case
   if (dynamic_cast<const std::bad_alloc*>(&thrown)) rt_error(s, err_no_memory);
   else rt_error(s, err_system_function, u"(" + to_utf16(thrown.what()) + u")");
 } catch (const std::bad_alloc&) {
@@ -185,7 +185,8 @@ void leave(ObThis* s, const EntryPlace& place, size_t count, Slot& result) {
   EngineState& e = s->engine;
   Slot* const slot0 = place.slot0();
   move_out(result, *slot0);
-  for (size_t i = 0; i < count; ++i) drop_temporary(s, slot0[1 + i], false);  // what the routine has only read
+  // What the routine has only read is still in the slots.
+  for (size_t i = 0; i < count; ++i) drop_temporary(s, slot0[1 + i], /*object_dies=*/false);
   place.gap->node = OBDATA{};
   e.frame = place.outer;
   --e.entry_frames;
@@ -212,7 +213,7 @@ CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> a
   const EntryPlace place(s->engine);
   CallResult ended = may_enter(s, place, arguments.size());
   if (ended == call_done) {
-    if (place.outer == s->engine.frames) watch_trace(s);
+    if (place.outer == s->engine.frames) watch_trace(s);  // finds out whether a trace wants this run
     const NativeScope scope(s->call);
     enter(s, place, arguments);
     ended = run_to_end(s, callee, place.slot0(), uint32_t(arguments.size()));
@@ -267,12 +268,12 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
 
 void rt_hit_level_0(ObThis* s) {
   EngineState& e = s->engine;
-  ob_send_changed_values(s);
+  ob_send_changed_values(s);  // copies of other sessions' fields that scripts have changed go back
   if (e.pending_exception && e.halt_flag()) {
     OB_OBJECT_BASE* const exception = e.pending_exception;
     e.pending_exception = nullptr;
     ob_let_go(s, exception);
-    FN_RtTerminate(s, true);
+    FN_RtTerminate(s, /*suspend=*/true);
   } else if (e.pending_exception) {
     rt_handle_uncaught_exception(s);
   }

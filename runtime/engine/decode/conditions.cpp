@@ -74,7 +74,7 @@ uint32_t Decoder::end_of_part(uint32_t at) const {
     const uint32_t end = at + 1 + opcode_info(op[0])->operands;
     takes.clear();
     leaves.clear();
-    expand_stack_use(op, takes, leaves);
+    expand_stack_use(op, takes, leaves);  // a letter for each value that the instruction takes or leaves
     const bool takes_first_part = takes.size() > begins.size();
     if (takes_first_part) {
       const bool joins = op[0] == SM_AND || op[0] == SM_OR;
@@ -131,7 +131,7 @@ void Decoder::settle_early(const uint16_t* op) {
   if (top().type != type_boolean && top().type != unknown_type) return;
   const Early early = settles_condition();
   if (!early) return;
-  expect_number(top(), op);
+  expect_number(top(), op);  // the jump reads the value as a number, and drops it
   jump_on_top(early.when, early.target);
   settled_.insert(early.joined);
 }

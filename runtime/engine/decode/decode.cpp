@@ -139,7 +139,7 @@ void Decoder::lay_out_variable(uint16_t number) {
   } else if (type == known_object) {  // lent objects come first in the list, in front of what the routine owns
     frame_.release.insert(frame_.release.begin() + read_only_, slot);
     ++read_only_;
-  } else if (lent && type == unknown_type && !node.is_reference()) {
+  } else if (lent && type == unknown_type && !node.is_reference()) {  // the argument may turn out to be an object
     frame_.only_held.push_back(slot);
   }
 }

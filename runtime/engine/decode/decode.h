@@ -26,7 +26,7 @@ inline uint16_t known_items(OBDATA declared) {
   declared.flags &= uint16_t(~flag_array);
   const uint16_t type = known_type(declared);
   if (type == known_object) return type;
-  const bool is_number = type < type_code_count && is_word(type);
+  const bool is_number = type < type_code_count && is_word(type);  // is_word: the value lies in the node itself
   return is_number ? type : uint16_t(unknown_type);
 }
 

@@ -68,7 +68,8 @@ class ObRequestQueue {
   void cancelAll();
   void markReferences();  // for the collector
 
-  // Replies: whoever sends a request to another session expects its sequence number first.
+  // Replies: whoever sends a request to another session first calls expectReply() with its sequence number. `link` is
+  // the connection that the request goes over; null: the request stays in this process.
   void expectReply(uint32_t sequence, const void* link = nullptr);
   bool replyReady() const;
   int32_t takeReply(RequestPtr& reply);
@@ -77,9 +78,10 @@ class ObRequestQueue {
   // Requests of that caller that wait here become nested ones: the caller waits for them, and this session for the
   // caller. False when there are none.
   bool countAsNested(const RequestId& caller);
-  void addReceiver(const void* link, std::weak_ptr<ObReceiver>);  // for that link's replies; by the session's thread
-  bool isStuck() const;                                           // only another thread can end the last wait
-  void dropWait();                                                // removes the last wait, which has been given up
+  // Names the receiver that can read the replies of that link. Only the session's thread calls this.
+  void addReceiver(const void* link, std::weak_ptr<ObReceiver>);
+  bool isStuck() const;  // only another thread can end the last wait
+  void dropWait();       // removes the last wait, which has been given up
 
   // Refuses new requests and ends the loop. From another thread it waits for that end.
   int32_t shutDown();
@@ -98,7 +100,7 @@ class ObRequestQueue {
   // A call to another session whose reply hasn't been taken yet.
   struct Wait {
     uint32_t sequence;  // of the request
-    const void* link;   // the connection that it has gone over; null: it stays in this process
+    const void* link;   // see expectReply()
     RequestPtr reply;   // null until it has come
     bool aborted;
   };

@@ -1,6 +1,6 @@
 // Where the columns and elements of a definition stand in their bands, and how they look. Lengths are in pixels. The
 // same layout is used for the screen, for paper and to find what is under the pointer. What depends on a row is added
-// by the Composer.
+// by the Composer (composer.h).
 #pragma once
 #include "features/ravelin/store/calculator.h"
 #include "platform/draw/font_names.h"
@@ -71,7 +71,7 @@ struct Band {
 class Attributes {
  public:
   explicit Attributes(const Definition& definition) : definition_(definition) {}
-  Attributes(Calculator& calculator, Place place)
+  Attributes(Calculator& calculator, Place place)  // `place` says which row
       : definition_(calculator.definition()), calculator_(&calculator), place_(place) {}
 
   bool given(const Block&, Text path) const;  // whether the attribute has a value of its own
@@ -90,9 +90,10 @@ class Attributes {
 class Layout {
  public:
   Layout(ObThis*, DefinitionPtr);
-  Band placed(const Band&, const Attributes&) const;  // the band as a row needs it, whose attributes these are
-  const Band* band_of(const Block&) const;            // the band that the block is, or in which it stands
-  const Item* item_of(const Block&) const;            // null when it is hidden
+  // The band with its items in place, for the attributes of the definition or of one row (placing.cpp).
+  Band placed(const Band&, const Attributes&) const;
+  const Band* band_of(const Block&) const;  // the band that the block is, or in which it stands
+  const Item* item_of(const Block&) const;  // null when it is hidden
   std::vector<const Band*> bands() const;
 
   ObThis* const session;
