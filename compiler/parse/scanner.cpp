@@ -228,7 +228,8 @@ void Scanner::scan_text(Token& t) {
       return;
     }
     if (c == quote) break;
-    if (c == u'~' && look(1) != u'\n' && look(1) != u'\r') ++at_;  // the next character is part of the text
+    const bool ends_line = at_ + 1 >= text_.size() || look(1) == u'\n' || look(1) == u'\r';
+    if (c == u'~' && !ends_line) ++at_;  // the next character is part of the text
   }
   ++at_;
   t.kind = Tok::text;

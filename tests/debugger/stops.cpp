@@ -165,8 +165,9 @@ TEST_F(Debugger, ExpressionsThatFailLeaveATextAndNoOtherTrace) {
   at_first_stop = [](ObThis* s) {
     const CompilerEntries& compiler = *ob_load_compiler();
     OBDATA value;
-    for (const auto& [expression, text] :
-         {std::pair{u"1 / (sum - sum)", u"Divide by zero"}, {u"nobody + 1", u"nobody"}}) {
+    for (const auto& [expression, text] : {std::pair{u"1 / (sum - sum)", u"Divide by zero"},
+                                           {u"nobody + 1", u"nobody"},
+                                           {u"\"a~", u"this text has no end"}}) {
       EXPECT_FALSE(compiler.evaluate(s, expression, value));
       EXPECT_NE(compiler.errors(s).at(0).text.find(text), std::u16string::npos);
     }
