@@ -152,8 +152,12 @@ struct Count : Statement { Expr* variable; Expr* first; Expr* last; Expr* by; St
 struct Leave : Statement {};                                                            // exit, continue
 struct Give : Statement { Expr* value; };                                               // return
 struct Clause { Place place; TypeName type; Name name; Statement* body; };              // catch
-// In an Attempt, `last` are the statements behind `finally`.
-struct Attempt : Statement { Statement* body; std::span<Clause> clauses; Statement* last; bool has_last; };  // try
+struct Attempt : Statement {                                                            // try
+  Statement* body;
+  std::span<Clause> clauses;
+  Statement* finally_part;
+  bool has_finally;
+};
 struct Raise : Statement { Expr* value; };                                              // throw
 struct Destroy : Statement { Expr* value; };
 struct Halt : Statement { bool close; };

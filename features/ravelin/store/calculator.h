@@ -22,7 +22,7 @@ class Total {
   Value result() const;
 
  private:
-  bool chooses() const { return op_ == Op::lowest || op_ == Op::highest; }
+  bool is_lowest_or_highest() const { return op_ == Op::lowest || op_ == Op::highest; }
   void take(const Value&, int64_t count);  // the value is the sum of so many, or the best of them
 
   Op op_;
