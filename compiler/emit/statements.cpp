@@ -1,7 +1,7 @@
-// A CodeWriter writes the p-code of one script. This file has what it does for the script as a whole, and for each kind
-// of statement. `check_` finds the types of expressions and reports errors, and `code_` collects the instructions.
-// push() writes the code that puts a value on the machine's stack. hold_value() has a value computed only once: it
-// keeps the value in a hidden variable, and answers an expression that reads this variable.
+// A CodeWriter writes the p-code of one script. In this file it writes the script as a whole, and each kind of
+// statement. `check_` finds the types of expressions and reports errors, and `code_` collects the instructions. push()
+// writes the code that puts a value on the machine's stack. hold_value() is for a value that is needed several times:
+// it writes code that keeps the value in a hidden variable, and answers an expression that reads this variable.
 #include <algorithm>
 
 #include "compiler/emit/emit.h"

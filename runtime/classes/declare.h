@@ -72,8 +72,8 @@ bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 
 // ---- What a group calls the classes of others (find.cpp). An id from 0x8000, or no_class when there is no such class.
 
-// Finds the class as sources name it, and adds a reference to it if the group has none. `level` is 0
-// for a reference to an ancestor, and 2 for any other.
+// Finds the class as sources name it, and adds a reference to it if the group has none. `level` is 0 for
+// a reference to an ancestor, and 2 for any other.
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name, int level = 2);
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, const ClassPlace&, int level = 2);
 uint16_t ob_resolve_type_name(ObThis*, OB_GROUP_DATA&, std::u16string_view name);  // simple types, too
