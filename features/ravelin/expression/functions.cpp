@@ -17,8 +17,11 @@ namespace {
 struct BuiltIn {
   enum Care : uint8_t {
     none,
-    reads_date,     // reads a date in a text, which must mean the same to everybody
-    runs_each_time  // runs for each row, even if all its arguments are constants
+    reads_date,  // reads a date in a text, which must mean the same to everybody
+    // Runs for each row, even if all its arguments are constants: the result of string() depends on the user's
+    // settings, and fill() may make a long text that nobody asks for. Functions without arguments run for each row
+    // anyway.
+    runs_each_time
   };
 
   Text name;
@@ -230,7 +233,7 @@ Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, st
     bool return_set = s->call.return_set;
     ~Outer() {
       for (OBDATA& node : nodes) ot_free_out_node(s, node);
-      ot_no_return_val(s);
+      ot_no_return_val(s);  // frees the result of this call
       s->call.arguments = arguments;
       s->call.result = result;
       s->call.return_set = return_set;
@@ -266,8 +269,7 @@ Value call_global(ObThis* s, const Expression& call, std::span<const Value> valu
   return take_result(called.value(), call.type, text);
 }
 
-// Whether a call has the same result for every row and at any time. The result of string() depends on the user's
-// settings, and fill() may make a long text that nobody asks for.
+// Whether the call can be computed once for all rows.
 bool is_settled(const BuiltIn& function, std::span<const Expression> arguments) {
   return !arguments.empty() && are_constant(arguments) && function.care != BuiltIn::runs_each_time;
 }
