@@ -4,6 +4,7 @@
 
 #include "features/ravelin/expression/expression.h"
 #include "platform/date/order.h"
+#include "platform/trace/levels.h"
 #include "runtime/classes/declare.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -256,10 +257,9 @@ std::u16string alike_for_everybody(Text text) {
 
 // Runs a global function of the application, like any other call from outside the interpreter.
 Value call_global(ObThis* s, const Expression& call, std::span<const Value> values, std::u16string& text) {
-  constexpr int calls = 30;  // the level at which the trace writes calls
-  if (s->debug_trace.on(calls)) {
+  if (s->debug_trace.on(debug_calls)) {
     const ClassPlace type = ob_find_class(s, call.function_class);
-    if (type) s->debug_trace.write(calls, u"Executing ZQ function %s\n", to_upper(type.name()));
+    if (type) s->debug_trace.write(debug_calls, u"Executing ZQ function %s\n", to_upper(type.name()));
   }
   CallArguments arguments(s);
   for (size_t i = 0; i < values.size(); ++i) arguments.add(node_of(s, values[i], call.operands[i].type));
