@@ -182,8 +182,8 @@ struct SqlStatement {
   std::span<HostVariable> inputs;
   std::span<HostVariable> outputs;
   Expr* transaction = nullptr;  // using T; null is sqlca
-  Name cursor = nullptr;        // or procedure; of `where current of`, too
-  Expr* staging = nullptr;      // for sqlsa, prepare sqlsa, execute sqlsa, describe sqlsa
+  Name cursor = nullptr;        // the cursor or procedure that is named, also behind `where current of`
+  Expr* staging = nullptr;      // sqlsa or the like, with the text of a statement that is only known at run time
   Expr* descriptor = nullptr;   // using descriptor sqlda, into sqlda
   Expr* source = nullptr;       // the text of prepare and execute immediate
   Direction direction = forward;
@@ -245,7 +245,7 @@ struct EnumItem {
 struct TypeDeclaration {
   Place place;
   Name name = nullptr;
-  Name within = nullptr;
+  Name within = nullptr;  // the object around this one: the window of a button
   TypeName ancestor;
   bool global = false;
   bool autoinstantiate = false;
