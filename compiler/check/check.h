@@ -31,7 +31,7 @@ class Checker {
   void condition(Expr*& e);
   bool in_object(const Expr&, const char16_t* what);  // false: `what` needs an object, and the script has none
   bool target(Expr*& e);                              // false: nothing can be assigned to it
-  bool value_for(Expr*& e, const Type& type, std::u16string_view place);  // false: it doesn't fit the type
+  bool value_for(Expr*& e, const Type& type, std::u16string_view taker);  // false: it doesn't fit the type
 
   bool is_staging(Expr* e);  // a variable of the class dynamicstagingarea, which holds a prepared SQL statement
   Type declared(const TypeName&, const Bounds&);

@@ -153,8 +153,8 @@ class CodeWriter {
   void leave_tries(size_t down_to);  // runs the `finally` parts of all try statements except the outermost `down_to`
   uint16_t new_variable(Name name, const Type& type);
   bool add_local(const Variable& v, const Type& type);
-  void finish(bool event = false);  // returns at the end of the script, which is an error in a function with a result
-  void check_size(uint32_t line);   // reports a script that is too large
+  void return_at_end(bool event = false);  // an error in a function with a result, which should have returned before
+  void complete_code(uint32_t line);       // fills in the targets of jumps, and reports a script that is too large
 
   // sql.cpp
   // A cursor or procedure that a statement names, with its declaration.
@@ -195,9 +195,9 @@ class CodeWriter {
     size_t tries;        // how many try statements are around the loop
   };
   struct TryScope {
-    PCode::Label last;  // the `finally` part
-    bool has_last;
-    bool in_last;  // the `finally` part is being written now
+    PCode::Label finally_part;
+    bool has_finally;
+    bool in_finally;  // the `finally` part is being written now
   };
 
   Model& model_;

@@ -264,11 +264,11 @@ Statement* Parser::attempt() {
   }
   s->clauses = arena_.list(clauses);
   if (at(Tok::kw_finally)) {
-    s->has_last = true;
+    s->has_finally = true;
     skip_statement();
-    s->last = block_body(u"try", s->line);
+    s->finally_part = block_body(u"try", s->line);
   }
-  if (clauses.empty() && !s->has_last && at(Tok::kw_end))
+  if (clauses.empty() && !s->has_finally && at(Tok::kw_end))
     errors_.add(s->line, u"a 'try' needs a 'catch' or 'finally' part");
   close_block(u"try", s->line);
   return s;

@@ -26,7 +26,7 @@ std::u16string Connection::create_table_text(const TableName& table, std::span<c
       if (entry->has_scale) text += u", " + longlong_text(column.scale);
       text += u")";
     } else if (is_known) {
-      text += entry->widest;
+      text += entry->widest;  // such as "(65, 30)", or nothing
     }
     if (!column.default_text.empty()) text += u" DEFAULT " + column.default_text;
     if (!column.nullable) text += u" NOT NULL";

@@ -257,9 +257,10 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
   return session_ends || !web_session_.load().expired();
 }
 
-// The client has to go, because an administrator wants that (`requester`) or for another reason. Its session ends when
-// it has done its work. If the client has no session, its connection is closed at once, unless a request is still
-// running. An administrator doesn't wait for such a request either, unless it comes from a web server.
+// The client has to go. If an administrator wants that, `requester` is the id of the queue in which the administrator
+// waits for an answer; else it is empty. The client's session ends when it has done its work. If the client has no
+// session, its connection is closed at once, unless a request is still running. An administrator doesn't wait for such
+// a request either, unless it comes from a web server.
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;

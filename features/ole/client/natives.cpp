@@ -125,7 +125,7 @@ std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* objec
 OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
   const RunsAllTheSame runs(s);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(s->typedef_group_id, ids::type::oleobject));
-  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
+  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);  // made by the object's event `create`
   if (!dispatcher) return nullptr;
   dispatcher->Attach(given);
   return object;

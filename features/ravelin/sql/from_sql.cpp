@@ -56,8 +56,8 @@ bool mixes_rows(db::Connection& connection, Text statement, Text table) {
     if (!token.depth && ends_tables) among_tables = false;
     const bool ends_one_table = !token.depth && token.is(u",");
     const bool table_follows = token.is(u"from") || token.is(u"join") || ends_one_table;
-    const bool goes_on = tokens.next(token);
-    if (!goes_on || !among_tables || !table_follows) continue;
+    if (!tokens.next(token)) break;
+    if (!among_tables || !table_follows) continue;
     if (token.is(u"(")) continue;  // a statement within this one
     // Of `owner.table` only the last part counts.
     Text name = token.text;
@@ -142,7 +142,7 @@ Block& add_column(Block& root, Text wanted, ColumnType type) {
 std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text statement, Text head,
                                std::u16string& error) try {
   Block root{Kind::ravelin};
-  read_modifications(root, head);
+  read_modifications(root, head);  // `head` has settings of the definition, as the function modify takes them
   std::vector<db::Column> columns;
   if (!describe(connection, statement, columns)) {
     error = connection.outcome().message;

@@ -251,9 +251,9 @@ void ListView::relabelled(int32_t index) {
     order_.reset();
     invalidate(client());
   }
-  const int32_t before = widest_;
+  const int32_t before = widest_label_;
   note_width(item(index));
-  if (widest_ != before) set_scroll_ranges();
+  if (widest_label_ != before) set_scroll_ranges();
   invalidate_item(index);
 }
 

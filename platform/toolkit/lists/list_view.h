@@ -287,7 +287,7 @@ class ListView : public Widget {
   mutable TextWidths ruler_;
   int32_t line_height_ = 1;
   // The width of the widest label, if cells depend on it. It gets smaller only when all labels are measured again.
-  int32_t widest_ = 0;
+  int32_t widest_label_ = 0;
   Point offset_;           // how far the view is scrolled, in pixels from the beginning of lines
   bool placed_ = false;    // icons have places of their own and don't lie in rows
   Size placed_extent_;     // how far these places reach

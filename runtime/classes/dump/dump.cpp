@@ -81,7 +81,7 @@ class GroupDump : public DumpWriter {
       const std::optional<ArrayBounds> bounds = get_array_bounds(table.names, entry.extra);
       text += bounds_text(bounds ? *bounds : ArrayBounds());
     }
-    if (entry.reference_kind()) return text;
+    if (entry.reference_kind()) return text;  // the value belongs to another group, or to a caller
     const std::u16string value = value_text(entry.node, local);
     if (!value.empty()) text += u" = " + value;
     return text;
@@ -204,7 +204,7 @@ class GroupDump : public DumpWriter {
     for (const FieldFunction& f : ob_field_get_indattr_funcs(place, field)) {
       if (f.kind == FieldFunction::get) text.append(u" get ");
       else if (f.kind == FieldFunction::set) text.append(u" set ");
-      else text.append(u" through ");
+      else text.append(u" through ");  // a function for single items or for the bounds of an array
       text.append(f.name);
     }
     return text;

@@ -39,7 +39,8 @@ std::vector<std::u16string> cut(std::vector<std::u16string> entries) {
 
 std::u16string_view extension_of(uint16_t kind) {
   const auto found = std::ranges::find(extensions, kind, &KindExtension::kind);
-  return found == std::end(extensions) ? u".grp" : found->extension;
+  if (found == std::end(extensions)) return u".grp";  // such as "_typedef.grp", which has the built-in classes
+  return found->extension;
 }
 
 }  // namespace
