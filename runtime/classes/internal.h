@@ -43,9 +43,9 @@ constexpr uint8_t state_beside_built_in = 4;  // compiled before a built-in ance
 constexpr uint8_t state_external = 8;
 constexpr uint8_t state_replaces_built_in = 16;  // overrides a function of a built-in ancestor
 
-// A group stores the first value of a variable or field as a constant: as the place of the value in the group's pool.
-// Before scripts see it, most constants are replaced by the value itself. This answers true for the few kinds that
-// remain a place in the pool.
+// A group can store the first value of a variable or field as a constant: as the place of the value in the group's
+// pool. Before scripts see it, the value itself takes the place of most constants. This answers true for the few kinds
+// that remain a place in the pool.
 inline bool stays_in_pool(const OBDATA& n) {
   if (n.type == type_cursor || n.type == type_dbproc) return !n.is_array();
   return is_any_constant(n);
