@@ -85,7 +85,7 @@ struct Host : FeatureState {
   uint64_t stops = 0;  // how many stops there have been so far
   std::map<int32_t, BreakRequest> breakpoints;
 
-  std::map<OBClass, uint16_t> last_edited;  // the slot whose script the host has changed last
+  std::map<OBClass, uint16_t> last_edited;  // the slot whose script the host has read or changed last
   std::vector<std::u16string> build_messages;
 };
 inline Host& host(ObThis* s) { return state_of<Host>(s); }
