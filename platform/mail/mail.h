@@ -85,7 +85,8 @@ class Account {
  private:
   class Link;  // the connection to one server
   bool open_inbox(bool writable);
-  std::optional<std::string> find(std::string_view id, bool writable);  // opens the inbox; the letter's number in it
+  // Opens the inbox, and answers the server's number of the letter. Nothing when the letter has gone.
+  std::optional<std::string> find(std::string_view id, bool writable);
 
   const Profile profile_;
   std::unique_ptr<Link> smtp_;

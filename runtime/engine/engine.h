@@ -87,8 +87,9 @@ bool ot_post_call(ObThis*, OB_RUNTIME_CLASS*, uint16_t slot, std::span<const OBD
 // CallResult. Failures that have no error of their own raise `other`.
 CallResult rt_report_call(ObThis*, CallResult, uint32_t other);
 
-// Computes a compiled expression for a debugger, as if it stood in the routine that is running: it can use that one's
-// variables and object. The debugger doesn't stop meanwhile. Nothing on failure; `failure` then gets the error's text.
+// Computes a compiled expression for a debugger, as if it stood in the routine that is running: it can use the
+// variables and the object of that routine. The debugger doesn't stop meanwhile. Nothing on failure; `failure` then
+// gets the error's text.
 std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const Routine& expression,
                                    std::u16string* failure = nullptr);
 
