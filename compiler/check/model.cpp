@@ -272,7 +272,7 @@ std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   SharedVariable variable;
   variable.type = variable_type(*group, group->shared, entry);
   const uint16_t type_id = variable.type.is_class() ? local_id(variable.type) : variable.type.id;
-  variable.index = ob_add_glbsym_var(group_, name->text, /*declaration=*/false, type_id, none);
+  variable.index = ob_add_glbsym_var(group_, name->text, /*declaration=*/false, type_id, /*index=*/none);
   if (variable.index == none || !variable.type.known()) return std::nullopt;
   if (entry.a & field_constant) variable.constant = constant(*group, entry.node, variable.type);
   known->second = variable;
@@ -406,7 +406,7 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
 // A function of another group is called through a symbol of the calling class, which this declares.
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target called = *target(p);
-  const uint16_t record = ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), none);
+  const uint16_t record = ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), /*number=*/none);
   called.reference = ob_declare_outside_routine(*self_.entry, name->text, record, called.signature);
   called.reference_class = local_id(called.owner);
   if (record == none || called.reference == none) return nullptr;

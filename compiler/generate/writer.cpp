@@ -176,7 +176,8 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   for (const RoutineParts::Variable& variable : parts.variables) {
     ++slot;
     const std::string at = std::to_string(slot);
-    // COPIED finds the first value behind those of the parameters, so it has to know how many parameters there are.
+    // VARIABLE has the variable's first value as two words. A value that differs between processes is copied from the
+    // routine by COPIED: the list there begins behind the parameters, so COPIED has to know how many there are.
     if (variable.copied) out += "  COPIED(" + at + ", " + std::to_string(parts.parameters) + ")\n";
     else
       out += "  VARIABLE(" + at + ", " + std::to_string(variable.word) + "u, " + std::to_string(variable.meta) + "u)\n";

@@ -304,10 +304,10 @@ uint16_t ob_add_glbsym_var(OB_GROUP_DATA& group, std::u16string_view name, bool 
   return set_symbol(group, symbol, type, index);
 }
 
-uint16_t ob_add_glbsym_func(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, uint16_t id,
+uint16_t ob_add_glbsym_func(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, uint16_t class_id,
                             uint16_t number) {
   GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::function, declaration, /*level=*/0);
-  return set_symbol(group, symbol, id, number);
+  return set_symbol(group, symbol, class_id, number);
 }
 
 const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA& group, std::u16string_view name,

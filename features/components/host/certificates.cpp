@@ -80,7 +80,8 @@ std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments)
   }
   if (!s || rt_get_current_this() != s) return {};  // a session can only be asked on its own thread
   if (s->engine.pending_exception) return {};
-  const RtLevelGuard outside(s);  // the outermost call deals with what a script throws and nobody catches
+  // If no script is running yet, the end of this guard deals with what a script throws and nobody catches.
+  const RtLevelGuard outermost(s);
   const KeptValue object(s, rt_create_obinst(s, class_name));
   std::optional<OBDATA> answer;
   has_no_opinion = false;
@@ -201,8 +202,7 @@ int32_t KXSSLSP_SetGlobalProperty(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string name = to_lower(arguments.text());
   const std::u16string value(arguments.text());
-  // With a null argument, answer() makes the result null, too.
-  if (arguments.null) return arguments.answer(node_long(missing_argument));
+  if (arguments.null) return arguments.answer_null(type_long);
   return answer(s, node_long(set_global_property(s, name, value)));
 }
 

@@ -84,7 +84,8 @@ int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
     digits = plain_text(value, type_real);  // 0.1, as people see it
     value = Text(digits);
   }
-  if (!fit(value, {type_decimal}, digits)) {
+  std::u16string new_text;  // fit() would need it for a text, which a decimal isn't
+  if (!fit(value, {type_decimal}, new_text)) {
     value = {};
     rt_error(s, err_overflow);
   }
@@ -247,6 +248,7 @@ static bool put_quickly(QuickCall call, const QuickItem& item, const Put& put) {
 
 bool fnzqSetItem(QuickCall call) {
   const QuickItem item(call, Buffer::primary);
+  // The usual form deals with references, objects and enumerated values.
   if (!item || call[2].is_reference() || call[2].is_class()) return false;
   const auto put = [&](const auto& value) {
     item.store->rows().set_cell(item.slot, item.column - 1, value, item.row);

@@ -11,7 +11,7 @@ std::optional<Value> Store::item(int32_t row, int column, Buffer buffer, bool or
     const RowSlot slot = rows_->slot(buffer, row);
     return original ? rows_->original(slot, column - 1) : rows_->get(slot, column - 1);
   }
-  if (!has_field(column)) return {};
+  if (!has_field(column)) return {};  // a formula is a field, too, but no column
   if (!rows_->has(buffer, row)) {
     // A formula may be a total, which can be read even when there are no rows.
     const bool of_nothing = buffer == Buffer::primary && !row_count() && (row == 0 || row == 1);

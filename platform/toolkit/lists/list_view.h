@@ -291,7 +291,7 @@ class ListView : public Widget {
   Point offset_;           // how far the view is scrolled, in pixels from the beginning of lines
   bool placed_ = false;    // icons have places of their own and don't lie in rows
   Size placed_extent_;     // how far these places reach
-  int32_t next_slot_ = 0;  // a new icon gets the place that the rows have for this index
+  int32_t next_slot_ = 0;  // with `placed_`: where the next new icon goes, as the number of a cell in the rows
 
   TypeAhead type_ahead_;
   bool clearing_ = false;  // true while clear() removes the items one by one

@@ -56,7 +56,8 @@ static bool ob_link_report_unresolved(ObThis* s, std::u16string_view name) {
 }
 
 // Looks the name up again, and notes in the reference where its declaration is now: `group` is the group, and `b` the
-// index in that group. For a function, `a` is the class that has it.
+// index in that group. For a function, `a` is the class that has it. For a class, `a` is the built-in class from which
+// it descends, and stays.
 bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol& reference) {
   const std::u16string name(group.constants.text(reference.name));
   GlobalDeclaration found;
