@@ -42,7 +42,7 @@ std::vector<uint16_t> Rows::types() const {
 }
 
 int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
-  if (buffer > Buffer::filtered || wanted < 1) return 0;
+  if (buffer > last_buffer || wanted < 1) return 0;
   // As long as no row has moved, its number is its id.
   if (has(buffer, wanted) && id(slot(buffer, wanted)) == wanted) return wanted;
 
