@@ -126,6 +126,7 @@ class Rows {
   Value get(RowSlot slot, int column) const { return columns_[size_t(column)].get(slot); }
   const Column& column(int number) const { return columns_[size_t(number)]; }
   Value original(RowSlot, int column) const;
+  // Has the processor fetch items that are needed soon into its cache.
   void prefetch(RowSlot) const;
   void prefetch(RowSlot slot, int column) const { columns_[size_t(column)].prefetch(slot); }
   // Another value makes the item and its row changed. `row` is the row's number, for those who are told; 0 if it lies
