@@ -41,7 +41,7 @@ bool CodeWriter::set_by_call(const Expr& e) {
 }
 
 // An expression that names a new hidden variable.
-Expr* CodeWriter::local_variable(const Type& type) {
+Expr* CodeWriter::new_hidden_variable(const Type& type) {
   Binding* binding = arena_.make<Binding>();
   binding->index = code_.hidden(type, local_id(type));
   Expr* variable = arena_.make<Expr>();
@@ -54,7 +54,7 @@ Expr* CodeWriter::local_variable(const Type& type) {
 // Computes the value now and keeps it in a hidden variable, which the answered expression reads. After the statement,
 // let_go() empties the variable if it holds an object.
 Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
-  Expr* variable = local_variable(type);
+  Expr* variable = new_hidden_variable(type);
   assign(*variable, e);
   if (type.is_object() && !type.structure) held_.push_back(variable);
   return variable;

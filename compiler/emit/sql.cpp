@@ -347,7 +347,7 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
     }
     Expr* indicator = output.indicator;
     if (indicator->binding && indicator->binding->kind == Binding::reference) {
-      indicator = local_variable(type_integer);
+      indicator = new_hidden_variable(type_integer);
       indicators_.push_back({output.indicator, indicator});
     }
     push_reference(*indicator);

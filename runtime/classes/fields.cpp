@@ -19,6 +19,7 @@ constexpr uint16_t no_field = 0xFFFF;  // in place of a slot, or of an index in 
 // The flags of a field that belong to its value. Its other flags say how it is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
+// In the entry of a field, `a` has the attributes: whether it is constant, indirect, declared again and so on.
 bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.a & field_no_slot); }
 
 // How many of the table's first `end` fields have a slot.
@@ -67,6 +68,8 @@ std::optional<ArrayBounds> declared_bounds(const ClassPlace& owner, const Lookup
 
 }  // namespace
 
+// The flags include the style, which says how a value is stored: a word lies in the node itself, and the node points to
+// what lies on the heap.
 uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   if (type < first_class_type) return ot_type_node_flags(s, class_handle(no_group, type));
   const ClassPlace place = ob_find_class(s, &group, type);
@@ -183,9 +186,10 @@ uint16_t declare_variable(ObThis* s, OB_GROUP_DATA& group, SymbolTable& table, c
   uint64_t word = 0;
   // Decimals can have a fixed number of places, blobs a fixed length.
   if (d.type == type_decimal && d.places >= 0) flags = uint16_t((flags & ~places_mask) | d.places << places_shift);
-  if (d.type == type_blob && d.length) {  // until there is a value, the length stands in the place of its address
-    flags = uint16_t((flags & ~style_mask) | style_long << style_shift | 1 << places_shift);
-    word = d.length;
+  if (d.type == type_blob && d.length) {
+    constexpr uint16_t has_fixed_length = 1;  // in place of a number of decimal places
+    flags = uint16_t((flags & ~style_mask) | style_long << style_shift | has_fixed_length << places_shift);
+    word = d.length;  // until there is a value, the length stands in the place of its address
   }
   if (d.variable) flags |= flag_variable;
   flags |= uint16_t(d.access << access_shift);
@@ -229,6 +233,7 @@ uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_
   if (const FieldPlace own = own_field(type, name)) return own.index;
   const FieldPlace inherited = ob_type_field_ref(s, type, name);
   if (!inherited || inherited.slot == no_field) return no_field;
+  // Each group has its own numbers for classes. If this group has none for the field's class, it gets one.
   uint16_t type_id = handle_class(inherited.type);
   if (type_id >= first_class_type) type_id = ob_promote_class(s, type, ob_find_class(s, inherited.type));
   const std::optional<ArrayBounds> bounds = declared_bounds(inherited.owner, *inherited.entry);
@@ -325,6 +330,7 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   stored.group = type < first_class_type ? no_group : group;
   // The value of an any, say, can belong to an enumeration of the group that declares the field.
   if (needs_declaring_group(stored)) stored.group = value_group.id;
+  // A few kinds of constants, such as cursors, stay in the group's pool. All others are replaced by their values.
   if (!stays_in_pool(stored)) stored = ot_resolve_const(s, value_group.constants, stored);
   stored = ot_own_value(s, stored);
   const bool has_payload = owns_payload(stored) || stored.is_array();
@@ -361,6 +367,7 @@ void set_first_user_field(ObThis* s, const ClassPlace& type) {
 
 void free_image(ObThis* s, std::vector<OBDATA>& image) {
   for (OBDATA& value : image) {
+    // Constants belong to the group's pool, and an image has no objects.
     if (value.style() == style_constant || value.is_object()) continue;
     value.mark = mark_owned;  // it was marked as borrowed for the copies in objects
     ot_free_out_node(s, value);
@@ -386,13 +393,14 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   return true;
 }
 
+// Turns the first values that were stored with a class into those that objects copy.
 void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   const auto is_unset_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
   const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_unset_array(v); };
   const QuietErrors quiet(s);
 
-  // First comes what can load other groups: finding the fields, which are only needed for what an image doesn't say
-  // itself, and the classes of arrays.
+  // Finding fields and classes can load other groups. That isn't allowed once GroupValues is at work, so it is done
+  // first. The fields are only needed for values that the stored image doesn't have itself.
   std::vector<FieldInfo> fields;
   if (std::ranges::any_of(type.image, needs_field))
     fields = ob_get_type_field_info(s, {&group, &type}, /*slots_only=*/true);

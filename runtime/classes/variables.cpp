@@ -25,7 +25,8 @@ bool begins_with_objects(const LookupEntry& variable) {
 // Gives the variable its first value.
 void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   OBDATA& n = variable.node;
-  if (n.is_array() && n.style() != style_constant) {
+  const bool is_unset_array = n.is_array() && n.style() != style_constant;  // the declaration gives its items no values
+  if (is_unset_array) {
     const std::optional<ArrayBounds> bounds = get_array_bounds(group.shared.names, variable.extra);
     if (bounds) n = ob_init_array(s, *bounds, class_handle(n.group, n.type));
     n.flags |= flag_in_use;
@@ -33,7 +34,7 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   }
   // Until now the value is only a place in the group's pool of constants. A few kinds stay so while scripts run.
   if (!stays_in_pool(n)) n = ot_resolve_const(s, group.constants, n);
-  ot_init_var_node(s, n);
+  ot_init_var_node(s, n);  // makes a structure's object, or the memory of a blob with a declared length
 }
 
 // Makes the objects with which a variable begins, unless it begins with none, or they were made before. They are made
@@ -95,6 +96,8 @@ OBDATA* ob_get_global_var_data(ObThis* s, std::u16string_view name) {
   return ob_get_shared_var_node(s, ob_group_data_srch(s, found.group), found.index);
 }
 
+// `index` comes as the number of a global symbol of the group. It becomes the variable's number in the group that
+// declares the variable, which `group` then is.
 OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
   GlobalSymbol* symbol = session_symbol(s, *group, index);
   if (!symbol) return nullptr;
@@ -113,7 +116,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
       return nullptr;
     }
   }
-  index = symbol->b;  // the variable's number in the group that declares it
+  index = symbol->b;
   return ob_get_shared_var_node(s, group, index);
 }
 

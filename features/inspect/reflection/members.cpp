@@ -155,7 +155,7 @@ const List<VariableDefinition>& ScriptDefinition::arguments() {
     const Parameter parameter = get_parameter(group, *p, i);
     std::u16string_view called;
     if (script && i < script->locals.entries.size()) called = script->locals.name(i);
-    if (is_internal(called)) called = text_at(group.types.names, parameter.name);
+    if (is_hidden_from_scripts(called)) called = text_at(group.types.names, parameter.name);
     list.push_back(std::make_shared<VariableDefinition>(where_, called, parameter, slot, i));
   }
   return list;
@@ -171,7 +171,7 @@ const List<VariableDefinition>& ScriptDefinition::local_variables() {
   for (size_t i = size_t(prototype()->parameter_count()); i < script->locals.entries.size(); ++i) {
     const LookupEntry& entry = script->locals.entries[i];
     if (!entry.in_use() || entry.reference_kind() == refers_to_symbol) continue;
-    if (is_internal(script->locals.name(uint16_t(i)))) continue;
+    if (is_hidden_from_scripts(script->locals.name(uint16_t(i)))) continue;
     list.push_back(std::make_shared<VariableDefinition>(where_, VariableKind::local, script->locals, entry));
   }
   return list;

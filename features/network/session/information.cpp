@@ -1,6 +1,7 @@
 // Answers clients who ask about the server's connections, and lets administrators end connections or the server. In
 // each function, `answer` is the sequence number of the request, which the answer repeats. If the function returns an
-// error, the connection sends this as the answer.
+// error, the connection sends this as the answer. Traces of `smi_calls` show that a request begins, and those of
+// `object_life` how it has ended.
 #include "features/network/session/requests.h"
 
 namespace kx {
@@ -17,6 +18,7 @@ DateTime time_ago(uint32_t milliseconds) {
   double fraction = 0;
   datetime_to_daynum(datetime_now(), day, fraction);
   DateTime result;
+  // A fraction below 0 leads to an earlier day.
   datetime_from_daynum(result, day, fraction - milliseconds / milliseconds_of_day);
   return result;
 }

@@ -249,7 +249,7 @@ bool same_lines(std::u16string a, std::u16string b) {
 }  // namespace
 
 bool write_html_form(Store& store, Text action, FormRange range, std::u16string& form, std::u16string& style) {
-  if (range.buffer > Buffer::filtered) return store.fail(u"there is no such buffer");
+  if (range.buffer > last_buffer) return store.fail(u"there is no such buffer");
   const bool no_rows = range.last_row > 0 && range.first_row > range.last_row;
   const bool no_columns = range.last_column > 0 && range.first_column > range.last_column;
   if (no_rows || no_columns) return store.fail(u"the range is empty");

@@ -473,8 +473,8 @@ const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_vi
   StatementPtr changed;
   if (!run(std::move(prepared), all, &changed).ok()) return outcome_;
   const Outcome outcome = outcome_;
-  if (deletes) statement->row_has_moved({});
-  else if (changed->fetch().ok()) statement->row_has_moved(std::get<int64_t>(changed->row()[0]));
+  if (deletes) statement->set_current_row({});
+  else if (changed->fetch().ok()) statement->set_current_row(std::get<int64_t>(changed->row()[0]));
   outcome_ = outcome;
   return outcome_;
 }

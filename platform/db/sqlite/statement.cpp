@@ -176,9 +176,9 @@ const Outcome& SqliteStatement::deliver() {
 // An earlier change by way of this cursor may have given the row another id than it was read with, or deleted it.
 std::optional<int64_t> SqliteStatement::current_row() const {
   if (!connection_ || !on_row_ || !prepared_->has_row_id) return {};
-  const auto moved = moved_.find(row_id_);
-  if (moved == moved_.end()) return row_id_;
-  return moved->second;
+  const auto changed = new_ids_.find(row_id_);
+  if (changed == new_ids_.end()) return row_id_;
+  return changed->second;
 }
 
 }  // namespace kx::db

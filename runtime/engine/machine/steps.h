@@ -40,7 +40,8 @@ struct RoutineParts {
   std::vector<Variable> variables;  // the first values of the variables behind the parameters
   std::vector<Released> released;   // variables that may own or hold something when the routine ends
 
-  explicit RoutineParts(const DecodedRoutine&);  // before its code is changed to lead to the function
+  // To be made before MACHINE instructions, which lead to the function, replace some of the routine's instructions.
+  explicit RoutineParts(const DecodedRoutine&);
   Fingerprint fingerprint() const;
 };
 // Where the loop hands a routine over to its function: at the beginning and at the heads of loops.
