@@ -12,7 +12,7 @@ namespace kx {
 namespace {
 
 // Flags of an entry in a group's directory of types, which has the names of all that the group declares or mentions.
-// The style of an entry tells elsewhere how a value is stored. No value has this style.
+// Types have a style of their own. The other styles tell how a value is stored.
 constexpr uint16_t declared_type = flag_in_use | style_none5 << style_shift;
 // Flags of a type's record, the OB_TYPE_DESCRIPT.
 constexpr uint16_t type_kind_mask = 0x0E;
