@@ -51,7 +51,7 @@ class ValueWriter {
   DKX_RemoteSession& peer_;
   DKX_Exports& exports_;
   SMIMSG& message_;
-  std::vector<uint32_t> given_;  // the numbers of the objects that this message gives to the peer
+  std::vector<uint32_t> given_;  // the objects that this message gives to the peer; on failure they are taken back
   int depth_ = 0;                // how many values the current value is nested in
 };
 

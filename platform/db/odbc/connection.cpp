@@ -253,7 +253,6 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
 
 // ---- Statements
 
-// Whether the statement may be sent at all; if not, the outcome says why.
 bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> values) {
   if (link_broken_) {
     fail(code_closed, broken_message);
