@@ -121,8 +121,7 @@ int rt_start_debug(FNRuntime* runtime, const RTDebugger* debugger) {
   return with(runtime, [&](ObThis* s) {
     Host& state = host(s);
     need(given(debugger).on_break, "a debugger needs on_break");
-    // For a server component, prepare_debugging() has run before its object was made. The debugger can come at any
-    // time.
+    // For a server component, prepare_debugging() has run before its object was made. The debugger may come later.
     const bool is_prepared = s->debugger && !state.debugger.on_break;
     if (is_prepared) {
       state.debugger = *debugger;
