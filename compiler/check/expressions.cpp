@@ -140,12 +140,12 @@ bool Checker::fits(const Type& from, const Type& to) {
   return model_.descends(given, taken) || model_.descends(taken, given);
 }
 
-bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view place) {
+bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view taker) {
   const Type given = value(e, &type);
   if (!given.known() || !type.known()) return false;
   const bool fills_fields = e->kind == Expr::list && type.structure && !type.is_array;  // s_point p = {1, 2}
   if (!fills_fields && !fits(given, type)) {
-    errors_.add(e->place.line, u"%s takes %s, not %s", place, type_text(type), type_text(given));
+    errors_.add(e->place.line, u"%s takes %s, not %s", taker, type_text(type), type_text(given));
     return false;
   }
   if (e->constant && !type.is_any() && !type.is_array) {
