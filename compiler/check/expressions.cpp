@@ -144,8 +144,6 @@ bool Checker::fits(const Type& from, const Type& to) {
   return model_.descends(given, taken) || model_.descends(taken, given);
 }
 
-// Checks an expression whose value goes to something of this type: a parameter, a field, an item. `taker` is what an
-// error calls that.
 bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view taker) {
   const Type given = value(e, &type);
   if (!given.known() || !type.known()) return false;

@@ -37,7 +37,7 @@ class XmlContent {
   ~XmlContent() = default;
 };
 // The function that libkxxml exports as kx_read_xml. It reads no document types and entities, and tells no attributes
-// with a prefix. `decoded`: the document is UTF-8, whatever it says of itself. False: there is a problem.
-using ReadXml = bool (*)(std::string_view document, bool decoded, XmlContent&, XmlProblem&);
+// with a prefix. `already_utf8`: the document is UTF-8, whatever it says of itself. False: there is a problem.
+using ReadXml = bool (*)(std::string_view document, bool already_utf8, XmlContent&, XmlProblem&);
 
 }  // namespace kx

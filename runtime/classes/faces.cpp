@@ -183,7 +183,7 @@ void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
   std::vector<Face> faces;
   for (const GlobalSymbol& symbol : group.globals) {
     const std::u16string_view name = group.constants.text(symbol.name);
-    if (!symbol.is_reference()) continue;
+    if (!symbol.is_reference()) continue;  // the group declares it, and doesn't use it from another group
     if (symbol.kind() == GlobalSymbol::type) add_with_ancestors(s, ob_find_class(s, group, name).group, used);
     if (symbol.kind() != GlobalSymbol::variable) continue;
 

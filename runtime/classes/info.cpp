@@ -133,7 +133,8 @@ VariableList ob_get_local_var_info(ObThis* s, uint32_t depth) {
   for (uint16_t i = 0; i < routine->locals.entries.size(); ++i) {
     const LookupEntry& entry = routine->locals.entries[i];
     VariableInfo info = declared(s, *place->group, routine->locals, entry);
-    if (!entry.in_use() || entry.reference_kind() == refers_to_symbol || is_internal(info)) continue;
+    const bool is_global = entry.reference_kind() == refers_to_symbol;  // of another group: the script only uses it
+    if (!entry.in_use() || is_global || is_internal(info)) continue;
     info.index = i;
     set_node(s, info, rt_frame_variable(s, depth, i));
     list.push_back(std::move(info));

@@ -49,7 +49,7 @@ OBDATA declared_variable(Context&, KXGroup*, KXId);
 // ---- arrays.cpp
 
 // Without bounds the new array is unbounded.
-KXArray* new_array(Context&, OB_CLASS_HNDL item, std::span<const KXArrayBound>);
+KXArray* new_array(Context&, OB_CLASS_HNDL item_class, std::span<const KXArrayBound>);
 const ScriptArray* array_of(Context&, KXArray*);
 KXArrayInfo* array_info(Context&, KXArray*);
 // `index` has a subscript for each dimension. With `grow`, an unbounded array becomes as large as it must for the item.

@@ -114,6 +114,7 @@ const Routine* ScriptDefinition::routine() const {
 std::u16string ScriptDefinition::source() const {
   if (!routine()) return {};
   const ClassPlace type = where_.place();
+  // The source is an entry of its own in the library that has the compiled group.
   const auto bytes = ob_read_beside(where_.session(), type.group->id, ob_src_entry_name(type.group->entry_name));
   if (bytes.empty() || !ob_load_compiler()) return {};
 
@@ -200,7 +201,7 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
       kind(kind), type_id_(entry.node.type), value_owner_(where_) {
   const ClassPlace owner = where_.place();
   is_user_defined = !owner.is_system();
-  is_constant = entry.a & field_constant;
+  is_constant = entry.a & field_constant;  // `a` has the variable's attributes
   if (entry.node.is_array()) declared_bounds = get_array_bounds(table.names, entry.extra).value_or(ArrayBounds());
   else if (!(entry.a & field_indirect)) stored_value_ = entry.node;  // an indirect field is read by a function
   if (kind == VariableKind::local) {

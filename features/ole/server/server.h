@@ -72,8 +72,8 @@ Session* session_of(ObThis*);  // null for a runtime that serves nobody
 
 OB_OBJECT_BASE* script_object_behind(ObThis*, IDispatch*);  // null unless it is an object of this runtime
 // What clients get for a script object, which is of the registered class, or of none (IID_NULL). An object that was
-// `made` for the client is destroyed when the client lets go.
-Ref<IDispatch> inbound_object(Session&, OB_OBJECT_BASE*, const CLSID&, bool made);
+// made for the client is destroyed when the client lets go.
+Ref<IDispatch> inbound_object(Session&, OB_OBJECT_BASE*, const CLSID&, bool made_for_client);
 
 // ---- members.cpp
 

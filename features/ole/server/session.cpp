@@ -185,8 +185,8 @@ void Session::report(const ErrorStruct& error) {
   script_error_ = KX_E_SCRIPT_ERROR + (error.number & room);
 }
 
-// ---- Objects. What a client gets for a script's object is made by inbound_object(). With `made`, the object is
-// destroyed when the client lets go.
+// ---- Objects. What a client gets for a script's object is made by inbound_object(). With `made_for_client`, the
+// object is destroyed when the client lets go.
 
 OB_OBJECT_BASE* Session::create(std::u16string_view class_name) {
   OB_OBJECT_BASE* const object = rt_create_obinst(runtime_, class_name);
@@ -200,7 +200,7 @@ Ref<IDispatch> Session::CreateObjectInstance(std::u16string_view class_name, con
   Ref<IDispatch> made;
   run([&] {
     OB_OBJECT_BASE* const object = create(class_name);
-    if (object) made = inbound_object(*this, object, id, /*made=*/true);
+    if (object) made = inbound_object(*this, object, id, /*made_for_client=*/true);
     return S_OK;
   });
   return made;
@@ -220,7 +220,7 @@ Ref<IDispatch> Session::CreateObjectInstance(const CLSID& id) {
 }
 
 Ref<IDispatch> Session::WrapobInst(OB_OBJECT_BASE* object) {
-  return inbound_object(*this, object, IID_NULL, /*made=*/false);
+  return inbound_object(*this, object, IID_NULL, /*made_for_client=*/false);
 }
 
 // ---- Calls of clients

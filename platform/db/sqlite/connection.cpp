@@ -108,7 +108,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   capabilities_.positioned = true;
   capabilities_.batches = true;
   capabilities_.returning = true;
-  capabilities_.fails_whole = false;
+  capabilities_.fails_whole = false;  // a statement that fails at one row may keep the rows before it
   capabilities_.long_integers = true;
   capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;
   capabilities_.transactional_ddl = true;
@@ -169,7 +169,7 @@ const Outcome& SqliteConnection::commit() {
     lost_ = !is_writing();  // else the commit can be tried again
     return outcome_;
   }
-  committed_ = true;
+  committed_ = true;  // for callers that ask take_committed()
   in_transaction_ = false;
   work_is_kept();
   return succeed();
@@ -186,7 +186,7 @@ const Outcome& SqliteConnection::rollback() {
 
 // The database's codes become negative. The most common one, 1, would mean something else to callers (code_no_value).
 const Outcome& SqliteConnection::fail_here() {
-  if (sqlite3_errcode(database_) == SQLITE_FULL) short_of_room_ = true;
+  if (sqlite3_errcode(database_) == SQLITE_FULL) short_of_room_ = true;  // for callers that ask take_shortage()
   return fail(-sqlite3_extended_errcode(database_), text16(sqlite3_errmsg16(database_)));
 }
 

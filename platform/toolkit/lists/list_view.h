@@ -214,8 +214,8 @@ class ListView : public Widget {
   int32_t tell(Code, int32_t item = -1, int32_t column = -1);
   int32_t index_of(const Item*, int32_t guess) const;
   bool change(int32_t index, uint16_t mask, uint16_t state, const std::function<void(Item&)>& contents);
-  void deselect(int32_t keep_from, int32_t keep_to);
-  void deselect_all() { deselect(-1, -1); }
+  void deselect_except(int32_t first, int32_t last);
+  void deselect_all() { deselect_except(-1, -1); }
   void relabelled(int32_t index);
   void reorder(const std::vector<int32_t>& from);
   void columns_changed();

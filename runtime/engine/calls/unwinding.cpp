@@ -18,7 +18,7 @@ namespace kx {
 
 const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   rt_error(s, message);
-  return look_up(s, at, /*failed=*/true);  // where the script goes on: unwind() finds that
+  return look_up(s, at, /*failed=*/true);  // sees the error, and calls unwind() to find where the script goes on
 }
 
 // Releases the temporaries of the running frame from slot `from` on. The instruction may have been interrupted
@@ -32,7 +32,7 @@ void cut_stack(ObThis* s, uint32_t from) {
   e.expr_stack_top = std::max(end_in_use, base + from);  // whoever searches the stack meanwhile finds these slots
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
-    if (value.mark == mark_held) {  // the slot counts as a holder of its object
+    if (value.mark == mark_held) {  // the slot counts as a holder of its object, until release_value()
       release_value(slot->node);
       drop_temporary(s, *slot, /*object_dies=*/true);
       continue;
@@ -153,11 +153,11 @@ const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   constexpr size_t most_tries = 100'000;  // nested in each other, those of callers included
   if (e.tries.size() >= most_tries) return raise(s, at, err_no_memory);
-  const uint32_t live = e.frame->routine->code_of(at).where(at).live;
+  const uint32_t slots_in_use = e.frame->routine->code_of(at).where(at).live;
   e.tries.push_back({.frame = e.frame,
                      .catchLoc = at + int16_t(at->a),
                      .finallyLoc = at + int16_t(at->b),
-                     .slots = live,
+                     .slots = slots_in_use,
                      .gosubs = uint32_t(e.gosubs.size())});
   trace_try(s, u"Pushing catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
             e.tries.back().finallyLoc);

@@ -8,8 +8,11 @@ namespace {
 
 KX_INLINE uintptr_t stack_address() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
 
-// To be called after a call that wasn't plain. If the called routine has a generated function, this runs it; if the
-// call is over already, the caller just goes on. `next` lies behind the call, and `to` is where the loop would go on.
+// A plain call goes straight into the called routine (ENTER, below). For any other call, the interpreter's own
+// functions have prepared the called routine's frame, and this function comes next. If the routine has a generated
+// function, it is run here; if the call is over already, the caller just goes on. `next` lies behind the call, and `to`
+// is where the interpreter's loop would go on.
+//
 // All functions in this file answer like a GeneratedFunction (code.h): with the instruction where the loop is to go on,
 // or with has_returned if generated code can go on itself. Once the thread's stack is down at `floor`, further calls
 // are left to the loop.
@@ -37,8 +40,10 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
 // What the words of instructions.inc mean in a function. NEXT and SKIP go on behind the instruction: the function
 // returns has_returned. AS does the work of another instruction, and JUMP_BY goes on elsewhere in the routine. AFTER
 // and RARELY call the long half of the instruction, and `look_up` finds where to go on if that fails or is interrupted.
-// FOLLOW and PROCEED go on where their call says. SLOW_CALL, CALL_BY, ENTER and LEAVE call routines and return from
-// them. SYNC tells the session where the run stands.
+// FOLLOW and PROCEED go on where their call says. Generated code can go on there itself if FOLLOW leads back to the
+// routine's caller, or PROCEED to the next instruction. SLOW_CALL, CALL_BY, ENTER and LEAVE call routines and return
+// from them; `from_call` tells a generated function to give its variables their first values. SYNC tells the session
+// where the run stands.
 //
 // `words` is the length of the instruction, and `live` is how many slots of the frame are in use before it.
 // clang-format off

@@ -95,6 +95,8 @@ KX_ALL_INS(X)   // for AS
 
 // Lets go of what one variable holds. False if that takes more than freeing a text, such as ending an object: then the
 // runtime's function releases the variables. It passes over those that were released here, which are empty by then.
+// `type` is the variable's type, as far as it was known when this source was generated. For an unknown type,
+// ot_type_loc() tells whether the value is the address of something that the variable holds.
 KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   OBDATA& n = base[slot].node;
   if (!n.u || (type == unknown_type && !ot_type_loc(n))) return true;
@@ -150,6 +152,7 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
     if (to == code + to_at && s->engine.frame == frame) goto i##to_at;                                         \
     return to;                                                                                                 \
   }
+// The body of a return answers `next` when the routine has returned. Else it has stored in `to` what ROUTINE answers.
 #define RETURN(at, name, a, b, live)                                                                           \
   i##at: {                                                                                                     \
     const Ins* to;                                                                                             \

@@ -75,7 +75,9 @@ void AncestryCheck::check(const ClassPlace& type, int depth) {
   if (depth > deepest_line || validated(type)) return;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);
   if (ancestor && ancestor.group != type.group) check(ancestor, depth + 1);
-  if (!ancestor.is_system()) {  // also if the ancestor is missing, which is a fault to be found
+  // If the class descends directly from a built-in one, its group counts as being in order. If the ancestor is missing,
+  // check_line() finds that.
+  if (!ancestor.is_system()) {
     for (const auto& entry : type.group->types.classes) {
       const ClassPlace one{type.group, entry.get()};
       if (entry->descriptor.in_use() && one.is_object()) check_line(one);

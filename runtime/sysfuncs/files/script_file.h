@@ -31,6 +31,7 @@ std::optional<std::string> bytes_of_text(std::u16string_view text, Encoding, siz
 
 class ScriptFile {
  public:
+  // A script reads and writes a file line by line, as a stream of bytes, or as a text whose lines don't matter.
   enum Mode : uint16_t { line_mode, stream_mode, text_mode };
   enum Lock : uint16_t { lock_read_write, lock_read, lock_write, shared };
   enum Origin : uint16_t { from_beginning, from_current, from_end };
