@@ -30,7 +30,7 @@ void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
   const std::lock_guard lock(mutex_);
   if (!session_) return;
   all.push_back({.busy = pending_ > 0,
-                 .client_id = format_text(u"Connection:%d", connection_.id),
+                 .client_id = format_text(u"Connection:%u", connection_.id),
                  .location = client_.location,
                  .user = client_.user,
                  .connect_user = client_.connect_user,
@@ -92,7 +92,7 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
     std::shared_ptr<SMI_CONNECTION> stopped;
     // A damaged request names nobody, even if a number can be made out.
     const bool names_client = !in.failed() && is_number(id);
-    if (names_client) stopped = connection_.listener->findConnection(uint32_t(parse_longlong(id)));
+    if (names_client) stopped = connection_.listener->findConnection(parse_longlong(id));
     if (stopped) stopped->forceDisconnect(requester);
     else error = smi_error(smi_no_such_connection, client);
   }

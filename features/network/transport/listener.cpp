@@ -147,7 +147,7 @@ std::vector<std::shared_ptr<SMI_CONNECTION>> SMI_LISTENER::connections() const {
   return connections_;
 }
 
-std::shared_ptr<SMI_CONNECTION> SMI_LISTENER::findConnection(uint32_t id) const {
+std::shared_ptr<SMI_CONNECTION> SMI_LISTENER::findConnection(int64_t id) const {
   const std::lock_guard lock(mutex_);
   const auto found = std::ranges::find(connections_, id, [](const auto& connection) { return connection->id; });
   if (found == connections_.end()) return nullptr;

@@ -50,22 +50,25 @@ void cut_stack(ObThis* s, uint32_t from) {
 
 namespace {
 
-// Scripts that run while a frame is cleared, such as destructors, don't see the exception, which must outlive them.
+// Scripts that run while a frame is cleared, such as destructors, don't see the exception, which must outlive them. If
+// one of them destroys it all the same, another has to take its place: see replace_lost().
 class ExceptionAside {
  public:
-  explicit ExceptionAside(ObThis* s) : session_(s), exception_(std::exchange(s->engine.pending_exception, nullptr)) {
-    if (exception_) ++exception_->holder_count;
-  }
+  explicit ExceptionAside(ObThis* s)
+      : session_(s), exception_(s, std::exchange(s->engine.pending_exception, nullptr)) {}
   ~ExceptionAside() {
-    if (!exception_ || !exception_->live) return;  // a script may have destroyed it
-    --exception_->holder_count;
-    session_->engine.pending_exception = exception_;
+    if (exception_.value.object) session_->engine.pending_exception = exception_.value.object;
   }
 
  private:
   ObThis* const session_;
-  OB_OBJECT_BASE* const exception_;
+  const KeptValue exception_;  // is emptied if a script destroys the exception
 };
+
+// Otherwise scripts would end as if nothing had happened.
+void replace_lost(ObThis* s) {
+  if (!s->engine.pending_exception) rt_error(s, err_null_object);
+}
 
 // Ends the finally parts and expressions that have begun within the try statement.
 void cut_to(ObThis* s, const TryBlock& block) {
@@ -100,6 +103,7 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
       continue;
     }
     cut_to(s, block);
+    replace_lost(s);
     e.last_exception = std::exchange(e.pending_exception, nullptr);
     return to;
   }
@@ -130,6 +134,7 @@ const Ins* unwind(ObThis* s, const Ins* next) {
       e.frame->base->node = node_null(type_any);
       release_frame(s, object);
     }
+    if (!stop) replace_lost(s);
     --e.frame;
     next = e.frame->ip;  // behind the call
   }

@@ -153,12 +153,12 @@ std::vector<OBDATA> lend(std::span<const Slot> arguments) {
 // Releases the arguments, which lie from `slot` on, and puts the result there. `status` is a CallResult, negative after
 // a failure.
 int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA result) {
-  OB_OBJECT_BASE* const returned = result.is_object() ? result.object : nullptr;
-  if (returned) ++returned->holder_count;  // perhaps only an argument holds it, and it mustn't end with the argument
-  for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, /*object_dies=*/true);
-  if (returned) {  // the destructor of an argument may have ended it
-    if (returned->live) --returned->holder_count;
-    else result.object = nullptr;
+  {
+    // Perhaps only an argument holds a returned object, which mustn't end with the argument. Its place is emptied if
+    // the argument's destructor destroys it.
+    const KeptValue kept(s, result);
+    for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, /*object_dies=*/true);
+    result = kept.value;
   }
   slot->set(result);
   if (is_single(result, type_decimal)) ot_free_val_ptr(result);  // the slot has the decimal itself

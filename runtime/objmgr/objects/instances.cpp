@@ -279,14 +279,12 @@ void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
 // exception is set aside until the script has run.
 int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
   EngineState& e = o->session->engine;
-  OB_OBJECT_BASE* const waiting = std::exchange(e.pending_exception, nullptr);
-  if (waiting) ++waiting->holder_count;
+  const KeptValue waiting(o->session, std::exchange(e.pending_exception, nullptr));
   OBDATA result;
   const int32_t status = o->invokeStatic(/*from=*/nullptr, slot, /*count=*/0, /*arguments=*/nullptr, result);
   ot_free_out_node(o->session, result);
-  if (!waiting) return status;
-  --waiting->holder_count;
-  OB_OBJECT_BASE* const newer = std::exchange(e.pending_exception, waiting);
+  if (!waiting.value.object) return status;  // there was none, or the script has destroyed it
+  OB_OBJECT_BASE* const newer = std::exchange(e.pending_exception, waiting.value.object);
   if (newer) ob_let_go(o->session, newer);
   return status;
 }

@@ -184,11 +184,6 @@ bool ScriptFile::flush() const {
   return ::fdatasync(file_.get()) == 0 || errno == EINVAL;  // devices have nothing to sync
 }
 
-int ScriptFile::descriptor() const {
-  ::lseek(file_.get(), position, SEEK_SET);
-  return file_.get();
-}
-
 int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
   if (origin > from_end) return -1;  // no such origin
   const int64_t mark = mode == stream_mode ? 0 : int64_t(mark_of(encoding).size());

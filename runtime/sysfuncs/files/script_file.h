@@ -49,8 +49,7 @@ class ScriptFile {
   };
 
   bool open(const std::string& path, const Choices&);
-  bool flush() const;      // false: something that was written hasn't arrived
-  int descriptor() const;  // the file's descriptor, moved to `position`
+  bool flush() const;  // false: something that was written hasn't arrived
 
   // The new position, or -1. Except in stream mode, positions count from behind the mark.
   int64_t seek(int64_t distance, uint16_t origin);
