@@ -106,8 +106,8 @@ int32_t fnGetItemFormattedString(ObThis* s, uint32_t count) {
 static bool set_item(Store& store, int32_t row, int column, const OBDATA& node) {
   if (!store.has_column(column)) return store.fail(u"there is no column %d", column);
   const Field& field = store.definition().field(column - 1);
-  if (field.type == type_blob || !is_of_kind(node, field.type))
-    return store.fail(u"%s takes %s", field.name, type_words(field));
+  if (field.type == type_blob) return store.fail(u"%s is a blob: set object.%s[row]", field.name, field.name);
+  if (!is_of_kind(node, field.type)) return store.fail(u"%s takes %s", field.name, type_words(field));
   std::u16string buffer;
   return store.set_item(row, column, item_value(node, field.type, buffer));
 }

@@ -91,7 +91,8 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
   }
   // The owner is named only where the table isn't found without the owner.
   const std::optional<db::TableName> plain = connection.find_table({first->table});
-  const bool is_found_plainly = plain && (plain->owner.empty() || plain->owner == first->owner);
+  const std::optional<db::TableName> meant = connection.find_table({first->table, first->owner});
+  const bool is_found_plainly = plain && meant && plain->owner == meant->owner;
   table = first->table;
   if (!first->owner.empty() && !is_found_plainly) table.insert(0, first->owner + u".");
   return key;

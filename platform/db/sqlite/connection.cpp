@@ -490,6 +490,7 @@ const Outcome& SqliteConnection::call(std::u16string_view, std::span<Argument>, 
 
 const Outcome& SqliteConnection::describe(std::u16string_view text, std::vector<Column>& columns) {
   columns.clear();
+  cache_.take(text);  // a statement that was prepared before may still have the columns of an old table
   auto prepared = prepare(text);
   if (!prepared) return outcome_;
   describe_columns(*prepared);
