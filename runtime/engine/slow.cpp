@@ -1,7 +1,10 @@
 // The long halves of the loop's instructions: numbers out of range, fields, variables, items, assignments, strings.
 //
 // Each value has a mark. It says who frees the text, array or other memory that the value points to: the value itself
-// (mark_owned) or somebody else, who lends it (mark_borrowed). With mark_held, a temporary is a holder of its object.
+// (mark_owned) or somebody else, who lends it (mark_borrowed). With mark_held, a temporary keeps its object alive.
+//
+// `ip` is the running instruction. Its operands a, b and c name slots of the frame that begins at `base`; code.h says
+// what each instruction has there. A bool tells whether the run goes on, as it also does with an exception pending.
 #include "runtime/engine/slow.h"
 
 #include <algorithm>
