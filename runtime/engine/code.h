@@ -264,8 +264,8 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
   X(SET_VARIABLE)          /* the variable of link c, of type b, = the number a */                                     \
   /* ---- Items. b is the array, and c0 has the number of the item, from 1. The first two make such a number. */       \
   X(SUBSCRIPTS)            /* a = the number of the item at subscripts b and c0; see TwoDimensions */                  \
-  X(SUBSCRIPT)             /* one of several subscripts: a = the number so far, in c0, plus what subscript b adds      \
-                              to it, plus the number c1; the second cell has the dimension */                          \
+  X(SUBSCRIPT)             /* one of several subscripts: a = the number so far, in c0 (0: none), plus what             \
+                              subscript b adds to it, plus the number c1; the second cell has the dimension */         \
   X(GET_ITEM)              /* a = the item, of any type */                                                             \
   X(GET_ITEM_AS)           /* a = the item, as a number of type c1 */                                                  \
   X(GET_OBJECT)            /* a = the item, as an object or none */                                                    \
@@ -280,7 +280,7 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
   X(COMPUTE_NUMBER)        /* a = what the function makes of the numbers in b and c0, and of c1, which is a number     \
                               itself and no slot. There is nothing to release; see compute_numbers.h */                \
   X(COMPUTE_ANY)           /* a = what the function makes of b and c0, which are of type any; and on by c1, over       \
-                              the general form of the instruction. That runs if b and c0 hold unusual types */         \
+                              the call of the ordinary handler (GENERAL), which follows for unusual types */           \
   X(JN_DECIMALS)           /* jumps by b unless the decimals a and c0 are in one of the orders c1 (is_less and so      \
                               on) */                                                                                   \
   X(IS_VALID)              /* a = whether there is an object in b; this one needs no function */                       \

@@ -47,7 +47,7 @@ void Decoder::run() {
   lay_out_frame();
   emit_prologue();
   where_.assign(block_.code.size() + 1, -1);
-  auto behind_line = block_.lines.begin();
+  auto next_line = block_.lines.begin();
   for (pc_ = 0; pc_ < block_.code.size(); pc_ = next_) {
     const uint16_t* op = &block_.code[pc_];
     next_ = pc_ + 1 + opcode_info(op[0])->operands;
@@ -55,14 +55,17 @@ void Decoder::run() {
     begin_instruction();
     if (superfluous_.contains(pc_)) continue;   // an `and` or `or` whose first part has decided already
     if (stack_.empty()) unchanged_from_ = pc_;  // a statement begins, which has changed nothing so far
-    const auto line_before = behind_line;       // places of lines are in bytes, and a word of the p-code has two
-    while (behind_line != block_.lines.end() && behind_line->pc <= pc_ * 2u) ++behind_line;
-    const bool line_may_begin = behind_line != line_before || verified_.targets[pc_];
+
+    // The places of lines are in bytes, and a word of the p-code has two.
+    const auto line_before = next_line;
+    while (next_line != block_.lines.end() && next_line->pc <= pc_ * 2u) ++next_line;
+    const bool line_may_begin = next_line != line_before || verified_.targets[pc_];
     const bool wants_hook = kind_ == Decoding::hooked || (kind_ == Decoding::lines && line_may_begin);
     if (wants_hook) {
-      const uint32_t line = behind_line == block_.lines.begin() ? 0 : behind_line[-1].line;
+      const uint32_t line = next_line == block_.lines.begin() ? 0 : next_line[-1].line;
       emit(ins_HOOK, line);
     }
+
     check_operands(op);
     translate(op);
     describe_result(op);
@@ -235,8 +238,8 @@ void Decoder::begin_parameter(uint16_t number) {
   own_parameter(number);
   const bool has_own_variable = slot != number + 1;  // as object parameters have
   if (has_own_variable || known_[slot] == unknown_type) emit(ins_HOLD, offset(number + 1u), offset(slot));
-  // An argument still has the decimal places or the length of the variable that it came from. These mustn't limit what
-  // is stored in the parameter.
+  // An argument still has the shape of the variable that it came from: its decimal places, or the length of a blob.
+  // That mustn't limit what is stored in the parameter.
   const bool decimal = node.type == type_decimal;
   const bool shaped = decimal || node.type == type_blob || node.type == type_any;
   bool gets_shape = decimal;
@@ -378,13 +381,13 @@ void Decoder::finish() {
 
 // Enters the distances of jumps, now that each word of the p-code has its place.
 void Decoder::enter_distances() {
-  for (const OpenJump& fix : open_jumps_) {
-    const int32_t distance = where_[fix.target] - int32_t(fix.at);
-    Ins& ins = code_.code[fix.at];
-    if (fix.field != OpenJump::c && distance != int16_t(distance)) throw BadCode("a jump is too long");
-    if (fix.field == OpenJump::a) ins.a = uint16_t(distance);
-    if (fix.field == OpenJump::b) ins.b = uint16_t(distance);
-    if (fix.field == OpenJump::c) ins.c = distance;
+  for (const OpenJump& jump : open_jumps_) {
+    const int32_t distance = where_[jump.target] - int32_t(jump.at);
+    Ins& ins = code_.code[jump.at];
+    if (jump.field != OpenJump::c && distance != int16_t(distance)) throw BadCode("a jump is too long");
+    if (jump.field == OpenJump::a) ins.a = uint16_t(distance);
+    if (jump.field == OpenJump::b) ins.b = uint16_t(distance);
+    if (jump.field == OpenJump::c) ins.c = distance;
   }
 }
 
@@ -465,10 +468,11 @@ void Decoder::move_to(size_t i, uint16_t to) {
     case Operand::temporary:
       if (operand.slot != to) emit(ins_MOVE_OUT, offset(to), offset(operand.slot));
       break;
-    case Operand::frame:
-      emit(held_in_node(operand.type) || is_frame_constant(operand) ? ins_MOVE : ins_MOVE_ANY, offset(to),
-           offset(operand.slot));
+    case Operand::frame: {
+      const bool as_it_stands = held_in_node(operand.type) || is_frame_constant(operand);
+      emit(as_it_stands ? ins_MOVE : ins_MOVE_ANY, offset(to), offset(operand.slot));
       break;
+    }
     case Operand::to_decimal:
       emit(ins_COMPUTE_NUMBER, offset(to), offset(operand.slot));
       emit_pointer(reinterpret_cast<const void*>(to_decimal));

@@ -3,8 +3,8 @@
 //
 // `op` points to an instruction of the p-code: op[0] is its opcode, and its operands are the words behind. P-code works
 // on a stack of values. The decoder has a description of each value in `stack_`, an Operand (decode.h), and top() is
-// the one on top. A value that is only pushed isn't copied, so it may still lie in a variable, or be a number that the
-// next instruction carries:
+// the one on top. A value that is only pushed isn't copied: it may still lie in a variable, or be a number that the
+// next instruction carries. What is used all over this file:
 //
 //   slot_of(i)       the slot where an instruction can read operand i; offset(slot) is how the instruction names it
 //   own_slot(i)      the temporary that is reserved for operand i
@@ -43,7 +43,7 @@ int relation_form(InsCode code) {
 
 // Whether the instruction only makes a number of one or two others: arithmetic, or a conversion. For each type of whole
 // numbers, the list has arithmetic first and then the two instructions that end a for loop (KX_INTEGER_INS).
-bool is_sum(InsCode code) {
+bool only_calculates(InsCode code) {
   constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
   const bool whole = code >= ins_ADD_INT && code < ins_ADD_FLOAT;
   if (whole) return (code - ins_ADD_INT) % per_type < ins_NEXT_INT - ins_ADD_INT;
@@ -471,8 +471,8 @@ void Decoder::emit_value_computation(const ValueComputation& known, size_t first
   code_.code.back().a = staying & nothing_to_release;
 }
 
-// An operator on values of type any, or a conversion of one. Most of these values are numbers, which a short function
-// can do. The general form follows for all others.
+// An operator on values of type any, or a conversion of one. Most of these values are numbers, for which a short
+// function will do. For all others, the call of the ordinary handler follows.
 void Decoder::compute_any(const uint16_t* op) {
   const bool converts = opcode_info(op[0])->family == OpFamily::convert;
   const AnyFunction function = any_function_of(op[0]);
@@ -487,7 +487,7 @@ void Decoder::compute_any(const uint16_t* op) {
   const uint32_t at = emit(ins_COMPUTE_ANY, offset(result), offset(a), offset(b), 0);
   emit_pointer(reinterpret_cast<const void*>(function));
   general(op);
-  code_.code[at].c1 = uint16_t(code_.code.size() - at);  // how far the general form reaches, which is skipped
+  code_.code[at].c1 = uint16_t(code_.code.size() - at);  // the short function leads over all that general() has emitted
 }
 
 // `ins` answers the question if nobody has to release the value.
@@ -778,8 +778,8 @@ std::optional<uint32_t> Decoder::way_out(const uint16_t* jump) {
   const uint32_t behind_second = at_second + 2;
   if (!second || second[0] != SM_JUMP || jump[1] / 2u != behind_second) return {};
   const uint32_t out = second[1] / 2;
-  for (OpenJump& fix : open_jumps_) {
-    if (fix.target == at_second) fix.target = out;  // the first part of an `or` leads to the second jump, too
+  for (OpenJump& earlier : open_jumps_) {
+    if (earlier.target == at_second) earlier.target = out;  // the first part of an `or` leads to the second jump, too
   }
   return out;
 }
@@ -791,14 +791,14 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
       ins_MOVE,     ins_GET_FIELD,        ins_GET_FIELD_AS, ins_GET_VARIABLE,   ins_GET_ARGUMENT,
       ins_GET_ITEM, ins_GET_ITEM_AS,      ins_GET_OBJECT,   ins_UPPER_BOUND,    ins_COMPUTE_VALUE,
       ins_LOAD,     ins_GET_FIELD_OBJECT, ins_LOAD_CONST,   ins_COMPUTE_NUMBER, ins_GET_ARGUMENT_OBJECT};
-  constexpr uint32_t most_words = 6;  // a longer test isn't repeated
-  const uint32_t end = std::min(head + most_words, uint32_t(code_.code.size()));
+  constexpr uint32_t most_cells = 6;  // a longer test isn't repeated
+  const uint32_t end = std::min(head + most_cells, uint32_t(code_.code.size()));
   for (uint32_t at = head; at < end;) {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
     const bool compares = form == jump_not || form == jump_not + with_number || code == ins_JN_DECIMALS;
     if (compares || code == ins_JUMP_UNLESS || code == ins_JUMP_UNLESS_NOT) return at;
-    if (!is_sum(code) && !std::ranges::count(reads, code)) break;
+    if (!only_calculates(code) && !std::ranges::count(reads, code)) break;
     at += length_of(code);
   }
   return {};
@@ -822,9 +822,7 @@ void Decoder::repeat_test(uint32_t head, uint32_t last) {
     code_.at.push_back(At(code_.at[at]));
   }
   const Ins test = code_.code[last];
-  const auto leads =
-      std::find_if(open_jumps_.begin(), open_jumps_.end(), [&](const OpenJump& fix) { return fix.at == last; });
-  const uint32_t out = leads->target;
+  const uint32_t out = std::ranges::find(open_jumps_, last, &OpenJump::at)->target;
   const InsCode code = ins_code(test.label);
   const bool decimals = test.label == ins_labels[ins_JN_DECIMALS];
   const bool compares = decimals || relation_form(code) >= 0;

@@ -3,8 +3,8 @@
 //
 // `op` points to an instruction of the p-code: op[0] is its opcode, and its operands are the words behind. P-code works
 // on a stack of values. The decoder has a description of each value in `stack_`, an Operand (decode.h), and top() is
-// the one on top. A value that is only pushed isn't copied, so it may still lie in a variable, or be a number that the
-// next instruction carries:
+// the one on top. A value that is only pushed isn't copied: it may still lie in a variable, or be a number that the
+// next instruction carries. What is used all over this file:
 //
 //   slot_of(i)       the slot where an instruction can read operand i; offset(slot) is how the instruction names it
 //   own_slot(i)      the temporary that is reserved for operand i
