@@ -73,7 +73,7 @@ struct FrameLayout {
   std::vector<OBDATA> initial;          // what the slots behind slot 0 begin as: parameters, variables, constants
   std::vector<uint16_t> variable_slot;  // by number of the parameter or variable: its slot
   std::vector<uint16_t> release;        // slots that may own or hold something when the routine ends
-  std::vector<uint16_t> only_held;      // read-only parameters that hold an object while the routine runs
+  std::vector<uint16_t> only_held;      // read-only parameters of type any, which hold their object if they have one
   uint32_t bytes = 0;                   // stack room, temporaries included
 };
 

@@ -18,9 +18,8 @@ struct NumberComputation {
   NumberFunction function = nullptr;
   uint16_t result = 0;  // the type of the result
 };
-NumberComputation number_computation_of(
-    uint16_t opcode);                    // without a function for most opcodes, which do something else
-extern const NumberFunction to_decimal;  // makes a decimal of any number
+NumberComputation number_computation_of(uint16_t opcode);  // most opcodes have no function
+extern const NumberFunction to_decimal;                    // makes a decimal of any number
 // For the script functions `round` and `truncate`, when the number of places is known beforehand. For all others there
 // is no function in the answer.
 NumberComputation rounding_of(std::u16string_view function, int places);

@@ -15,7 +15,7 @@ struct ValueComputation {
   ValueFunction function = nullptr;
   uint16_t result = 0;  // the type of the result
 };
-ValueComputation value_computation_of(uint16_t opcode);  // without a function for most opcodes, which do something else
+ValueComputation value_computation_of(uint16_t opcode);  // most opcodes have no function
 // For the built-in function of that name; without a function if it does more than to compute. `type` is what is known
 // of the first argument's type (decode/known_type.h).
 ValueComputation value_computation_of(std::u16string_view function, uint32_t arguments, uint16_t type);

@@ -32,9 +32,9 @@ struct CallRecords {
   // What was looked up before, so that it is found at once the next time; see calls/by_name.h.
   std::vector<KnownCall> by_name;
   std::vector<KnownEvent> events;
-  std::array<std::pair<OB_CLASS_HNDL, SessionClass*>, 16>
-      classes{};                          // of objects that the instruction CREATE didn't make
   std::vector<NamedClass> named_classes;  // of objects that scripts make by `create using`
+  // Of objects that are made in other ways than by the instruction CREATE.
+  std::array<std::pair<OB_CLASS_HNDL, SessionClass*>, 16> classes{};
 };
 
 // Copies a node in two halves, as nodes are written: a move of all 16 bytes would wait until both halves are stored.
@@ -115,11 +115,13 @@ bool put_far_item(ObThis*, Slot& result, const Slot& array, uint32_t index);  //
 // The slot gets the place of a variable or field, for an instruction or call that stores something there.
 void put_place(Slot&, OBDATA& variable);
 void put_field_place(Slot&, OB_OBJECT_LOCAL&, uint32_t field);
+void free_reference(ObThis*, Slot&);  // empties a slot that has a package
+
+// The next three are in handlers/assign.cpp.
+
 // The variable, field or item that a slot leads to: by its place, by an array with an item's number, or by the package
 // that an argument by reference is. Null when there is none.
-OBDATA* target_place(ObThis*, const Slot& target);  // handlers/assign.cpp has this and the two below
-void free_reference(ObThis*, Slot&);
-
+OBDATA* target_place(ObThis*, const Slot& target);
 // Assigns the value, or changes the target by it, as the opcode of the p-code does. `of_variable`: the value belongs to
 // a variable, which keeps it; otherwise the target takes it over.
 bool assign_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);
@@ -151,9 +153,9 @@ bool call_native(ObThis*, const Ins*, Slot* base);  // this and the next one are
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
 // Releases what the running frame's temporaries own or hold, from that slot on. In calls/unwinding.cpp.
 void cut_stack(ObThis*, uint32_t from_slot);
-// Gives an argument a copy of an array or structure that is only lent to it. With `keeps_lasting`, an array or
-// structure that belongs to a variable of the caller isn't copied.
-bool own_argument(ObThis*, OBDATA&, bool keeps_lasting = false);
+// Gives an argument a copy of an array or structure that is only lent to it. With `callers_stay_lent`, those that
+// belong to a variable of the caller aren't copied.
+bool own_argument(ObThis*, OBDATA&, bool callers_stay_lent = false);
 // To be called before a call, which could end what a temporary only shows. Makes the temporary an owner of its value
 // and, with `objects`, also a holder of its object until release_value.
 void keep_value(ObThis*, OBDATA&, bool objects);

@@ -193,7 +193,6 @@ int Decoder::constant_slot(const OBDATA& value) const {
   return -1;
 }
 
-// The double or longlong that the instruction pushes.
 OBDATA Decoder::pooled_number(const uint16_t* op) const {
   int64_t word;
   const uint8_t* data = pool(operand32(op)).at(operand32(op), sizeof word);
@@ -457,7 +456,6 @@ NumberFunction Decoder::last_number_function() const {
   return reinterpret_cast<NumberFunction>(const_cast<void*>(code_.code.back().label));
 }
 
-// Puts what an operand stands for into the slot `to`. The operand's description stays as it is.
 void Decoder::move_to(size_t i, uint16_t to) {
   const Operand& operand = stack_[i];
   if (operand.narrow) {

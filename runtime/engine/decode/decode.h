@@ -49,8 +49,8 @@ struct Operand {
   enum Where : uint8_t {
     temporary,  // in the temporary `slot`
     frame,      // in `slot`, which belongs to a variable or constant: whoever keeps the value copies it
-    // A decimal is wanted, and `slot` has the number of which it will be made. Most instructions on decimals take any
-    // number, so the decimal is only made if another instruction needs it.
+    // A decimal is wanted, and `slot` has the number of which it will be made, or shows a decimal that will be copied.
+    // Instructions on decimals take any number, so all this is only done if an instruction of another kind comes.
     to_decimal,
     // In no slot yet:
     number,    // `value` itself, which the next instruction may carry
@@ -137,7 +137,7 @@ class Decoder {
   bool is_frame_constant(const Operand& operand) const {
     return operand.lies_in_frame() && operand.slot >= first_constant_;
   }
-  OBDATA pooled_number(const uint16_t* op) const;
+  OBDATA pooled_number(const uint16_t* op) const;  // the double or longlong that the instruction pushes
 
   // The code
   void begin_instruction();
@@ -147,10 +147,10 @@ class Decoder {
   // Adds an instruction to the code, and answers where it stands there.
   uint32_t emit(InsCode, uint32_t a = 0, uint32_t b = 0, int32_t c = 0);
   uint32_t emit(InsCode, uint32_t a, uint32_t b, uint32_t c0, uint32_t c1);
-  void emit_pointer(const void*);  // a second cell with an address
-  void emit_number(int32_t);       // a second cell with a number, in its c
-  void emit_constant(uint16_t slot, const OBDATA&);
-  void take_back(size_t cells = 1);  // removes the last cells of the code
+  void emit_pointer(const void*);                    // a second cell with an address
+  void emit_number(int32_t);                         // a second cell with a number, in its c
+  void emit_constant(uint16_t slot, const OBDATA&);  // an instruction that puts the constant into the slot
+  void take_back(size_t cells = 1);                  // removes the last cells of the code
   // The instruction at `ins` jumps to the word `target` of the p-code; `field` gets the distance.
   void jump(uint32_t ins, uint32_t target, OpenJump::Field field) { open_jumps_.push_back({ins, target, field}); }
   uint16_t offset(uint32_t slot) const { return uint16_t(slot * slot_step); }  // as instructions name a slot
@@ -170,12 +170,12 @@ class Decoder {
   // The function of the last instruction if this is a COMPUTE_NUMBER that could write to another slot; or null.
   NumberFunction last_number_function() const;
 
-  void flush_operand(size_t index);        // puts the operand's value into its own slot
-  void flush(size_t from = 0);             // does so for all operands from that one on
-  void protect_operand(size_t index);      // the same, but a place to be assigned to stays one, and keeps its object
-  void protect(size_t except = SIZE_MAX);  // does so for all operands but one
-  void before_change(uint16_t slot);       // before that variable changes: flushes the operands that still lie there
-  void move_to(size_t index, uint16_t slot);
+  void flush_operand(size_t index);           // puts the operand's value into its own slot
+  void flush(size_t from = 0);                // does so for all operands from that one on
+  void protect_operand(size_t index);         // the same, but a place to be assigned to stays one, and keeps its object
+  void protect(size_t except = SIZE_MAX);     // does so for all operands but one
+  void before_change(uint16_t slot);          // before that variable changes: flushes the operands that still lie there
+  void move_to(size_t index, uint16_t slot);  // puts the operand's value there; its description stays as it is
   // Whether there is nothing to release when the operand has been read.
   static bool stays(const Operand& operand) {
     if (operand.where == Operand::constant || operand.lies_in_frame()) return true;

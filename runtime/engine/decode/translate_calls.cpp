@@ -13,8 +13,8 @@
 //   general(op)      leaves the instruction to an ordinary handler, for which the loop has none
 //   kind             what an operand is: 'v' a value, 'r' a package (what a parameter by reference gets), 'i' the place
 //                    of an array item
-//   lean             code that runs while nobody watches: only there are shortcuts taken that a debugger or trace
-//   misses
+//
+// Shortcuts that a debugger or trace would miss are only taken in lean code, which runs while nobody watches.
 #include <algorithm>
 #include <cstring>
 
