@@ -309,9 +309,11 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
   /* ---- Checks. They stand where the decoder can't know what slot a has. */                                          \
   X(CHECK_OBJECT)          /* an error unless a holds an object */                                                     \
   X(CHECK_NUMBER)          /* an error if a owns something */                                                          \
-  X(CHECK_ARGUMENT)        /* an error unless a will do for a native's parameter of type b; c: an array */             \
+  X(CHECK_ARGUMENT)        /* an error unless a will do for a native's parameter of type b; c: the parameter is an     \
+                              array */                                                                                 \
   /* ---- The life of values */                                                                                        \
-  X(CREATE)                /* a = a new object of the class of link c; b: the object goes into a temporary */          \
+  X(CREATE)                /* a = a new object of the class of link c; b: it stays in a, so no variable gets it at     \
+                              once */                                                                                  \
   X(HOLD)                  /* a routine begins: parameter b gets the object of argument a and holds it */              \
   X(OWN)                   /* a routine begins: if argument a is a structure or an array that is only lent, a gets     \
                               a copy; with b, values of the caller's variables stay lent, since they can't change      \
