@@ -63,7 +63,7 @@ struct Aligned {
     const size_t more_for_a = size_t(places - a.places());
     const size_t more_for_b = size_t(places - b.places());
     constexpr uint64_t limit = uint64_t(1) << 62;  // the sum of two such numbers fits into a word
-    // In one piece, since every sum of two prices comes here, and compilers make longer code of several questions.
+    // This is one expression, since every sum of two prices comes here, and compilers make longer code of several.
     fits = detail::is_word(a) && detail::is_word(b) && more_for_a < std::size(scales) &&
            more_for_b < std::size(scales) && !__builtin_mul_overflow(detail::word_of(a), scales[more_for_a], &x) &&
            !__builtin_mul_overflow(detail::word_of(b), scales[more_for_b], &y) && (x | y) < limit;
@@ -240,7 +240,8 @@ uint32_t rounded(const OBDATA& x, const OBDATA&, int places, Slot& result) {
 template <bool half_up>
 bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int places) {
   const int scale = places + b.places() - a.places();
-  uint64_t divisor = b.head >> 32;  // the digits of b and a, if both are small
+  // The digits of both, if they are small: the lowest 32 bits are the upper half of `head`, and `tail` has the next.
+  uint64_t divisor = b.head >> 32;
   uint64_t dividend = a.tail << 32 | a.head >> 32;
   // `a` has at most 40 bits and `b` 32: with up to six zeros behind, both still fit into a word. The lowest 15 bits of
   // `head` are the highest digits, so these must be 0.
