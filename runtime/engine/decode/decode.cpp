@@ -82,7 +82,7 @@ void Decoder::lay_out_frame() {
   const std::vector<LookupEntry>& variables = routine_.source->locals.entries;
   constexpr size_t spare_slots = 64;  // for constants, and parameters that get a variable of their own
   if (variables.size() + verified_.depth + spare_slots > max_frame_slots) throw BadCode("too many variables");
-  known_.assign(1, known_object);  // slot 0 has the object whose script runs
+  slot_types_.assign(1, known_object);  // slot 0 has the object whose script runs
   shared_.assign(1, false);
   for (uint16_t k = 0; k < variables.size(); ++k) lay_out_variable(k);
 
@@ -90,9 +90,9 @@ void Decoder::lay_out_frame() {
   // of the declared class.
   for (uint16_t k = 0; k < routine_.parameters; ++k) {
     const OBDATA declared = frame_.initial[k];
-    if (known_[k + 1] != known_object || (declared.flags & mode_mask)) continue;
+    if (slot_types_[k + 1] != known_object || (declared.flags & mode_mask)) continue;
     frame_.initial.push_back(declared);
-    known_.push_back(known_object);
+    slot_types_.push_back(known_object);
     shared_.push_back(false);
     frame_.variable_slot[k] = uint16_t(frame_.initial.size());
     std::erase(frame_.release, uint16_t(k + 1));
@@ -136,7 +136,7 @@ void Decoder::lay_out_variable(uint16_t number) {
   frame_.initial.push_back(node);
   const uint16_t slot = uint16_t(frame_.initial.size());
   frame_.variable_slot.push_back(slot);
-  known_.push_back(type);
+  slot_types_.push_back(type);
   shared_.push_back(false);
 
   // A parameter may be lent: a package, or a read-only value that stays the caller's.
@@ -161,7 +161,7 @@ void Decoder::lay_out_constants() {
     const bool is_there = constant_slot(value) >= 0;
     if (is_there || frame_.initial.size() == full) return;
     frame_.initial.push_back(value);
-    known_.push_back(value.type);
+    slot_types_.push_back(value.type);
     shared_.push_back(false);
   };
   const std::vector<uint16_t>& code = block_.code;
@@ -236,7 +236,7 @@ void Decoder::begin_parameter(uint16_t number) {
   }
   own_parameter(number);
   const bool has_own_variable = slot != number + 1;  // as object parameters have
-  if (has_own_variable || known_[slot] == unknown_type) emit(ins_HOLD, offset(number + 1u), offset(slot));
+  if (has_own_variable || slot_types_[slot] == unknown_type) emit(ins_HOLD, offset(number + 1u), offset(slot));
   // An argument still has the shape of the variable that it came from: its decimal places, or the length of a blob.
   // That mustn't limit what is stored in the parameter.
   const bool decimal = node.type == type_decimal;

@@ -65,8 +65,8 @@ struct Operand {
     released   // nowhere any more: an argument that the call has released
   };
   Where where = temporary;
-  // A letter of opcodes.def: v a value, r a reference package, p the place of a variable, i that of an array item, d
-  // the offset of a constant, c the class of a function.
+  // What the p-code has at this place of its stack, by a letter of opcodes.def: v a value, r a reference package, p the
+  // place of a variable, i that of an array item, d the offset of a constant, c the class of a function.
   char kind = 'v';
   uint16_t type = unknown_type;   // see known_type.h
   uint16_t items = unknown_type;  // the type of an array's items
@@ -362,7 +362,7 @@ class Decoder {
   // The frame's slots
   std::vector<bool> shared_;          // by slot: a reference to the variable may exist
   std::vector<bool> changed_;         // by slot: the routine may store into the variable
-  std::vector<uint16_t> known_;       // by slot: the type of the variable
+  std::vector<uint16_t> slot_types_;  // by slot: the type of the variable
   size_t first_constant_ = SIZE_MAX;  // the slot of the first constant that lies in the frame, if any does
   uint32_t first_temp_ = 1;           // the slot of the first temporary
   uint32_t read_only_ = 0;            // how many slots of frame_.release have read-only objects; these slots come first

@@ -268,7 +268,7 @@ void Decoder::push_variable(const uint16_t* op) {
   Operand operand;
   operand.where = Operand::frame;
   operand.slot = frame_.variable_slot[op[1]];
-  operand.type = known_[operand.slot];
+  operand.type = slot_types_[operand.slot];
   if (operand.type == known_reference) throw BadCode("a reference is read as a value");
   if (operand.type == known_array) operand.items = known_items(first_value(operand.slot));
   operand.changeable = shared_[operand.slot] && !held_in_node(operand.type);
@@ -669,7 +669,7 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   const Operand& variable = stack_[0];
   const Operand& limit = stack_[1];
   const bool steps_compared = variable.lies_in_frame() && variable.slot == frame_.variable_slot[place[1]];
-  if (!steps_compared || known_[variable.slot] != type) return false;
+  if (!steps_compared || slot_types_[variable.slot] != type) return false;
 
   const uint16_t stepped = variable.slot;
   const bool has_number = limit.where == Operand::number;
@@ -702,7 +702,7 @@ bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   const uint16_t variable = frame_.variable_slot[place[1]];
   const bool leads_to_limit = down ? step < 0 : step > 0;
   const bool fits_instruction = step == int16_t(step);
-  if (!leads_to_limit || !fits_instruction || known_[variable] != type_long) return false;
+  if (!leads_to_limit || !fits_instruction || slot_types_[variable] != type_long) return false;
 
   const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG;
   const bool has_number = top().where == Operand::number;

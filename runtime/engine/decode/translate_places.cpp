@@ -347,7 +347,7 @@ uint16_t Decoder::value_slot(const uint16_t* op) {
 // it can't.
 bool Decoder::computes_into(uint16_t variable) {
   const OBDATA& declared = first_value(variable);
-  const bool takes_all = known_[variable] == type_decimal && (declared.flags & places_mask) == places_mask;
+  const bool takes_all = slot_types_[variable] == type_decimal && (declared.flags & places_mask) == places_mask;
   const bool is_parameter = variable <= routine_.parameters;
   if (!takes_all || is_parameter) return false;
   // After an error, a clause of a try statement mustn't find the result in the variable.
@@ -365,14 +365,14 @@ void Decoder::assign_variable(const uint16_t* op) {
   const uint16_t variable = top(1).slot;
   const uint16_t type = number_type(op[0]);
   if (type != unknown_type) {
-    if (width_of(known_[variable]) != width_of(type)) throw BadCode("an assignment of another type");
+    if (width_of(slot_types_[variable]) != width_of(type)) throw BadCode("an assignment of another type");
     return assign_number(op, variable);
   }
   const uint16_t value = value_slot(op);
   if (op[0] == SM_ASSIGN_DEC && computes_into(variable)) return pop(2);
   const bool of_variable = top().lies_in_frame();
   const bool copies = opcode_ != op[0];  // assign_copy: a structure is copied
-  const bool is_object = op[0] == SM_ASSIGN_OBINST && known_[variable] == known_object && !copies;
+  const bool is_object = op[0] == SM_ASSIGN_OBINST && slot_types_[variable] == known_object && !copies;
   const bool value_is_object = top().type == known_object;
   pop(2);
   before_change(variable);
@@ -389,7 +389,7 @@ void Decoder::assign_variable(const uint16_t* op) {
 // Stores a number in a variable of the frame, if possible by the instruction that has just made it.
 void Decoder::assign_number(const uint16_t* op, uint16_t variable) {
   Operand value = top();
-  const uint16_t declared = known_[variable];
+  const uint16_t declared = slot_types_[variable];
   // An instruction that fails has a result, too, which a clause of a try statement mustn't find in the variable.
   bool can_go_there = just_made(value) && !has_try_ && declared != known_enumerated;
   // A field or item of unknown type: the instruction that reads it can make sure of the variable's type.
@@ -556,7 +556,7 @@ bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
 void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   const uint16_t variable = top(has_value).slot;
   const uint16_t type = number_type(op[0]);
-  if (ins != ins_EXIT && known_[variable] != type) throw BadCode("a compound assignment of another type");
+  if (ins != ins_EXIT && slot_types_[variable] != type) throw BadCode("a compound assignment of another type");
 
   // A whole number that is added or subtracted can stand in the instruction.
   const Operand operand = top();
@@ -594,7 +594,7 @@ void Decoder::duplicate_target(const uint16_t* op) {
   if (target.where == Operand::variable) {
     current.where = Operand::frame;
     current.slot = target.slot;
-    current.type = known_[target.slot];
+    current.type = slot_types_[target.slot];
   } else {
     current.slot = next_slot();
     current.changeable = !held_in_node(current.type);
