@@ -33,10 +33,10 @@ bool is_inline(InsCode code, bool runs_often) {
     case ins_GET_ARGUMENT_OBJECT:
     case ins_DROP:
     case ins_MOVE_OUT:
-    case ins_COMPUTE:
+    case ins_COMPUTE_VALUE:
     case ins_COMPUTE_ANY:
     case ins_CALL_QUICK:
-    case ins_CALCULATE:
+    case ins_COMPUTE_NUMBER:
     case ins_JN_DECIMALS:
     case ins_PLACE:
     case ins_LINK_PLACE:

@@ -437,7 +437,7 @@ CallResult push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* 
   if (object) ++object->holder_count;
   slot0->node = reference_to(object);
   Slot* variable = slot0 + 1 + routine.parameters;
-  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) {
+  for (const OBDATA* from = routine.copied; from != routine.copied_end; ++from) {
     variable->node = *from;
     ++variable;
   }

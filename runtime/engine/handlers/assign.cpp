@@ -4,7 +4,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "runtime/engine/calculate.h"
+#include "runtime/engine/compute_numbers.h"
 #include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"

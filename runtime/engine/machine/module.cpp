@@ -77,7 +77,7 @@ const Ins* run_generated(ObThis* s, const Ins* at) {
 const Ins* enter_in_loop(ObThis* s, Frame* caller, const CallTarget& target, Slot* slot0) {
   Slot* variable = slot0 + 1 + target.parameters;
   const DecodedRoutine& routine = *target.routine;
-  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
+  for (const OBDATA* from = routine.copied; from != routine.copied_end; ++from) (variable++)->node = *from;
   caller[1].base = slot0;
   caller[1].routine = &routine;
   s->engine.frame = caller + 1;
@@ -90,7 +90,7 @@ const Ins* generated_rest(ObThis* s, Frame* frame, const Ins* at, uint32_t live,
   const Ins* const to = instruction_functions[code](s, frame, at, live, /*floor=*/0);  // only calls need a floor
   if (to != has_returned) return to;
   s->engine.frame = frame;
-  return at + words_of(code);
+  return at + length_of(code);
 }
 
 // look_up() finds where the script goes on: at `next`, at the `catch` for an exception, or nowhere if the run ends.

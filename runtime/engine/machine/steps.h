@@ -16,7 +16,7 @@ struct MachineStep {
   uint16_t b;
   uint16_t live;  // how many slots of the frame are in use when it runs
   int32_t c;
-  std::optional<int32_t> jump;  // how far it may jump, in words of the decoded code; none if it never does
+  std::optional<int32_t> jump;  // how far it may jump, in cells of the decoded code; none if it never does
   // Operands that differ between processes, so the function reads them from the decoded instruction when it runs: c,
   // the low half of c, or b and c.
   enum Open : uint8_t { none, in_c, in_c0, in_b_and_c } open;
