@@ -105,7 +105,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
     const OB_GROUP_DATA& user = *group;
     if (!resolve_symbol(s, *group, *symbol)) return nullptr;
     group = ob_group_data_srch(s, symbol->group);
-    if (group && ob_has_variable_changed_for(*group, symbol->b, user)) {
+    if (group && ob_has_variable_changed_for(*group, symbol->index, user)) {
       const std::u16string_view name = user.constants.text(symbol->name);
       const std::u16string text =
           format_text(u"%s: the global variable '%s' has changed its type", message_text(err_property), name);
@@ -113,7 +113,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
       return nullptr;
     }
   }
-  index = symbol->b;  // the variable's number in the group that declares it
+  index = symbol->index;  // the variable's number in the group that declares it
   return ob_get_shared_var_node(s, group, index);
 }
 
@@ -123,15 +123,15 @@ bool ob_func_indirect(ObThis* s, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, u
     const LookupEntry& entry = type->modules.entries[symbol];
     if (!entry.is_outside_routine()) return true;
 
-    // One step on, to the class (`a`) and symbol (`b`) that the reference names.
+    // One step on, to the class and the entry of its `modules` that the reference names.
     GlobalSymbol* reference = session_symbol(s, *group, uint32_t(entry.node.u));
     if (!reference) return false;
     if (reference->is_reference()) {
       if (!resolve_symbol(s, *group, *reference)) return false;
       group = ob_group_data_srch(s, reference->group);
     }
-    const uint16_t class_id = reference->a;
-    symbol = reference->b;
+    const uint16_t class_id = reference->type_id;
+    symbol = reference->index;
     type = group ? ob_get_class_entry(s, group, class_id) : nullptr;
   }
   return false;

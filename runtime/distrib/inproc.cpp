@@ -174,7 +174,7 @@ class ObInprocLink final : public ObInterfaceBase {
   pthread_t thread() override { return object_->home->thread(); }
   bool sendsItems() const override { return true; }
   std::shared_ptr<ObExport> exported() override { return object_; }
-  Place placeOf(uint32_t) const override { return {object_.get(), 0}; }
+  Identity identityOf(uint32_t) const override { return {object_.get(), 0}; }
 
  private:
   const std::shared_ptr<ObExport> object_;

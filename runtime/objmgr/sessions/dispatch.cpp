@@ -52,20 +52,19 @@ bool is_stranded(ObThis* s) {
 
 }  // namespace
 
-int32_t FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
+void FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
   AppInfo* const app = session ? session->app_info.get() : nullptr;
   MessageQueue& queue = *MessageQueue::of_thread();
   Message m;
   got_message = queue.peek(m, true);
   stop = false;
-  if (!got_message) return queue_done;
+  if (!got_message) return;
   const bool is_host_stop = stop_on_user_ && !m.window && m.message == WM_USER;
   stop = m.message == WM_QUIT || is_host_stop;
-  if (stop) return queue_done;
+  if (stop) return;
   const bool counts_idle_time = app && app->idleTimerOn;
   if (counts_idle_time && is_activity(m)) app->idleClock = queue.ticks();
   if (!app || !FN_PreTranslateMessage(session, m)) dispatch_message(m);
-  return queue_done;
 }
 
 bool FN_DispatchHandler::isDone() const {
@@ -100,10 +99,11 @@ int32_t run_request(ObThis* s, ObRequest& request) {
   }
 }
 
-// Runs a request whose sender waits. Meanwhile the queue has the sender's id, and so lets in the sender's own calls.
+// Runs a request whose sender waits. Meanwhile the request's call is the one that runs in this session. So what the
+// session asks of others belongs to the same call, and the sender carries it out although it waits.
 int32_t run_for_sender(ObThis* s, ObRequest& request) {
   ObRequestQueue& queue = *s->request_queue;
-  const RequestId outer = queue.getId();
+  const CallId outer = queue.getId();
   queue.setId(request.id);
   const int32_t result = run_request(s, request);
   queue.setId(outer);
@@ -157,9 +157,10 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
     if (!rt_nesting_level(s)) ob_run_garbage_collection(s, false);
   } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {
     bool got_message = false;
-    ObDispatchHandler* const handler = s->dispatch_handler;
-    const bool has_looked = handler && handler->pumpOneMessage(got_message, pass.exit) >= 0;
-    if (has_looked && !pass.exit && !got_message) handler->onIdle();
+    if (ObDispatchHandler* const handler = s->dispatch_handler) {
+      handler->pumpOneMessage(got_message, pass.exit);
+      if (!pass.exit && !got_message) handler->onIdle();
+    }
     if (!got_message) {
       pass.result = queue_idle;
       pass.more = false;
@@ -235,9 +236,9 @@ class Sleepers {
     const Sleeper* asked = nullptr;  // the thread that the loser waits for
     for (size_t steps = 0; steps < all_.size(); ++steps) {
       const auto found = all_.find(sleeper->from);
-      if (found == all_.end() || !sleeper->queue->isStuck()) return;  // an answer can still come
+      if (found == all_.end() || !sleeper->queue->canOnlySleep()) return;  // an answer can still come
       const Sleeper* const awaited = &found->second;
-      // A thread that carries out a request has the id of the request's sender.
+      // Once a thread has begun a request, the same call runs there as in the sender's thread.
       const bool has_begun = awaited->queue->getId() == sleeper->queue->getId();
       if (!loser && !has_begun) {
         loser = sleeper;
@@ -250,7 +251,7 @@ class Sleepers {
       // If only two threads wait for each other, one of them can run the other's call while it waits. For example, a
       // worker tells its listener something while the listener's session is calling the worker.
       const bool are_two = steps == 1;
-      if (are_two && loser && asked->queue->countAsNested(loser->queue->getId())) return;
+      if (are_two && loser && asked->queue->letIn(loser->queue->getId())) return;
       const Sleeper* const woken = loser ? loser : &own;
       woken->queue->abortLastWait();
       return;
