@@ -155,7 +155,8 @@ void free_unused_copies(ObThis* s, bool all) {
   const StackView stack(s, /*in_call=*/false);
   size_t i = 0;
   while (i < replaced.size()) {  // freeing a value may end a proxy, which adds its own copies to the list
-    const auto is_in_use = [&] { return replaced[i]->link || stack.refers_to(replaced[i]->value); };
+    const bool may_have_changes = replaced[i]->link != nullptr;  // which send_changed() still has to send
+    const auto is_in_use = [&] { return may_have_changes || stack.refers_to(replaced[i]->value); };
     if (!all && is_in_use()) {
       ++i;
       continue;

@@ -28,7 +28,8 @@ constexpr OB_CLASS_HNDL class_handle(uint16_t group, uint16_t id) { return group
 constexpr uint16_t handle_group(OB_CLASS_HNDL h) { return uint16_t(h); }
 constexpr uint16_t handle_class(OB_CLASS_HNDL h) { return uint16_t(h >> 16); }
 
-// What the two top bits of a class id say.
+// What the two top bits of a class id say: it is the code of a simple type, a built-in class, a class of the group that
+// is named beside it, or none.
 enum class ClassKind : uint8_t { simple, system, group, none };
 constexpr ClassKind class_kind(uint16_t id) { return ClassKind(id >> 14); }
 
@@ -76,11 +77,11 @@ class TextIndex {
 constexpr uint32_t pool_of_group = 0x80000000;
 constexpr uint32_t no_offset = 0xFFFF;  // stands for no datum, since every datum lies on an even offset
 
-// What lies at an offset of a pool. Besides plain values and texts there are declarations (pool_parameters of a
-// prototype, pool_bounds of an array, pool_cursor), records by which code finds a member or class that may have changed
-// (those with
-// `_ref`), pool_node (a constant of type any, with the type that it has), and pool_indirect: the functions by which an
-// indirect field is read and written.
+// What lies at an offset of a pool. Besides texts and plain values, this can be
+// - a declaration: the parameters of a routine, the bounds of an array, a cursor;
+// - a record by which code finds a member or class that may have changed since: pool_field_ref, _call_ref, _class_ref;
+// - pool_node: a constant of type any, with the type that it has;
+// - pool_indirect: the functions by which an indirect field is read and written.
 // clang-format off
 enum PoolKind : uint16_t {
   pool_text = 0, pool_u16 = 1, pool_u32 = 2, pool_double = 4, pool_decimal = 5, pool_datetime = 6, pool_parameters = 7,
@@ -147,10 +148,11 @@ struct GlobalSymbol {
 struct LookupEntry {
   uint16_t attributes = 0;  // of a field or variable, such as field_constant (runtime/classes/declare.h)
   uint16_t unused = 0;
-  uint32_t extra =
-      0xFFFF;         // where the table's pool has the bounds of an array, or the signature of another group's routine
+  // An offset in the table's pool: of the bounds, if this is an array; of the signature, if it is another group's
+  // routine.
+  uint32_t extra = 0xFFFF;
   uint32_t name = 0;  // an offset in the table's pool
-  OBDATA node;        // the first value of a variable or field; else the number of what has the name
+  OBDATA node;        // the first value of a variable or field; else the number of the type or routine with this name
   bool in_use() const { return node.flags & flag_in_use; }
   int reference_kind() const { return (node.flags & mode_mask) >> 6; }
   bool is_outside_routine() const { return (node.flags & 0x3E) == 2; }  // in `modules`: the routine is of another group
@@ -191,14 +193,15 @@ class DecodedHolder {
     return *this;
   }
   ~DecodedHolder() { clear(); }
-  void clear();  // before the routine's code, variables or constants change
+  void clear();  // to be called before the routine's code, variables or constants change
   std::atomic<DecodedRoutine*> routine{nullptr};
 };
 
+// What a function or event does: a script of this group.
 struct Routine {
   uint16_t kind = 0;  // 1 a script, 0 a free slot
   bool is_script() const { return kind == 1; }
-  uint16_t prototype = 0;
+  uint16_t prototype = 0;  // the number of its declaration in the class's `prototypes`
   OB_PCODE_BLK code;
   SymbolTable locals;  // parameters first
   ConstPool constants;
@@ -206,6 +209,7 @@ struct Routine {
   mutable DecodedHolder decoded;
 };
 
+// A parameter as a pool has it.
 struct Parameter {
   enum Mode : uint8_t { by_value, by_reference, open_list, readonly };
   uint32_t name = no_offset;
@@ -220,19 +224,19 @@ struct Parameter {
 struct OB_PROTOTYPE {
   // `script` and `script1` both have a script.
   enum Kind : uint8_t { script, script1, external, system_function, procedure, native, extension };
-  uint32_t name = 0;
-  uint32_t signature = no_offset;
-  uint32_t parameters = no_offset;
-  uint32_t alias = no_offset;
+  uint32_t name = 0;                // this and the other offsets lead to pools of the group's OB_TYPEDEF
+  uint32_t signature = no_offset;   // a text with a letter for each type
+  uint32_t parameters = no_offset;  // the only offset in the pool `arguments`; the others are in `names`
+  uint32_t alias = no_offset;       // of a native or external function: the name that it has in its library
   uint32_t library = no_offset;
   uint16_t slot = 0xFFFF;     // in the vtable; here and below, 0xFFFF: none
   uint16_t module = 0xFFFF;   // its entry in the class's `modules`
-  uint16_t routine = 0xFFFF;  // its number in the class's list, with bit 15 for an event
-  uint16_t system_id = 0;
+  uint16_t routine = 0xFFFF;  // its number in the class's `routines`, with bit 15 for an event
+  uint16_t system_id = 0;     // of a system_function
   uint16_t return_type = 0;
-  uint16_t bits = 0;  // parameter count, event, kind, access, mark
-  uint16_t event_id = 0;
-  uint8_t state = 0;  // bit 0 obsolete, 1 local, 3 external
+  uint16_t bits = 0;      // parameter count, event, kind, access, mark
+  uint16_t event_id = 0;  // of a system event, which windows or the runtime cause
+  uint8_t state = 0;      // bit 0 obsolete, 1 local, 3 external
   uint8_t exception_count = 0;
   uint32_t exceptions = no_offset;
 
@@ -260,22 +264,23 @@ struct OB_TYPE_DESCRIPT {
 // The stored header of a class. Counts that aren't here are the sizes of the vectors in OB_CLASS_ENTRY.
 struct OB_CLASS_HEADER {
   uint16_t ancestor = no_class;
-  uint16_t enclosing = no_class;
-  uint16_t functions = 0, events = 0, local_events = 0;  // prototypes of each sort
-  uint16_t current_routine = 0;
-  uint16_t last_function = 0xFFFF;
+  uint16_t enclosing = no_class;                            // the class within which this one is declared
+  uint16_t functions = 0, events = 0, local_events = 0;     // prototypes of each sort
+  uint16_t current_routine = 0;                             // the slot of the script that was edited last, for tools
+  uint16_t last_function = 0xFFFF;                          // the last prototype, if that is a function; for tools
   uint16_t slots = 0, function_slots = 0, event_slots = 0;  // of the vtable, inherited ones included
-  uint16_t first_user_field = 0;
+  uint16_t first_user_field = 0;                            // the first one that no built-in class declares
 };
 
-// Who implements a slot. Unused: all 0xFFFF.
+// Each function and event of a class has a slot, and what overrides it has the same slot in the descendant. The vtable
+// of a class says which routine runs for a slot. Unused: all 0xFFFF.
 struct VtableSlot {
   uint16_t routine = 0xFFFF;
   uint16_t prototype = 0xFFFF;
   uint16_t group = 0xFFFF;
   uint16_t type = 0xFFFF;
 };
-struct EventMapEntry {
+struct EventMapEntry {  // which slot a system event has
   uint16_t event_id;
   uint16_t slot;
 };
@@ -287,8 +292,8 @@ struct CompiledSlot {
 struct IndirectAttribute {  // a function by which an indirect field is read or written
   uint32_t name;
   uint32_t reserved;
-  uint16_t arguments;
-  uint16_t kind;
+  uint16_t arguments;  // how many
+  uint16_t kind;       // a FieldFunction::Kind (runtime/classes/declare.h)
   uint32_t unused;
 };
 struct EnumValue {
@@ -343,18 +348,20 @@ class ClassSlot {
   const StoredClass* stored_ = nullptr;
 };
 
+// All classes and enumerations of a group.
 struct OB_TYPEDEF {
   SymbolTable types;  // the names of all classes and enumerations; the low 14 bits of a class id are the entry's number
   SymbolTable enum_values;
-  ConstPool names;
-  ConstPool arguments;
+  ConstPool names;               // of prototypes, and other texts in their declarations
+  ConstPool arguments;           // the parameters of prototypes
   std::shared_ptr<void> stored;  // what the slots are read from; null in a group that was read as a whole
   std::vector<ClassSlot> classes;
 };
 
 struct PropertyTable;  // runtime/classes/properties.h
 
-// `hash` is a hash of what a group declares, and `key` is a hash of the group's name; see runtime/classes/faces.h.
+// By the face of a group one sees whether the group still declares the same as before. `hash` is a hash of what it
+// declares, and `key` is a hash of its name; see runtime/classes/faces.h.
 struct Face {
   uint64_t key = 0;
   uint64_t hash = 0;
@@ -367,7 +374,7 @@ struct BuiltInUse {
     uint16_t id = 0;                 // a class as the group names it
     uint16_t system_class = 0;       // the built-in class from which it descends, or which it is
     uint16_t fields = 0, slots = 0;  // how many the built-in class has
-    uint32_t face = 0;
+    uint32_t face = 0;               // as in OB_TYPE_DESCRIPT
   };
   struct Function {                    // a global function
     uint32_t name = 0, signature = 0;  // texts in the group's pool
@@ -379,8 +386,9 @@ struct BuiltInUse {
 };
 
 struct OB_GROUP_DATA {
-  SubPool values{0, "group", true};  // payloads of the values below, so it is destroyed after them
-  uint32_t name = 0;
+  SubPool values{/*id=*/0, "group",
+                 /*locked=*/true};  // the payloads of the values below, so it is destroyed after them
+  uint32_t name = 0;                // a text in `constants`
   uint32_t edit_time = 0;
   uint32_t compile_time = 0;
   uint16_t flags = 0;
@@ -390,11 +398,11 @@ struct OB_GROUP_DATA {
   uint16_t object_type = 0;    // the built-in class from which the group's object descends
   bool modified = false;
   std::u16string entry_name;  // with extension
-  SymbolTable shared;         // the template that each session copies
+  SymbolTable shared;         // the group's variables with their first values, which each session copies
   ConstPool constants;
   OB_TYPEDEF types;
   std::vector<GlobalSymbol> globals;
-  Face face;                      // none unless the group is as a compile has left it
+  Face face;                      // empty unless the group is just as the compiler has made it
   std::vector<Face> known_faces;  // of the groups against which it was compiled, by ascending key
   BuiltInUse built_in;
   bool outgrown = false;  // compiled with other built-in classes; its numbers were brought up to date

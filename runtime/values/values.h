@@ -84,8 +84,8 @@ void ot_copy_data_node(ObThis*, OBDATA&);
 // Answers the value as one that its node owns. A borrowed payload or array is copied for that; what is owned stays as
 // it is. An object is neither copied nor held.
 OBDATA ot_own_value(ObThis*, OBDATA value);
-// Completes a variable, field or item that begins its life, if the bits of its node aren't enough: makes the object of
-// a structure, or the bytes of a blob that is declared with a length.
+// Completes a new variable, field or item whose node can't just be a bit copy of its declared first value: makes the
+// object of a structure, the bytes of a blob that is declared with a length, or the value of a variable of type any.
 void ot_init_var_node(ObThis*, OBDATA&);
 // Turns a value as libraries store it (style_constant), with an offset in the pool, into a usual value. Texts, blobs,
 // decimals and dates are borrowed from the pool, so that bit copies of the node will do; an array is made anew.

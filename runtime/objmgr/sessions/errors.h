@@ -1,5 +1,5 @@
-// What becomes of runtime errors: exception objects, the application's error event, the host, the message box. Raising
-// them is in runtime/h/error.h.
+// What becomes of runtime errors. An error becomes an exception object. If no script catches it, the application's
+// event `systemerror`, the host or a message box tells it. The functions that raise errors are in runtime/h/error.h.
 #pragma once
 #include <optional>
 

@@ -130,7 +130,7 @@ void ObSession::endStep() {
   if (!halted_) return;
   halted_ = false;
   own_->engine.set_halt_flag(false);
-  FN_RtSuspend(own_, false);  // lets events run again
+  FN_RtSuspend(own_, /*on=*/false);  // lets events run again
 }
 
 void ObSession::detach() {

@@ -90,8 +90,8 @@ class ObRequestQueue {
   void abortLastWait();
   // Whether the session's thread can do nothing but sleep until another thread brings the reply to its last request.
   bool canOnlySleep() const;
-  // From now on, the requests that belong to that call count as nested, although this session hasn't made the call.
-  // False when none of them waits here.
+  // The requests of that call which wait here become nested ones, although this session hasn't made the call. So it can
+  // carry them out while it waits itself. False when there are none.
   bool letIn(const CallId&);
   // Names the receiver that can read the replies of that link. Only the session's thread calls this.
   void addReceiver(const void* link, std::weak_ptr<ObReceiver>);

@@ -1,4 +1,5 @@
-// Runtimes for hosts: creating one, running an application in it, asking about its state.
+// Runtimes for hosts. A runtime is a session with the built-in classes and an application's libraries. A host creates
+// one, runs an application in it, and asks about its state.
 #pragma once
 #include <functional>
 #include <optional>
