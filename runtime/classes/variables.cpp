@@ -39,10 +39,9 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
 // Makes the objects with which a variable begins, unless it begins with none, or they were made before. They are made
 // at the latest when the variable is first used, so constructors find all other variables ready, whatever their order.
 void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
-  constexpr uint16_t begun = 1;  // in `b`, which has no other use in the session's own copy of an entry
   if (!begins_with_objects(variable)) return;
-  if (variable.node.u || variable.b == begun) return;  // they exist, or are being made
-  variable.b = begun;                                  // before its constructors ask for it
+  if (variable.node.u || variable.begun) return;  // they exist, or are being made
+  variable.begun = true;                          // before the constructors ask for the variable
   init_variable(s, group, variable);
 }
 
@@ -75,7 +74,7 @@ void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
       n = make_node(0, n.flags & flag_in_use, type_void);
       continue;
     }
-    variable.b = 0;
+    variable.begun = false;
     n.flags &= value_flags;
     // The numbers of classes, and the places of some constants, have a meaning only together with their group.
     const bool has_group = n.is_class() || needs_declaring_group(n);

@@ -147,7 +147,9 @@ struct GlobalSymbol {
 // An entry of a SymbolTable: the name of a type, field, variable or routine, and what belongs to the name.
 struct LookupEntry {
   uint16_t attributes = 0;  // of a field or variable, such as field_constant (runtime/classes/declare.h)
-  uint16_t unused = 0;
+  // Only used in the copies that a session has of a group's variables: whether the objects with which the variable
+  // begins were made, or are being made.
+  uint16_t begun = 0;
   // An offset in the table's pool: of the bounds, if this is an array; of the signature, if it is another group's
   // routine.
   uint32_t extra = 0xFFFF;
