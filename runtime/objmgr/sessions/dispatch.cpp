@@ -169,7 +169,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   step.reset();
   if (s->on_own_thread) end_when_done(s);
   if (!pass.exit && !pass.more) return pass;
-  pass.more = queue.hasRequests(mode);
+  pass.more = queue.hasRequests(mode);  // ob_run_dispatch_loop knows that further messages may wait, too
   return pass;
 }
 

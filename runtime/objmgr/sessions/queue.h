@@ -207,8 +207,8 @@ int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
 // Carries out one request or, if none waits and `allow_pump` is set, one window message. `more` tells whether there may
 // be something else to do at once.
 int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
-// For natives that work for long: carries out all that waits, so that windows stay alive. False when the native's own
-// script is ending.
+// For natives that work for long: carries out requests and window messages that wait, so that windows stay alive. False
+// when the native's own script is ending.
 bool ob_run_waiting_work(ObThis*);
 // Waits for the reply to the last request, and carries out only nested requests meanwhile. `from` is the thread that is
 // to answer; 0 if it is in another process. By it, threads that wait for each other in a ring are noticed. Of two such
