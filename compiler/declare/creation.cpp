@@ -175,7 +175,7 @@ void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view n
   // runtime can check that when another version of an ancestor is loaded.
   const std::u16string_view life_event = name == u"create" ? u"this.event constructor()" : u"this.event destructor()";
   if (text.find(life_event) != text.npos)
-    type.entry->modules.entries[type.entry->prototypes[index].module].a |= symbol_runs_life_event;
+    type.entry->modules.entries[type.entry->prototypes[index].module].attributes |= symbol_runs_life_event;
   made_.push_back({type, index, std::move(text)});
 }
 

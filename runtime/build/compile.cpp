@@ -217,8 +217,7 @@ std::u16string constants_text(ObThis* s, const OB_GROUP_DATA& group) {
   std::u16string text;
   const auto add = [&](const SymbolTable& table) {
     for (const LookupEntry& entry : table.entries) {
-      const uint16_t attributes = entry.a;
-      if (!(attributes & field_constant)) continue;
+      if (!(entry.attributes & field_constant)) continue;
       const bool stored = entry.node.style() == style_constant;
       const OBDATA value = stored ? ot_resolve_const(s, group.constants, entry.node) : entry.node;
       // A value without an exact literal is shown by its bits.

@@ -179,8 +179,8 @@ struct FieldPlace {
 
   explicit operator bool() const { return status == found; }
   bool is_array() const { return entry->node.is_array(); }
-  int read_access() const { return entry->a >> 4 & 3; }
-  int write_access() const { return entry->a >> 6 & 3; }
+  int read_access() const { return entry->attributes >> 4 & 3; }
+  int write_access() const { return entry->attributes >> 6 & 3; }
 };
 // Searches the class and its ancestors. `user` is the class whose script asks; without one everything is accessible.
 FieldPlace ob_type_field_ref(ObThis*, const ClassPlace&, std::u16string_view name, const ClassPlace& user = {});
@@ -199,8 +199,8 @@ struct FieldInfo {
   uint16_t slot = 0xFFFF;
 
   int access() const { return entry->node.flags >> access_shift; }
-  bool constant() const { return entry->a & field_constant; }
-  bool indirect() const { return entry->a & field_indirect; }
+  bool constant() const { return entry->attributes & field_constant; }
+  bool indirect() const { return entry->attributes & field_indirect; }
 };
 std::vector<FieldInfo> ob_get_type_field_info(ObThis*, const ClassPlace&, bool slots_only = false);
 

@@ -88,9 +88,10 @@ void FaceHash::variables(const SymbolTable& table) {
     const LookupEntry& variable = table.entries[i];
     if (!variable.in_use()) continue;
     text(table.name(i));
-    number(variable.a);  // its attributes
+    number(variable.attributes);
     shape(table, variable);
-    const bool is_indirect = variable.a & field_indirect;  // has functions that read and write it in place of a value
+    const bool is_indirect =
+        variable.attributes & field_indirect;  // has functions that read and write it in place of a value
     if (!is_indirect) first_value(variable.node);
   }
 }

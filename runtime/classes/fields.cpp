@@ -19,8 +19,7 @@ constexpr uint16_t no_field = 0xFFFF;  // in place of a slot, or of an index in 
 // The flags of a field that belong to its value. Its other flags say how it is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
-// In the entry of a field, `a` has the attributes: whether it is constant, indirect, declared again and so on.
-bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.a & field_no_slot); }
+bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.attributes & field_no_slot); }
 
 // How many of the table's first `end` fields have a slot.
 uint16_t count_slots(const SymbolTable& fields, size_t end) {
@@ -83,7 +82,7 @@ uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
 
 FieldPlace ob_type_field_search(ObThis* s, const ClassPlace& type, std::u16string_view name) {
   FieldPlace place = own_field(type, name);
-  if (!place || place.entry->a & field_redeclared) return {};
+  if (!place || place.entry->attributes & field_redeclared) return {};
   place.type = field_type(s, type, type, place.entry->node.type);
   place.slot = slot_of(s, place);
   return place;
@@ -94,7 +93,7 @@ FieldPlace ob_type_field_ref(ObThis* s, const ClassPlace& type, std::u16string_v
   // The class that has declared the field first: declarations below it are passed over.
   const ClassPlace owner = climb(s, type, [&](const ClassPlace& c) {
     place = own_field(c, name);
-    return place && !(place.entry->a & field_redeclared);
+    return place && !(place.entry->attributes & field_redeclared);
   });
   if (!owner) return {};
   place.slot = slot_of(s, place);
@@ -121,7 +120,7 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
       const std::u16string_view name = fields.name(uint16_t(i));
 
       // A field that is declared again only gives the inherited one another first value.
-      if (field.a & field_redeclared) {
+      if (field.attributes & field_redeclared) {
         const auto first = std::ranges::find_if(result, [&](const FieldInfo& f) { return same_name(f.name, name); });
         if (first == result.end() || !same_shape(first->entry->node, field.node)) continue;  // the ancestor has changed
         first->value_owner = *owner;
@@ -167,7 +166,7 @@ uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t fla
   const uint16_t index = ob_looksym_declare(table, to_lower(name));
   if (index == no_field) return index;
   LookupEntry& entry = table.entries[index];
-  entry.a = attributes;
+  entry.attributes = attributes;
   // An array has its own style. That of the items stands with the bounds.
   if (bounds) {
     ArrayBounds record = *bounds;
@@ -242,7 +241,7 @@ uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_
     const uint16_t item = bounds->item_flags ? bounds->item_flags : declared_flags(s, *type.group, type_id);
     flags = uint16_t((flags & ~style_mask) | (item & style_mask));
   }
-  const uint16_t attributes = uint16_t(inherited.entry->a | field_redeclared);
+  const uint16_t attributes = uint16_t(inherited.entry->attributes | field_redeclared);
   return add_variable(type.entry->fields, name, flags, attributes, type_id, bounds);
 }
 
@@ -278,7 +277,7 @@ bool ob_field_decl_indattr_funcs(const ClassPlace& type, uint16_t field, std::sp
                                             uint16_t(record.size()), record.size() * sizeof(IndirectAttribute));
   if (offset == no_offset) return false;
   LookupEntry& entry = type.entry->fields.entries[field];
-  entry.a |= field_indirect;
+  entry.attributes |= field_indirect;
   entry.node.u = offset;
   entry.node.flags = uint16_t((entry.node.flags & ~style_mask) | style_constant << style_shift);
   return true;
@@ -287,7 +286,7 @@ bool ob_field_decl_indattr_funcs(const ClassPlace& type, uint16_t field, std::sp
 std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, uint16_t field) {
   std::vector<FieldFunction> result;
   const SymbolTable& fields = type.entry->fields;
-  if (field >= fields.entries.size() || !(fields.entries[field].a & field_indirect)) return result;
+  if (field >= fields.entries.size() || !(fields.entries[field].attributes & field_indirect)) return result;
   IndirectAttribute record[most_functions];
   const uint8_t* at = fields.names.at(uint32_t(fields.entries[field].node.u), sizeof record);
   if (!at) return result;

@@ -51,7 +51,7 @@ bool follow_reference(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id, uint32_t s
   if (!reference) return nowhere(group, id);
   const bool known = reference->is_resolved();
   if (!known && !resolve_symbol(s, *group, *reference)) return nowhere(group, id);
-  const uint16_t target_id = reference->b;
+  const uint16_t target_id = reference->index;
   OB_GROUP_DATA* target = ob_group_data_srch(s, reference->group);
   if (!target) return nowhere(group, id);
 

@@ -40,10 +40,9 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
 // Makes the objects with which a variable begins, unless it begins with none, or they were made before. They are made
 // at the latest when the variable is first used, so constructors find all other variables ready, whatever their order.
 void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
-  constexpr uint16_t begun = 1;  // in `b`, which has no other use in the session's own copy of an entry
   if (!begins_with_objects(variable)) return;
-  if (variable.node.u || variable.b == begun) return;  // they exist, or are being made
-  variable.b = begun;                                  // before its constructors ask for it
+  if (variable.node.u || variable.begun) return;  // they exist, or are being made
+  variable.begun = true;                          // before the constructors ask for the variable
   init_variable(s, group, variable);
 }
 
@@ -76,7 +75,7 @@ void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
       n = make_node(0, n.flags & flag_in_use, type_void);
       continue;
     }
-    variable.b = 0;
+    variable.begun = false;
     n.flags &= value_flags;
     // The numbers of classes, and the places of some constants, have a meaning only together with their group.
     const bool has_group = n.is_class() || needs_declaring_group(n);
@@ -108,7 +107,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
     const OB_GROUP_DATA& user = *group;
     if (!resolve_symbol(s, *group, *symbol)) return nullptr;
     group = ob_group_data_srch(s, symbol->group);
-    if (group && ob_has_variable_changed_for(*group, symbol->b, user)) {
+    if (group && ob_has_variable_changed_for(*group, symbol->index, user)) {
       const std::u16string_view name = user.constants.text(symbol->name);
       const std::u16string text =
           format_text(u"%s: the global variable '%s' has changed its type", message_text(err_property), name);
@@ -116,7 +115,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
       return nullptr;
     }
   }
-  index = symbol->b;
+  index = symbol->index;  // the variable's number in the group that declares it
   return ob_get_shared_var_node(s, group, index);
 }
 
@@ -126,15 +125,15 @@ bool ob_func_indirect(ObThis* s, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, u
     const LookupEntry& entry = type->modules.entries[symbol];
     if (!entry.is_outside_routine()) return true;
 
-    // One step on, to the class (`a`) and symbol (`b`) that the reference names.
+    // One step on, to the class and the entry of its `modules` that the reference names.
     GlobalSymbol* reference = session_symbol(s, *group, uint32_t(entry.node.u));
     if (!reference) return false;
     if (reference->is_reference()) {
       if (!resolve_symbol(s, *group, *reference)) return false;
       group = ob_group_data_srch(s, reference->group);
     }
-    const uint16_t class_id = reference->a;
-    symbol = reference->b;
+    const uint16_t class_id = reference->type_id;
+    symbol = reference->index;
     type = group ? ob_get_class_entry(s, group, class_id) : nullptr;
   }
   return false;

@@ -178,7 +178,7 @@ class BuiltInNotes {
       if (ob_is_class_indirect(*group, type)) {
         const GlobalSymbol* const symbol =
             session_symbol(s_, *group, uint32_t(group->types.types.entries[class_index(type)].node.u));
-        return symbol ? symbol->a : no_class;  // `a` is the built-in class
+        return symbol ? symbol->type_id : no_class;  // of a class: the built-in class above it
       }
       const ClassPlace place = ob_find_class(s_, group, type);
       if (!place.is_object()) return no_class;

@@ -172,7 +172,7 @@ class ObZorvImporter {
           .name = event, .result = u"void", .event = true, .system_event = {}, .parameters = {}};
       const uint16_t symbol = declare_routine(type, routine).module;
       const bool is_topmost = descends(type, ids::type::nonvisualobject) && !has_ancestor_with(type, event);
-      if (is_topmost) type.entry->modules.entries[symbol].a |= symbol_runs_life_event;
+      if (is_topmost) type.entry->modules.entries[symbol].attributes |= symbol_runs_life_event;
     }
     // The routines stay in the list, but are empty: the module has their code.
     for (Routine& routine : type.entry->routines) ob_del_routine(routine);

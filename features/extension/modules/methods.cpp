@@ -187,7 +187,7 @@ void run_event(ObThis* s, OB_RUNTIME_CLASS* type, const KeptValue& object, uint1
 bool runs_life_event(const ExtensionRoutine& routine) {
   const std::vector<LookupEntry>& symbols = routine.type->modules.entries;
   const uint32_t symbol = routine.prototype->module;  // its number in `symbols`, by which the module knows the method
-  return symbol < symbols.size() && symbols[symbol].a & symbol_runs_life_event;
+  return symbol < symbols.size() && symbols[symbol].attributes & symbol_runs_life_event;
 }
 
 // Has the module make its native object for the script's object, the instance, and ties the two together.

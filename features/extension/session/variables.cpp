@@ -218,7 +218,7 @@ Place variable_place(Context& context, KXGroup* handle, KXId id) {
   if (!context.group(handle)) return {};
   Place place = context.place(Part{token(handle), id});
   if (!place) context.refuse(u"it has used a variable that doesn't exist");
-  else place.readonly = context.group(handle)->shared.entries[id].a & field_constant;  // `a`: its attributes
+  else place.readonly = context.group(handle)->shared.entries[id].attributes & field_constant;
   return place;
 }
 

@@ -201,17 +201,17 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
       kind(kind), type_id_(entry.node.type), value_owner_(where_) {
   const ClassPlace owner = where_.place();
   is_user_defined = !owner.is_system();
-  is_constant = entry.a & field_constant;  // `a` has the variable's attributes
+  is_constant = entry.attributes & field_constant;
   if (entry.node.is_array()) declared_bounds = get_array_bounds(table.names, entry.extra).value_or(ArrayBounds());
-  else if (!(entry.a & field_indirect)) stored_value_ = entry.node;  // an indirect field is read by a function
+  else if (!(entry.attributes & field_indirect)) stored_value_ = entry.node;  // an indirect field is read by a function
   if (kind == VariableKind::local) {
     convention = Convention::by_value;
     stored_value_.reset();  // a local variable gets its value when the script runs
     return;
   }
   const int access = entry.node.flags >> access_shift;
-  read_access = narrowed(access, entry.a >> 4 & 3);  // bits 4 and 5 say who may read, 6 and 7 who may write
-  write_access = narrowed(access, entry.a >> 6 & 3);
+  read_access = narrowed(access, entry.attributes >> 4 & 3);  // bits 4 and 5 say who may read, 6 and 7 who may write
+  write_access = narrowed(access, entry.attributes >> 6 & 3);
   if (kind != VariableKind::instance || !owner) return;
   const auto index = uint32_t(&entry - table.entries.data());
   property_owner_ = PropertyOwner{PropertyOwner::field, index};  // tools can attach named texts to the field

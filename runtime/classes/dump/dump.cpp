@@ -190,7 +190,7 @@ class GroupDump : public DumpWriter {
         continue;
       }
       line(dump_classes, u"Direct reference to %s, field id: %d", type.fields.name(uint16_t(i)), i);
-      if (entry.a & field_indirect) note(accessor_text(type, uint16_t(i)));
+      if (entry.attributes & field_indirect) note(accessor_text(type, uint16_t(i)));
       else note(variable_text(type.fields, entry, type.fields.names));
     }
     pool_dump(type.fields.names, u"Field symbol table constant pool", dump_classes);

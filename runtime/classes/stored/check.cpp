@@ -124,7 +124,7 @@ bool fields_fit(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
   const Pools pools{group.constants, group.constants};
   const auto field_fits = [&](const LookupEntry& field) {
     // An indirect field has functions in place of a value.
-    if (!field.in_use() || field.a & field_indirect) return true;
+    if (!field.in_use() || field.attributes & field_indirect) return true;
     return !field.reference_kind() && variable_fits(pools, type.fields, field);
   };
   return std::ranges::all_of(type.fields.entries, field_fits);
@@ -225,7 +225,7 @@ StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const Cla
   const Pools pools{type.group->constants, type.group->constants};
   const std::vector<LookupEntry>& fields = type.entry->fields.entries;
   for (auto field = fields.rbegin(); field != fields.rend(); ++field) {
-    if (!field->in_use() || field->a & field_no_slot) continue;
+    if (!field->in_use() || field->attributes & field_no_slot) continue;
     if (image.empty() || image.back().type != field->node.type || !same_shape(image.back(), field->node))
       return StoredTables::damaged;
     image = image.first(image.size() - 1);

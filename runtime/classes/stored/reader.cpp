@@ -408,8 +408,8 @@ void ob_glbsym_read(Reader& in, OB_GROUP_DATA& group, uint32_t version) {
     GlobalSymbol symbol;
     symbol.name = in.get<uint16_t>();
     symbol.group = in.get<uint16_t>();
-    symbol.a = in.get<uint16_t>();
-    symbol.b = in.get<uint16_t>();
+    symbol.type_id = in.get<uint16_t>();
+    symbol.index = in.get<uint16_t>();
     symbol.flags = in.get<uint16_t>();
     group.globals.push_back(symbol);
   }

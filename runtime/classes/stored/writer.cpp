@@ -57,7 +57,7 @@ void ob_looksym_write(Writer& out, const SymbolTable& table, std::u16string_view
     const bool is_declared_here = e.reference_kind() == 0;  // else it stands for something in another group
     const bool is_value = values && is_declared_here;
     const StoredNode node = is_value ? values->store(e.node, table.name(uint16_t(i))) : store_node(e.node);
-    out.put(StoredEntry{/*attributes=*/e.a, /*unused=*/e.b, /*bounds=*/e.extra, e.name, node});
+    out.put(StoredEntry{e.attributes, e.begun, /*bounds=*/e.extra, e.name, node});
   }
 }
 

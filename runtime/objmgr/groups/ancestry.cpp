@@ -139,7 +139,7 @@ bool runs_once(ObThis* s, const OB_RUNTIME_CLASS& type, std::u16string_view even
     if (!c->group->face) return true;
     const SymbolTable& symbols = c->entry->modules;
     const uint16_t made = ob_looksym_reference(symbols, made_event);
-    if (made != no_entry && symbols.entries[made].a & symbol_runs_life_event) ++runners;
+    if (made != no_entry && symbols.entries[made].attributes & symbol_runs_life_event) ++runners;
     if (ob_looksym_reference(symbols, event) != no_entry) has_script = true;
   }
   return !has_script || runners == 1;

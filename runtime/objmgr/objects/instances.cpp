@@ -409,7 +409,7 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
   for (const OB_RUNTIME_CLASS* c = outer.type->shared; c && class_kind(c->id) == ClassKind::group; c = c->parent) {
     const std::vector<LookupEntry>& declared = c->entry->fields.entries;
     for (auto field = declared.rbegin(); field != declared.rend() && slot; ++field) {
-      if (!field->in_use() || field->a & field_no_slot) continue;  // constants, for example, lie in no object
+      if (!field->in_use() || field->attributes & field_no_slot) continue;  // a constant, for example
       const OBDATA& value = outer.fields()[--slot];
       const bool is_variable = field->node.flags & flag_variable;  // otherwise it is the field of an inner object
       if (is_variable || !value.is_object() || !value.object) continue;
