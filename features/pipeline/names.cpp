@@ -71,7 +71,14 @@ bool Place::is_meant(db::Connection& connection, const db::TableName& found, con
   return keeps_case;
 }
 
-// An owner is left out if it is the user, and where the server knows no owners.
+// Whether SQLite has another file attached by this name. Each file has a table of its tables.
+static bool is_attached(db::Connection& connection, const std::u16string& name) {
+  const std::optional<db::TableName> tables = connection.find_table({u"sqlite_schema", name});
+  return tables && same_name(tables->owner, name);
+}
+
+// An owner is left out if it is the user, and where the server knows no owners. SQLite knows none, but there the name
+// of an attached file may stand in that place.
 Place::Place(db::Connection& connection, Side side, std::u16string_view written) {
   const std::vector<Name> parts = split_name(written, table_parts);
   const db::Settings& login = connection.settings();
@@ -80,6 +87,8 @@ Place::Place(db::Connection& connection, Side side, std::u16string_view written)
     const Name& owner = parts[parts.size() - 2];
     if (owner.text != login.userid || !database.empty()) name.owner = owner.stored(connection);
   }
+  const bool may_be_file = parts.size() == 2 && !connection.capabilities().owners;
+  if (may_be_file && is_attached(connection, parts[0].text)) name.owner = parts[0].text;
   // Without an owner, the database stands directly in front of the table, as the owner does otherwise.
   if (name.owner.empty()) {
     name.owner = database;

@@ -46,7 +46,9 @@ std::u16string Connection::key_text(const TableName& table, std::u16string_view 
   const std::u16string name = quote_name(key_name);
   if (capabilities_.primary_keys)
     return u"ALTER TABLE " + table_text(table) + u" ADD CONSTRAINT " + name + u" PRIMARY KEY (" + list + u")";
-  return u"CREATE UNIQUE INDEX " + name + u" ON " + table_text(table) + u" (" + list + u")";
+  // Only SQLite comes here. It wants the owner in front of the index, not of the table.
+  const std::u16string index = table_text({.name = std::u16string(key), .owner = table.owner});
+  return u"CREATE UNIQUE INDEX " + index + u" ON " + quote_name(table.name) + u" (" + list + u")";
 }
 
 }  // namespace kx::db

@@ -187,7 +187,13 @@ std::u16string Store::unformatted(Calculator& calculator, Text typed, bool by_pe
 // Reads the value that the text means for the current item; false when it means none.
 bool Store::read_text(Calculator& calculator, Text text, bool by_person, Value& value) {
   const Field& field = calculator.definition().field(current_column_ - 1);
-  if (field.type == type_string) return text.empty() || parse(text, field, value);
+  if (field.type == type_string) {
+    if (!text.empty()) return parse(text, field, value);
+    // Deleting a text makes it null. But an empty text stays one, also when a letter was typed and deleted again.
+    const Text nothing;
+    if (same(item(current_row_, current_column_), nothing)) value = nothing;
+    return true;
+  }
   if (text.find_first_not_of(u' ') == Text::npos) return true;  // nothing but blanks means null
   // Scripts write numbers with a point, as `parse` takes them. Any other text is read in the form in which the item is
   // shown.
