@@ -49,6 +49,7 @@ class Parser {
   bool accept_word(std::u16string_view word);
   bool at_statement_end();
   void end_statement(const char16_t* wanted);
+  void end_line_after(const char16_t* word);
   void skip_statement();
   void skip_declaration();
   void skip_to_comma();
