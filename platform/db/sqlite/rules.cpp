@@ -57,8 +57,9 @@ std::u16string_view schema_of(const TableName& table) {
 // A floating number is exact for up to 15 digits. Some decimals with more digits also have an exact one, so that is
 // tried.
 std::optional<Value> as_number(const Decimal& value, bool is_divided) {
+  if (is_divided) return dec_to_double(value);
   const bool few_digits = value.digits() < 1'000'000'000'000'000;  // at most 15
-  if (few_digits && (is_divided || value.places() > 0)) return dec_to_double(value);
+  if (few_digits && value.places() > 0) return dec_to_double(value);
   if (value.places() == 0 && value.digits() <= uint128(INT64_MAX)) return dec_to_longlong(value);
   Decimal other;
   const bool is_whole = dec_truncate(other, value, 0) && dec_compare(other, value) == 0;
