@@ -11,9 +11,11 @@ namespace {
 bool has_parts(const OBDATA& n) { return n.is_array() || (n.is_class() && !n.is_enumerated()); }
 
 // Whether the value is an array of numbers, texts and the like, so that no object ends with it.
-bool holds_no_objects(const OBDATA& array) {
-  const uint16_t type = array.array ? array.array->item_type() : uint16_t(type_long);
-  return array.is_array() && type < type_code_count && type != type_any;
+bool is_array_without_objects(const OBDATA& value) {
+  if (!value.is_array()) return false;
+  if (!value.array) return true;
+  const uint16_t type = value.array->item_type();
+  return type < type_code_count && type != type_any;
 }
 
 // Flags and type in one word, so that they can be compared at once.
@@ -54,7 +56,7 @@ bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_
       if (!old->object) continue;
       ++let_go;
       if (old->object->holder_count <= let_go) return false;
-    } else if (!holds_no_objects(*old) || !holds_no_objects(*value)) {
+    } else if (!is_array_without_objects(*old) || !is_array_without_objects(*value)) {
       return false;
     }
   }
