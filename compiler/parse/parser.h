@@ -129,7 +129,8 @@ class Parser {
   std::span<TypeName> throws_list();
   uint8_t access_word();
   bool opening(std::initializer_list<std::u16string_view> words);  // goes to the line that begins with one of the words
-  void closing(const char16_t* word, uint32_t line);               // reads `end WORD`
+  void section_header(const char16_t* word);
+  void closing(const char16_t* word, uint32_t line);  // reads `end WORD`
 
   // sql.cpp
   SqlStatement* sql();
