@@ -12,7 +12,7 @@ struct XmlChecks {
   Validation validation = when_described;
   bool namespaces = false;   // names must be right as to namespaces, too
   bool schema = false;       // a schema counts as a grammar, not only a document type
-  bool full_schema = false;  // the schema itself is checked to the end
+  bool full_schema = false;  // changes nothing: a schema that is used is always checked itself
 };
 struct XmlProblem {
   std::u16string kind, text;  // "Fatal error", and what is wrong
@@ -21,7 +21,7 @@ struct XmlProblem {
 };
 
 // The function that libkxxml exports as kx_check_xml. `path` is the document's file, or empty for a text. Grammars are
-// looked for beside that file, and only on this machine.
+// looked for beside that file, and only on this machine. Answers whether the document has passed the checks.
 using CheckXml = bool (*)(std::string_view document, const std::string& path, const XmlChecks&, XmlProblem&);
 
 // Whoever reads a document derives a class from this one. Its functions are told the elements and texts in their order,
@@ -37,7 +37,7 @@ class XmlContent {
   ~XmlContent() = default;
 };
 // The function that libkxxml exports as kx_read_xml. It reads no document types and entities, and tells no attributes
-// with a prefix. `decoded`: the document is UTF-8, whatever it says of itself. False: there is a problem.
-using ReadXml = bool (*)(std::string_view document, bool decoded, XmlContent&, XmlProblem&);
+// with a prefix. `already_utf8`: the document is UTF-8, whatever it says of itself. False: there is a problem.
+using ReadXml = bool (*)(std::string_view document, bool already_utf8, XmlContent&, XmlProblem&);
 
 }  // namespace kx
