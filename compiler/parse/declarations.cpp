@@ -144,6 +144,13 @@ bool Parser::opening(std::initializer_list<std::u16string_view> words) {
   return false;
 }
 
+// Reads the line that opens a section, such as `global variables`.
+void Parser::section_header(const char16_t* word) {
+  if (!at_word(word)) take();
+  take();
+  end_line_after(word);
+}
+
 // Reads `end WORD`, after which the piece has to end. `line` is the line where the piece began.
 void Parser::closing(const char16_t* word, uint32_t line) {
   if (!at(Tok::kw_end) || !at_word(word, 1)) {
@@ -161,7 +168,7 @@ std::span<Variable> Parser::variables() {
   std::vector<Variable> list;
   if (!opening({u"variables"})) return {};
   const uint32_t line = look().line;
-  skip_statement();
+  section_header(u"variables");
   Variable section;
   for (skip_line_ends(); !at(Tok::end) && !at(Tok::kw_end); skip_line_ends()) {
     try {
@@ -198,7 +205,7 @@ std::span<Prototype> Parser::prototypes(bool external) {
   std::vector<Prototype> list;
   if (!opening({u"prototypes"})) return {};
   const uint32_t line = look().line;
-  skip_statement();
+  section_header(u"prototypes");
   uint8_t section = 0;
   for (skip_line_ends(); !at(Tok::end) && !at(Tok::kw_end); skip_line_ends()) {
     try {

@@ -60,6 +60,13 @@ void Parser::end_statement(const char16_t* wanted) {
   if (!at(Tok::end)) take();
 }
 
+// After a word that needs the rest of its line empty. What stands there is reported, and passed over.
+void Parser::end_line_after(const char16_t* word) {
+  if (!at_statement_end())
+    errors_.add(look().line, u"expected the end of the line after '%s' but found %s", word, found());
+  skip_statement();
+}
+
 // After an error, goes on to the start of the next statement.
 void Parser::skip_statement() {
   while (!at_statement_end()) take();

@@ -49,6 +49,7 @@ class Parser {
   bool accept_word(std::u16string_view word);
   bool at_statement_end();
   void end_statement(const char16_t* wanted);
+  void end_line_after(const char16_t* word);
   void skip_statement();
   void skip_declaration();
   void skip_to_comma();
@@ -129,7 +130,8 @@ class Parser {
   std::span<TypeName> throws_list();
   uint8_t access_word();
   bool opening(std::initializer_list<std::u16string_view> words);  // goes to the line that begins with one of the words
-  void closing(const char16_t* word, uint32_t line);               // reads `end WORD`
+  void section_header(const char16_t* word);
+  void closing(const char16_t* word, uint32_t line);  // reads `end WORD`
 
   // sql.cpp
   SqlStatement* sql();

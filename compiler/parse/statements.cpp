@@ -196,10 +196,7 @@ Statement* Parser::choice() {
   }
   if (at(Tok::kw_else)) {
     take();
-    if (!at_statement_end()) {
-      errors_.add(look().line, u"expected the end of the line after 'else' but found %s", found());
-      skip_statement();
-    }
+    end_line_after(u"else");
     last->otherwise = block_body(u"if", line);
   }
   close_block(u"if", line);
@@ -241,8 +238,7 @@ Statement* Parser::count() {
 
 Statement* Parser::attempt() {
   Attempt* s = statement_node<Attempt>(Statement::attempt, take().line);
-  if (!at_statement_end()) errors_.add(look().line, u"expected the end of the line after 'try' but found %s", found());
-  skip_statement();
+  end_line_after(u"try");
   s->body = block_body(u"try", s->line);
   std::vector<Clause> clauses;
   while (at(Tok::kw_catch)) {
@@ -265,7 +261,8 @@ Statement* Parser::attempt() {
   s->clauses = arena_.list(clauses);
   if (at(Tok::kw_finally)) {
     s->has_finally = true;
-    skip_statement();
+    take();
+    end_line_after(u"finally");
     s->finally_part = block_body(u"try", s->line);
   }
   if (clauses.empty() && !s->has_finally && at(Tok::kw_end))

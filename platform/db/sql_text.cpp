@@ -145,14 +145,6 @@ class Divisions {
   const TokenList& tokens_;
 };
 
-// Makes 7.0 of the decimal 7, so that a database doesn't take it for a whole number. A number that already has all the
-// digits that a decimal can have stays as it is.
-Value with_fraction(const Value& value) {
-  const auto* decimal = std::get_if<Decimal>(&value);
-  if (!decimal || decimal->places() > 0 || decimal->digits() > max_decimal_digits / 10) return value;
-  return Decimal::make(decimal->negative(), /*places=*/1, decimal->digits() * 10);
-}
-
 // Blobs, the character 0 and infinity have no form that all servers read.
 bool has_literal(const Value& value) {
   if (std::holds_alternative<Bytes>(value)) return false;
@@ -317,7 +309,11 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
     copied = places[i] + 1;
     // Blanks keep the value apart from the words around it: "limit?".
     if (!built.empty() && is_word_character(built.back())) built += u' ';
-    built += literal(divided[i] ? with_fraction(values[i]) : values[i]);
+    const std::u16string written = literal(values[i]);
+    built += written;
+    // The decimal 7 becomes 7.0 there, since databases drop the fraction when they divide whole numbers.
+    const bool looks_whole = written.find_first_not_of(u" -0123456789") == written.npos;
+    if (divided[i] && looks_whole && std::holds_alternative<Decimal>(values[i])) built += u".0";
     if (copied < text.size() && is_word_character(text[copied])) built += u' ';
   }
   values = std::move(kept);

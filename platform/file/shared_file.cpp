@@ -96,10 +96,8 @@ unsigned permissions_of(const FileDescriptor& file) {
   return status.st_mode & 0777;
 }
 
-// Moves a file to another disk. The old file is deleted when the new one is safe. If it can't be deleted, the new one
-// is deleted instead.
-bool carry(const std::string& from, const std::string& to) {
-  if (!copy_file(from, to, /*replace=*/false)) return false;
+// Ends the move of a file that is there under both names. If the old name can't be deleted, the new one is instead.
+bool leave_old_name(const std::string& from, const std::string& to) {
   if (::unlink(from.c_str()) == 0) return true;
   ::unlink(to.c_str());
   return false;
@@ -198,9 +196,11 @@ bool copy_file(const std::string& from, const std::string& to, bool replace) {
 bool move_file(const std::string& from, const std::string& to) {
   if (in_use(from)) return false;
   if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
-  if (errno == EXDEV) return carry(from, to);
-  if (errno != EINVAL && errno != ENOSYS) return false;
-  return ::link(from.c_str(), to.c_str()) == 0 && ::unlink(from.c_str()) == 0;  // a file system without that flag
+  const bool is_other_disk = errno == EXDEV;
+  const bool lacks_flag = errno == EINVAL || errno == ENOSYS;  // the file system
+  if (is_other_disk) return copy_file(from, to, /*replace=*/false) && leave_old_name(from, to);
+  if (lacks_flag) return ::link(from.c_str(), to.c_str()) == 0 && leave_old_name(from, to);
+  return false;
 }
 
 }  // namespace kx

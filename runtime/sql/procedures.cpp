@@ -70,6 +70,7 @@ OBDATA array_value(ObThis* s, const ScriptArray& old, std::span<const db::Value>
   ScriptArray* array;
   if (old.unbounded) array = ot_array_create_unbounded(s, old.item_class(), old.empty.flags, items.size());
   else array = ot_copy_array(s, old);
+  if (!array) return node_array(nullptr, old.item_type());  // too many items, which has raised an error
   for (uint32_t i = 0; i < array->count && i < items.size(); ++i)
     ot_set_lvalue(s, *array->at(i), script_value(s, items[i], array->item_type()));
   return node_array(array, array->item_type());

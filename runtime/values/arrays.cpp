@@ -279,7 +279,7 @@ std::u16string ob_format_array_bounds(const ArrayBounds& declared) {
 
 OBDATA ot_create_chararray_from_string(ObThis* s, std::u16string_view text) {
   ScriptArray* array = ot_array_create_unbounded(s, class_handle(no_group, type_character), 0, uint32_t(text.size()));
-  for (uint32_t i = 0; i < array->count; ++i) *array->at(i) = node_character(text[i]);
+  for (uint32_t i = 0; array && i < array->count; ++i) *array->at(i) = node_character(text[i]);
   return array_node(array);
 }
 

@@ -31,10 +31,14 @@ inline DateTime made_date(int16_t year, int16_t month, int16_t day) {
 }
 
 // Midnight when there is no such time.
-inline DateTime made_time(uint8_t hour, uint8_t minute, uint8_t second, int32_t microseconds = 0) {
+inline DateTime made_time(int16_t hour, int16_t minute, int16_t second, int32_t microseconds = 0) {
+  if (hour < 0 || minute < 0 || second < 0) return {};
   if (hour >= 24 || minute >= 60 || second >= 60) return {};
   if (microseconds < 0 || microseconds > 999999) return {};
-  return {.microseconds = uint32_t(microseconds), .hour = hour, .minute = minute, .second = second};
+  return {.microseconds = uint32_t(microseconds),
+          .hour = uint8_t(hour),
+          .minute = uint8_t(minute),
+          .second = uint8_t(second)};
 }
 
 }  // namespace kx

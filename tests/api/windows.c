@@ -18,8 +18,11 @@ static const OBSource sources[] = {
      "subroutine click (graphicobject target, string name) native 'libkxuser.so' alias for 'user_click_within'\n"
      "function string shown (graphicobject target) native 'libkxuser.so' alias for 'user_shown'\n"
      "subroutine picture (graphicobject target, string name) native 'libkxuser.so' alias for 'user_picture'\n"
+     "subroutine distrust (fluxobject target, string name) native 'libkxuser.so' alias for 'user_distrust'\n"
      "end prototypes\n"
      "event constructor\n arrive()\nend event\n"
+     "subroutine secured ()\n messagebox('Secured', '')\nend subroutine\n"
+     "subroutine secure ()\n distrust(this, 'secured')\nend subroutine\n"
      "subroutine press (string name)\n click(w_frame, name)\nend subroutine\n"
      "function string plan ()\n return shown(w_frame.plan)\nend function\n"
      "subroutine write (string text)\n w_frame.plan.setdata('', text)\nend subroutine\n"
@@ -132,8 +135,12 @@ static void components(OBValue* user, uint32_t plan) {
 }
 
 static int on_box(FNRuntime* runtime, const FNMessageBox* box, void* context) {
-  (void)runtime, (void)context;
+  (void)runtime;
   note("%s: %s", box->title, box->text);
+  if (!strcmp(box->title, "Secured")) {
+    const uint32_t plan = *(const uint32_t*)context;
+    note("%d %d", KXROI_ControlInsertClass(plan, u"Sample.Note"), KXROI_ControlSetBinary(plan, NULL, 0));
+  }
   return FN_BOX_OK;
 }
 
@@ -147,9 +154,11 @@ int main(void) {
   CHECK(user);
   buttons(user, frame);
   components(user, plan);
-  FN_SetMessageBoxHandler(on_box, NULL);
+  FN_SetMessageBoxHandler(on_box, (void*)&plan);
   CHECK(KXROI_ErrorMessage(frame, -4101) == 1 && KXROI_ErrorMessage(frame, 0) == 0);
   CHECK(strstr(notes(), "4101 - KXROI_ControlInsertClassName Invalid class name!"));
+  ask(user, "secure", NULL);
+  SAME(notes(), "Secured: ; -99 -99"); /* it gets no component in */
   CHECK(FN_RuntimeDestroy(rt));
   return end();
 }

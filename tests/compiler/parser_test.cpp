@@ -54,6 +54,8 @@ TEST(Parser, OneMessageForEachFault) {
       {"if a > then\n  b = 1\nelse\n  b = 2\nend if", {"2: expected an expression but found 'then'"}},
       {"if a then b = 1 else b = 2", {"2: an 'if' in one line has no 'else': give each part lines of its own, and 'end if'"}},
       {"for i = 1 too 3\nend for\nend while", {"2: expected 'to' but found 'too'", "4: 'end while' closes nothing"}},
+      {"try a = 1\nfinally a = 2\nend try", {"2: expected the end of the line after 'try' but found 'a'",
+       "3: expected the end of the line after 'finally' but found 'a'"}},
       {"commit\nb = 1", {"2: expected ';' at the end of the SQL statement"}},
       {"create table book (id integer);\ndrop table book;", {
        "2: SQL that begins with 'create' is run as a text: execute immediate :text;",

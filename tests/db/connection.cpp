@@ -266,6 +266,18 @@ TEST_P(Database, KnowsItsCatalog) {
   EXPECT_EQ(columns[1].length, 10);
   EXPECT_EQ(narrow(columns[1].default_text).substr(0, 3), "'x'");
 
+  // A temporary table comes before another one of its name.
+  if (!server()) {
+    run(u"create temporary table item (code integer primary key)");
+    const auto key_of = [&](const TableName& table) {
+      connection_->key_columns(table, key);
+      return key;
+    };
+    EXPECT_EQ(key_of({u"item", u""}), std::vector<std::u16string>{u"code"});
+    EXPECT_EQ(key_of(*connection_->find_table({u"item", u""})), std::vector<std::u16string>{u"code"});
+    EXPECT_EQ(key_of(*connection_->find_table({u"item", u"main"})), std::vector<std::u16string>{u"id"});
+  }
+
   for (const char16_t* name : {u"plain", u"Odd \"x\" `y`", u"\u00DAltima \u4E2D", u"order", u"UPPER", u"1st"}) {
     const std::u16string quoted = connection_->quote_name(name);
     run(u"create table t (" + quoted + u" integer)");

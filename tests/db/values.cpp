@@ -229,7 +229,8 @@ TEST_P(Values, CountAsWhatTheyAre) {
       {everywhere, everywhere, u"select name from t where abs(?) / 4 = 0.5 and length(substr(name, ? + 1)) / 3 = 1", {two, two}},
       {everywhere, everywhere, u"select name from t group by name having sum(case when qty in (?) then ? else 0 end) / 4 = 0.5", {int64_t(4), two}},
       {everywhere, everywhere, u"select name from t where 1 / ? = 0.5 and 5 / (1 + ?) > 1", {two, two}},
-      {postgres, postgres | mariadb, u"select name from t where ? / 10 = 1234567890123456.7", {amount}},
+      {lite | postgres, everywhere, u"select name from t where ? / 10 = 1234567890123456.7", {amount}},
+      {everywhere, everywhere, u"select name from t where ? / ? = 0.5", {decimal("1000000000000000"), decimal("2000000000000000")}},
       // Beside one, or with none
       {everywhere, lite | mariadb, u"select name from t where qty / 2 = 2 and code = ?", {two}},
       {everywhere, lite | mariadb, u"select name from t where qty / 2 = 2 and code <> ?", {two}, ""},

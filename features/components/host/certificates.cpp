@@ -131,6 +131,13 @@ int32_t set_callback(ObThis* s, std::u16string_view name) {
   return accepted;
 }
 
+// Hands changed settings to the ORB, and keeps them if it takes them. The caller holds `mutex`.
+int32_t change_tls(const orb::Tls& changed) {
+  if (!orb::set_tls(changed)) return refused;
+  tls = changed;
+  return accepted;
+}
+
 // Sets the key that this process uses. If `value` is a folder, the callback chooses one of the keys there. The callback
 // is also asked for the password if the key is encrypted.
 int32_t set_key(ObThis* s, const std::u16string& value) {
@@ -159,10 +166,21 @@ int32_t set_key(ObThis* s, const std::u16string& value) {
     password = *answer;
   }
   const std::lock_guard lock(mutex);
-  tls.key = file.string();
-  tls.password = to_utf8(password);
-  const bool usable = orb::set_tls(tls);
-  return usable ? accepted : refused;
+  orb::Tls changed = tls;
+  changed.key = file.string();
+  changed.password = to_utf8(password);
+  return change_tls(changed);
+}
+
+// Sets the authorities that this process believes.
+int32_t set_authority(const std::u16string& value) {
+  const std::string file = to_utf8(value);
+  const std::optional<std::string> text = read_whole_file(file);
+  if (!text || text->find("BEGIN CERTIFICATE") == text->npos) return wrong_value;
+  const std::lock_guard lock(mutex);
+  orb::Tls changed = tls;
+  changed.authority = file;
+  return change_tls(changed);
 }
 
 // Answers an Outcome. Only a value that has been accepted is kept, so that scripts can ask for it.
@@ -173,12 +191,7 @@ int32_t set_global_property(ObThis* s, std::u16string_view name, const std::u16s
   } else if (name == u"key") {
     status = set_key(s, value);
   } else if (name == u"authority") {
-    const std::lock_guard lock(mutex);
-    tls.authority = to_utf8(value);
-    const bool readable = read_whole_file(tls.authority).value_or("").find("BEGIN CERTIFICATE") != std::string::npos;
-    if (!readable) status = wrong_value;
-    else if (orb::set_tls(tls)) status = accepted;
-    else status = refused;
+    status = set_authority(value);
   }
   if (status == accepted) set_property(name, value);
   return status;

@@ -252,15 +252,19 @@ void KXOLEIP::take_with_it(const com::Element& tree) {
 
 // Saves the component as a member of the storage, in place of any member of that name. After a failure the storage is
 // as it was.
-bool KXOLEIP::put_into(com::Element& storage, const std::u16string& member) {
+bool KXOLEIP::put_into(KXROISTORAGE& storage, const std::u16string& member) {
+  const std::shared_ptr<com::Element> place = storage.element();
   const std::shared_ptr<com::Element> tree = SaveToStorage();
   if (!tree || !com::is_member_name(member)) return false;
-  const std::shared_ptr<com::Element> old = storage.find(member);
+  // Saving runs the component's code, and scripts that hear of it. These may have closed the storage.
+  if (!place || storage.element() != place) return false;
+  const std::shared_ptr<com::Element> old = place->find(member);
   if (old && old->in_use) return false;
-  storage.remove(member);
-  if (storage.add(member, tree)) return true;
-  if (old) storage.add(member, old);
-  return false;
+  place->remove(member);
+  const bool added = place->add(member, tree);
+  if (added) storage.document()->changed = true;
+  else if (old) place->add(member, old);
+  return added;
 }
 
 int16_t KXOLEIP::Save() {
@@ -268,10 +272,8 @@ int16_t KXOLEIP::Save() {
   if (!component_ || !has_home) return 0;
   const Home home = home_;  // saving runs the component's code, which may change `home_`
   if (home.storage) {
-    if (!home.storage->element() || !home.storage->writable()) return other;
-    if (!put_into(*home.storage->element(), home.name)) return other;
-    home.storage->document()->changed = true;
-    return 0;
+    const bool saved = home.storage->writable() && put_into(*home.storage, home.name);
+    return saved ? 0 : other;
   }
   // The home is a file. Its root gets the new members, and gets the old ones back when the file can't be written.
   const std::shared_ptr<com::Element> tree = SaveToStorage();
@@ -316,13 +318,22 @@ int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std:
   if (!component_) return empty;
   if (!storage || !storage->element()) return not_open;
   if (!com::is_member_name(member)) return bad_name;
-  if (!storage->writable() || !put_into(*storage->element(), member)) return other;
-  storage->document()->changed = true;
+  if (!storage->writable() || !put_into(*storage, member)) return other;
   settle({.document = nullptr, .storage = storage, .name = member});
   return 0;
 }
 
-void KXOLEIP::move_to(com::Element& storage) { put_into(storage, home_.name); }
+// The storage knows the control by a plain pointer, and a script that hears of the saving may close the window.
+void KXOLEIP::save_in_storage() {
+  const auto keep = shared_from_this();
+  Save();
+}
+
+void KXOLEIP::storage_moved() {
+  const auto keep = shared_from_this();
+  const Home home = home_;
+  put_into(*home.storage, home.name);
+}
 
 void KXOLEIP::storage_cleared() { Clear(); }
 

@@ -107,12 +107,12 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
     std::u16string name;
   };
   // The functions of StoredControl. The storage in which the component is saved calls them.
-  void save_in_storage() override { Save(); }
-  void move_to(com::Element& storage) override;
+  void save_in_storage() override;
+  void storage_moved() override;
   void storage_cleared() override;
   void settle(Home);  // from now on Save writes to this home
   bool is_at_home_in(const std::u16string& file) const;
-  bool put_into(com::Element& storage, const std::u16string& member);
+  bool put_into(KXROISTORAGE& storage, const std::u16string& member);
   void take_with_it(const com::Element& tree);  // reads what SaveToStorage has put beside the component
   RECT area() const;                            // all of the widget that shows the component
 

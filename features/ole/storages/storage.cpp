@@ -194,9 +194,7 @@ void KXROISTORAGE::move_dependents() {
     child->move_dependents();
   }
   for (StoredControl* control : std::vector(controls)) {
-    if (!std::ranges::count(controls, control)) continue;
-    control->move_to(*element_);
-    document->changed = true;
+    if (std::ranges::count(controls, control)) control->storage_moved();
   }
 }
 

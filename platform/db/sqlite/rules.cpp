@@ -45,9 +45,24 @@ std::u16string exact_text(double value) {
   return text + u")";
 }
 
-std::u16string_view schema_of(const TableName& table) {
-  if (table.owner.empty()) return u"main";
-  return table.owner;
+// Finds a table by its name, with its schema as the owner. If several schemas have one, the wanted schema comes first,
+// then those in which SQLite itself looks first.
+std::optional<TableName> find_in_schemas(Connection& connection, const TableName& wanted) {
+  StatementPtr found;
+  connection.execute(u"select schema, name from pragma_table_list where lower(name) = lower(?) "
+                     u"order by schema = ? desc, schema = 'temp' desc, schema = 'main' desc",
+                     std::vector<Value>{wanted.name, wanted.owner}, &found);
+  if (!found) return {};
+  found->bind(std::vector{Type::text, Type::text});
+  if (!found->fetch().ok()) return {};
+  return TableName{.name = std::u16string(std::get<std::u16string_view>(found->row()[1])),
+                   .owner = std::u16string(std::get<std::u16string_view>(found->row()[0]))};
+}
+
+std::u16string schema_of(Connection& connection, const TableName& table) {
+  if (!table.owner.empty()) return table.owner;
+  const std::optional<TableName> found = find_in_schemas(connection, table);
+  return found ? found->owner : u"main";
 }
 
 }  // namespace
@@ -57,8 +72,9 @@ std::u16string_view schema_of(const TableName& table) {
 // A floating number is exact for up to 15 digits. Some decimals with more digits also have an exact one, so that is
 // tried.
 std::optional<Value> as_number(const Decimal& value, bool is_divided) {
+  if (is_divided) return dec_to_double(value);
   const bool few_digits = value.digits() < 1'000'000'000'000'000;  // at most 15
-  if (few_digits && (is_divided || value.places() > 0)) return dec_to_double(value);
+  if (few_digits && value.places() > 0) return dec_to_double(value);
   if (value.places() == 0 && value.digits() <= uint128(INT64_MAX)) return dec_to_longlong(value);
   // A number such as 1234567890123456.00 is whole, too.
   Decimal other;
@@ -127,26 +143,21 @@ void take_declaration(std::u16string_view declared, Column& column) {
   if (tokens.next(token)) column.scale = int32_t(parse_longlong(token.text));
 }
 
-// Finds a table by its name. If several schemas have one, the wanted schema comes first, then the main one. That of
-// temporary tables comes last.
+// A table of the main schema gets no owner, unless its name alone leads to a temporary table.
 std::optional<TableName> find_table(Connection& connection, const TableName& name) {
-  StatementPtr found;
-  connection.execute(u"select schema, name from pragma_table_list where lower(name) = lower(?) "
-                     u"order by schema = ? desc, schema = 'main' desc, schema = 'temp'",
-                     std::vector<Value>{name.name, name.owner}, &found);
-  if (!found) return {};
-  found->bind(std::vector{Type::text, Type::text});
-  if (!found->fetch().ok()) return {};
-  const auto owner = std::get<std::u16string_view>(found->row()[0]);
-  return TableName{std::u16string(std::get<std::u16string_view>(found->row()[1])),
-                   owner == u"main" ? u"" : std::u16string(owner)};
+  std::optional<TableName> found = find_in_schemas(connection, name);
+  if (!found || found->owner != u"main") return found;
+  const bool name_suffices = name.owner.empty() || schema_of(connection, {.name = name.name}) == u"main";
+  if (name_suffices) found->owner.clear();
+  return found;
 }
 
 bool table_columns(Connection& connection, const TableName& table, std::vector<Column>& columns) {
   columns.clear();
+  const std::u16string schema = schema_of(connection, table);
   StatementPtr found;
   connection.execute(u"select name, type, \"notnull\", dflt_value from pragma_table_info(?, ?)",
-                     std::vector<Value>{table.name, schema_of(table)}, &found);
+                     std::vector<Value>{table.name, schema}, &found);
   if (!found) return false;
   found->bind(std::vector{Type::text, Type::text, Type::integer, Type::text});
   while (found->fetch().ok()) {
@@ -166,7 +177,7 @@ bool table_columns(Connection& connection, const TableName& table, std::vector<C
 
 bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names) {
   names.clear();
-  const std::u16string_view schema = schema_of(table);
+  const std::u16string schema = schema_of(connection, table);
   const Value values[] = {table.name, schema, schema, schema};  // the first query only takes two of them
   // The primary key, else the columns of the first unique index that has only columns in it and no condition.
   // `seq` counts the indexes from the newest one, so the first has the highest number.
@@ -187,7 +198,7 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
 // Whether the table can change what is written to it: by a trigger, perhaps one that only this connection has, or by
 // calculated columns.
 bool rewrites_rows(Connection& connection, const TableName& table) {
-  const std::u16string schema(schema_of(table));
+  const std::u16string schema = schema_of(connection, table);
   const Value values[] = {table.name, table.name, table.name, schema};
   StatementPtr found;
   connection.execute(u"select 1 from " + connection.quote_name(schema) +

@@ -6,8 +6,8 @@
 namespace kx::db::sqlite {
 
 // SQLite has no decimals. This is the whole or floating number that it can keep in place of a decimal, or nothing if
-// digits would be lost. `is_divided`: the value stands in a division, where SQLite would drop the fraction of two whole
-// numbers.
+// digits would be lost. For a value that stands in a division (`is_divided`) it is always a floating number, since
+// SQLite drops the fraction when it divides two whole ones.
 std::optional<Value> as_number(const Decimal& value, bool is_divided = false);
 std::u16string too_many_digits(std::u16string_view number);          // the message for a number that it can't keep
 std::u16string literal(Connection& connection, const Value& value);  // as Connection::literal; may run a query

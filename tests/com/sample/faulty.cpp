@@ -1,4 +1,5 @@
-// A component that faults where it is told to: in the call of that name. Saving throws. Told "leave", it refuses that once.
+// A component that faults where it is told to: in the call of that name. Saving throws, or else tells the container in
+// the middle of it. Told "leave", it refuses that once.
 #include <stdexcept>
 
 #include "examples/components/visible.h"
@@ -52,7 +53,9 @@ class Faulty final : public Visible<IPersistStreamInit, IDispatch> {
   HRESULT Load(IStream*) override { throw std::runtime_error("thrown"); }
   HRESULT Save(IStream* to, int32_t) override {
     trip(u"save");
-    return to->Write("x", 1);
+    const HRESULT written = to->Write("x", 1);
+    tell(&IAdviseSink::OnSave);
+    return written;
   }
 
   HRESULT GetTypeInfoCount(uint32_t* count) override {

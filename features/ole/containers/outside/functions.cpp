@@ -389,23 +389,19 @@ int32_t KXROI_ControlClipboardPaste(uint32_t window) {
 
 // Answers the whole size, and copies only into a buffer that is large enough.
 int32_t KXROI_ControlGetBinary(uint32_t window, void* buffer, int32_t size) {
-  const Asked asked = component(window);
-  if (!asked) return not_shown;
-  const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(asked.record()).control;
-  const ThreadBinding binding(asked.session());
-  const std::vector<uint8_t> bytes = control->GetBinary();
-  const bool has_room = size >= 0 && bytes.size() <= size_t(size);
-  if (buffer && has_room) std::ranges::copy(bytes, static_cast<uint8_t*>(buffer));
-  return int32_t(bytes.size());
+  return ask_component(window, Reach::inside, [&](OleRecord&, KXOLEIP& control) {
+    const std::vector<uint8_t> bytes = control.GetBinary();
+    const bool has_room = size >= 0 && bytes.size() <= size_t(size);
+    if (buffer && has_room) std::ranges::copy(bytes, static_cast<uint8_t*>(buffer));
+    return int32_t(bytes.size());
+  });
 }
 int32_t KXROI_ControlSetBinary(uint32_t window, const void* bytes, int32_t size) {
-  const Asked asked = component(window);
-  if (!asked) return not_shown;
-  if (size < 0) return -1;
-  if (size > 0 && !bytes) return -1;
-  const std::shared_ptr<KXOLEIP> control = dynamic_cast<OleRecord&>(asked.record()).control;
-  const ThreadBinding binding(asked.session());
-  return control->SetBinary({static_cast<const uint8_t*>(bytes), size_t(size)}) ? 0 : -1;
+  return ask_component(window, Reach::outside, [&](OleRecord&, KXOLEIP& control) {
+    if (size < 0) return -1;
+    if (size > 0 && !bytes) return -1;
+    return control.SetBinary({static_cast<const uint8_t*>(bytes), size_t(size)}) ? 0 : -1;
+  });
 }
 
 // ---- Lists of components and their members
