@@ -47,7 +47,7 @@ std::u16string Connection::key_text(const TableName& table, std::u16string_view 
   if (capabilities_.primary_keys)
     return u"ALTER TABLE " + table_text(table) + u" ADD CONSTRAINT " + name + u" PRIMARY KEY (" + list + u")";
   // Only SQLite comes here. It wants the owner in front of the index, not of the table.
-  const std::u16string index = table_text({.name = std::u16string(key), .owner = table.owner});
+  const std::u16string index = table_text({.name = std::u16string(key_name), .owner = table.owner});
   return u"CREATE UNIQUE INDEX " + index + u" ON " + quote_name(table.name) + u" (" + list + u")";
 }
 
