@@ -121,6 +121,10 @@ static void watch(void) {
 }
 
 static void watch_item(void) { CHECK(rt_create_watchpoint(rt, local("item"))); }
+static void look_for_lost_item(void) {
+  SAME(local("item")->text, "");
+  SAME(evaluate("upperbound(g_list)"), "0"); /* looking hasn't made the item again */
+}
 static void run_past_the_loop(void) { CHECK(rt_set_run_to_line(rt, 8)); }
 static void skip_the_loop(void) { CHECK(rt_set_pcode_to_line(rt, 8)); }
 
@@ -151,6 +155,7 @@ int main(void) {
   /* The item behind a ref parameter goes while the routine still runs. */
   SAME(run(set("demo", "empty_list", 3, 0, NULL), watch_item, ""),
        "break empty_list 3; changed empty_list 4; expired; 12");
+  SAME(run(set("demo", "empty_list", 5, 0, NULL), look_for_lost_item, ""), "break empty_list 5; 12");
   SAME(run(set("demo", "open", 4, 0, NULL), run_past_the_loop, "6"), "break open 4; step open 8; 12");
   SAME(run(set("demo", "open", 5, 0, NULL), skip_the_loop, ""), "break open 5; 0");
 

@@ -115,7 +115,7 @@ OBDATA* present_item(const OBDATA* array, uint32_t item) {
 }
 
 // The variable, field or item behind a parameter by reference. Null when that is gone: the object or array may end
-// while the routine still runs.
+// while the routine still runs. An array doesn't grow for it, as it does for scripts, since a debugger only looks.
 OBDATA* referenced_node(const RefPackage& ref) {
   if (ref.kind == RefPackage::a_node) return ref.target.place;
   if (ref.kind == RefPackage::an_item) return present_item(ref.target.place, ref.item);
@@ -299,7 +299,7 @@ static OBDATA* frame_slot(ObThis* s, uint32_t depth, uint16_t number) {
 
 OBDATA* rt_frame_variable(ObThis* s, uint32_t depth, uint16_t number) {
   OBDATA* const variable = frame_slot(s, depth, number);
-  if (variable && variable->is_reference() && variable->ref) return ot_ref_place(s, *variable->ref);
+  if (variable && variable->is_reference() && variable->ref) return referenced_node(*variable->ref);
   return variable;
 }
 
