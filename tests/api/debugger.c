@@ -8,7 +8,7 @@
 
 static const OBSource sources[] = {{"app.kxl", "demo.sra",
                                     "global type demo from application\nend type\n"
-                                    "global variables\n long g_sum\nend variables\n"
+                                    "global variables\n long g_sum\n string g_list[]\nend variables\n"
                                     "event open (string line)\n"
                                     " long i, grid[0 to 1, 2]\n"
                                     " n_child c\n"
@@ -19,7 +19,15 @@ static const OBSource sources[] = {{"app.kxl", "demo.sra",
                                     " grid[1, 2] = 7\n" /* 8 */
                                     " if line = 'fail' then i = 1 / grid[0, 1]\n"
                                     " destroy c\n" /* 10 */
+                                    " g_list[2] = 'b'\n"
+                                    " empty_list(g_list[2])\n"
                                     "end event\n"
+                                    "subroutine empty_list (ref string item)\n"
+                                    " string none[]\n"
+                                    " item += '!'\n" /* 3 */
+                                    " g_list = none\n"
+                                    " g_sum = g_sum\n"
+                                    "end subroutine\n"
                                     "event close\n message.longparm = g_sum\nend event\n"},
                                    {"app.kxl", "n_base.sru",
                                     "global type n_base from nonvisualobject\n long calls\nend type\n"
@@ -112,6 +120,11 @@ static void watch(void) {
   FAILS(rt_create_watchpoint(rt, local("this")), "can't be watched");
 }
 
+static void watch_item(void) { CHECK(rt_create_watchpoint(rt, local("item"))); }
+static void look_for_lost_item(void) {
+  SAME(local("item")->text, "");
+  SAME(evaluate("upperbound(g_list)"), "0"); /* looking hasn't made the item again */
+}
 static void run_past_the_loop(void) { CHECK(rt_set_run_to_line(rt, 8)); }
 static void skip_the_loop(void) { CHECK(rt_set_pcode_to_line(rt, 8)); }
 
@@ -139,6 +152,10 @@ int main(void) {
   old_local = NULL;
   SAME(run(set("demo", "open", 6, 3, NULL), watch, ""),
        "break open 6; changed twice 3; changed open 9; expired; expired; 12");
+  /* The item behind a ref parameter goes while the routine still runs. */
+  SAME(run(set("demo", "empty_list", 3, 0, NULL), watch_item, ""),
+       "break empty_list 3; changed empty_list 4; expired; 12");
+  SAME(run(set("demo", "empty_list", 5, 0, NULL), look_for_lost_item, ""), "break empty_list 5; 12");
   SAME(run(set("demo", "open", 4, 0, NULL), run_past_the_loop, "6"), "break open 4; step open 8; 12");
   SAME(run(set("demo", "open", 5, 0, NULL), skip_the_loop, ""), "break open 5; 0");
 

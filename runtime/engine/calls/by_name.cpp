@@ -17,6 +17,7 @@
 #include "runtime/engine/rebind.h"
 #include "runtime/engine/references.h"
 #include "runtime/engine/slow.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/events.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/typedef/ids/fluxobject.h"
@@ -168,13 +169,14 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
   return event;
 }
 
-// An argument that is a package, or the place of a variable, becomes the value that lies there.
+// An argument that is a package, or the place of a variable, becomes the value that lies there. A package may be the
+// last to hold the object of its field. Then that object ends here, and the value mustn't end with it.
 void take_value(ObThis* s, Slot& argument) {
-  const OBDATA value = argument_value(s, argument.node);
+  const KeptValue kept(s, argument_value(s, argument.node));
   drop_temporary(s, argument, /*object_dies=*/false);
-  argument.set(value);
-  const bool lies_in_slot = is_single(value, type_decimal);  // set() has copied it there
-  if (lies_in_slot) ot_free_out_node(s, const_cast<OBDATA&>(value));
+  argument.set(kept.value);
+  const bool lies_in_slot = is_single(kept.value, type_decimal);  // set() has copied it there
+  if (lies_in_slot) ot_free_out_node(s, kept.value);
 }
 
 // All arguments become values, as a call by value wants them. Places are read first: releasing a package may run a

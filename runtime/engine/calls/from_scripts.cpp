@@ -349,7 +349,12 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
       break;
     default: break;
   }
-  release_arguments(s, slot0 + 1, count);
+  {
+    // An extension may return an object that only an argument has. The object mustn't end with that argument.
+    const KeptValue returned(s, result.node);
+    release_arguments(s, slot0 + 1, count);
+    result.node = returned.value;
+  }
   return leave_other_kind(s, object, slot0, done, result);
 }
 

@@ -108,13 +108,26 @@ void release(ObThis* s, RT_WATCHPOINT& watchpoint) {
   release_snapshot(s, watchpoint);
 }
 
-// The value that is watched. Null when the array has no such item just now.
+// Null when the array has no such item just now.
+OBDATA* present_item(const OBDATA* array, uint32_t item) {
+  const bool exists = array && array->is_array() && array->array && item < array->array->count;
+  return exists ? array->array->at(item) : nullptr;
+}
+
+// The variable, field or item behind a parameter by reference. Null when that is gone: the object or array may end
+// while the routine still runs. An array doesn't grow for it, as it does for scripts, since a debugger only looks.
+OBDATA* referenced_node(const RefPackage& ref) {
+  if (ref.kind == RefPackage::a_node) return ref.target.place;
+  if (ref.kind == RefPackage::an_item) return present_item(ref.target.place, ref.item);
+  OBDATA* const field = ref.target.object ? ref.target.object->getFieldRef(ref.field) : nullptr;
+  return ref.kind == RefPackage::a_field ? field : present_item(field, ref.item);
+}
+
+// The value that is watched. Null when it is gone.
 OBDATA* watched_node(const RT_WATCHPOINT& watchpoint) {
-  OBDATA* const node = watchpoint.node;
-  if (!watchpoint.item) return node;
-  if (!node->is_array() || !node->array) return nullptr;
-  if (*watchpoint.item >= node->array->count) return nullptr;
-  return node->array->at(*watchpoint.item);
+  OBDATA* node = watchpoint.node;
+  if (node->is_reference() && node->ref) node = referenced_node(*node->ref);
+  return watchpoint.item ? present_item(node, *watchpoint.item) : node;
 }
 
 // The script stands still until the debugger has answered. `stop` is a copy, since the debugger may remove the
@@ -276,20 +289,24 @@ RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line) {
 
 // ---- Watchpoints
 
-OBDATA* rt_frame_variable(ObThis* s, uint32_t depth, uint16_t number) {
+// A variable as it lies in the frame: a parameter by reference still has its package.
+static OBDATA* frame_slot(ObThis* s, uint32_t depth, uint16_t number) {
   const Frame* frame = script_frame(s, depth);
   if (!frame) return nullptr;
   const std::vector<uint16_t>& slots = frame->routine->frame.variable_slot;
-  if (number >= slots.size()) return nullptr;
-  OBDATA& variable = frame->base[slots[number]].node;
-  if (variable.is_reference() && variable.ref) return ot_ref_place(s, *variable.ref);
-  return &variable;
+  return number < slots.size() ? &frame->base[slots[number]].node : nullptr;
+}
+
+OBDATA* rt_frame_variable(ObThis* s, uint32_t depth, uint16_t number) {
+  OBDATA* const variable = frame_slot(s, depth, number);
+  if (variable && variable->is_reference() && variable->ref) return referenced_node(*variable->ref);
+  return variable;
 }
 
 RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_t id, uint32_t remote_argument) {
   if (!s->debugger) return nullptr;
   OBDATA* node = target.variable;
-  if (target.frame) node = rt_frame_variable(s, *target.frame, uint16_t(target.index));
+  if (target.frame) node = frame_slot(s, *target.frame, uint16_t(target.index));
   else if (target.object) node = target.object->getFieldRef(target.index);
   if (!node) return nullptr;
   const OBDATA* value = watched_node({.node = node, .item = target.item});

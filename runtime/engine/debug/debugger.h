@@ -12,8 +12,8 @@ namespace kx {
 
 // A value whose changes stop the script.
 struct RT_WATCHPOINT {
-  OBDATA* node = nullptr;        // what is watched
-  std::optional<uint32_t> item;  // if `node` is an array: the watched item, from 0
+  OBDATA* node = nullptr;        // what is watched, or the parameter whose reference leads there
+  std::optional<uint32_t> item;  // if that is an array: the watched item, from 0
   OBDATA object;                 // the object whose field is watched, if any; emptied when the object dies
   bool of_object = false;
   OBDATA snapshot;     // its value when it was last compared

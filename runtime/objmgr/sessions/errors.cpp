@@ -7,6 +7,7 @@
 
 #include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
+#include "runtime/classes/internal.h"
 #include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
 #include "runtime/h/feature.h"
@@ -73,7 +74,7 @@ uint16_t class_of_error(int32_t number) {  // `number` is the number that script
 // the last attempt makes an object without running scripts.
 OB_OBJECT_BASE* create_object(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
   EngineState& engine = s->engine;
-  engine.error_quiet = true;
+  const QuietErrors quiet(s);
   OB_OBJECT_BASE* object = class_name.empty() ? nullptr : rt_create_obinst(s, class_name);
   const OB_CLASS_HNDL own = class_handle(s->typedef_group_id, class_of_error(e.number));
   if (!object && s->typedef_group) object = ob_create_object(s, own);
@@ -82,7 +83,6 @@ OB_OBJECT_BASE* create_object(ObThis* s, const ErrorStruct& e, std::u16string_vi
     object = ob_create_object(s, own);
     engine.set_halt_flag(false);
   }
-  engine.error_quiet = false;
   return object;
 }
 

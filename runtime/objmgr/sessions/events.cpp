@@ -45,7 +45,7 @@ class FN_EventRequest final : public ObRequest {
   FN_EventRequest(ObThis* s, OB_OBJECT_BASE* target) : session_(s) { ob_insert_outside_ref(s, &target_, target); }
   ~FN_EventRequest() override {
     ob_clear_instance_ref(session_, &target_);
-    if (has_text) handle_free(HandleKind::text, uint32_t(long_argument));
+    if (has_text) free_text();
   }
   void set_text(std::u16string_view value) {
     text_ = value;
@@ -101,12 +101,19 @@ class FN_EventRequest final : public ObRequest {
 
  private:
   // Scripts also find the arguments in the global variable `message`.
+  OB_OBJECT_BASE* message() const { return session_->app_info ? session_->app_info->messageObject.object : nullptr; }
   void fnSetMessageArgs() {
-    if (!session_->app_info) return;
-    OB_OBJECT_BASE* message = session_->app_info->messageObject.object;
-    if (!message) return;
-    ob_set_long_field(message, ids::message::wordparm, word_argument);
-    ob_set_long_field(message, ids::message::longparm, long_argument);
+    OB_OBJECT_BASE* const shown = message();
+    if (!shown) return;
+    ob_set_long_field(shown, ids::message::wordparm, word_argument);
+    ob_set_long_field(shown, ids::message::longparm, long_argument);
+  }
+  // The text's handle mustn't stay in `message`, since the program ends with the number there as its exit status.
+  void free_text() {
+    handle_free(HandleKind::text, uint32_t(long_argument));
+    OB_OBJECT_BASE* const shown = message();
+    if (!shown || ob_get_long_field(shown, ids::message::longparm) != long_argument) return;
+    ob_set_long_field(shown, ids::message::longparm, 0);
   }
 
   CallResult run_with_empty_arguments(OB_OBJECT_BASE* object) {
