@@ -21,6 +21,7 @@ const char* role_of(const Piece& piece) {
   if (piece.cell) return "table cell";
   if (!piece.column()) return "label";
   if (piece.editor == Editor::radio) return "panel";
+  if (piece.editor == Editor::ole) return "embedded";  // as the controls for such objects
   return piece.editor >= Editor::list ? "combo box" : "entry";
 }
 
