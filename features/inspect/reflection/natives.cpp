@@ -245,7 +245,7 @@ TELLS(VariableDef_GetArgumentKind,         VariableDefinition::convention)
 TELLS(VariableDef_GetKind,                 VariableDefinition::kind)
 TELLS(VariableDef_GetIsUserDefined,        VariableDefinition::is_user_defined)
 TELLS(VariableDef_GetIsControl,            VariableDefinition::is_control)
-TELLS(VariableDef_GetIsLocallyDefined,     VariableDefinition::has_application_class)
+TELLS(VariableDef_GetIsLocallyDefined,     VariableDefinition::has_application_class)  // by name only: no property
 
 TELLS(VariableCardinalityDef_GetCardinality, VariableCardinalityDefinition::cardinality)
 TELLS(VariableCardinalityDef_GetArrayDefns,  VariableCardinalityDefinition::bounds)
