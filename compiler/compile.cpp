@@ -34,7 +34,7 @@ void keep_errors(Context& context, Errors& errors) {
   std::ranges::stable_sort(errors.items, {}, &Errors::Item::line);
   for (Errors::Item& e : errors.items) {
     if (!context.seen.emplace(context.library, context.file, e.line, e.text).second) continue;
-    context.errors.push_back({context.library, context.file, e.line, 0, e.warning, std::move(e.text)});
+    context.errors.push_back({context.library, context.file, e.line, /*number=*/0, e.warning, std::move(e.text)});
     context.about.push_back(std::move(e.about));
   }
 }
@@ -58,10 +58,12 @@ int32_t cm_src_block_compile(ObThis* session, uint16_t group, std::u16string_vie
   const std::u16string_view object = file.substr(0, file.rfind(u'.'));  // n_order.sru has the object n_order
   GroupCompiler compiler(session, *data, names, errors, object, text, blocks);
   const bool declared = compiler.declare();
+  // Declarations and scripts both add names, and check_room() reports an error when a table of names is full.
   if (compiler.check_room() && pass != CompilePass::declarations) {
     compiler.scripts();
     compiler.check_room();
   }
+  // The pass for declarations succeeds in spite of errors, if other files can refer to the object.
   const bool ok = declared && (pass == CompilePass::declarations || errors.count() == 0);
   keep_errors(contexts[session], errors);
   // A name that this pass can't declare may still be declared by the next pass.

@@ -1,5 +1,8 @@
-// Errors of one source file. A message says what is wrong and what was expected; the code that reports an error goes on
-// in such a way that no errors are reported that only follow from the first one.
+// Errors of one source file. A message says what is wrong and what was expected.
+//
+// Users see no errors that only follow from another one. When an error keeps a name from being declared, the name is
+// lost: whoever reports the error calls `lose`. Whoever reports an unknown name calls `about`. In the end, messages
+// about lost names are left out (cm_errors in compile.cpp).
 #pragma once
 #include <string>
 #include <vector>
@@ -8,8 +11,8 @@
 
 namespace kx::compiler {
 
-// Stands for all fields of the type, in place of a name for `lose` and `about` below. If a field was lost, an error
-// about the number of fields only follows from this.
+// Stands for all fields of the type, where `lose` and `about` want a name. If any field is lost, a message about the
+// number of fields only follows from that.
 inline std::u16string fields_of(std::u16string_view type) { return u"{" + std::u16string(type) + u"}"; }
 
 class Errors {
@@ -18,7 +21,7 @@ class Errors {
     uint32_t line;
     bool warning;
     std::u16string text;
-    std::u16string about = {};  // the name that wasn't found
+    std::u16string about = {};  // the name that `about` was called with
   };
 
   template <class... Values>
@@ -29,10 +32,8 @@ class Errors {
   void warn(uint32_t line, std::u16string_view format, const Values&... values) {
     items.push_back({.line = line, .warning = true, .text = format_text(format, values...)});
   }
-  // Notes that the last message is about a name that wasn't found. If some file has lost the name, the message only
-  // follows from another error.
+  // Notes which name the last message is about. The name may have been lost in any file.
   void about(std::u16string_view name) { items.back().about = name; }
-  // Notes that an error has kept a name from being declared.
   void lose(std::u16string_view name) { lost.emplace_back(name); }
   size_t count() const {  // without warnings
     size_t errors = 0;

@@ -39,7 +39,7 @@ int32_t cm_evaluate_expression(ObThis* session, std::u16string_view text, OBDATA
     value = ot_eval_expr(session, place->group, code, &failure);
     if (!value) errors.add(1, u"%s", failure.empty() ? u"the expression has failed" : failure);
   }
-  cm_replace_errors(session, errors);
+  cm_replace_errors(session, errors);  // from now on, cm_errors() tells those of this expression
   if (value) result = *value;
   return value.has_value();
 }

@@ -295,7 +295,6 @@ void Checker::report_unknown(const Expr& e, const std::u16string& what, const Ty
               type_text(inner));
 }
 
-// Reports why no function or event can be called.
 Type Checker::no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object) {
   std::u16string what = e.flags & call_event ? u"event '" : u"function '";
   what += e.name->text + u"'";

@@ -26,12 +26,16 @@ class Checker {
 
   // These functions report what is wrong. They may replace an `Expr*&`: a constant expression becomes a literal. After
   // an error the type is unknown, and nothing that only follows from the error is reported.
+  //
+  // `wanted` is the type that is expected where the expression stands; null: none. What a list or the name of an
+  // enumerated value means depends on it.
   Type value(Expr*& e, const Type* wanted = nullptr);
   Type call(Expr*& e);  // a call as a statement, which needs no result
   void condition(Expr*& e);
   bool in_object(const Expr&, const char16_t* what);  // false: `what` needs an object, and the script has none
   bool target(Expr*& e);                              // false: nothing can be assigned to it
-  bool value_for(Expr*& e, const Type& type, std::u16string_view place);  // false: it doesn't fit the type
+  // False: the value doesn't fit the type. The error then says that `taker`, such as "a subscript", takes that type.
+  bool value_for(Expr*& e, const Type& type, std::u16string_view taker);
 
   bool is_staging(Expr* e);  // a variable of the class dynamicstagingarea, which holds a prepared SQL statement
   Type declared(const TypeName&, const Bounds&);
@@ -40,6 +44,7 @@ class Checker {
   // An expression with this value. A Place is a position in the source text, which errors name.
   Expr* literal(Place, const Constant&);
   Expr* number(Place, int16_t value, const Type& type = type_integer);
+  // Texts for errors. A Target is a function or event that can be called.
   std::u16string type_text(const Type&);
   std::u16string parameters_text(const Target&);
 
@@ -49,7 +54,8 @@ class Checker {
  private:
   // expressions.cpp: one function for each kind of expression, which answers its type, and their helpers.
   Type name(Expr*& e, const Type* wanted);
-  // `objects`: only the variable counts that a file has for its object, and which is named like the object's class.
+  // Each file with an object also has a global variable for it, with the name of the object's class. With `objects`,
+  // the name can only mean such a variable; without, it can't mean one.
   bool variable(Expr& e, Name name, bool objects);
   Type enumerated(Expr*& e, Name name, const Type* of);  // `of`: the enumeration; null: any
   Type unknown_name(Expr& e);
@@ -86,6 +92,7 @@ class Checker {
   bool use_values_for_names(Expr& e, std::vector<GivenArgument>& given);
   // The call means `target`, a function of the object that is `depth` levels around this one.
   Type bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth);
+  // Reports that no function can be called. `miss` is the reason, such as arguments of a wrong type.
   Type no_function(Expr& e, const std::vector<GivenArgument>& given, Miss miss, const Type* object);
   void report_unknown(const Expr& e, const std::u16string& what, const Type& object);
   std::u16string what_would_fit(const Expr& e, const Type* object);

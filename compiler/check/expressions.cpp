@@ -1,6 +1,8 @@
-// Finds out what names, fields, items and operators mean, and which types they have. `calls_out` notes that other
-// scripts may run while an expression is evaluated. errors_.about() notes which name an error is about. The error is
-// left out if it only follows from another error, in the declaration of that name.
+// Finds out what names, fields, items and operators mean, and which types they have. The Model knows all classes,
+// fields and variables that the script can name, and a Binding notes which of them an expression means.
+//
+// `calls_out` notes that other scripts may run while an expression is evaluated. errors_.about() notes which name an
+// error is about. The error is left out if it only follows from another error, in the declaration of that name.
 #include "compiler/check/check.h"
 
 #include <algorithm>
@@ -47,7 +49,8 @@ const Local* Checker::find_local(Name name) const {
   return nullptr;
 }
 
-// The readonly parameter that the expression names, as a whole or in part; or null.
+// The readonly parameter that the expression names, or of which it names an item or field; or null. container_of()
+// answers the array or structure to which an item or field belongs.
 const Local* Checker::readonly_parameter(const Expr& e) const {
   const Expr* root = &e;
   while (const Expr* around = container_of(*root)) root = around;
@@ -103,7 +106,8 @@ Type Checker::declared(const TypeName& written, const Bounds& bounds) {
   } else {
     if (!first_report(written.name)) return type_unknown;
     errors_.add(written.place.line, u"there is no type '%s'", written.name->text);
-    errors_.about(written.name->text.substr(0, written.name->text.find(u'`')));  // only OBJECT of OBJECT`TYPE
+    // An inner class is written as OUTER`INNER. If an error has kept OUTER from being declared, this one only follows.
+    errors_.about(written.name->text.substr(0, written.name->text.find(u'`')));
     return type_unknown;
   }
   const bool has_size = written.size >= 0;  // decimal(2), blob(16)
@@ -113,7 +117,7 @@ Type Checker::declared(const TypeName& written, const Bounds& bounds) {
     } else if (type.id != type_blob || written.size == 0) {
       errors_.add(written.place.line, u"'%s' takes no size", written.name->text);
     }
-    constexpr uint8_t fixed_length = 1;
+    constexpr uint8_t fixed_length = 1;  // the `places` of a blob only tell whether its length is fixed
     type.places = type.id == type_blob ? fixed_length : uint8_t(written.size);
     type.size = uint16_t(written.size);
   }
@@ -140,12 +144,12 @@ bool Checker::fits(const Type& from, const Type& to) {
   return model_.descends(given, taken) || model_.descends(taken, given);
 }
 
-bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view place) {
+bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view taker) {
   const Type given = value(e, &type);
   if (!given.known() || !type.known()) return false;
   const bool fills_fields = e->kind == Expr::list && type.structure && !type.is_array;  // s_point p = {1, 2}
   if (!fills_fields && !fits(given, type)) {
-    errors_.add(e->place.line, u"%s takes %s, not %s", place, type_text(type), type_text(given));
+    errors_.add(e->place.line, u"%s takes %s, not %s", taker, type_text(type), type_text(given));
     return false;
   }
   if (e->constant && !type.is_any() && !type.is_array) {
@@ -276,6 +280,7 @@ bool Checker::variable(Expr& e, Name name, bool objects) {
     }
   }
   if (auto global = model_.find_global(name, objects)) {
+    // A global variable of this file itself is in the same table as the file's shared variables.
     bind(e, global->own ? Binding::shared : Binding::global)->index = global->index;
     e.type = global->type;
     e.constant = global->constant;
@@ -407,7 +412,7 @@ Type Checker::list(Expr& e, const Type* wanted) {
     if (item.known() && !has_type) item = common_type(item, type);
   }
   if (!item.known()) return item;
-  if (item.is_void()) item = type_any;
+  if (item.is_void()) item = type_any;  // the list is empty
   if (has_type && !wanted->bounds.empty()) {
     size_t room = 1;
     for (const ArrayBound& bound : wanted->bounds) room *= bound.extent();
@@ -425,11 +430,11 @@ Type Checker::list(Expr& e, const Type* wanted) {
 
 // A list with a value for each field of a structure. The machine takes such a list as an array of any.
 Type Checker::structure_list(Expr& e, const Type& structure) {
-  const std::vector<Type> fields = model_.structure_fields(structure);
+  const std::vector<Type> fields = model_.structure_fields(structure);  // none for a built-in class
   if (!fields.empty() && fields.size() != e.items.size()) {
     errors_.add(e.place.line, u"%s has %u fields, but this list has %u values", type_text(structure), fields.size(),
                 e.items.size());
-    // A field may have been lost to an error of its own, from which this one only follows.
+    // If an error has kept any of the fields from being declared, this one only follows.
     errors_.about(fields_of(type_text(structure)));
     return type_unknown;
   }

@@ -107,7 +107,8 @@ bool Checker::compute(const Expr& e, Constant& result) {
   }
   if (e.kind == Expr::negate) {
     if (!a.type.is_numeric()) return false;
-    // The whole number is negated as an unsigned one, since the negative of the lowest number would overflow.
+    // Of these three numbers, only the one that belongs to the type counts. The whole number is negated as an unsigned
+    // one, since the negative of the lowest number would overflow.
     result.whole = cut(-uint64_t(a.whole), e.type.id);
     result.real = -a.real;
     result.decimal = dec_neg(a.decimal);
@@ -137,7 +138,8 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
     result.whole = compare(op, order_as(type, a, b));
     return true;
   }
-  if (op == Op::power) {  // a power that is no number or too large is left to the machine
+  // The machine computes powers that are no number or very large, and those with a very large exponent.
+  if (op == Op::power) {
     const double exponent = as_double(b);
     const double power = std::pow(as_double(a), exponent);
     if (std::isnan(power) || std::fabs(power) >= 0x1p63) return false;

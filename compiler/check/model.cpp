@@ -204,8 +204,8 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   }
   field.readable = !hidden && ob_is_class_member_accessable(found.read_access(), found.relation, found.inherited);
   field.writable = !hidden && ob_is_class_member_accessable(found.write_access(), found.relation, found.inherited);
-  if (found.entry->a & field_constant) field.constant = constant(group, found.entry->node, field.type);
-  if (found.entry->a & field_indirect) name_functions(field, found);  // a property
+  if (found.entry->attributes & field_constant) field.constant = constant(group, found.entry->node, field.type);
+  if (found.entry->attributes & field_indirect) name_functions(field, found);  // a property
   if (field.type.id == type_cursor || field.type.id == type_dbproc) field.sql = cursor_source(group, found.entry->node);
   field.notifies = field.slot != none && ob_field_requires_update_notification(s_, type, field.slot);
   known->second = arena_.make<Field>(field);
@@ -248,7 +248,7 @@ std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
   variable.index = index;
   variable.own = true;
   variable.type = variable_type(group_, group_.shared, entry);
-  if (entry.a & field_constant) variable.constant = constant(group_, entry.node, variable.type);
+  if (entry.attributes & field_constant) variable.constant = constant(group_, entry.node, variable.type);
   if (variable.type.id == type_cursor || variable.type.id == type_dbproc)
     variable.sql = cursor_source(group_, entry.node);
   return variable;
@@ -272,9 +272,9 @@ std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   SharedVariable variable;
   variable.type = variable_type(*group, group->shared, entry);
   const uint16_t type_id = variable.type.is_class() ? local_id(variable.type) : variable.type.id;
-  variable.index = ob_add_glbsym_var(group_, name->text, /*declaration=*/false, type_id, none);
+  variable.index = ob_add_glbsym_var(group_, name->text, /*declaration=*/false, type_id, /*index=*/none);
   if (variable.index == none || !variable.type.known()) return std::nullopt;
-  if (entry.a & field_constant) variable.constant = constant(*group, entry.node, variable.type);
+  if (entry.attributes & field_constant) variable.constant = constant(*group, entry.node, variable.type);
   known->second = variable;
   return known->second;
 }
@@ -406,7 +406,7 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
 // A function of another group is called through a symbol of the calling class, which this declares.
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target called = *target(p);
-  const uint16_t record = ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), none);
+  const uint16_t record = ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), /*number=*/none);
   called.reference = ob_declare_outside_routine(*self_.entry, name->text, record, called.signature);
   called.reference_class = local_id(called.owner);
   if (record == none || called.reference == none) return nullptr;

@@ -45,9 +45,9 @@ struct Target {
   Type owner;   // the class that implements it; for a dynamic call, the object's class
   Type result;  // void: none
   std::span<const Argument> arguments;
-  // Where the call finds a global, external or built-in function, which belongs to no object.
-  uint16_t reference = 0;
-  uint16_t reference_class = 0;
+  // A global, external or built-in function belongs to no object, so the call names it by these numbers.
+  uint16_t reference = 0;           // the calling class's own symbol for the function; 0 for a built-in function
+  uint16_t reference_class = 0;     // the number of the function's class in the group being compiled
   std::u16string_view signature;    // finds it again when its class has changed
   uint16_t asked_class = no_class;  // see Field::asked_class
 
@@ -113,8 +113,9 @@ class Model {
   virtual bool descends(const Type& type, const Type& from) = 0;  // or is the same
   virtual const Constant* find_value(Name, const Type* of) = 0;   // an enumerated value; `of` may be null
 
-  virtual const Field* find_field(const Type&, Name) = 0;                 // own and inherited fields; or null
-  virtual std::vector<Type> structure_fields(const Type&) { return {}; }  // in the order of a list's values
+  virtual const Field* find_field(const Type&, Name) = 0;  // own and inherited fields; or null
+  // The types of a structure's fields, in the order in which a list such as {1, "a"} gives their values.
+  virtual std::vector<Type> structure_fields(const Type&) { return {}; }
   virtual std::optional<SharedVariable> find_shared(Name) = 0;
   // A global variable. Some are declared. Others exist because a file with an object also has a variable for this
   // object, with the name of the class. With `object` only the latter are found, otherwise only declared variables.
@@ -160,7 +161,7 @@ struct Binding {
 inline bool is_outside_member(const Expr& e) { return e.binding && e.binding->kind == Binding::outside_member; }
 
 // The property that an expression names. A property is a field that is read and set by functions. Null for everything
-// else.
+// else, even for an item of a property.
 inline const Field* property_of(const Expr& e) {
   if (e.kind == Expr::index || !e.binding || e.binding->kind != Binding::member) return nullptr;
   const Field* field = e.binding->field;

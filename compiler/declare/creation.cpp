@@ -175,7 +175,7 @@ void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view n
   // runtime can check that when another version of an ancestor is loaded.
   const std::u16string_view life_event = name == u"create" ? u"this.event constructor()" : u"this.event destructor()";
   if (text.find(life_event) != text.npos)
-    type.entry->modules.entries[type.entry->prototypes[index].module].a |= symbol_runs_life_event;
+    type.entry->modules.entries[type.entry->prototypes[index].module].attributes |= symbol_runs_life_event;
   made_.push_back({type, index, std::move(text)});
 }
 
@@ -190,7 +190,8 @@ void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text,
 
 // The symbols of these events are marked as having no text, so that the object's source is put together without them.
 void GroupCompiler::write_made_events() {
-  constexpr uint16_t without_text = 2 << 1;  // in the same bits, LookupEntry::is_outside_routine() looks for 1 << 1
+  // A symbol's flags have a number from bit 1 on: 2 for a routine without text, 1 for a routine of another group.
+  constexpr uint16_t without_text = 2 << 1;
   // The values that the source gives to parts are compiled one by one first, so that an error has the line of its
   // value.
   for (const auto& [owner, property] : parts_) {

@@ -89,8 +89,9 @@ class GroupCompiler {
   bool inherits_script(const ClassPlace&, std::u16string_view event);
   bool is_a(const ClassPlace&, std::u16string_view system_class);
 
-  void check_header(const Prototype&, const Target&);
+  // types.cpp: what scripts() does for each script
   void write_script(Piece&);
+  void check_header(const Prototype&, const Target&);  // compares a script's header with the declaration
 
   ObThis* s_;
   OB_GROUP_DATA& group_;

@@ -1,6 +1,8 @@
 // Declares fields, variables, functions and events. `model_` knows all classes and their members, `check_` finds out
 // what types and expressions mean. A name that can't be declared is lost (`errors_.lose`): other errors about that name
 // (`errors_.about`) only follow from this first error, and aren't shown.
+//
+// A Piece is a block of the source text, such as a type or a script, with the class that was declared for it.
 #include <algorithm>
 
 #include "compiler/declare/declare.h"
@@ -56,7 +58,7 @@ bool GroupCompiler::describe(Variable& variable, FieldDeclaration& declaration, 
     return false;
   }
   declaration.name = name;
-  declaration.type = model_.place(type) ? model_.local_id(type) : type.id;
+  declaration.type = model_.place(type) ? model_.local_id(type) : type.id;  // for a class, its number in this group
   declaration.access = variable.access;
   declaration.read = variable.read;
   declaration.write = variable.write;
@@ -88,7 +90,8 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
   }
   if (field.sql) {
     const bool dynamic = check_.is_staging(field.sql->staging);  // a script will prepare the statement
-    const uint32_t record = declare_statement(group_.constants, *field.sql, dynamic, model_.next_identity());
+    const uint32_t identity = model_.next_identity();            // tells apart statements that have the same name
+    const uint32_t record = declare_statement(group_.constants, *field.sql, dynamic, identity);
     type.entry->fields.entries[index].node.u = record;  // the field's value says where its statement is
     return;
   }

@@ -1,7 +1,8 @@
-// Declares the types of a file, and puts its group together. `model_` answers questions about declared names, and
-// remembers its answers until forget(). errors_.lose() notes a name that couldn't be declared because of an error.
-// errors_.about() notes which name a message is about. A message about a lost name only follows from that error, and
-// isn't shown.
+// Declares the types of a file, and puts its group together. A `Piece` is a block of the source text, with what was
+// read and declared from the block: its `place` is the class that it declares or belongs to. `model_` answers questions
+// about declared names, and remembers its answers until forget(). errors_.lose() notes a name that couldn't be declared
+// because of an error. errors_.about() notes which name a message is about. A message about a lost name only follows
+// from that error, and isn't shown.
 #include "compiler/declare/declare.h"
 
 #include <algorithm>
@@ -29,6 +30,7 @@ Parser GroupCompiler::parser(const SourceBlock& b, Arena& arena) {
 void GroupCompiler::declare_types() {
   for (const SourceBlock& block : blocks_) {
     Piece piece{&block};
+    // A continuation is a block that goes on with the declaration before it.
     if (block.kind == SourceKind::type || block.kind == SourceKind::continuation) {
       piece.type = parser(block, arena_).type_declaration();
       if (piece.type) declare_type(piece);
@@ -91,6 +93,7 @@ bool GroupCompiler::declare() {
     for (const Prototype& function : parser(*piece.block, arena_).prototypes(/*external=*/false))
       declare_forward(piece.place, function);
   }
+  // Each class gets the events `create` and `destroy`, which the compiler makes itself.
   for (Piece& piece : pieces_) {
     if (piece.type && piece.place.is_object()) declare_creation(piece.place);
   }
@@ -114,7 +117,7 @@ bool GroupCompiler::check_room() {
       name = piece.type->name->text;
       break;
     }
-    errors_.items.clear();
+    errors_.items.clear();  // other errors may just follow from this one
     errors_.add(line, u"'%s' has more than %u %s: split it", name, most_names, what);
     return true;
   };
@@ -323,13 +326,15 @@ void GroupCompiler::check_header(const Prototype& header, const Target& target) 
   }
   if (model_.place(model_.ancestor(model_.self())).is_system()) return;  // no inherited script to compare with
 
-  // A call with exactly these arguments must find this function, unless it conflicts with an inherited one.
-  // find_accessor() makes this search without regard to access rights.
+  // A call with exactly these arguments must find this function. If the call finds an inherited function instead, or
+  // can't decide between the two, they take the same arguments but differ in something else. find_accessor() makes this
+  // search without regard to access rights.
   std::vector<GivenArgument> given;
   for (const Argument& declared : target.arguments) given.push_back({.type = declared.type, .variable = true});
   const Found found = model_.find_accessor(model_.self(), header.name, given);
   if (found.target && found.target->owner.same_class(model_.self())) return;
-  if (!found.target && found.miss != Miss::conflict && found.miss != Miss::ambiguous) return;
+  const bool is_undecided = found.miss == Miss::conflict || found.miss == Miss::ambiguous;
+  if (!found.target && !is_undecided) return;
   errors_.add(header.place.line, u"'%s' differs from the inherited function in its result or in ref and readonly",
               header.name->text);
   errors_.lose(header.name->text);

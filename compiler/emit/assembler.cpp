@@ -109,7 +109,8 @@ uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t lo
 // The variable's first value tells where the record of its SQL statement is.
 uint16_t PCode::cursor(std::u16string_view name, bool procedure, uint32_t record) {
   const Type type = procedure ? type_dbproc : type_cursor;
-  const uint16_t index = variable(name, type, type.id);
+  // A type that is no class has the same number in every group.
+  const uint16_t index = variable(name, type, /*local_class=*/type.id);
   if (index != no_entry) routine_.locals.entries[index].node.u = record;
   return index;
 }

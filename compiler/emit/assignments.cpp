@@ -1,7 +1,8 @@
 // The code of assignments. It pushes the place first, then the value, and then stores the value into the place.
 //
 // push() writes the code that puts a value on the stack for an instruction that only reads it. push_owned() does so for
-// an instruction that takes the value over. A Hold says who has to free the value on the stack.
+// an instruction that takes the value over. A Hold says who has to free the value on the stack. A Place says how the
+// place lies there: `direct` is an address, and a `package` also holds the object to which the place belongs.
 #include <cmath>
 #include <limits>
 
@@ -40,7 +41,7 @@ bool CodeWriter::set_by_call(const Expr& e) {
 }
 
 // An expression that names a new hidden variable.
-Expr* CodeWriter::local_variable(const Type& type) {
+Expr* CodeWriter::new_hidden_variable(const Type& type) {
   Binding* binding = arena_.make<Binding>();
   binding->index = code_.hidden(type, local_id(type));
   Expr* variable = arena_.make<Expr>();
@@ -53,7 +54,7 @@ Expr* CodeWriter::local_variable(const Type& type) {
 // Computes the value now and keeps it in a hidden variable, which the answered expression reads. After the statement,
 // let_go() empties the variable if it holds an object.
 Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
-  Expr* variable = local_variable(type);
+  Expr* variable = new_hidden_variable(type);
   assign(*variable, e);
   if (type.is_object() && !type.structure) held_.push_back(variable);
   return variable;
@@ -99,10 +100,9 @@ CodeWriter::Place CodeWriter::push_place(Expr& e) {
   return place;
 }
 
-// Pushes the place of an item, a field or a variable. The place of a field is a package, which holds the object while
-// the value is computed.
+// Pushes the place of an item, a field or a variable. A field `notifies` if its object has to be told about changes.
 CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
-  if (faulty(e)) {
+  if (faulty(e)) {  // the error has been reported, and this code will be thrown away
     code_.add(SM_PUSH_NULL, type_void);
     return {Place::direct, e.type};
   }
@@ -123,7 +123,8 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   const Binding& binding = *e.binding;
   if (binding.kind == Binding::member) {
     const Field& field = *binding.field;
-    // push_receiver() pushes the object that has the field.
+    // push_receiver() pushes the object that has the field: the one in front of the dot or, without a dot, the object
+    // `depth` levels around this one.
     push_receiver(e.kind == Expr::member ? e.left : nullptr, binding.depth);
     push_field_reference(field);
     constexpr uint16_t silent = 1;
@@ -131,14 +132,14 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
     code_.add(SM_DOT_LV, field.notifies ? notifying : silent);
     return {Place::package, e.type};
   }
+  // In the order of Binding::Kind: a variable of the script, a ref parameter, a shared and a global variable.
   static const Opcode by_kind[] = {SM_PUSH_LOCAL_VAR_LV, SM_PUSH_LOCAL_ARGREF_LV, SM_PUSH_SHARED_VAR_LV,
                                    SM_PUSH_LOCAL_GLOBREF_LV};
   code_.add(by_kind[binding.kind], binding.index);
   return {.form = Place::direct, .type = e.type, .may_be_narrower = binding.kind == Binding::reference};
 }
 
-// Pushes the place of an item of an object's array field, as a package that holds the object and tells the object about
-// changes.
+// Pushes the place of an item of an object's array field, as a package that also tells the object about changes.
 void CodeWriter::push_field_item(Expr& e) {
   Expr& array = *e.left;
   push_receiver(array.kind == Expr::member ? array.left : nullptr, array.binding->depth);
@@ -235,7 +236,7 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
 // TARGET op= VALUE; `sum` is TARGET op VALUE.
 void CodeWriter::combine(Expr& target, Expr& sum) {
   Expr* value = sum.right;
-  const bool is_text = target.type.is_array;  // the only arrays that can be combined are texts
+  const bool is_text = target.type.is_array;  // an array of characters: no other array can be combined
   if (set_by_call(target) || is_text) {
     Expr* place = hold_objects(target);
     sum.left = place;

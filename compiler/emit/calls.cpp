@@ -1,5 +1,6 @@
 // The code of calls. Arguments stay on the stack during the call. Afterwards the caller frees the arguments that it has
-// only lent.
+// only lent. The functions that push a value answer a `Hold`: `temporary` means that the value has to be freed after
+// its use.
 //
 // A ref parameter gets a reference package, which says where the caller's variable, field or item is.
 #include "compiler/emit/emit.h"
@@ -9,8 +10,9 @@ namespace kx::compiler {
 
 static constexpr uint16_t class_of_object = no_class;  // the call runs the function of the object's own class
 
-// Stores the record by which a call finds its function, even when the class has changed. `ancestor` is the class whose
-// own function shall run, or `class_of_object`.
+// Stores the record by which a call finds its function. If the class has changed since, the function is found again by
+// its name and signature, in the class where the compiler had looked for it (`asked_class`). `ancestor` is the class
+// whose own function shall run, or `class_of_object`.
 uint32_t CodeWriter::call_reference(const Target& target, uint16_t ancestor) {
   const uint32_t signature = target.signature.empty() ? no_offset : code_.text(target.signature);
   const CallBinding record{{target.slot, ancestor, code_.text(target.name->text)}, signature, target.asked_class};
@@ -23,7 +25,7 @@ CodeWriter::Hold CodeWriter::call(Expr& e) {
   if (binding.kind == Binding::outside_member) return use_outside_member(e, "__invoke_method", /*value=*/nullptr);
   if (binding.kind == Binding::class_function)
     return call_routine(*binding.target, e.items, e.flags, /*on_class=*/true);
-  push_receiver(e.left, binding.depth);
+  push_receiver(e.left, binding.depth);  // without `left`: the object `depth` levels around this one
   const bool inherited = e.left && e.left->kind == Expr::ancestor;  // super.NAME()
   return call_routine(*binding.target, e.items, e.flags, /*on_class=*/false, inherited ? &e.left->type : nullptr);
 }
@@ -57,7 +59,7 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
   }
   const Type result = posted ? Type(type_void) : target.result;
   if (on_class) {
-    code_.add(SM_PUSH_FUNC_CLASS, target.reference, target.reference_class);
+    code_.add(SM_PUSH_FUNC_CLASS, target.reference, target.reference_class);  // its symbol and its class
     constexpr Forms call{SM_CLASS_CALL, SM_CLASS_CALL_DOUBLE, SM_CLASS_CALL_LONGLONG, SM_CLASS_CALL_DEC,
                          SM_CLASS_CALL_ANY};
     code_.add(call.of(result), target.slot, count, flags);
@@ -90,7 +92,7 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
   if (faulty(e)) return push(e, e.type) == Hold::temporary;  // a null: the error has been reported
   const Binding& binding = *e.binding;
   if (binding.kind == Binding::member) {
-    const Place place = grows ? push_place(e) : push_own_place(e);
+    const Place place = grows ? push_place(e) : push_own_place(e);  // the second one lets no array grow
     return place.form == Place::package;
   }
   static const Opcode by_kind[] = {SM_PUSH_LOCAL_VAR_RP, SM_PUSH_LOCAL_ARGREF_RP, SM_PUSH_SHARED_VAR_RP,

@@ -77,10 +77,12 @@ class CodeWriter {
   Hold convert(const Type& from, const Type& to, Hold hold, int depth = top);
   Hold convert_array(const Type& from, const Type& to, Hold hold);
   void make_private(const Type& type, Hold hold);  // copies the value on top of the stack if it is lent
-  void push_receiver(Expr* left, uint16_t depth);  // pushes the object that has a field or function
-  void push_index(Expr& e, const Type& array);     // pushes one index for all subscripts, counted from 0
-  void array_index(Expr& e, const Type& array);    // does the work of push_index()
-  void array_bounds(const Type& array);            // pushes the bounds that a converted array is to have
+  // Pushes the object that has a field or function: `left` or, if that is null, the object `depth` levels around this
+  // one.
+  void push_receiver(Expr* left, uint16_t depth);
+  void push_index(Expr& e, const Type& array);   // pushes one index for all subscripts, counted from 0
+  void array_index(Expr& e, const Type& array);  // for push_index(), which keeps arrays in the subscripts from growing
+  void array_bounds(const Type& array);          // pushes the bounds that a converted array is to have
 
   // calls.cpp
   Hold call(Expr& e);
@@ -95,7 +97,7 @@ class CodeWriter {
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);  // null when there is none
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
   // Pushes a variable, field or item for a ref parameter. `grows`: an unbounded array may grow to have the item. True:
-  // it is a package that has to be freed.
+  // it is a package (see Place), which has to be freed.
   bool push_reference(Expr& e, bool grows = true);
 
   // assignments.cpp
@@ -114,7 +116,7 @@ class CodeWriter {
   void combine(Expr& target, Expr& sum);                  // TARGET += VALUE and the like; `sum` is TARGET + VALUE
   void step(Expr& target, bool down);                     // TARGET++, or TARGET--
   Place push_place(Expr& e);                              // unbounded arrays grow if they lack the item
-  Place push_own_place(Expr& e);                          // does the work of push_place()
+  Place push_own_place(Expr& e);                          // the same without letting arrays grow
   void push_field_reference(const Field&);
   void push_field_item(Expr& e);
   void set_property(Expr& target, Expr& value);
@@ -153,8 +155,8 @@ class CodeWriter {
   void leave_tries(size_t down_to);  // runs the `finally` parts of all try statements except the outermost `down_to`
   uint16_t new_variable(Name name, const Type& type);
   bool add_local(const Variable& v, const Type& type);
-  void finish(bool event = false);  // returns at the end of the script, which is an error in a function with a result
-  void check_size(uint32_t line);   // reports a script that is too large
+  void return_at_end(bool event = false);  // an error in a function with a result, which should have returned before
+  void complete_code(uint32_t line);       // fills in the targets of jumps, and reports a script that is too large
 
   // sql.cpp
   // A cursor or procedure that a statement names, with its declaration.
@@ -187,7 +189,7 @@ class CodeWriter {
 
   // The number of a type in the group that is compiled. Each group numbers the classes that it uses.
   uint16_t local_id(const Type& t) { return t.is_class() ? model_.local_id(t) : t.id; }
-  Expr* local_variable(const Type& type);
+  Expr* new_hidden_variable(const Type& type);  // answers an expression that names it
 
   struct LoopScope {
     PCode::Label again;  // where `continue` goes
@@ -195,9 +197,9 @@ class CodeWriter {
     size_t tries;        // how many try statements are around the loop
   };
   struct TryScope {
-    PCode::Label last;  // the `finally` part
-    bool has_last;
-    bool in_last;  // the `finally` part is being written now
+    PCode::Label finally_part;
+    bool has_finally;
+    bool in_finally;  // the `finally` part is being written now
   };
 
   Model& model_;

@@ -3,7 +3,8 @@
 // a `constant` or `variable` is only lent.
 //
 // An instruction that works on a value in the stack has the value's slot as an operand, counted from the top; `top`
-// is 1. An operand of 32 bits is two words, the low one first, as in `upper, upper >> 16`.
+// is 1. An operand of 32 bits is two words, the low one first, as in `upper, upper >> 16`. A type is named by its
+// local_id(), which is its number in the group that is compiled; node_flags() says how its values are stored.
 #include <algorithm>
 #include <array>
 #include <unordered_map>
@@ -116,7 +117,8 @@ bool CodeWriter::faulty(const Expr& e) {
   return needs_binding && !e.binding && !e.constant;
 }
 
-// Pushes a value, converted to a type, for an instruction that only looks at it.
+// Pushes a value, converted to the type `want`, for an instruction that only looks at it. If `want` is any or void, the
+// value keeps its own type.
 CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   if (faulty(e)) {
     code_.add(SM_PUSH_NULL, type_void);
@@ -137,7 +139,8 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   const Hold hold = raw(e);
   const bool becomes_structure = e.type.is_any() && want.structure && !want.is_array;
   if (becomes_structure && e.kind == Expr::named) {
-    // A readonly parameter is lent and may be the result of a call, which the conversion wouldn't copy.
+    // The conversion only copies a structure that a variable holds. A readonly parameter can also be the result of a
+    // call, which no variable holds and which the caller frees.
     const Local* local = check_.find_local(e.name);
     if (local && local->readonly) code_.add(SM_COPY_STRUCTURE_INSTANCE, top);
   }
@@ -219,7 +222,7 @@ CodeWriter::Hold CodeWriter::constant(const Constant& value) {
     case type_time: code_.add32(SM_PUSH_CONST_TIME, code_.record(value.date, pool_datetime)); return Hold::constant;
     case type_datetime:
       code_.add32(SM_PUSH_CONST_DATE, code_.record(value.date, pool_datetime));
-      code_.add(SM_COPY_CONST_DATETIME, top);
+      code_.add(SM_COPY_CONST_DATETIME, top);  // tells the machine that the date has a time
       return Hold::temporary;
     case type_character: {
       const char16_t character = char16_t(value.whole);
@@ -285,6 +288,8 @@ void CodeWriter::push_receiver(Expr* left, uint16_t depth) {
   else code_.add(SM_PUSH_NTH_PARENT, depth);
 }
 
+// Pushes the record by which the machine finds the field. If the class (`asked_class`) has changed since this code was
+// compiled, the field is found by its name and `shape`, a hash of its type.
 void CodeWriter::push_field_reference(const Field& f) {
   const FieldBinding record{code_.text(f.name->text), f.slot, f.asked_class, f.shape};
   code_.add32(SM_PUSH_CONST_REF, code_.record(record, pool_field_ref));
@@ -363,7 +368,7 @@ CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
   }
   code_.add(SM_BUILD_UNBOUNDED_ARRAYLIST, local_id(item), node_flags(item), e.items.size());
   if (!want || want->is_any() || want->is_void()) return Hold::temporary;
-  if (want->structure && !want->is_array) {
+  if (want->structure && !want->is_array) {  // the list has a value for each field
     code_.add(SM_CNV_ANY_TO_OBJECT, top, local_id(*want));
     return Hold::temporary;
   }
@@ -380,7 +385,7 @@ CodeWriter::Hold CodeWriter::create(Expr& e) {
   return Hold::word;
 }
 
-// ---- Conversions of the value that lies `depth` slots down on the stack
+// ---- Conversions of the value that lies `depth` slots down on the stack. An array always lies on top
 
 // Converts a value and answers who has to free the result. The type of the value in an any is only known when the code
 // runs; for all other types the instruction is chosen here.
@@ -436,7 +441,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
     } else {
       code_.add(SM_ARRAY_BOUND_INFO, to.bounds[0].lower, to.bounds[0].lower >> 16, to.bounds[0].upper,
                 to.bounds[0].upper >> 16);
-      constexpr int below_the_bounds = top + 2;
+      constexpr int below_the_bounds = top + 2;  // each of the two bounds takes a slot
       code_.add(SM_CNV_STRING_TO_BOUNDED_CHARARRAY, below_the_bounds, hold == Hold::temporary);
     }
     return Hold::temporary;
@@ -456,6 +461,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
   for (const ArrayBound& bound : to.bounds) items *= bound.extent();
   const bool counts_from_1 = to.bounds.size() == 1 && to.bounds[0].lower == 1;
   const size_t dimensions = counts_from_1 ? 0 : to.bounds.size();  // dimensions whose bounds lie on the stack
+  // Only the last of these instructions has an operand that says whether the array is a temporary.
   if (from.is_any()) code_.add(SM_TRANSFORM_ANY_TO_BOUNDED, type, dimensions, items, items >> 16);
   else if (from.bounds.empty()) code_.add(SM_TRANSFORM_UNBOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16);
   else code_.add(SM_TRANSFORM_BOUNDED_TO_BOUNDED, type, dimensions, items, items >> 16, hold == Hold::temporary);
@@ -518,9 +524,9 @@ CodeWriter::Hold CodeWriter::compare(Expr& e) {
   const Type& a = e.left->type;
   const Type& b = e.right->type;
   const Type common = compared_as(a, b);
-  const bool any = common.is_any() || common.is_object();  // each side keeps its own type
-  const bool free_left = push(*e.left, any ? a : common) == Hold::temporary;
-  const bool free_right = push(*e.right, any ? b : common) == Hold::temporary;
+  const bool keep_types = common.is_any() || common.is_object();  // each side keeps its own type
+  const bool free_left = push(*e.left, keep_types ? a : common) == Hold::temporary;
+  const bool free_right = push(*e.right, keep_types ? b : common) == Hold::temporary;
   const bool equal = e.op == Op::equal;
   const bool order = !equal && e.op != Op::not_equal;
   const Act act = act_of(e.op);
@@ -563,7 +569,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       push(first, any ? first.type : e.type);
       push(*e.items[1], any ? e.items[1]->type : e.type);
       code_.add(opcode(act, e.type.id));
-      return Hold::word;
+      return Hold::word;  // the result is a number, even if its type is any
     }
     case InLine::length: {
       const bool blob = first.type.id == type_blob || first.type.is_any();  // SM_LEN_BINARY also takes texts in an any
@@ -572,6 +578,7 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       return Hold::word;
     }
     case InLine::null_test: {
+      // An array is asked for as an any, since the function of a property may answer null in place of the array.
       const Hold hold = push(first, first.type.is_array ? Type(type_any) : first.type);
       code_.add(function.op, hold == Hold::temporary);
       return Hold::word;
@@ -585,7 +592,8 @@ CodeWriter::Hold CodeWriter::in_line(Expr& e) {
       if (const Field* property = property_of(first)) {
         const Name own = function.op == SM_UPPERBOUND ? property->upper_bound : property->lower_bound;
         const std::span<Expr*> dimension = e.items.subspan(1);
-        if (own && getter(first, own, dimension)) return property_call(first, own, dimension, e.type);
+        const bool has_function = own && getter(first, own, dimension);
+        if (has_function) return property_call(first, own, dimension, e.type);
       }
       const Hold hold = push(first, first.type);
       if (e.items.size() == 2) push(*e.items[1], type_integer);

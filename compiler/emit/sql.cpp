@@ -62,6 +62,7 @@ void CodeWriter::sql_of_cursor(SqlStatement& s) {
   if (!cursor) {
     if (s.kind == Kind::execute && !s.descriptor) return sql_execute_staged(s);  // the name is that of a staging area
     errors_.add(s.place.line, u"there is no cursor or procedure '%s'", s.cursor ? s.cursor->text : std::u16string());
+    // This message isn't shown if another error has kept the name from being declared.
     if (s.cursor) errors_.about(s.cursor->text);
     return;
   }
@@ -117,6 +118,7 @@ void CodeWriter::sql_declare(const SqlStatement& s) {
   }
   const bool procedure = s.kind == SqlStatement::declare_procedure;
   const bool dynamic = check_.is_staging(s.staging);
+  // For a procedure, `s.staging` can also be the name of a procedure in the database.
   if (s.staging && !procedure && !dynamic) {
     errors_.add(s.place.line, u"a cursor is declared for a select statement or a dynamic staging area such as sqlsa");
     return;
@@ -347,7 +349,7 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
     }
     Expr* indicator = output.indicator;
     if (indicator->binding && indicator->binding->kind == Binding::reference) {
-      indicator = local_variable(type_integer);
+      indicator = new_hidden_variable(type_integer);
       indicators_.push_back({output.indicator, indicator});
     }
     push_reference(*indicator);

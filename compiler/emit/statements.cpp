@@ -1,4 +1,7 @@
-// The code of statements and scripts.
+// A CodeWriter writes the p-code of one script. In this file it writes the script as a whole, and each kind of
+// statement. `check_` finds the types of expressions and reports errors, and `code_` collects the instructions. push()
+// writes the code that puts a value on the machine's stack. hold_value() is for a value that is needed several times:
+// it writes code that keeps the value in a hidden variable, and answers an expression that reads this variable.
 #include <algorithm>
 
 #include "compiler/emit/emit.h"
@@ -25,7 +28,7 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
   result_ = unless_lost(result, header.result);
   for (size_t i = 0; i < parameters.size(); ++i) {
     const Argument& declared = parameters[i];
-    if (declared.mode == Parameter::open_list) continue;
+    if (declared.mode == Parameter::open_list) continue;  // "..." has no variable
     // The script of an event may leave out the list of parameters.
     const bool is_written = i < header.parameters.size();
     const Parameter* written = is_written ? &header.parameters[i] : nullptr;
@@ -52,12 +55,12 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
   code_.line(header.place.line - base_line);  // lines count from the script's first one
   block(s.body);
   code_.line(s.last_line - base_line);
-  finish(header.event);
-  check_size(header.place.line);
+  return_at_end(header.event);
+  complete_code(header.place.line);
 }
 
-// Reports a script that is too large, at that line.
-void CodeWriter::check_size(uint32_t line) {
+// Fills in the targets of all jumps. Reports a script that is too large, at that line.
+void CodeWriter::complete_code(uint32_t line) {
   if (code_.has_too_many_variables()) {
     errors_.add(line, u"this script has more than %u variables: split it", most_names);
   } else if (!code_.finish()) {
@@ -65,16 +68,17 @@ void CodeWriter::check_size(uint32_t line) {
   }
 }
 
+// The code of a constructor, which has no source text: the compiler has made the statements.
 void CodeWriter::body(Statement* first, const Type& result) {
   result_ = result;
   block(first);
-  finish();
-  check_size(/*line=*/1);
+  return_at_end();
+  complete_code(/*line=*/1);
 }
 
 // Writes the return at the end of the script. A function with a result should have returned before, so it is an error
 // when the function gets here. An event then answers nothing.
-void CodeWriter::finish(bool event) {
+void CodeWriter::return_at_end(bool event) {
   const bool lacks_return = !event && !result_.is_void();
   code_.add(SM_RETURN, without_value, lacks_return);
 }
@@ -91,7 +95,7 @@ void CodeWriter::block(Statement* s) {
   for (; s; s = s->after) {
     if (s->line > base_line_) code_.line(s->line - base_line_);
     statement(*s);
-    if (!held_.empty()) let_go();  // of the objects that hidden variables have held for this statement
+    if (!held_.empty()) let_go();  // empties the hidden variables that have held objects for this statement
   }
 }
 
@@ -282,7 +286,8 @@ void CodeWriter::loop(Loop& s) {
   code_.place(out);
 }
 
-// `range` has a sign, even if the variable's type has none.
+// Checks the parts of a `for` loop. False: there is an error. `range` becomes the type of the last value and the step.
+// It is the variable's type or, if that has no sign, a wider type with a sign.
 bool CodeWriter::check_count(Count& s, Type& range) {
   if (!s.variable) return false;
   Type type = check_.target(s.variable) ? s.variable->type : Type(type_unknown);
@@ -380,7 +385,7 @@ void CodeWriter::count(Count& s) {
   // After each round: the comparison stays on the stack while the variable is stepped.
   by_direction([&](Act within) {
     test(variable, by_one ? Act::less : within, limit);
-    const Place place = push_place(variable);
+    const Place place = push_place(variable);  // `form` says what lies on the stack: an address, or a package
     if (!by_one) push(by, variable.type);
     code_.add(opcode(by_one ? Act::increment : Act::add_assign, variable.type.id), place.form, unused_word);
     code_.jump(SM_JUMPTRUE, body);
@@ -392,7 +397,7 @@ void CodeWriter::count(Count& s) {
 void CodeWriter::leave_tries(size_t down_to) {
   for (size_t i = tries_.size(); i > down_to; --i) {
     const TryScope& left = tries_[i - 1];
-    if (left.has_last) code_.jump(SM_GOSUB, left.last);  // runs the part and comes back
+    if (left.has_finally) code_.jump(SM_GOSUB, left.finally_part);  // runs the part and comes back
     code_.add(SM_POP_TRY);
   }
 }
@@ -406,7 +411,7 @@ void CodeWriter::leave(const Statement& s) {
   }
   const LoopScope& loop = loops_.back();
   for (size_t i = loop.tries; i < tries_.size(); ++i) {
-    if (!tries_[i].in_last) continue;
+    if (!tries_[i].in_finally) continue;
     errors_.add(s.line, u"a 'finally' part can't be left by '%s'", exit ? u"exit" : u"continue");
     return;
   }
@@ -416,7 +421,7 @@ void CodeWriter::leave(const Statement& s) {
 
 // `return`, with or without a value.
 void CodeWriter::give(Give& s) {
-  if (std::ranges::any_of(tries_, &TryScope::in_last)) {
+  if (std::ranges::any_of(tries_, &TryScope::in_finally)) {
     errors_.add(s.line, u"a 'finally' part can't be left by 'return'");
     if (s.value) check_.value(s.value);
     return;
@@ -451,7 +456,7 @@ bool CodeWriter::can_be_thrown(const Type& type) {
 }
 
 // catch (CLASS NAME): goes to `end` after the clause's code, and to the next clause when the exception is of another
-// class.
+// class. If the first line of the clause couldn't be read, the clause has no name.
 void CodeWriter::clause(Clause& clause, PCode::Label end) {
   const PCode::Label next = code_.label();
   Type type = clause.name ? check_.declared(clause.type, /*bounds=*/{}) : Type(type_unknown);
@@ -483,19 +488,19 @@ void CodeWriter::attempt(Attempt& s) {
   const PCode::Label finally_part = code_.label();
   const PCode::Label end = code_.label();
   code_.jump(SM_PUSH_TRY, clauses, after_clauses);
-  tries_.push_back({.last = finally_part, .has_last = s.has_last, .in_last = false});
+  tries_.push_back({.finally_part = finally_part, .has_finally = s.has_finally, .in_finally = false});
   block(s.body);
   code_.jump(SM_JUMP, after_clauses);
   code_.place(clauses);
   for (Clause& each : s.clauses) clause(each, after_clauses);
   code_.place(after_clauses);
-  if (s.has_last) code_.jump(SM_GOSUB, finally_part);
+  if (s.has_finally) code_.jump(SM_GOSUB, finally_part);
   code_.add(SM_POP_TRY);
-  if (s.has_last) {
+  if (s.has_finally) {
     code_.jump(SM_JUMP, end);
     code_.place(finally_part);
-    tries_.back().in_last = true;
-    block(s.last);
+    tries_.back().in_finally = true;
+    block(s.finally_part);
     code_.add(SM_RETURN_SUB);
   }
   tries_.pop_back();

@@ -1,3 +1,4 @@
+// Makes machine code for `kx build --machine-code`: C++ sources are written, compiled side by side, and linked.
 #include "compiler/generate/build.h"
 
 #include <fcntl.h>

@@ -33,10 +33,10 @@ bool is_inline(InsCode code, bool runs_often) {
     case ins_GET_ARGUMENT_OBJECT:
     case ins_DROP:
     case ins_MOVE_OUT:
-    case ins_COMPUTE:
+    case ins_COMPUTE_VALUE:
     case ins_COMPUTE_ANY:
     case ins_CALL_QUICK:
-    case ins_CALCULATE:
+    case ins_COMPUTE_NUMBER:
     case ins_JN_DECIMALS:
     case ins_PLACE:
     case ins_LINK_PLACE:
@@ -176,7 +176,8 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   for (const RoutineParts::Variable& variable : parts.variables) {
     ++slot;
     const std::string at = std::to_string(slot);
-    // COPIED finds the first value behind those of the parameters, so it has to know how many parameters there are.
+    // VARIABLE has the variable's first value as two words. A value that differs between processes is copied from the
+    // routine by COPIED: the list there begins behind the parameters, so COPIED has to know how many there are.
     if (variable.copied) out += "  COPIED(" + at + ", " + std::to_string(parts.parameters) + ")\n";
     else
       out += "  VARIABLE(" + at + ", " + std::to_string(variable.word) + "u, " + std::to_string(variable.meta) + "u)\n";

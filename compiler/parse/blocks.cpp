@@ -42,6 +42,7 @@ bool opens(const Opening& s, SourceBlock& b) {
   if (s.is(0, u"forward") && s.is(1, u"prototypes")) return named(SourceKind::forward_prototypes, no_name);
   if (s.is(0, u"forward") && s.ends_at(1)) return named(SourceKind::forward, no_name);
   if (s.is(0, u"external") && s.is(1, u"prototypes")) return named(SourceKind::external_prototypes, no_name);
+  // The name of these two blocks is "global" or "shared".
   if (s.is(0, u"global") && s.is(1, u"variables")) return named(SourceKind::variables, 0);
   if (s.is(0, u"shared") && s.is(1, u"variables")) return named(SourceKind::variables, 0);
   if (s.is(0, u"instance") && s.is(1, u"variables")) return named(SourceKind::instance_variables, no_name);
@@ -76,7 +77,7 @@ bool closes(const Opening& s, SourceKind kind) {
     case SourceKind::external_prototypes:
     case SourceKind::forward_prototypes: return s.is(1, u"prototypes");
     case SourceKind::type:
-    case SourceKind::continuation: return s.is(1, u"type");  // this file makes no such blocks
+    case SourceKind::continuation: return s.is(1, u"type");  // opens() finds no continuations
     case SourceKind::script: return s.is(1, u"function") || s.is(1, u"subroutine") || s.is(1, u"event");
   }
   return false;

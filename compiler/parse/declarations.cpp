@@ -225,7 +225,6 @@ Prototype Parser::header(bool external) {
   Prototype p;
   p.global = accept_word(u"global");
   p.access = access_word();
-  p.place = place();
   if (at(Tok::kw_event) && !external) return event_line();
   if (accept(Tok::kw_function)) {
     p.has_result = true;
@@ -331,7 +330,6 @@ TypeDeclaration* Parser::type_declaration() {
   const uint32_t line = look().line;
   try {
     t->global = accept_word(u"global");
-    t->place = place();
     need_word(u"type");
     t->place = place();
     t->name = need_name(u"the name of the type");

@@ -1,4 +1,7 @@
-// Reading expressions. From loose to tight: or, and, not, comparisons, + -, * /, unary minus, ^.
+// Reading expressions. Operators have levels, from loose to tight: `or`, `and`, `not`, comparisons, + and -, * and /,
+// unary minus, ^. A function reads each level, and calls the function of the next one for what stands between the
+// operators: expression() reads `or`, both() reads `and`, inverted() reads `not`, and so on down to operand(). After a
+// mistake in the text, stop() and expected() throw.
 #include <algorithm>
 #include <cmath>
 
@@ -256,10 +259,10 @@ std::span<Expr*> Parser::arguments(Tok close, const char16_t* wanted) {
 Expr* Parser::creation() {
   Expr* e = node(Expr::create, place());
   take();
-  if (at_word(u"using") && !at_statement_end()) {
+  if (at_word(u"using")) {
     const Nesting nesting(*this);
     take();
-    e->left = sum();
+    e->left = sum();  // looser operators don't make texts
   } else {
     e->name = need_name(u"the name of a class, or 'using' and a text that names it");
   }
@@ -275,8 +278,8 @@ Expr* Parser::literal() {
   switch (t.kind) {
     case Tok::whole: {
       uint64_t value = 0;
-      for (const char16_t sign : word) {
-        const unsigned digit = sign - u'0';
+      for (const char16_t c : word) {
+        const unsigned digit = c - u'0';
         if (value > (uint64_t(INT64_MAX) - digit) / 10)
           stop(t.line, u"%s is too large for a whole number; write %s.0 for a decimal", word, word);
         value = value * 10 + digit;
@@ -317,13 +320,14 @@ Expr* Parser::reference() {
   if (t.kind == Tok::kw_parent) kind = Expr::parent;
   Expr* e = node(kind, {t.line, t.at});
   e->name = t.kind == Tok::name ? t.name : nullptr;
-  for (uint32_t stop = t.stop(); look().at == stop;) {
+  uint32_t end = t.stop();
+  while (look().at == end) {
     with_height(e);
-    if (at(Tok::dot) && look(1).name && look(1).at == stop + 1) {
+    if (at(Tok::dot) && look(1).name && look(1).at == end + 1) {
       take();
       Expr* field = node(Expr::member, place());
       field->left = e;
-      stop = look().stop();
+      end = look().stop();
       field->name = take().name;
       e = field;
     } else if (at(Tok::open_square)) {
@@ -334,7 +338,7 @@ Expr* Parser::reference() {
       do list.push_back(expression());
       while (accept(Tok::comma));
       if (!at(Tok::close_square)) expected(u"',' or ']'");
-      stop = take().stop();
+      end = take().stop();
       item->items = arena_.list(list);
       e = item;
     } else {

@@ -19,8 +19,8 @@ class Parser {
   TypeDeclaration* type_declaration();
   std::span<Variable> variables();  // global, shared and instance variables
   std::span<Prototype> prototypes(bool external);
-  Script* script(bool with_body);
-  Statement* statements();  // without a header
+  Script* script(bool with_body);  // a function or event; without `with_body`, only its header is read
+  Statement* statements();         // without a header
   // A single expression, and nothing after it.
   Expr* single_expression();
   // One `declare ... cursor` or `declare ... procedure`, as it was written.
@@ -95,10 +95,10 @@ class Parser {
   Statement* simple_statement();
   Statement* assignment_or_call();
   Statement* declaration();
-  Statement* choice();
-  Statement* loop();
-  Statement* count();
-  Statement* attempt();
+  Statement* choice();   // if
+  Statement* loop();     // while
+  Statement* count();    // for
+  Statement* attempt();  // try
   Statement* block_body(const char16_t* what, uint32_t line);
   void close_block(const char16_t* what, uint32_t line);
   bool at_declaration();
@@ -119,6 +119,7 @@ class Parser {
   void variable_list(std::vector<Variable>& list, const Variable& modifiers);
   bool field_modifier(Variable& modifiers);
   bool declared_statement(Variable& cursor);  // `declare NAME cursor ...` among fields and variables
+  // `section` has what the last line such as `private:` says of the fields behind it.
   void type_line(TypeDeclaration& type, Variable& section, std::vector<Variable>&, std::vector<Property>&,
                  std::vector<Prototype>&, std::vector<EnumItem>&);
   Prototype event_line();

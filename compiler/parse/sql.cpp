@@ -23,7 +23,7 @@ class SqlReader {
 
   // Statements of fixed form, word by word.
   void statement();
-  void transaction();
+  void transaction_and_end();
   void declare();
   void open_or_execute(Kind kind);
   void fetch();
@@ -63,10 +63,10 @@ class SqlReader {
   std::u16string_view text_;
   uint32_t at_ = 0;
   uint32_t line_ = 1;
-  int depth_ = 0;  // of round brackets
-  int cases_ = 0;  // that have no `end` yet
-  std::u16string out_;
-  std::vector<uint16_t> markers_;
+  int depth_ = 0;                  // of round brackets
+  int cases_ = 0;                  // that have no `end` yet
+  std::u16string out_;             // the text for the database
+  std::vector<uint16_t> markers_;  // where each '?' in it begins and ends
   std::vector<HostVariable> inputs_;
 };
 
@@ -94,12 +94,15 @@ void SqlReader::read() {
   try {
     statement();
   } catch (Parser::Stop) {
-    // Where the ';' is missing, the next line is a statement of its own. `last_line_` is that of the word taken last.
+    // Where the ';' is missing, the next line is a statement of its own. So if the next word begins a line, the script
+    // goes on at the end of the line before, else at the next word.
     const Token next = p_.look();
-    const size_t line_end = next.line > p_.last_line_ ? text_.rfind(u'\n', next.at) : text_.npos;
+    const bool begins_line = next.line > p_.last_line_;  // `last_line_` is that of the word taken last
+    const size_t line_end = begins_line ? text_.rfind(u'\n', next.at) : text_.npos;
+    const bool is_in_statement = line_end != text_.npos && line_end >= s_.place.at;
     p_.scanner_.set_sql(false);
-    if (line_end == text_.npos || line_end < s_.place.at) p_.move_to(next.at, next.line);
-    else p_.move_to(uint32_t(line_end), next.line - 1);
+    if (is_in_statement) p_.move_to(uint32_t(line_end), next.line - 1);
+    else p_.move_to(next.at, next.line);
     throw;
   }
   p_.scanner_.set_sql(false);
@@ -141,7 +144,7 @@ void SqlReader::statement() {
     case Kind::prepare: return prepare();
     case Kind::describe: return describe();
     case Kind::close: return close();
-    default: return transaction();
+    default: return transaction_and_end();  // connect, disconnect, commit, rollback
   }
 }
 
@@ -155,8 +158,8 @@ void SqlReader::end() {
   ++at_;
 }
 
-// connect, disconnect, commit, rollback
-void SqlReader::transaction() {
+// Reads the end of a statement that can name its transaction: [using T];
+void SqlReader::transaction_and_end() {
   if (p_.accept_word(u"using")) s_.transaction = p_.reference();
   end();
 }
@@ -191,8 +194,9 @@ void SqlReader::open_or_execute(Kind kind) {
     p_.take();
     s_.kind = Kind::execute_immediate;
     s_.source = source();
-    return transaction();
+    return transaction_and_end();
   }
+  // Whether the name is that of a staging area, or of a cursor or procedure, is found out later.
   s_.staging = p_.reference();
   if (s_.staging->kind == Expr::named) s_.cursor = s_.staging->name;
   if (p_.accept_word(u"using")) {
@@ -231,7 +235,7 @@ void SqlReader::prepare() {
   s_.staging = p_.reference();
   p_.need_word(u"from");
   s_.source = source();
-  transaction();
+  transaction_and_end();
 }
 
 void SqlReader::describe() {
@@ -254,6 +258,8 @@ void SqlReader::declare() {
   p_.need(Tok::kw_for, u"'for'");
   to_text();
   if (s_.kind == Kind::declare_procedure) {
+    // If only a name follows, it may be that of a staging area. But it may also be that of a procedure in the database,
+    // so the text is made in any case.
     if (p_.look(1).kind == Tok::semicolon) s_.staging = p_.reference();
     out_ = u"execute ";
     statement_text(/*outputs=*/false);
@@ -368,7 +374,7 @@ void SqlReader::current_of() {
   if (p_.accept_word(u"of")) s_.cursor = p_.look().name;
 }
 
-// A host variable becomes a '?'.
+// A host variable becomes a '?'. In an `updateblob`, the '?' always has one blank on each side.
 void SqlReader::marker() {
   to_words();
   inputs_.push_back(host_variable());
@@ -377,7 +383,7 @@ void SqlReader::marker() {
     while (!out_.empty() && is_blank(out_.back())) out_.pop_back();
     out_ += u' ';
   }
-  markers_.push_back(uint16_t(out_.size()));  // where the '?' begins, and below, where it ends
+  markers_.push_back(uint16_t(out_.size()));
   out_ += u'?';
   markers_.push_back(uint16_t(out_.size()));
   if (p_.look().after_blank || s_.kind == Kind::update_blob) out_ += u' ';
@@ -391,6 +397,7 @@ bool SqlReader::carries_on() {
 
 // Copies the statement up to its ';'. Comments and line continuations are left out, host variables become inputs.
 void SqlReader::statement_text(bool outputs) {
+  // In these statements, line ends and blanks together become a single blank.
   const bool one_line = s_.kind == Kind::select_blob || s_.kind == Kind::update_blob;
   for (;;) {
     const char16_t c = look();

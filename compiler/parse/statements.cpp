@@ -63,7 +63,7 @@ bool Parser::ends_body() {
       case Tok::kw_catch:
       case Tok::kw_finally: errors_.add(line, u"%s without a 'try' before it", found()); break;
       case Tok::kw_end:
-        if (!open_.empty()) return true;
+        if (!open_.empty()) return true;  // close_block() reports the wrong word behind this `end`
         errors_.add(line, u"%s closes nothing", found_end());
         break;
       default: return false;
@@ -264,11 +264,11 @@ Statement* Parser::attempt() {
   }
   s->clauses = arena_.list(clauses);
   if (at(Tok::kw_finally)) {
-    s->has_last = true;
+    s->has_finally = true;
     skip_statement();
-    s->last = block_body(u"try", s->line);
+    s->finally_part = block_body(u"try", s->line);
   }
-  if (clauses.empty() && !s->has_last && at(Tok::kw_end))
+  if (clauses.empty() && !s->has_finally && at(Tok::kw_end))
     errors_.add(s->line, u"a 'try' needs a 'catch' or 'finally' part");
   close_block(u"try", s->line);
   return s;
@@ -328,7 +328,7 @@ Statement* Parser::simple_statement() {
     declaring_ = nullptr;
     return s;
   }
-  // No declaration and no expression has three names in a row.
+  // No declaration and no expression has three names in a row, except for `create using NAME`, which makes an object.
   const bool three_names = look().name && look(1).name && look(2).name;
   if (three_names && !at_word(u"using", 1) && std::ranges::count(data_definitions, look().name->text))
     stop(line, u"SQL that begins with '%s' is run as a text: execute immediate :text;", look().name->text);

@@ -152,8 +152,12 @@ struct Count : Statement { Expr* variable; Expr* first; Expr* last; Expr* by; St
 struct Leave : Statement {};                                                            // exit, continue
 struct Give : Statement { Expr* value; };                                               // return
 struct Clause { Place place; TypeName type; Name name; Statement* body; };              // catch
-// In an Attempt, `last` are the statements behind `finally`.
-struct Attempt : Statement { Statement* body; std::span<Clause> clauses; Statement* last; bool has_last; };  // try
+struct Attempt : Statement {                                                            // try
+  Statement* body;
+  std::span<Clause> clauses;
+  Statement* finally_part;
+  bool has_finally;
+};
 struct Raise : Statement { Expr* value; };                                              // throw
 struct Destroy : Statement { Expr* value; };
 struct Halt : Statement { bool close; };
@@ -178,8 +182,8 @@ struct SqlStatement {
   std::span<HostVariable> inputs;
   std::span<HostVariable> outputs;
   Expr* transaction = nullptr;  // using T; null is sqlca
-  Name cursor = nullptr;        // or procedure; of `where current of`, too
-  Expr* staging = nullptr;      // for sqlsa, prepare sqlsa, execute sqlsa, describe sqlsa
+  Name cursor = nullptr;        // the cursor or procedure that is named, also behind `where current of`
+  Expr* staging = nullptr;      // sqlsa or the like, with the text of a statement that is only known at run time
   Expr* descriptor = nullptr;   // using descriptor sqlda, into sqlda
   Expr* source = nullptr;       // the text of prepare and execute immediate
   Direction direction = forward;
@@ -241,7 +245,7 @@ struct EnumItem {
 struct TypeDeclaration {
   Place place;
   Name name = nullptr;
-  Name within = nullptr;
+  Name within = nullptr;  // the object around this one: the window of a button
   TypeName ancestor;
   bool global = false;
   bool autoinstantiate = false;

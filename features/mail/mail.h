@@ -24,6 +24,7 @@ MailDraft draft_of(OB_OBJECT_BASE* mailmessage);
 
 void set_recipient(ObThis*, OB_OBJECT_BASE* mailrecipient, const mail::Recipient&);
 void set_recipients(ObThis*, OB_OBJECT_BASE* mailmessage, const std::vector<mail::Recipient>&);
+// Fills the script's message with a letter from the inbox. `Stored` tells when it came, and whether it is unread.
 void set_message(ObThis*, OB_OBJECT_BASE* mailmessage, const MailDraft&, const mail::Stored&);
 
 // ---- Addresses and the desktop (addresses.cpp)

@@ -99,7 +99,8 @@ struct Ending : FeatureState {
   // The program isn't ended when a call outside of scripts hangs. If only an application ends that the program has run,
   // no session is hurried, and the application's shared objects may finish their work.
   void leaves_others(ObThis* s) override {
-    const bool only_a_run = s->app_info && s->app_info->hostClass;  // the program's own application comes back then
+    // `hostClass` is the program's own application, which comes back when another one that it has run ends.
+    const bool only_a_run = s->app_info && s->app_info->hostClass;
     if (only_a_run || watch.joinable()) return;
     ObProcessMgr& manager = ob_get_process_mgr(s);
     watch = hurry([&manager] { hurry_all(manager.sessions()); });

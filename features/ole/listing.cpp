@@ -192,7 +192,8 @@ void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32
   }
   if (kind != KXOLE_PROPERTIES) return;
   for (VARDESC variable : std::span(type.rgVars, type.cVars)) {
-    if (variable.wVarFlags & VARFLAG_FHIDDEN || *variable.name == u'_') continue;
+    const bool is_hidden = variable.wVarFlags & VARFLAG_FHIDDEN || *variable.name == u'_';
+    if (is_hidden) continue;
     each(KXOLE_TypeDescAsString(library, variable.tdesc) + u" " + variable.name);
     const TYPEATTR* const values = named_type(library, variable.tdesc);
     if (!values || values->typekind != TKIND_ENUM) continue;
@@ -201,7 +202,7 @@ void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32
 }
 
 // Controls seldom have a registered type library. So this makes a control of the class, and asks it for its
-// description.
+// description. If the control's own code crashes, run_component() survives that.
 bool ask_for_description(const CLSID& id, Ref<ITypeLib>& library, Ref<ITypeInfo>& type) {
   com::run_component([&] {
     Ref<IProvideClassInfo> control;
@@ -247,17 +248,17 @@ int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(co
   }
   // A class offers some of its interfaces to callers: their members are its functions and properties. The class itself
   // calls the other interfaces: their members are its events.
-  const TLIBATTR& tables = *library->GetLibAttr();
-  const TYPEATTR& described = *type->GetTypeAttr();
+  const TLIBATTR& library_types = *library->GetLibAttr();
+  const TYPEATTR& described_class = *type->GetTypeAttr();
   // FSOURCE marks an interface that the class itself calls. The default one among these has both flags, and is taken
   // for the events.
   constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   const bool wants_events = kind == KXOLE_EVENTS || kind == KXOLE_EVENT_DECLARATIONS;
   const auto tell = [&](const std::u16string& line) { each(line.c_str(), context); };
-  for (const IMPLDESC& listed : std::span(described.rgImplTypes, described.cImplTypes)) {
+  for (const IMPLDESC& listed : std::span(described_class.rgImplTypes, described_class.cImplTypes)) {
     const bool has_events = (listed.flags & event_flags) == event_flags;
-    if (has_events != wants_events || listed.hreftype >= tables.cTypes) continue;
-    ole::KXOLE_EnumTypeInfoText(tables, tables.rgTypes[listed.hreftype], kind, tell);
+    if (has_events != wants_events || listed.hreftype >= library_types.cTypes) continue;
+    ole::KXOLE_EnumTypeInfoText(library_types, library_types.rgTypes[listed.hreftype], kind, tell);
   }
   return 0;
 }

@@ -20,7 +20,7 @@ inline constexpr CLSID CLSID_RuntimeRichText = KX_GUID(0x132);
 
 // What uses the library on a thread. While one of the last three isn't 0, the library can't be unloaded.
 struct ThreadCounts {
-  int32_t uses = 0;         // calls of KXROI_Init that no KXROI_Term has followed yet
+  int32_t uses = 0;         // a host begins one with KXROI_Init, and ends it with KXROI_Term
   int32_t locks = 0;        // locks that clients have put on the library by IClassFactory::LockServer
   int32_t sessions = 0;     // runtimes that work for clients: Session in server/server.h
   int32_t connections = 0;  // of oleobjects with their components
@@ -47,10 +47,9 @@ CallOutcome call_by_name(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_vi
 uint16_t KXOLE_VarTypeToType(VARTYPE);       // 0: scripts have no such type
 VARTYPE KXOLE_TypeToVarType(uint16_t type);  // VT_NULL: components have none
 
-// What a parameter that a type library describes is for scripts, behind aliases and a pointer. An enumeration counts as
-// VT_I4, other types of the library as VT_DISPATCH.
+// How scripts see a parameter that a type library describes. A pointer to a value counts as a reference to it.
 struct ParameterType {
-  VARTYPE type;
+  VARTYPE type;  // of the value; VT_I4 for an enumeration, and VT_DISPATCH for other types of the library
   bool is_reference;
 };
 ParameterType parameter_type(const TLIBATTR&, TYPEDESC);

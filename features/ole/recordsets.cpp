@@ -43,7 +43,8 @@ DateKind date_kind(uint16_t type) {
 // The second argument of "Move", which says from where the first one counts.
 constexpr int32_t from_first_row = 1;
 
-// Calls a member of a recordset, which may be anybody's code. `way` is how: DISPATCH_METHOD and the like.
+// Calls a member of a recordset. That may be anybody's code, so `guarded` catches its faults and exceptions. `way` is
+// how the member is called: DISPATCH_METHOD and the like.
 HRESULT call_member(IDispatch* object, const OLECHAR* name, uint16_t way, std::span<Variant> arguments,
                     Variant& result) {
   HRESULT outcome = E_UNEXPECTED;
@@ -83,7 +84,7 @@ VARTYPE type_to_ask_for(uint16_t type) {
 
 // A field's value as one of the script's type; nothing when the value can't be changed into that type.
 std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
-  if (com::is_nothing(v) || !type) return ResultCell();
+  if (com::is_nothing(v) || !type) return ResultCell();  // null
   const VARTYPE wanted = type_to_ask_for(type);
   const std::optional<Variant> value = com::changed(v, wanted);
   if (!value) return {};
@@ -214,6 +215,7 @@ int32_t take_rows(ObThis* s, const std::shared_ptr<KXADORESULTSET>& rows) {
 
 }  // namespace
 
+// The argument is an oleobject. Its dispatcher connects it with a component, here with the recordset.
 int32_t KXADO_SetRecordSet(ObThis* s, uint32_t) {
   const std::shared_ptr<Dispatcher> source = dispatcher_of(s, Arguments(s).object());
   if (!source || !source->object()) return take_rows(s, nullptr);

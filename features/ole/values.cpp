@@ -35,7 +35,7 @@ std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wr
     if (FAILED(KXADO_ResultSetToDispatch(s, object, rows.out()))) return {};
     return Variant(rows);
   }
-  Session* const session = session_of(s);
+  Session* const session = session_of(s);  // null if this runtime works for no client
   const bool is_of_another_session = object->isNonLocal();
   if (wrap && session && !is_of_another_session) return Variant(session->WrapobInst(object));
   return Variant::of_type(VT_NULL);
@@ -161,7 +161,8 @@ std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
   return made;
 }
 
-// Makes an array for a place. If the place has fixed bounds, the array gets these, and must have as many items.
+// Makes an array for a place that is declared as one. `shape` is the array that the place has now, or null. If `shape`
+// has fixed bounds, the new array gets the same bounds, and `v` must have as many items or none.
 std::optional<OBDATA> array_for_place(ObThis* s, const VARIANT& v, const DeclaredType& place,
                                       const ScriptArray* shape) {
   if (!(v.vt & VT_ARRAY) || !v.parray) return {};
@@ -226,6 +227,7 @@ std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, boo
   if (com::is_nothing(v) || lacks_its_array) return node_object(nullptr, ids::type::oleobject, s->typedef_group_id);
   if (is_bytes(v) && bytes_as_blob) return node_blob(s, {static_cast<uint8_t*>(v.parray->pvData), v.parray->cElements});
   if (v.vt & VT_ARRAY) return array_value(s, *v.parray);
+  // Unsigned numbers become signed ones with the same bits. A variable for unsigned numbers turns them back.
   // clang-format off
   switch (v.vt) {
     case VT_I1: return node_integer(v.cVal);

@@ -122,6 +122,7 @@ void analyse_source(db::Connection& connection, Definition& d) {
   const std::u16string statement = bind_arguments(connection, d, std::vector<Argument>(d.parameters.size()));
   const std::vector<db::Column> columns = result_columns(connection, statement);
   check_count(columns.size());
+  // A statement without a result has the same error as one whose columns don't suit.
   if (columns.empty()) throw Failure{columns_differ, std::u16string(message_text(says_columns_differ))};
 
   // The source is named after its tables: "orders/items".
@@ -154,7 +155,7 @@ void read_destination(db::Connection& connection, std::u16string_view table, Def
   if (d.source.columns.empty()) return;
   for (Column* column : key_columns(d.destination, key_of(connection, place), place.name.name)) {
     column->key = true;
-    d.keyname = place.name.name.substr(0, longest_key_stem);
+    d.keyname = place.name.name.substr(0, longest_key_stem);  // make_table() makes it differ from the table's name
   }
 }
 

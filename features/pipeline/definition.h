@@ -54,7 +54,7 @@ struct Parameter {
 
 // A column with pictures or other bytes. It is no part of the statement: the blob of each row is read by the row's key.
 struct Blob {
-  std::u16string table;
+  std::u16string table;    // the one from which the blobs are read
   std::u16string keylist;  // the names of the source's columns that are the key, separated by "/"
   Column source;
   Column destination;

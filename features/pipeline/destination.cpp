@@ -15,7 +15,7 @@ void make_table(db::Connection& connection, const Definition& d, const Place& pl
   for (const Column& column : d.destination.columns) add(column);
   for (const Blob& blob : d.blobs) add(blob.destination);
 
-  // An old table of that name goes, and with it its extended attributes.
+  // An old table of that name goes, and with it its extended attributes, which say how it is shown and checked.
   if (place.exists) {
     throw_if_failed(Side::destination, connection.execute(u"DROP TABLE " + place.in_sql));
     remove_attributes(connection, place);

@@ -39,7 +39,7 @@ class ErrorGrid final : public ErrorRows {
   std::optional<std::vector<Cell>> read(int32_t id) override {
     const int32_t row = grid_->row_of_id(id);
     if (!row) return {};
-    std::vector<Cell> cells;
+    std::vector<Cell> cells;  // the texts that people see
     for (int column = 1; column <= columns_; column++) cells.push_back(shown(grid_->item(row, column)));
     return cells;
   }

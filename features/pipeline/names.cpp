@@ -1,4 +1,5 @@
-// Names of tables and columns: taken apart, looked up, and quoted part by part, so that none of them is ever SQL.
+// Names of tables and columns: taken apart, looked up, and quoted part by part, so that none of them is ever SQL. A
+// Place is a table in one of the pipeline's two databases, whether it exists or not.
 #include <algorithm>
 
 #include "features/pipeline/tables.h"
@@ -64,7 +65,8 @@ bool Place::is_meant(db::Connection& connection, const db::TableName& found, con
   const std::u16string owner = found.owner.empty() ? u"main" : found.owner;  // SQLite's word for the file itself
   if (!name.owner.empty() && !same_name(owner, name.owner)) return false;
   if (!written.delimited || found.name == name.name) return true;
-  // Only the letter case differs. Servers that change it in names without delimiters can have two such tables.
+  // Only the letter case differs. Where the server keeps the case of names, both names mean the same table. Where it
+  // changes the case of names without delimiters, there can be two such tables.
   const bool keeps_case = connection.stored_name(u"Aa") == u"Aa";
   return keeps_case;
 }
@@ -78,7 +80,8 @@ Place::Place(db::Connection& connection, Side side, std::u16string_view written)
     const Name& owner = parts[parts.size() - 2];
     if (owner.text != login.userid || !database.empty()) name.owner = owner.stored(connection);
   }
-  if (name.owner.empty()) {  // then the database stands directly in front of the table, where its owner belongs
+  // Without an owner, the database stands directly in front of the table, as the owner does otherwise.
+  if (name.owner.empty()) {
     name.owner = database;
     database.clear();
   }

@@ -38,6 +38,7 @@ class Reader {
   std::vector<Parameter> parameters();
 
  private:
+  // `too_many_columns`: this mistake has a result code of its own.
   [[noreturn]] void fail(std::u16string reason, bool too_many_columns = false) const;
   void skip_blanks();
   bool take(std::u16string_view word);

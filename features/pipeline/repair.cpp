@@ -55,6 +55,7 @@ std::u16string shown_moment(const DateTime& moment) {
   if (!moment.has_date()) format = time;
   if (!moment.has_time()) format = u"[SHORTDATE]";
   std::u16string text;
+  // datetime_normal puts something in place of a missing date or time, which isn't shown.
   format_datetime(text, *compile_datetime_format(format), datetime_normal(moment));
   return text;
 }
@@ -72,7 +73,7 @@ bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
     return true;
   }
   std::optional<std::u16string> text = cell;
-  if (const std::optional<Typed> as = typed_as(type)) text = read_typed(*cell, {}, *as);
+  if (const std::optional<Typed> as = typed_as(type)) text = read_typed(*cell, /*format=*/{}, *as);
   if (!text) return false;
   db::Value value = std::u16string_view(*text);
   std::u16string buffer;
@@ -111,7 +112,7 @@ void Repair::go() {
     db::Connection& destination = connection(Side::destination);
     const Place place(destination, Side::destination, definition_.destination.name);
     writer_.emplace(definition_, place, blob_source(), destination);
-    transfer([&] { return write_rows(ids); });
+    transfer([&] { return write_rows(ids); });  // commits at the end; after a failure it rolls back
   } catch (Failure& failure) {
     // A script repairs with the destination's transaction object alone, which thus gets every error.
     if (failure.result == source_failed) failure.result = destination_failed;
@@ -131,7 +132,7 @@ bool Repair::write_rows(const std::vector<int32_t>& ids) {
     report(Notice::progress, Phase::written);
     const bool commit_due = definition_.commit > 0 && progress_.written % definition_.commit == 0;
     if (!commits_ || commit_due) keep_written();  // without commits of ours, a row that is written has arrived
-    if (!goes_on()) return false;
+    if (!goes_on()) return false;                 // it lets others run, who may cancel the repair
   }
   keep_written();
   return true;
@@ -139,7 +140,7 @@ bool Repair::write_rows(const std::vector<int32_t>& ids) {
 
 // The rows that have arrived for good are no errors any more.
 void Repair::keep_written() {
-  commit();
+  commit();  // does nothing if the commits are left to the host
   const std::vector<int32_t> arrived = std::exchange(uncommitted_, {});
   for (const int32_t id : arrived) remove(id);
 }

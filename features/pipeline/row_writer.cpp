@@ -125,7 +125,7 @@ void RowWriter::fit(db::Connection& destination, const Target& target, db::Value
   if (stays_moment || group == db::Group::text) {
     db::convert(value, target.type, buffer);
   } else if (group == db::Group::whole && std::holds_alternative<double>(value)) {
-    // With a column, 28.999999999999996 becomes 29, and a number with a fraction stays as it is.
+    // If convert() is given a column, it makes 29 of 28.999999999999996, and leaves 28.5 as it is.
     db::convert(value, db::Column{.type = target.type}, db::Type::int64, buffer);
   } else if (auto* exact = std::get_if<Decimal>(&value); exact && target.scale >= 0) {
     const bool too_exact = exact->places() > target.scale && !destination.refusal(value).empty();

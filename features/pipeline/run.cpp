@@ -34,7 +34,7 @@ class Run : Work {
   void go(std::optional<std::vector<Argument>> arguments);
 
  private:
-  void check_table(const Place&);
+  void check_table(const Place&);  // a Place is a table on a connection, whether it exists or not
   void check_blobs(const Place&);
   std::vector<Argument> ask_arguments();
   void open_source(std::span<const Argument>);
@@ -116,7 +116,8 @@ void Run::open_source(std::span<const Argument> arguments) {
   if (share_a_file(source, connection(Side::destination))) result_->read_ahead();
 }
 
-// Runs a step that makes or drops tables. Some databases end a transaction then, so the step has one of its own.
+// Runs a step that makes or drops tables. Some databases end the open transaction then. For these it is committed
+// first, so that the step has one of its own. `transactional_` is false if each statement is committed by itself.
 void Run::in_own_transaction(const std::function<void()>& step) {
   db::Connection& destination = connection(Side::destination);
   // The source may have read the table and keep it locked until the run ends, so the destination mustn't wait for ever.
@@ -172,7 +173,7 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
     in_own_transaction(copy);
   }
   if (definition_.mode == Mode::refresh) empty_table(place);
-  transfer([&] { return copy_rows(); });
+  transfer([&] { return copy_rows(); });  // tells the host of the start and the end, and commits or rolls back
 }
 
 // Copies batch after batch. The host is told when a batch is read and when it is written, and can stop the run there.

@@ -214,7 +214,7 @@ constexpr auto something_missing = Result(-1);  // scripts get the code of an un
 
 // Makes the record of a new object, and answers its number for the field `anchor`.
 int32_t fnpipeCreate(ObThis* s, uint32_t) {
-  OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
+  OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);  // whose function was called
   if (!object) {
     ot_set_null_return_val(s, type_long);
     return 1;
@@ -266,7 +266,8 @@ int32_t fnStart(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* destination = given.object();
   OB_OBJECT_BASE* errors = given.object();
   OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
-  if (!object || given.null) return answer_null(s);
+  const bool has_null_argument = given.null;
+  if (!object || has_null_argument) return answer_null(s);
   const std::shared_ptr<Record> record = record_of(s, object);
   if (record && record->pipe.busy()) return answer(s, already_running);
   std::optional<std::vector<Argument>> arguments;  // nothing: the user is asked for them

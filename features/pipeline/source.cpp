@@ -18,7 +18,7 @@ std::u16string_view skip(std::u16string_view text, std::u16string_view character
 
 // A number as people write it in their country. It stays exact if it fits a decimal.
 OwnedValue typed_number(std::u16string_view text) {
-  const std::optional<std::u16string> read = read_typed(text, {}, Typed::number);
+  const std::optional<std::u16string> read = read_typed(text, /*format=*/{}, Typed::number);
   if (!read) throw Failure{bad_arguments, format_message(says_bad_arguments, text)};
   if (read->empty()) return {};
   Decimal exact;
@@ -28,7 +28,7 @@ OwnedValue typed_number(std::u16string_view text) {
 
 // A date or time as people write it, or else as databases do.
 OwnedValue typed_moment(std::u16string_view text, Typed as, db::Type type) {
-  const std::optional<std::u16string> read = read_typed(text, {}, as);
+  const std::optional<std::u16string> read = read_typed(text, /*format=*/{}, as);
   if (read) text = *read;
   db::Value value = text;
   std::u16string unused;
@@ -131,7 +131,8 @@ db::StatementPtr open_result(db::Connection& connection, std::u16string_view sta
   }
   db::StatementPtr result;
   if (calls_procedure(statement)) {
-    const size_t digits = std::min<size_t>(statement.find_first_not_of(u"0123456789"), 5);
+    constexpr size_t most_digits = 5;  // in the number of the wanted result
+    const size_t digits = std::min(statement.find_first_not_of(u"0123456789"), most_digits);
     const int64_t wanted_result = digits ? parse_longlong(statement.substr(0, digits)) : 1;
     throw_if_failed(Side::source,
                     connection.execute_procedure(statement.substr(std::min(digits, statement.size())), {}, result));

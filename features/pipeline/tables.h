@@ -32,7 +32,8 @@ std::vector<Name> split_name(std::u16string_view written, size_t most_parts);
 inline Name column_name(const Column& column) { return split_name(column.name, column_parts).back(); }
 std::u16string written_name(std::u16string_view stored);  // with delimiters if split_name() needs them to read it back
 
-// A table on a connection, whether it exists or not. `written` is its name as a definition has it.
+// A table on a connection, whether it exists or not. The Side says whether that is the pipeline's source or its
+// destination. `written` is the table's name as a definition has it.
 struct Place {
   Place(db::Connection&, Side, std::u16string_view written);
   std::u16string column_in_sql(db::Connection&, const Column&) const;

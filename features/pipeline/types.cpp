@@ -91,7 +91,8 @@ db::Column match_type(const Entries& entries, const Column& column) {
     matched.length = number_after(column.dbtype, u'(');
     matched.scale = number_after(column.dbtype, u',');
   } else if (!entry.has_scale) {  // a decimal stays without a length, which gives it the most digits
-    matched.length = column.type == long_text ? 32766 : 79;
+    constexpr int32_t usual_length = 79;
+    matched.length = column.type == long_text ? 32766 : usual_length;
   }
   return matched;
 }
@@ -122,7 +123,8 @@ Type fetched_as(Type type) {
   }
 }
 
-// Numbers, texts and dates don't take each other's place.
+// Numbers, texts and dates don't take each other's place. Blobs are no columns of the source's statement: each is
+// read by itself, by the key of its row.
 bool can_fetch(const db::Column& found, Type defined) {
   if (defined == none || defined == blob || found.type == blob) return false;
   const bool is_guessed = found.type_name.empty();      // the column is calculated, and the first row told its type

@@ -76,8 +76,8 @@ class Form {
 
   // Shows the dialog. `accept` is the word on the button that accepts it. False: the user has cancelled.
   bool run(std::u16string_view accept) {
-    dialog_->may_finish = [this](int32_t) { return all_valid(); };
-    constexpr int32_t accepted = 0;  // the first button
+    dialog_->may_finish = [this](int32_t) { return all_valid(); };  // not asked when the user cancels
+    constexpr int32_t accepted = 0;                                 // the first button
     if (dialog_->run({std::u16string(accept), u"Cancel"}) != accepted) return false;
     for (const auto& take : takers_) take();
     return true;

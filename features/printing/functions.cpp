@@ -25,7 +25,7 @@ namespace {
 // What a session keeps for printing.
 struct Printing : FeatureState {
   print::Settings settings;
-  std::map<int32_t, std::shared_ptr<ScriptJob>> jobs;
+  std::map<int32_t, std::shared_ptr<ScriptJob>> jobs;  // by number: a print::Job each, with its fonts and cursor
   int32_t last_number = 0;  // no number is given twice, so an old number can't reach a later job
 
   void run_ends(ObThis*) override { jobs.clear(); }
@@ -138,13 +138,12 @@ int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageR
   return print_picture(call, take_picture(), at, size);
 }
 
-// The face to print with. If the font's own face isn't installed, `family` decides. Only for faces without serifs does
-// the drawing library itself find a replacement.
+// The face to print with. If the font's own face isn't installed, `family` decides.
 std::u16string face_for(const draw::Font& font, uint16_t family) {
   using namespace ids::fontfamily;
   if (family == anyfont || family == swiss) {
-    const bool usual_sans = font.face.empty() && !font.fixed_pitch;
-    return usual_sans ? u"Sans" : font.face;
+    const bool is_any_sans = font.face.empty() && !font.fixed_pitch;
+    return is_any_sans ? u"Sans" : font.face;  // for a face that isn't installed, the drawing library finds another
   }
   if (std::ranges::binary_search(draw::installed_faces(), font.face, NameLess())) return font.face;
   const bool is_typewriter = font.fixed_pitch || family == modern;
@@ -210,7 +209,7 @@ bool close(ObThis* s, print::Job& job) {
   const std::u16string text =
       format_text(u"%s is in %s", to_utf16(file.filename().string()), to_utf16(file.parent_path().string()));
   for (const Ref<WindowRecord>& window : Windows::of(s).all()) {
-    if (window->kind == WindowKind::frame) FN_SetMicroHelp(*window, text);
+    if (window->kind == WindowKind::frame) FN_SetMicroHelp(*window, text);  // in its status line
   }
   return true;
 }

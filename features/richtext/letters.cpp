@@ -58,7 +58,7 @@ class Letter : public RichText {
   // Reads the text anew. Where a file replaces a text that the definition has, `written_changes_` stays as it was, so
   // that show_changes() writes the new text there.
   void read_text(Text rtf, Text file, bool from_file) {
-    set_page({});
+    set_page({});  // or read_file() would keep the margins of the old text
     std::optional<Document> read = Document();
     if (from_file) read = read_file(file, type_by_extension(file));
     else if (!rtf.empty()) read = read_rtf(rtf, Extent::file);

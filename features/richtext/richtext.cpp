@@ -93,7 +93,7 @@ bool RichText::has_field(Text field) const {
 
 // A field with a column changes the row, which may refuse the value; any other field just gets it.
 bool RichText::change_field(Text field, Text value) {
-  if (!has_field(field) || counts_pages(field)) return false;
+  if (!has_field(field) || counts_pages(field)) return false;  // nobody can set the number of a page
   const ravelin::StorePtr store = source();
   const int column = store ? store->column_number(field) : 0;
   if (!column) {
@@ -102,7 +102,8 @@ bool RichText::change_field(Text field, Text value) {
   }
 
   const bool taken = store->type_into(shown_row(), column, value);
-  // A text that isn't taken is dropped. But a text that waits in another item stays, for the person to correct.
+  // A refused value still waits in the item as typed text, and is dropped. But the reason may also be a wrong text that
+  // a person has typed into another item: that text stays, for the person to correct.
   if (!taken && store->pending_text() == value) store->drop_pending_text();
   fetch();
   return taken;

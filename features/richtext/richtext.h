@@ -1,8 +1,8 @@
 // The rich text of a richtextedit, or of a data store or grid with processing=document, as scripts work on it. To the
 // editor it adds rows, files and printing. It may have a view.
 //
-// Formulas and events are scripts, which may do anything to the text. A function that lets one run holds the text
-// meanwhile.
+// Formulas and events are scripts, which may do anything to the text, even end its control. So whoever calls a function
+// here holds the text with a shared pointer.
 #pragma once
 #include "features/richtext/layout/flow.h"
 #include "features/richtext/layout/pages.h"
@@ -78,6 +78,7 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   bool printing() const { return printed_row_.has_value(); }
 
  private:
+  // The editor has replaced the `removed` paragraphs from `first` on by `added` new ones.
   void spliced(Band band, size_t first, size_t removed, size_t added) override {
     flows_[band].spliced(first, removed, added);
   }

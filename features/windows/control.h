@@ -188,7 +188,8 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   // once more. If it agrees then, the window gets `message_to_repeat` again, unless that is 0.
   virtual bool deactivate_in_place(uint32_t /*message_to_repeat*/ = 0) { return true; }
 
-  // ---- Dragging (procedure.cpp). Objects with a script for dropped files take files from other programs.
+  // ---- Dragging (procedure.cpp): the functions of ui::DropTarget, which drops.h explains. Objects with a script for
+  // dropped files take files from other programs.
 
   bool wants(const ui::Cargo&) const override;
   ui::Drop dragged_over(const ui::Cargo&, ui::Drop by_keys, bool first) override;

@@ -1,4 +1,8 @@
 // Makes controls from script objects, by the descriptions of their classes, and ends them.
+//
+// A control's record (CtlData) stands between the script object and the widget. The widget hands each message to the
+// record first, as its filter. Events only run while the record is `live`: from when the control and its siblings have
+// been made until the control ends.
 #include <map>
 #include <mutex>
 
@@ -124,7 +128,7 @@ bool FN_FillRecord(CtlData& control, OB_OBJECT_BASE* object) {
   if (control.widget->ended()) return false;
   control.widget->set_filter(control.self());
   control.bind(object);
-  if (!control.begin()) return false;
+  if (!control.begin()) return false;  // what the control's class does before the fields
   each_row(*control.type, [&](const Field& row) {
     if (!row.apply || row.when == Field::when_assigned) return;
     // If the row's function reads a colour, it runs again when the desktop has new colours.
@@ -194,11 +198,13 @@ void CtlData::trigger_on_controls(SystemEvent event) {
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
 
+// Lists and trees have functions of their own that remove their items. All other controls only pass this on.
 void CtlData::drop_items() {
   for (const Ref<CtlData>& child : std::vector(children)) child->drop_items();
 }
 
-// Notes what has set a colour, and forgets what the same row or message has set before.
+// Notes what has set a colour: a row for fields, or a command, which a script has sent as a message. Forgets what the
+// same row or command has set before.
 void CtlData::note_color_source(Colored latest) {
   std::erase_if(colored_, [&](const Colored& older) {
     if (older.row != latest.row || older.command != latest.command) return false;
@@ -227,7 +233,8 @@ void CtlData::field_assigned(uint16_t field) {
     if (row.when == Field::fixed) return FN_FieldNotSupported(runtime, obj(), field);
     assigned = field;
     row.apply(*this, row);
-    if (std::ranges::find(colored_, &row, &Colored::row) != colored_.end()) note_color_source({.row = &row});
+    const bool sets_color = std::ranges::find(colored_, &row, &Colored::row) != colored_.end();
+    if (sets_color) note_color_source({.row = &row});  // again, since it is the latest now
     applied = true;
   });
   assigned = outer;

@@ -234,7 +234,7 @@ int32_t fnDrag(ObThis* s, uint32_t) {
     using namespace ids::dragmodes;
     const int16_t mode = given ? int16_t(given->u) : CtlData::no_drag_mode;
     // A control that shows a component drags the component, unless a mode is given.
-    if (const std::optional<int16_t> own = control.drag_content(mode)) return *own;
+    if (const std::optional<int16_t> result = control.drag_content(mode)) return *result;
     bool done = false;
     if (mode == begin) done = FN_DragBegin(control);
     else if (mode == end) done = FN_DragDrop(s);

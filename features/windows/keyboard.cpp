@@ -231,6 +231,8 @@ bool claim(WindowRecord::Button& role, CtlData& control, uint16_t field) {
 
 }  // namespace
 
+// The classes of buttons name these two functions in their tables of fields. `row.ids[0]` is the number of the field
+// that was set: `cancel` or `default`.
 void FN_FieldSetCancel(CtlData& control, const Field& row) {
   if (const Ref<WindowRecord> window = control.window()) claim(window->cancel_button, control, row.ids[0]);
 }
@@ -307,7 +309,7 @@ bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
 OBDATA node_key_flags() { return node_ulong(key_flags()); }
 
 EventArguments key_arguments(CtlData& control, const ui::Notice& notice) {
-  const uint16_t key = uint16_t(std::max(notice.item, 0));
+  const uint16_t key = uint16_t(std::max(notice.item, 0));  // a notice about a key has the key's code in `item`
   return {node_enumerated(key, ids::type::keycode, control.runtime->typedef_group_id), node_key_flags()};
 }
 

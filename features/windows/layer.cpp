@@ -53,7 +53,7 @@ void list_records(CtlData& control, std::vector<WindowLayer::Shown>& list) {
 // session shows only a message box, the application's event `close` doesn't run for it.
 void end_application(ObThis* s, bool logout) {
   const bool runs_close = !s->parent || any_window_open(s);
-  FN_EndSession(s, logout);  // closes all windows
+  FN_EndSession(s, logout);  // closes all windows, except those that a script is already closing
   if (rt_nesting_level(s) || any_window_open(s)) ot_halt(s, runs_close);
 }
 
@@ -104,7 +104,7 @@ bool Windows::end_with_user(ObThis* s) {
   if (!s->app_info) return false;
   ui::desktop().end_applications = end_applications;
   const bool hosted = root->app_info->hosted;
-  if (!hosted) ui::desktop().join_session();
+  if (!hosted) ui::desktop().join_session();  // the user's login session, which asks the windows before it ends
   return !hosted;
 }
 
@@ -133,6 +133,7 @@ void Windows::enable_script_windows() {
   Ref<WindowRecord> modal;  // the newest response window, if one is open
   for (const Ref<WindowRecord>& window : open_)
     if (window->kind == WindowKind::response && !window->closing) modal = window;
+  // all() answers a copy of the list, since events may change the list itself.
   for (const Ref<WindowRecord>& window : all()) {
     if (window->kind == WindowKind::sheet) continue;  // sheets needn't be disabled, since their frame is
     const bool wanted = !window->obj() || window->flag(ids::window::enabled);

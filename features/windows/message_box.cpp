@@ -51,7 +51,8 @@ void show_error_box(std::u16string_view title, std::u16string_view text, bool in
     if (in_session) ui::desktop().join_session(&waiting);  // the box answers in this thread's place when users log out
     show_message_box(title, text, box_ok | box_stop | box_system_modal, unasked);
   }).join();
-  if (in_session) waiting.join_session();  // a debugger may let the application go on
+  // From now on this thread is asked again when users log out, since a debugger may let the application go on.
+  if (in_session) waiting.join_session();
 }
 
 }  // namespace kx

@@ -37,6 +37,7 @@ void FN_ResetMessageParms(ObThis* s) { FN_SetMessageParm(s, node_double(0)); }
 
 // ---- Opening
 
+// The arguments are (variable [, parameter] [, class name] [, parent window]).
 OpenRequest::OpenRequest(ObThis* s, uint32_t count, bool with_parameter)
     : arguments(s, count), s_(s), variable_(arguments.variable()) {
   if (with_parameter) {
@@ -56,7 +57,7 @@ OpenRequest::OpenRequest(ObThis* s, uint32_t count, bool with_parameter)
 }
 
 // If the new object's window can't be opened, the object is destroyed again.
-int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
+int16_t OpenRequest::run(void (*bring_up)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
   const OBDATA* const place = variable_ ? ot_ref_place(s_, *variable_) : nullptr;
   if (!place || arguments.null) return -1;
   if (!s_->app_info) return -1;
@@ -66,8 +67,8 @@ int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32
     rt_error(s_, err_null_object);
     return -1;
   }
-  if (shown) {
-    raise(*shown);
+  if (shown) {  // the variable's window is open already
+    bring_up(*shown);
     return 1;
   }
 
@@ -85,9 +86,9 @@ int16_t OpenRequest::run(void (*raise)(WindowRecord&), const std::function<int32
   return int16_t(result);
 }
 
-int32_t OpenRequest::finish(void (*raise)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
+int32_t OpenRequest::finish(void (*bring_up)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
   const bool null_parameter = parameter_ && parameter_->is_null();
-  const int16_t result = run(raise, open);
+  const int16_t result = run(bring_up, open);
   arguments.null |= null_parameter;  // the window opens all the same, but the answer is null
   return arguments.answer(node_integer(result));
 }

@@ -127,7 +127,7 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   begin_widget(*window, parent);
   Windows::of(s).add(window);
   if (window->top_level()) s->app_info->mainWindow = window->widget->handle();
-  if (!FN_FillRecord(*window, object)) {
+  if (!FN_FillRecord(*window, object)) {  // gives the widget the object's fields, and makes its controls
     window->widget->end();
     return nullptr;
   }
@@ -216,7 +216,7 @@ void FN_CloseWindow(WindowRecord& window) {
   run_close_events(window);
   // While a person works in another program, no window of ours is active, and none comes forward.
   if (raises_heir && can_come_forward(*heir) && ui::desktop().active()) ui::desktop().activate(*heir);
-  Windows::of(window.runtime).enable_script_windows();
+  Windows::of(window.runtime).enable_script_windows();  // others can be worked again, if this was a response window
 
   const bool had_focus = has_focus_within(window);
   window.widget->end();
@@ -235,7 +235,7 @@ void FN_EndSession(ObThis* s, bool logout) {
     window->widget->send(WM_ENDSESSION, /*it_ends=*/1, logout);
   }
   for (const Ref<WindowRecord>& window : windows) {
-    window->deactivate_in_place();
+    window->deactivate_in_place();  // embedded objects aren't worked within the window any more
     if (!window->widget->ended()) FN_CloseWindow(*window);
   }
 }
@@ -262,7 +262,7 @@ bool WindowRecord::deactivate_in_place(uint32_t message_to_repeat) {
 void WindowRecord::ending() {
   closing = true;
   trigger_on_controls(kxm_destructor);
-  drop_items();
+  drop_items();  // of lists and trees, which may have an event for that
   silence(*this);
   // The window may take part in a conversation with another application.
   if (WindowTalk* talk = Windows::of(runtime).talk) talk->window_ends(widget->handle());
@@ -273,7 +273,8 @@ void WindowRecord::ended() {
   const Ref<CtlData> keep = self();
   Windows& windows = Windows::of(runtime);
   windows.remove(*this);
-  openedAtRunTime = !windows.dropping_all();  // then CtlData::ended destroys the object; it stays if all are dropped
+  // If this is set, CtlData::ended destroys the object. When the application drops all its windows, the objects stay.
+  openedAtRunTime = !windows.dropping_all();
   CtlData::ended();
   if (kind == WindowKind::response && !windows.dropping_all()) windows.enable_script_windows();
 }

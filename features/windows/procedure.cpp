@@ -134,7 +134,8 @@ const Notification* notification_of(const CtlData& control, SystemEvent event) {
 constexpr const char* files_type = "text/uri-list";
 
 bool CtlData::wants(const ui::Cargo& cargo) const {
-  if (!live || cargo.source) return false;
+  const bool is_from_this_program = cargo.source != nullptr;
+  if (!live || is_from_this_program) return false;
   return cargo.has(files_type) && has_script(kxm_dropfiles);
 }
 

@@ -57,7 +57,7 @@ ImageRef read_picture(const std::string& file, std::u16string_view entry) {
 // happen to lie around it.
 ImageRef stored_picture(ObThis* s, std::u16string_view name) {
   if (name.empty()) return nullptr;
-  const std::u16string library = ob_find_lib_of_group(s, name);
+  const std::u16string library = ob_find_lib_of_group(s, name);  // finds pictures, too: they are entries like groups
   const bool in_library = !library.empty();
   const std::string file = in_library ? native_path(library) : ob_resource_path(s, name);
   struct stat about;
@@ -84,7 +84,7 @@ std::u16string_view stock_name(std::u16string_view name) {
 }
 
 ImageRef stock_icon(std::u16string_view name, int32_t side) {
-  if (same_name(name, u"Application!")) name = u"AppIcon!";
+  if (same_name(name, u"Application!")) name = u"AppIcon!";  // the icon has both names
   return draw::stock_icon(name, side);
 }
 

@@ -15,8 +15,8 @@ void shift_controls(ui::Widget& container, Axis axis, int32_t pixels) {
   else container.move_children(0, pixels);
 }
 
-// How far a bar scrolls, in pixels. If a script says how long a line is, the bar can go on by a hundred lines, else by
-// the designed size.
+// How far a bar scrolls, in pixels. If a script says how long a line is, the bar can go on by a hundred such lines.
+// Else it can go on by the designed size, and a line is a hundredth of the visible part.
 ui::ScrollRange range_of(const CtlData& control, Axis axis, ScrollFields fields, int32_t designed) {
   constexpr int32_t lines_in_all = 100;
   constexpr int32_t usual_page = 10;
@@ -64,18 +64,19 @@ void FN_SetupScrollBars(WindowRecord& window) {
                      {f::vscrollbar, f::unitsperline, f::linesperpage}, designed);
 }
 
+// `control.assigned` is the field that a script has assigned; 0 while the window is being made.
 void FN_FieldSetScrolling(CtlData& control, const Field&) {
   auto& window = static_cast<WindowRecord&>(control);
+  const bool at_creation = !control.assigned;
   const bool switches_bar = control.assigned == f::hscrollbar || control.assigned == f::vscrollbar;
   if (switches_bar && window.kind == WindowKind::frame)
     return FN_FieldNotSupported(control.runtime, control.obj(), control.assigned);
   // At creation, or when a script changes the length of lines or pages, the window's present size counts as the
-  // designed one.
+  // designed one. Of a minimized or maximized window, it is the size that the window had before.
   if (!switches_bar) window.designed_size = window.frame().normal_bounds().size();
   const ui::Rect before = control.widget->client();
   FN_SetupScrollBars(window);
   const ui::Rect now = control.widget->client();
-  const bool at_creation = !control.assigned;
   if (!at_creation && now != before)  // the bars have taken or given room, and the event `resize` hears of it
     control.widget->send(WM_SIZE, uint32_t(window.frame().state()), pack_words(now.width, now.height));
   if (at_creation && control.flag(f::righttoleft)) {  // such a window begins at its right end
@@ -89,7 +90,7 @@ void FN_FieldSetScrolling(CtlData& control, const Field&) {
 int32_t FN_WindowScroll(CtlData& control, const Message& m) {
   const Axis axis = m.message == WM_HSCROLL ? Axis::horizontal : Axis::vertical;
   const int32_t before = control.widget->scroll(axis).position;
-  if (ui::scroll_request(m).code != ui::ScrollCode::thumb_placed) control.widget->behave(m);
+  if (ui::scroll_request(m).code != ui::ScrollCode::thumb_placed) control.widget->behave(m);  // scrolls
   shift_controls(*control.widget, axis, before - control.widget->scroll(axis).position);
   control.widget->update();
   return control.run_message_event(m).value_or(0);

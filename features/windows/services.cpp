@@ -61,7 +61,8 @@ class Services final : public DesktopServices {
     window->widget->set_visible(true);
   }
 
-  // A host has made an empty sheet in its frame. The window, a form, opens as another sheet in the same place.
+  // A host has made an empty sheet in its frame. The window, a form, opens as another sheet, in the place that the
+  // empty one has in its normal size.
   bool open_form(ObThis* s, OB_OBJECT_BASE* object, uint32_t sheet) override {
     const auto empty = std::dynamic_pointer_cast<ui::Window>(ui::Widget::find(sheet));
     const auto client = empty ? std::dynamic_pointer_cast<ui::MdiClient>(empty->parent()) : nullptr;
@@ -121,6 +122,7 @@ class Services final : public DesktopServices {
     Windows::end_with_user(rt_get_current_this());
     return show_message_box(title, text, style);
   }
+  // If the application ends when the user logs out, the box closes then, too.
   void error_box(std::u16string_view title, std::u16string_view text) override {
     const bool ends_with_user = Windows::end_with_user(rt_get_current_this());
     show_error_box(title, text, ends_with_user);

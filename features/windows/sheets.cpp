@@ -60,7 +60,7 @@ constexpr Field client_fields[] = {
     {FN_FieldSetVisible, {m::visible}, Field::when_assigned},
     {FN_FieldSetBackColor, {m::backcolor}},
     {FN_FieldSetBringToTop, {m::bringtotop}},
-    {nullptr, {m::microhelpheight}, Field::fixed},
+    {nullptr, {m::microhelpheight}, Field::fixed},  // once the client exists, assigning it is an error
 };
 
 }  // namespace

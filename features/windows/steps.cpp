@@ -61,7 +61,7 @@ bool CtlData::set_visible(bool on) {
 
 // Afterwards the fields say where the widget really is: it lies on whole pixels, so its units may differ a little.
 void FN_FieldSetPosition(CtlData& control, const Field&) {
-  const uint16_t x = control.type->position;
+  const uint16_t x = control.type->position;  // the number of this field; those of y, width and height follow
   control.set_bounds({pixels_x(control.number(x)), pixels_y(control.number(x + 1)), pixels_x(control.number(x + 2)),
                       pixels_y(control.number(x + 3))});
   control.store_position();
@@ -133,13 +133,13 @@ void FN_FieldNotSupported(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   constexpr size_t longest = 255;
   std::u16string name(object->getClassName());
   const ClassPlace type = ob_find_class(s, object->getClassInfo()->handle());
-  for (const FieldInfo& info : ob_get_type_field_info(s, type, true)) {
-    const bool is_plain = !info.indirect() && !info.constant();
-    if (info.slot == field && is_plain) name += u"." + std::u16string(info.name);
+  for (const FieldInfo& info : ob_get_type_field_info(s, type, /*slots_only=*/true)) {
+    if (info.slot == field) name += u"." + std::u16string(info.name);
   }
   rt_error(s, err_field_not_supported, name.substr(0, longest));
 }
 
+// The argument of drag events: the control that is being dragged, or null.
 EventArguments dragged(CtlData& control, const ui::Notice&) {
   const Ref<CtlData> source = Windows::of(control.runtime).dragSource.lock();
   if (source) return {source->value()};

@@ -68,6 +68,8 @@ class WindowRecord final : public CtlData {
   void ended() override;
   void trigger_on_controls(SystemEvent) override;
   bool set_visible(bool) override;
+  // Ends the work on components that are edited within the window. False: one refuses. If it agrees later, the window
+  // gets `message_to_repeat` again; 0: none.
   bool deactivate_in_place(uint32_t message_to_repeat = 0) override;
 
   ui::Window& frame() const { return as<ui::Window>(); }
@@ -112,6 +114,7 @@ class Windows final : public WindowLayer {
   std::weak_ptr<CtlData> dragSource;  // the control that is being dragged
   WindowTalk* talk = nullptr;
 
+  // ---- What the runtime asks of the windows: see WindowLayer
   bool any_open() const override { return !open_.empty(); }
   bool has_user() const override;
   void close_all() override;

@@ -35,8 +35,9 @@ void set_frame(CtlData& control, const Field&) {
   window.frame().set_frame(frame);
 }
 
-// The size that a script gives reckons with an edge of 1 pixel. Below a caption, the edge `fixed` has 3: the window
-// becomes 2 pixels larger on each side, so that its client area is as large as designed.
+// The size that a script gives is meant for a window with an edge of 1 pixel. The edge `fixed` has 3 pixels. So a
+// window with that edge and a caption becomes 2 pixels larger on each side, and its client area is as large as
+// designed.
 void place_at_first(CtlData& control, const Field& row) {
   FN_FieldSetPosition(control, row);
   const ui::Frame& frame = window_of(control).frame().frame();
@@ -162,6 +163,6 @@ extern const ControlClass script_window{.make = make_control<ui::Window, WindowR
                                         .fields = fields,
                                         .family = MessageFamily::custom,
                                         .position = f::x,
-                                        .controls = f::control};
+                                        .controls = f::control};  // the field that has the window's controls
 
 }  // namespace kx

@@ -68,6 +68,7 @@ bool yields_to_disabled_windows() {
 // Child windows and sheets are active when their caption is.
 int32_t caption_activated(WindowRecord& window, const Message& m) {
   const bool active = m.wparam != 0;
+  // Except in a frame, the caption usually stays active when a disabled window gets the activation.
   if (!active && window.kind != WindowKind::frame) {
     const Ref<ui::Widget> heir = ui::Widget::find(uint32_t(m.lparam));
     if (heir && !heir->enabled() && !yields_to_disabled_windows()) return 0;
@@ -285,6 +286,7 @@ int32_t WindowRecord::procedure(const Message& m) {
     case set_focus_message:  // a host wants the widget with the handle wparam to have the focus
       if (const Ref<ui::Widget> target = ui::Widget::find(m.wparam)) target->focus();
       return 0;
+    // Messages of a drag hold nothing: the argument of their events is the control that is being dragged.
     case drag_drop: return only_tell(*this, kxm_dragdrop, {});
     case drag_enter: return only_tell(*this, kxm_dragenter, {});
     case drag_leave: return only_tell(*this, kxm_dragleave, {});

@@ -51,8 +51,9 @@ bool holds_components(std::string_view bytes) {
 
 const CompilerEntries& compiler() {
   const CompilerEntries* entries = ob_load_compiler();
-  if (!entries) throw CommandError("the compiler can't be loaded: " + to_utf8(missing_library(u"libkxcmp100.so")));
-  return *entries;
+  if (entries) return *entries;
+  const std::u16string library = missing_library(u"libkxcmp100.so");  // this name, perhaps with the loader's reason
+  throw CommandError("the compiler can't be loaded: " + to_utf8(library));
 }
 
 }  // namespace
@@ -134,12 +135,14 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
 
 std::u16string SourceFiles::application() const {
   for (const File& file : files_) {
-    if (ob_compiled_entry_name(file.name).ends_with(u".apl")) return std::u16string(object_name(file.name));
+    const bool is_application = ob_compiled_entry_name(file.name).ends_with(u".apl");
+    if (is_application) return std::u16string(object_name(file.name));
   }
   return {};
 }
 
-// The compiler names sources and their lines. People have files, in which a bundle's sources begin further down.
+// The compiler names sources and their lines. People have files, in which a bundle's sources begin further down. An
+// error doesn't tell its library, so if several libraries get a source of this name, the last one is taken.
 void SourceFiles::keep_errors(ObThis* s) {
   for (const CompileError& error : compiler().errors(s)) {
     Error told{to_utf8(error.file), error.line, error.warning, error.text};

@@ -79,7 +79,7 @@ int build_command(Words words) {
 
   // With an application it is a program. Further words are objects that the program needs although no source names
   // them.
-  const LocalLauncher launcher;  // starts the application that the build writes behind it
+  const LocalLauncher launcher;  // the program begins with it, and it starts the application at the end of the file
   request.launcher = launcher.path();
   for (const char* object : words.subspan(4)) request.objects.push_back(to_utf16(object));
   ob_set_default_appl(session.get(), /*library=*/{}, to_utf16(words[3]));

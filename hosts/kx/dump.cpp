@@ -42,10 +42,11 @@ int dump_command(Words words) {
   }
 
   // A compiled entry holds a group: an object with all its classes.
-  const GroupResult group = ob_read_group(library, entry, SessionMode::deployed);
+  constexpr SessionMode as_for_a_run = SessionMode::deployed;
+  const GroupResult group = ob_read_group(library, entry, as_for_a_run);
   if (!group.group) throw CommandError(std::string(words[1]) + " is no compiled entry, or it is damaged");
   // Code mentions the built-in classes only by their numbers. Their own group has the names.
-  const GroupResult builtin = ob_read_group(Library(to_utf8(builtin_library)), builtin_group, SessionMode::deployed);
+  const GroupResult builtin = ob_read_group(Library(to_utf8(builtin_library)), builtin_group, as_for_a_run);
   std::fputs(dump_group(*group.group, DumpLevel::code, builtin.group.get()).c_str(), stdout);
   return 0;
 }

@@ -100,7 +100,8 @@ class Faces {
         const std::u16string entry = std::u16string(type.name()) + kind;
         std::optional<std::u16string> text = ob_read_source_entry(file, entry);
         if (!text) continue;
-        whole_.push_back({type, {{{}, entry}, std::move(*text)}});
+        ObjectSource source{{/*library=*/{}, entry}, std::move(*text)};  // sources() adds the library
+        whole_.push_back({type, std::move(source)});
         return true;
       }
     }

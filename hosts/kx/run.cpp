@@ -10,12 +10,12 @@
 
 namespace kx {
 
+// Libraries that belong to machine code have names that end in .dll. Without a folder in such a name, the machine code
+// would be looked for beside this program.
 bool has_machine_code(LibraryNames& libraries) {
   bool found = false;
   for (std::u16string& library : libraries) {
     if (!same_name(entry_extension(library), u".dll")) continue;
-    // The library gets a full path. Without a folder in its name, its machine code would be looked for beside this
-    // program.
     library = to_utf16(std::filesystem::absolute(to_utf8(library)).string());
     found = true;
   }

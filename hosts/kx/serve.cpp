@@ -9,9 +9,9 @@
 
 namespace kx {
 
-// With a handler for SIGPIPE, printing fails when nobody reads the output any more, but the server goes on. If the
-// signal were ignored instead, it would also be ignored in the programs that scripts start. A handler isn't passed on
-// to them.
+// While an UnreadOutput lives, scripts can print even when nobody reads the output any more. With a handler for
+// SIGPIPE, printing then fails, but the server goes on. If the signal were ignored instead, it would also be ignored in
+// the programs that scripts start. A handler isn't passed on to them.
 UnreadOutput::UnreadOutput() {
   std::signal(SIGPIPE, [](int) {});
 }

@@ -1,5 +1,5 @@
-// Calls functions and properties of objects by their names. Also has the base of our own objects that are called in
-// this way, and the texts of the thread's last error.
+// Calls functions and properties of objects by their names. Also has Members, the base of our own objects that are
+// called in this way, and the texts of the thread's last error.
 #include "platform/com/com.h"
 #include "platform/text/text.h"
 

@@ -121,11 +121,11 @@ HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
   const std::optional<std::u16string> command = class_value(class_key(id) + u"\\LocalServer32");
   if (!command) return REGDB_E_CLASSNOTREG;
   if (!others) return CO_E_SERVER_EXEC_FAILURE;
-  const auto failed = start_program(words_of(*command));
+  const auto has_failed = start_program(words_of(*command));  // becomes true if the program can't start or fails later
   const uint32_t start = tick_count();
   const uint32_t patience = std::min<uint32_t>(call_timeout(), 60'000);  // milliseconds
   while (result == MK_E_UNAVAILABLE) {
-    if (*failed || tick_count() - start > patience) return CO_E_SERVER_EXEC_FAILURE;
+    if (*has_failed || tick_count() - start > patience) return CO_E_SERVER_EXEC_FAILURE;
     others->serve(/*milliseconds=*/10);  // waits, and takes calls meanwhile
     result = others->obtain(Offer::factory, id, made);
   }

@@ -223,7 +223,7 @@ bool serves_others();  // whether this thread offers objects to other processes
 inline std::u16string class_key(const CLSID& id) { return u"CLSID\\" + text_of(id); }
 HRESULT load_type_library_of(const CLSID&, ITypeLib** out);
 
-std::string type_library_bytes(const TLIBATTR&);
+std::string type_library_bytes(const TLIBATTR&);  // the content of a file with the types that these tables describe
 Ref<ITypeLib> read_type_library(std::string_view bytes);  // null when anything in it is wrong
 
 // The built-in maker of recordsets, "RDS.DataSpace".

@@ -35,7 +35,7 @@ uint32_t checksum(std::string_view bytes) {  // FNV-1a
 
 void walk(auto& io, SAFEARRAYBOUND& b) { io.plain(b.cElements, b.lLbound); }
 void walk(auto& io, TYPEDESC& t) {
-  io.plain(t.vt, t.inner, t.hreftype);
+  io.plain(t.vt, t.inner, t.hreftype);  // inner: what a pointer leads to, or the items of an array
   io.table(t.cDims, t.rgbounds);
   if (t.vt == VT_USERDEFINED || t.inner == VT_USERDEFINED) io.refers_to(t.hreftype);
 }
@@ -323,8 +323,8 @@ HRESULT LoadTypeLib(const OLECHAR* name, ITypeLib** out) {
   return *out ? S_OK : TYPE_E_INVDATAREAD;
 }
 
-// A library can have a file for each locale. The file for the wanted locale is the best. If no other locale in the list
-// has a file, any file is taken.
+// A library can have a file for each locale. The first of `locales` that has a file is taken: the wanted locale and the
+// next best ones come first, then all others that the library has.
 HRESULT LoadRegTypeLib(const GUID* id, uint16_t major, uint16_t minor, LCID wanted, ITypeLib** out) {
   if (!id || !out) return E_POINTER;
   const std::u16string key = format_text(u"TypeLib\\%s\\%d.%d", text_of(*id), major, minor);

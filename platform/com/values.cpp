@@ -258,14 +258,20 @@ Variant Variant::copy(const VARIANT& from) {
   return v;
 }
 
-// The sizes are in bytes, and stand in the order of the types' numbers, from VT_EMPTY on.
 size_t size_of(VARTYPE type) {
-  static constexpr uint8_t sizes[] = {0, 0, 2, 4, 4, 8, 8, 8, 8, 8, 4, 2, 24, 8, 0, 0, 1, 1, 2, 4, 8, 8, 4, 4};
+  // In bytes, by the types' numbers.
+  // clang-format off
+  static constexpr uint8_t sizes[] = {
+      0, 0, 2, 4, 4, 8, 8, 8, 8,  // VT_EMPTY, VT_NULL, VT_I2, VT_I4, VT_R4, VT_R8, VT_CY, VT_DATE, VT_BSTR
+      8, 4, 2, 24, 8, 0, 0,       // VT_DISPATCH, VT_ERROR, VT_BOOL, VT_VARIANT, VT_UNKNOWN, two numbers without a type
+      1, 1, 2, 4, 8, 8, 4, 4};    // VT_I1, VT_UI1, VT_UI2, VT_UI4, VT_I8, VT_UI8, VT_INT, VT_UINT
+  // clang-format on
   if (type & VT_ARRAY) return size_of(type & ~VT_ARRAY) ? sizeof(SAFEARRAY*) : 0;
   if (type >= std::size(sizes)) return 0;
   return sizes[type];
 }
 
+// Follows a reference to the value itself.
 VARIANT plain(const VARIANT& given) {
   VARIANT v = given;
   for (int depth = 0; v.vt & VT_BYREF; ++depth) {
@@ -299,7 +305,7 @@ HRESULT store_through(VARIANT& reference, Variant value) {
     const bool leads_on = inner.vt & VT_BYREF && inner.vt != reference.vt;
     if (leads_on) return store_through(inner, std::move(value));
   }
-  // Such as 0, since the place can't hold a null.
+  // A place for one type of values can't hold a null, so it gets the type's empty value, such as 0.
   if (value.vt == VT_NULL && type != VT_VARIANT) value = Variant::of_type(type);
   return store(reference.byref, type, std::move(value));
 }

@@ -35,8 +35,8 @@ void civil_from_days(DateTime& result, int days) {
   days -= start_of_eras;
   const int era = (days >= 0 ? days : days - (days_of_era - 1)) / days_of_era;  // rounded down
   const int day_of_era = days - era * days_of_era;
-  // Without the leap days, every year has 365 days. There is a leap day after 1460 days and so on, but none after each
-  // 36524 (100 years), and again one as the last day of the era.
+  // Without the leap days, every year has 365 days. So the leap days are subtracted: one for each 1460 days. But a
+  // century (36524 days) has one less, which is added again, except for the last century: the era ends with a leap day.
   const int year_of_era = (day_of_era - day_of_era / 1460 + day_of_era / 36524 - day_of_era / 146096) / 365;
   const int day_of_year = day_of_era - (365 * year_of_era + year_of_era / 4 - year_of_era / 100);
   const int shifted_month = (5 * day_of_year + 2) / 153;

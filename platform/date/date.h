@@ -39,8 +39,9 @@ enum class DateKind { datetime = 1, date = 2, time = 3 };
 
 // Reads "2004-3-5", "3/5/2004" (in the order of the short date format), "5-Mar-2004", "Friday, March 5, 2004";
 // "9:5:3.25", "9:05 pm", "21"; a date, a blank or "T", and a time. Years of two digits lie between 1950 and 2049. A
-// text may have a part that `kind` doesn't ask for: it must exist, too, but the result lacks it. A datetime without a
-// time is at 00:00:00. False, and an empty record, when the text is nothing of the kind. This function is in parse.cpp.
+// text may have a date or time that `kind` doesn't ask for. The result lacks that part, but an impossible one, such as
+// 25:00, is still an error. A datetime without a time is at 00:00:00. False, and an empty record, when the text is
+// nothing of the kind. This function is in parse.cpp.
 bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind);
 
 DateTime date_add_days(const DateTime& value, int days);  // the time stays; stops at the years 1 and 9999

@@ -242,8 +242,10 @@ bool Scanner::take_am_or_pm() {
   const auto is_one_of = [half](std::initializer_list<std::u16string_view> names) {
     return std::ranges::any_of(names, [half](std::u16string_view name) { return same_name(half, name); });
   };
-  const bool am = is_one_of({settings.am, u"am", u"a"});
-  const bool pm = is_one_of({settings.pm, u"pm", u"p"});
+  // In Lithuanian, both words begin with a p, so the letter alone doesn't tell the half.
+  const auto is_letter_of_other = [half](std::u16string_view other) { return same_name(half, other.substr(0, 1)); };
+  const bool am = is_one_of({settings.am, u"am", u"a"}) && !is_letter_of_other(settings.pm);
+  const bool pm = is_one_of({settings.pm, u"pm", u"p"}) && !is_letter_of_other(settings.am);
   if (!am && !pm) return false;
   if (hour < 1 || hour > 12) return false;
   hour %= 12;  // 12 am is midnight

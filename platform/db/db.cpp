@@ -189,9 +189,8 @@ std::u16string Connection::refusal(const Value& value) {
 
 // The form that every server reads. Connections to servers that know a better one override this.
 std::u16string Connection::literal(const Value& value) {
-  std::u16string buffer;
-  Value text = value;  // becomes a text below
   if (is_null(value)) return u"null";
+  std::u16string buffer;
   if (const auto* bytes = std::get_if<Bytes>(&value)) {
     buffer = u"X'";
     for (const uint8_t byte : *bytes) {
@@ -200,7 +199,8 @@ std::u16string Connection::literal(const Value& value) {
     }
     return buffer + u"'";
   }
-  if (!convert(text, Type::text, buffer)) return u"null";
+  Value text = value;
+  convert(text, Type::text, buffer);  // can't fail: what is left are numbers, dates, times and texts
   const auto plain = std::get<std::u16string_view>(text);
   const bool needs_quotes =
       std::holds_alternative<std::u16string_view>(value) || std::holds_alternative<DateTime>(value);

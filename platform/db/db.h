@@ -308,7 +308,8 @@ class Connection {
   // `capabilities`.
   std::u16string table_text(const TableName& table);
   std::u16string create_table_text(const TableName& table, std::span<const Column> columns);
-  std::u16string key_text(const TableName& table, std::u16string_view key, std::span<const std::u16string> columns);
+  std::u16string key_text(const TableName& table, std::u16string_view key_name,
+                          std::span<const std::u16string> columns);
 
  protected:
   explicit Connection(const Settings& settings) : settings_(settings) {}

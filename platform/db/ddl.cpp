@@ -26,7 +26,7 @@ std::u16string Connection::create_table_text(const TableName& table, std::span<c
       if (entry->has_scale) text += u", " + longlong_text(column.scale);
       text += u")";
     } else if (is_known) {
-      text += entry->widest;
+      text += entry->widest;  // such as "(65, 30)", or nothing
     }
     if (!column.default_text.empty()) text += u" DEFAULT " + column.default_text;
     if (!column.nullable) text += u" NOT NULL";
@@ -34,16 +34,16 @@ std::u16string Connection::create_table_text(const TableName& table, std::span<c
   return text + u")";
 }
 
-// The statement that gives a table its key, which gets the name `key`. Where a table that exists can't get a primary
-// key, a unique index does the same.
-std::u16string Connection::key_text(const TableName& table, std::u16string_view key,
+// The statement that gives a table its key, which gets the name `key_name`. Where a table that exists can't get a
+// primary key, a unique index does the same.
+std::u16string Connection::key_text(const TableName& table, std::u16string_view key_name,
                                     std::span<const std::u16string> columns) {
   std::u16string list;
   for (const std::u16string& column : columns) {
     if (!list.empty()) list += u", ";
     list += quote_name(column);
   }
-  const std::u16string name = quote_name(key);
+  const std::u16string name = quote_name(key_name);
   if (capabilities_.primary_keys)
     return u"ALTER TABLE " + table_text(table) + u" ADD CONSTRAINT " + name + u" PRIMARY KEY (" + list + u")";
   return u"CREATE UNIQUE INDEX " + name + u" ON " + table_text(table) + u" (" + list + u")";

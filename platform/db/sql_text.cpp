@@ -266,7 +266,7 @@ bool Tokens::find(std::u16string_view word, Token& token) {
 
 TokenList::TokenList(std::u16string_view text, Syntax syntax) {
   Tokens all(text, syntax);
-  while (all.next(tokens_.emplace_back())) {}
+  while (all.next(tokens_.emplace_back())) {}  // also keeps the empty token at the end of the text
 }
 
 bool TokenList::is_sign(size_t i, std::u16string_view signs) const {
@@ -324,7 +324,8 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   return built.append(text.substr(copied));
 }
 
-// A statement without any "where" gets the condition at its end.
+// Puts `condition` in place of "where current of NAME", or at the end if the statement has no "where". The answer is
+// empty if the statement has a condition of its own.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax) {
   Tokens tokens(text, syntax);
   Token where;

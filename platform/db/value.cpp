@@ -145,7 +145,8 @@ DateKind kind_of(Type type) {
   return DateKind::datetime;
 }
 
-// Takes a date or time, or reads it from a text. The standard form is tried first, then those in which people write.
+// Takes a date or time, or reads it from a text. The standard form is tried first, then the forms in which people
+// write, which mean the same in all countries here.
 bool read_moment(const Value& value, Type type, DateTime& result) {
   if (const auto* moment = get_if<DateTime>(&value)) {
     result = *moment;
@@ -229,14 +230,6 @@ double without_error(double number) {
   return std::fabs(number - whole) <= error ? whole : number;
 }
 
-// Puts the result of a conversion into the value, if the conversion has worked, and answers whether it has. `result` is
-// a reference: the caller converts within the argument `fits`, and that may happen only after `result` was passed.
-template <class T>
-bool put(Value& value, bool fits, const T& result) {
-  if (fits) value = result;
-  return fits;
-}
-
 }  // namespace
 
 bool convert(Value& value, Type type, std::u16string& buffer) {
@@ -245,27 +238,38 @@ bool convert(Value& value, Type type, std::u16string& buffer) {
     case Group::text: {
       if (std::holds_alternative<u16string_view>(value)) return true;
       u16string_view text;
-      return put(value, to_text(value, buffer, text), text);
+      if (!to_text(value, buffer, text)) return false;
+      value = text;
+      return true;
     }
     case Group::whole: {
       int64_t number = 0;
-      return put(value, to_whole(value, number) && in_range(number, type), number);
+      if (!to_whole(value, number) || !in_range(number, type)) return false;
+      value = number;
+      return true;
     }
     case Group::real: {
-      double number = 0;
-      if (!std::holds_alternative<double>(value) && !put(value, to_real(value, number), number)) return false;
-      number = std::get<double>(value);
+      if (!std::holds_alternative<double>(value)) {
+        double converted = 0;
+        if (!to_real(value, converted)) return false;
+        value = converted;
+      }
+      const double number = std::get<double>(value);
       if (type != Type::real32 || !std::isfinite(number)) return true;
       return std::isfinite(float(number));  // else it is too large for 32 bits
     }
     case Group::decimal: {
       if (std::holds_alternative<Decimal>(value)) return true;
       Decimal number{};
-      return put(value, to_decimal(value, number), number);
+      if (!to_decimal(value, number)) return false;
+      value = number;
+      return true;
     }
     case Group::moment: {
       DateTime moment;
-      return put(value, to_moment(value, type, moment), moment);
+      if (!to_moment(value, type, moment)) return false;
+      value = moment;
+      return true;
     }
     case Group::blob: {  // a text gives its bytes in UTF-16, as when a script makes a blob of it
       auto* text = get_if<u16string_view>(&value);

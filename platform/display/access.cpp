@@ -152,7 +152,7 @@ Rect placed(const Facts& known, Rect r, AtkCoordType origin) {
   int width = 0;
   int height = 0;
   atk_component_get_extents(ATK_COMPONENT(gtk_widget_get_accessible(known.canvas)), &x, &y, &width, &height, origin);
-  return to_gtk(r).moved(x, y);
+  return to_gtk(r).moved(x, y);  // GTK's lengths grow with the user's text size, ours don't
 }
 
 void tell_rect(const Rect& r, int* x, int* y, int* width, int* height) {
@@ -593,7 +593,7 @@ void AccessTree::update(std::vector<AccessNode> nodes) {
       tell_changes(objects[i], before[i]);
     }
   }
-  if (lost && !gained) tell_focus();
+  if (lost && !gained) tell_focus();  // a menu may have closed, while the field behind it has kept its focus
 }
 
 // A window may know its focus before the desktop makes it active. A reader that heard of the focus first would say the

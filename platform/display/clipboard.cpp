@@ -91,8 +91,8 @@ void give_clip(GtkSelectionData* data, const Clip& clip) {
   }
 }
 
-// Puts these forms on the clipboard, or empties it when there are none. On a desktop without a seat (see `seat`), the
-// clipboard is for this process only.
+// Puts these forms on the clipboard, or empties it when there are none. `seat()` is null on a desktop without keyboard
+// and pointer. GTK can't use the clipboard there, so what is copied stays in this process.
 void offer_clips(Clips forms) {
   auto* clips = new Clips(std::move(forms));
   if (!seat()) {

@@ -77,6 +77,7 @@ class Connection final : public Display {
       GdkMonitor* const monitor =
           gdk_display_get_monitor_at_window(gdk_display_get_default(), gtk_widget_get_window(w->top));
       if (!monitor) return done({});
+      // For us, the corner of the main monitor is at 0, 0. main_corner() is where it lies for GDK.
       done(read_monitor(monitor, main_corner(), current_screen().text_size));
     });
     if (!found) return current_screen().monitors[0];  // the main one

@@ -113,15 +113,15 @@ struct Event {
   // The pointer comes first, then keys, then texts: comparisons rely on this.
   enum Kind : uint8_t {
     pointer_move,  // at: in the window
-    pointer_down,  // code: 1 left, 2 middle, 3 right
-    pointer_up,
+    pointer_down,  // at: in the window; code: 1 left, 2 middle, 3 right
+    pointer_up,    // at and code: as for pointer_down
     pointer_leave,
-    wheel,     // code: how far upwards, 120 to a notch
+    wheel,     // at: in the window; code: how far upwards, 120 to a notch
     key_down,  // code: what scripts call the key (the enumeration `keycode`), or 0; text: what it types, never a
                // control character
-    key_up,
-    preedit,  // text: under composition, empty at its end; code: the caret in it, in UTF-16 units
-    commit,   // text: what no single key has typed, such as a word that an input method has composed
+    key_up,    // code: as for key_down
+    preedit,   // text: under composition, empty at its end; code: the caret in it, in UTF-16 units
+    commit,    // text: what no single key has typed, such as a word that an input method has composed
     focus_in,
     focus_out,
     close,         // a request: the window stays until it is hidden

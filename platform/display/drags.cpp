@@ -19,17 +19,19 @@ struct {
   bool cancelled = false;
 } ours;
 
-// A program wants what is dragged, in the form with this index (targets_of).
+// A program wants what is dragged. `index` is the place of the wanted form in `ours.forms`.
 void on_data_wanted(GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint index, guint, Window*) {
   if (index < ours.forms.size()) give_clip(data, ours.forms[index]);
 }
 
+// GTK calls this before on_end. If the thing was dropped where nobody takes it, the drag doesn't count as cancelled.
 gboolean on_failed(GtkWidget*, GdkDragContext*, GtkDragResult why, Window*) {
-  ours.cancelled = why != GTK_DRAG_RESULT_NO_TARGET;  // a drop where nobody takes the thing is no cancelling
-  return true;                                        // with true, GTK doesn't let the picture fly back
+  ours.cancelled = why != GTK_DRAG_RESULT_NO_TARGET;
+  return true;  // with true, GTK doesn't let the picture fly back
 }
 
-// The drag has ended. Only a receipt tells that what was dragged has been moved.
+// The drag has ended. Only a receipt tells that what was dragged has been moved. Without one the thing stays here, and
+// the outcome is `copy`, even if nobody has taken the thing.
 void on_end(GtkWidget*, GdkDragContext*, Window* w) {
   if (!ours.context) return;  // the drag was given up, and nobody is told
   ours.context = nullptr;

@@ -127,9 +127,10 @@ void finish_drop(Drop taken) {
   answer_reader(std::nullopt);
   if (!dropped) return;
   if (taken == Drop::move) {
-    const auto give_receipt = [](const std::optional<std::string>& form) {
-      Receipt::give(form.value_or(""));
-      finish_drop(Drop::copy);  // all that the desktop has to know
+    // A program of ours offers one more form of what it lets us move. That form says where the receipt goes.
+    const auto give_receipt = [](const std::optional<std::string>& destination) {
+      Receipt::give(destination.value_or(""));  // without a destination, this does nothing
+      finish_drop(Drop::copy);                  // all that the desktop has to know
     };
     return request_dropped(Receipt::type, give_receipt);
   }

@@ -18,7 +18,9 @@ struct {
 
 GdkEvent* press = nullptr;  // the press of the button that is held; null when none is
 WindowId pressed_window{};  // the window where the button was pressed
-guint swallowed = 0;  // buttons that GDK still reports as held, as in its modifiers: nobody told it that they came up
+// The buttons that GDK still reports as held, since nobody told it that they came up. They are the bits that GDK's
+// modifiers have for these buttons.
+guint swallowed = 0;
 
 // The values of the enumeration `keycode` for keys that are neither letters, digits nor function keys.
 // clang-format off

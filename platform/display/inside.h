@@ -109,7 +109,7 @@ struct Window {
   std::optional<WindowId> heir;
   guint settling = 0;  // the timer after which the geometry is reported
   Point origin;        // of the content, as GDK has last announced it: asking would see steps of an animation
-  Rect placed;         // of a popup: where the desktop has put it, if it knows better
+  Rect placed;         // of a popup: where the desktop has put it, if there was no room at the wanted place
 };
 
 Window* find_window(WindowId);
@@ -136,10 +136,10 @@ void apply_patch(const ClientRef&, WindowId, const Patch&);
 // ---- input.cpp
 
 void listen_to_input(Window&);
-void drag_by_pointer(Window&, Edge);
-GdkEvent* held_press();  // of the button that is down; null when none is
-void forget_press();     // the desktop has taken the pointer, and will not tell when the button comes up
-bool worked_by_keys();   // a key was pressed after the last button
+void drag_by_pointer(Window&, Edge);  // the window follows the held button or, with an edge, is resized by it
+GdkEvent* held_press();               // of the button that is down; null when none is
+void forget_press();                  // the desktop has taken the pointer, and will not tell when the button comes up
+bool worked_by_keys();                // a key was pressed after the last button
 
 // ---- clipboard.cpp
 

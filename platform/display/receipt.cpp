@@ -39,7 +39,8 @@ void Receipt::give(std::string_view form) {
   sockaddr_un address{.sun_family = AF_UNIX};
   if (form.size() <= secret_length || form.size() > secret_length + sizeof address.sun_path) return;
   const std::string_view name = form.substr(secret_length);
-  if (name[0] != '\0') return;  // a file's: another program may have made up the form
+  // A name that Linux has found begins with a zero. Any other name is a file's, in a form that somebody has made up.
+  if (name[0] != '\0') return;
   std::memcpy(address.sun_path, name.data(), name.size());
   const int sender = socket(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
   if (sender < 0) return;

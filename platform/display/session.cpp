@@ -81,6 +81,8 @@ void hear_sigterm() {
 }  // namespace
 
 void join_session_with(const ClientRef& client) {
+  // For the first client. If SIGTERM wasn't free then, this is tried again when all clients have left and another one
+  // comes. (The session manager isn't told twice.)
   if (members.empty() && !hears_signals) {
     hear_sigterm();
     register_with_session_manager();
@@ -114,6 +116,7 @@ void end_all(bool logout) {
   for (const ClientRef& client : members) client->send({.kind = Event::ends, .code = logout});
 }
 
+// Called when the desktop is lost or the process exits: from then on, SIGTERM ends the process as usual.
 void stop_hearing_signals() {
   if (hears_signals) ::sigaction(SIGTERM, &usual_end, nullptr);
 }

@@ -227,8 +227,8 @@ void Canvas::line(Point from, Point to, const Pen& pen) {
   const double half = grid.width(pen.width) / 2;
   const int32_t before = pen.width / 2;  // pixels of the pen on the near side of the line
   const auto within_reach = [](int32_t at) { return std::clamp(at, -reach, reach); };
-  // A line covers the pixel of its start and not that of its end. So the ends of one that runs to the left or up lie a
-  // pixel further right or down.
+  // A line covers the pixel of its start and not that of its end: from 0 to 5 it covers the pixels 0 to 4, and from 5
+  // to 0 the pixels 5 to 1. So the ends of a line that runs to the left or up lie a pixel further right or down.
   const int32_t leftward = from.x > to.x ? 1 : 0;
   const int32_t upward = from.y > to.y ? 1 : 0;
   for (const Point p : {from, to}) {
@@ -254,7 +254,7 @@ void Canvas::polygon(std::span<const Point> points, const Pen& pen, const Fill& 
 }
 
 void Canvas::invert(Rect r) {
-  cairo_set_operator(cairo_, CAIRO_OPERATOR_DIFFERENCE);  // that from white is the opposite colour
+  cairo_set_operator(cairo_, CAIRO_OPERATOR_DIFFERENCE);  // the difference from white is the opposite colour
   fill(r, Color::hex(0xFFFFFF));
   cairo_set_operator(cairo_, CAIRO_OPERATOR_OVER);
 }

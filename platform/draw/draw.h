@@ -39,7 +39,7 @@ struct Fill {
 // A font as applications name it. What is installed may be another one with the same measures.
 struct Font {
   std::u16string face;   // empty, or not installed: the desktop's
-  float height = 0;      // of the em in pixels, 13 for 10 points on a screen; 0: the desktop's 12
+  float height = 0;      // of the em in pixels, 13 for 10 points on a screen; 0: 12 pixels
   int16_t weight = 400;  // 100 to 1000; 700 is bold
   bool italic = false;
   bool underline = false;
@@ -64,7 +64,7 @@ struct TextStyle {
   int32_t wrap_width = 0;     // 0: lines end only where the text says so
   bool right_to_left = false;
   bool mnemonic = false;               // "&" underlines the next letter, "&&" is one; positions count what is shown
-  std::span<const int32_t> tab_stops;  // ascending; none: every eight mean letters
+  std::span<const int32_t> tab_stops;  // ascending; none: a stop after every 8 letters of mean width
   bool single_line = false;            // ends of lines show as blanks
   bool ellipsis = false;               // what is wider than wrap_width is cut short, not wrapped
   bool for_paper = false;              // fractional advances without hinting: screen and paper break lines alike
@@ -156,7 +156,8 @@ class Image {
   Point hot_spot() const;              // of a cursor
   Color pixel(Point, size_t frame = 0) const;
   ImageRef masked(Color transparent) const;  // without the pixels of this colour
-  ImageRef cut_out(Color ground) const;  // masked, and smooth edges let through what lies behind instead of the ground
+  // Masked; and pixels of smooth edges, which are mixed with the ground, become partly transparent instead.
+  ImageRef cut_out(Color ground) const;
   ImageRef recolored(std::span<const std::pair<Color, Color>> from_to) const;
   std::vector<uint8_t> png(size_t frame = 0) const;
 

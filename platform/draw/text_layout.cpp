@@ -77,7 +77,7 @@ struct Encoded {
     char encoded[6];
     bytes.append(encoded, size_t(g_unichar_to_utf8(c, encoded)));
     // Hebrew, Arabic and the like, their old forms, and the signs that turn the direction. A few other characters lie
-    // between them, for which the slower way does no harm.
+    // between them. These make it slower to place the caret, and do no other harm.
     const bool is_leftward = c >= 0x590 && c < 0x900;
     const bool is_old_form = c >= 0xFB1D;
     const bool turns_direction = c >= 0x200F && c <= 0x202E;
@@ -126,7 +126,8 @@ class Attributes {
       add(pango_attr_foreground_new(wide(run.color.red), wide(run.color.green), wide(run.color.blue)));
     if (run.back.alpha) add(pango_attr_background_new(wide(run.back.red), wide(run.back.green), wide(run.back.blue)));
     if (run.rise) add(pango_attr_rise_new(to_units(run.rise)));
-    if (run.object == Size{}) return;
+    const bool has_boxes = run.object != Size{};  // each character is an empty box, which the caller fills
+    if (!has_boxes) return;
     const int width = to_units(run.object.width);
     const int height = to_units(run.object.height);
     PangoRectangle box{.x = 0, .y = -height, .width = width, .height = height};  // above the baseline, which is 0
@@ -392,11 +393,12 @@ std::vector<Rect> TextLayout::covering(size_t start, size_t end) const {
   return found;
 }
 
+// Set by a test that wants to hear which texts are drawn.
 static thread_local const TextWitness* witness = nullptr;
 TextWitness::TextWitness(std::function<void(std::string_view, Rect)> hear) : hear(std::move(hear)) { witness = this; }
 TextWitness::~TextWitness() { witness = nullptr; }
 
-// Draws one line, and tells the witness of it, if a test has one.
+// Draws one line, and tells the witness of it.
 void Canvas::text_line(const TextLayout& layout, size_t line, Point at, Color color) {
   if (line >= layout.lines().size()) return;
   const TextLayout::Shaped::Placed& placed = layout.shaped_->placed[line];

@@ -145,7 +145,7 @@ FileDescriptor new_draft(const std::string& target, std::string& path) {
 
 }  // namespace
 
-// ---- Files that can only be overwritten
+// ---- Files that can only be overwritten (in_place.h)
 
 // Whether a new version can take the file's name, or has to be copied into the file.
 bool is_replaceable(const std::string& path) {
@@ -230,7 +230,8 @@ FileReplacement::FileReplacement(const std::string& path, int old, unsigned perm
 }
 
 FileReplacement::~FileReplacement() {
-  // Mostly the folder holds the new version alone. To look for more takes a file descriptor, and none may be left.
+  // Mostly the folder holds the new version alone. Then unlink() and rmdir() are enough, which work even if the process
+  // can't open any more files.
   ::unlink(path_.c_str());
   std::error_code ignored;
   if (::rmdir(folder_.c_str()) != 0) std::filesystem::remove_all(folder_, ignored);

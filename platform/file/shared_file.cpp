@@ -39,7 +39,7 @@ struct flock lock_on(Claim claim, short type) {
 // Many can make the same claim, since locks for reading go together.
 void make_claim(int fd, Claim claim) {
   struct flock lock = lock_on(claim, F_RDLCK);
-  ::fcntl(fd, F_OFD_SETLK, &lock);  // file systems without locks know no rules either
+  ::fcntl(fd, F_OFD_SETLK, &lock);  // fails on a file system without locks, where nobody is kept out
 }
 // Asks whether a lock for writing would be refused; it isn't taken.
 bool claimed_by_others(int fd, Claim claim) {
@@ -85,7 +85,8 @@ bool is_folder(const std::string& path) {
 }
 
 void copy_contents(const FileDescriptor& from, FileReplacement& to) {
-  copy_start(from.get(), to.fd(), file_size(from.get()));
+  const uint64_t all_bytes = file_size(from.get());
+  copy_start(from.get(), to.fd(), all_bytes);
   to.commit();
 }
 
@@ -156,8 +157,7 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
   if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
   struct stat status;
   if (!file || ::fstat(file.get(), &status) != 0) return FileDescriptor();
-  const bool has_places = !S_ISDIR(status.st_mode) && !S_ISFIFO(status.st_mode);  // to read from and write to
-  if (!has_places) return FileDescriptor();
+  if (S_ISDIR(status.st_mode) || S_ISFIFO(status.st_mode)) return FileDescriptor();
   if (S_ISREG(status.st_mode)) {
     if (!agree(file.get(), use)) return FileDescriptor();
     return file;
@@ -181,7 +181,7 @@ bool copy_file(const std::string& from, const std::string& to, bool replace) {
     if (!source) return false;
     if (replace && fs::exists(to, error)) {
       if (in_use(to)) return false;
-      const FileDescriptor old = open_locked(to, O_RDWR);
+      const FileDescriptor old = open_locked(to, O_RDWR);  // no other writer can replace the file meanwhile
       FileReplacement target(to, old.get());
       copy_contents(source, target);
     } else {

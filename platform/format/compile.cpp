@@ -59,7 +59,7 @@ class Compiler {
 
   // Reads the symbol, such as "yyyy", with which the text begins. Answers how many characters it has; 0: there is none.
   size_t read_symbol(std::u16string_view text) {
-    if (shows_no_date()) return 0;
+    if (is_for_null_date()) return 0;
     switch (kind_) {
       case FormatKind::number: return read_number_symbol(text);
       case FormatKind::datetime: return read_date_symbol(text);
@@ -80,7 +80,7 @@ class Compiler {
 
  private:
   // The second section of a date's format is what a null shows. All of that is plain text.
-  bool shows_no_date() const { return kind_ == FormatKind::datetime && picture_.sections.size() == 2; }
+  bool is_for_null_date() const { return kind_ == FormatKind::datetime && picture_.sections.size() == 2; }
   std::vector<Picture::Item>& items() { return picture_.sections.back().items; }
 
   void add_text(std::u16string_view text) {
@@ -90,7 +90,7 @@ class Compiler {
 
   // Reads a name in brackets; `last` tells that nothing follows it. Names without a meaning are colours.
   bool read_name(std::u16string_view name, bool last) {
-    if (shows_no_date()) return true;
+    if (is_for_null_date()) return true;
     const DisplaySettings& settings = display_settings();
     if (same_name(name, u"general")) {
       if (kind_ == FormatKind::datetime) return read(settings.short_date, /*nested=*/true);
@@ -130,6 +130,7 @@ class Compiler {
     }
     const auto& from = money.sections[std::min(index, money.sections.size() - 1)].items;
     items().insert(items().end(), from.begin(), from.end());
+    // The first section of the currency's format decides for all.
     if (money.sections[0].grouped) picture_.sections.back().grouped = true;
     return true;
   }

@@ -1,5 +1,6 @@
 // Turns what ICU knows of a country into our formats. A country is written with its language, such as "de_DE".
-// KX_ICU(name) is the function `name` of ICU, which is loaded only when such a function is first called.
+// The text is empty when the user's settings name no country. KX_ICU(name) is the function `name` of ICU, which is
+// loaded only when such a function is first called.
 #include "platform/format/country.h"
 #include <unicode/ucal.h>
 #include <unicode/udat.h>

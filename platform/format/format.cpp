@@ -149,7 +149,9 @@ void append_general(std::u16string& text, const Number& number, std::u16string_v
   for (int place = -1; place >= number.point - number.count; --place) text += char16_t(number.digit(place));
 }
 
-// Writes a number item by item. The first place for a digit also takes the digits that have no place of their own.
+// Writes a number item by item. The format's section says how many places for digits it has before the point (`whole`)
+// and behind it (`fraction`), and how many digits it shows there at least. The first place also takes the digits that
+// have no place of their own.
 class NumberWriter {
  public:
   NumberWriter(std::u16string& text, const Section& section, const Number& number, int exponent)

@@ -35,7 +35,7 @@ class NumberMask : public EditMask {
     if (sections.size() > 1) {
       Ends own;
       if (!read_ends(sections[1], own)) return false;
-      const bool has_mark = own.size() > positive_.size();
+      const bool has_mark = own.size() > positive_.size();  // more characters around the digits, as in 0;(0)
       if (has_mark) negative_ = own;
     }
 
@@ -87,8 +87,9 @@ class NumberMask : public EditMask {
       return type(shown, start, end, known);
     }
 
-    // If there are several keys, all but the last are open ones (mask.h): what they mean depends on the next key.
-    // Digits and separators leave that open. Any other key settles what they have meant, and is typed behind that.
+    // Mostly `keys` is a single key. But what a separator means depends on the keys that follow. So when the next key
+    // comes, the edit passes the separator once more, with all that was typed behind it and the new key at the end
+    // (OpenKeys in mask.h). If the new key is no digit or separator, the others are typed first, and then the new key.
     const std::u16string typed = usual_characters(keys);  // 0 to 9 for the digits of all scripts, and one kind of dash
     const auto may_be_open = [&](char16_t key) { return is_digit(key) || separates(key); };
     if (typed.size() > 1 && !may_be_open(typed.back())) {
@@ -325,24 +326,24 @@ class NumberMask : public EditMask {
     const bool is_undecided = is_lone_group && digits[0].empty();
     Number number = before;
     const auto put_next = [&](char16_t c) { return put_digit(number, c); };
-    bool heard = groups == 0 || full_until(groups);  // whether all the keys have their place
-    for (size_t i = 0; heard && i < count; ++i) {
+    bool fits = groups == 0 || full_until(groups);  // whether all the keys have their place
+    for (size_t i = 0; fits && i < count; ++i) {
       const bool is_group = i < groups || is_undecided;
-      if (!is_group) heard = to_fraction(number);
-      if (heard) heard = std::ranges::all_of(digits[i], put_next);
+      if (!is_group) fits = to_fraction(number);
+      if (fits) fits = std::ranges::all_of(digits[i], put_next);
     }
 
     // If the last key doesn't fit, the text stays as the keys before it have made it, which did fit.
-    Text text = typed_text(heard ? number : before, keys);
-    if (!heard && keys.size() > 1)
+    Text text = typed_text(fits ? number : before, keys);
+    if (!fits && keys.size() > 1)
       text = *type(open.shown, open.start, open.end, View(open.keys).substr(0, open.keys.size() - 1));
-    if (!heard || is_lone_group) text.full = false;  // the next key may still change the meaning
-    open.ignored = !heard;                           // the edit beeps then
+    if (!fits || is_lone_group) text.full = false;  // the next key may still change the meaning
+    open.ignored = !fits;                           // the edit beeps then
     text.open = std::move(open);
     return text;
   }
 
-  // What the edit shows after these keys, and whether the last place has been filled.
+  // What the edit shows after these keys, and whether the last place has been filled, so that the focus may move on.
   Text typed_text(const Number& number, View typed) const {
     Text text = written(number);
     const bool ends_with_digit = !typed.empty() && is_digit(typed.back());
@@ -358,7 +359,7 @@ class NumberMask : public EditMask {
     if (!value) return std::nullopt;
     const Number number = from_decimal(*value);
     if (fixed_ && significant(number.whole).size() > most_whole_) return std::nullopt;
-    // The value isn't rounded: 1.234 may have meant thousands.
+    // A value with more places than the mask has is refused rather than rounded: 1.234 may have meant thousands.
     const std::optional<Decimal> kept = to_decimal(number);
     if (!kept || dec_compare(*kept, *value) != 0) return std::nullopt;
     Text pasted = written(number);
@@ -430,8 +431,8 @@ class NumberMask : public EditMask {
     number.at -= std::min(number.at, zeros);
     bool has_room = number.whole.size() < most_whole_;
     if (!fixed_ && number.size() >= most_digits) has_room = false;
-    // A digit too many doesn't go behind the point, where it would make 1250.00 of 12500. Without places before the
-    // point, a 0 is accepted, since the mask shows one there anyway.
+    // A digit without room is refused. If it went behind the point instead, 12500 would become 1250.00. Only a mask
+    // without places before the point accepts a 0 there, since it shows one anyway.
     if (!has_room) return c == u'0' && number.whole.empty();
     number.whole.insert(number.at, 1, c);
     ++number.at;

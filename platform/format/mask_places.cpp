@@ -249,18 +249,17 @@ class DateMask : public PlacesMask {
     return by_type(date, time, date + u' ' + time);
   }
 
-  // `keys` is a single key here, or empty if the selected text is only taken out; substr() just makes sure of that.
-  // Other masks can get several keys: those whose meaning was open (EditMask::OpenKeys), and the next one. But the
-  // type_on() below never types open keys again.
+  // Types a single key, or only takes out the selected text if `keys` is empty.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     if (auto typed = fill_places(shown, start, end, keys.substr(0, 1))) return typed;
 
-    // Any separator ends a part, unless it tells of another order: "5." in a mask with slashes may well be a day.
+    // Any separator ends a part, as if it were the mask's own, unless it tells of another order: "5." in a mask with
+    // slashes may well be a day.
     Text text = *fill_places(shown, start, end, u"");  // nothing typed always fits
     const char16_t separator = keys[0];
     if (!separates(separator) || tells_order(part_near(text.caret), separator)) return std::nullopt;
-    const size_t own = std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1);
-    if (!jump(text, empty_[own])) return std::nullopt;
+    const size_t own_separator = std::min(empty_.find_first_not_of(vacant, text.caret), empty_.size() - 1);
+    if (!jump(text, empty_[own_separator])) return std::nullopt;
     text.caret = next_place(text.caret);
     return text;
   }

@@ -211,11 +211,12 @@ std::optional<std::u16string> read_number(View text, const DisplayFormat& format
     return read;
   };
 
-  // The characters that only negative numbers have around them, such as brackets, are their sign.
+  // The characters that only negative numbers have around them, such as brackets, are their sign. A section without
+  // digits hides negative numbers or has a word for them, so it is no way to write one.
   const Surroundings positive(sections[0]);
   if (sections.size() > 1) {
     const Surroundings negative(sections[1]);
-    if (negative != positive && negative.surround(text)) {
+    if (negative.has_digits && negative != positive && negative.surround(text)) {
       if (auto read = read_with_sign(negative.inside(text), negative, /*negative=*/true)) return read;
     }
   }
@@ -471,19 +472,24 @@ class Moment {
     }
   }
 
-  // Reads AM or PM, in the country's words or in English.
+  // Reads AM or PM, in the country's words or in English, also by the first letter alone.
   bool half(const DisplaySettings& settings) {
     const View rest = text_.substr(at_);
+    const View am_letter = View(settings.am).substr(0, 1);
+    const View pm_letter = View(settings.pm).substr(0, 1);
     // clang-format off
     const std::pair<View, int> names[] = {
         {settings.am, 1}, {settings.pm, 2},
         {u"am", 1},       {u"pm", 2},
+        {am_letter, 1},   {pm_letter, 2},
         {u"a", 1},        {u"p", 2},
     };
     // clang-format on
     for (const auto& [shown, number] : names) {
       const std::u16string name = usual_characters(shown);  // Spanish has a blank of its own within "p. m."
       if (name.empty() || !same_word(rest.substr(0, name.size()), name)) continue;
+      // Where both words begin alike, as in Chinese, their first letter doesn't tell the half.
+      if (same_word(name, am_letter) && same_word(name, pm_letter)) return false;
       half_ = number;
       at_ += name.size();
       return true;

@@ -79,7 +79,8 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   curl_url_get(url.get(), CURLUPART_SCHEME, &found, /*flags=*/0);
   const Held<char> scheme(found);
   const bool is_http = scheme && ::strcasecmp(scheme.get(), "http") == 0;
-  if (request.post && !is_http) return HttpOutcome::wrong_scheme;  // posts are for one's own network only
+  // Posts are for machines of one's own network, and go to http addresses only. Even https is refused.
+  if (request.post && !is_http) return HttpOutcome::wrong_scheme;
   if (request.port) curl_url_set(url.get(), CURLUPART_PORT, std::to_string(request.port).c_str(), /*flags=*/0);
 
   // How the request is sent.

@@ -57,8 +57,9 @@ void drop(Shape& shape, Point at, int direction, float amount) {
 // Each piece of the line counts for the two directions between which it lies. A dot has no direction, and counts for
 // all.
 void draw(Shape& shape, const Stroke& line) {
-  if (line.size() < 3) {  // a dot
-    for (int d = 0; d < directions; d++) drop(shape, line.front(), d, 0.5f);
+  if (line.size() < 3) {  // a dot; if it has two points, the short line between them is added below
+    constexpr float ink_of_dot = 0.5f;
+    for (int d = 0; d < directions; d++) drop(shape, line.front(), d, ink_of_dot);
   }
   for (size_t i = 1; i < line.size(); i++) {
     const Point from = line[i - 1];

@@ -393,7 +393,7 @@ void Library::commit() {
     const auto save_to = [this](LibraryOutput& out, bool all) { return save(out, all); };
 
     // A new file gets rid of the data that nobody needs any more. It has to replace the old file at one stroke, since
-    // others read the old file piece by piece.
+    // others read the old file piece by piece. is_replaceable() tells whether it can.
     bool is_saved = false;
     const bool is_worth_it = file.appendable() && wasteful() && is_replaceable(path());
     if (is_worth_it) {

@@ -14,7 +14,7 @@ namespace kx {
 // files that have gone.
 std::vector<int> listed_versions(const VersionRange& wanted) {
   const std::string list = read_whole_file("/etc/ld.so.cache").value_or("");
-  const std::string name = "/" + std::string(wanted.file);
+  const std::string name = "/" + std::string(wanted.file);  // such as "/libicuuc.so.", which the version follows
   std::vector<int> versions;
   for (size_t at = list.find(name); at != list.npos; at = list.find(name, at + 1)) {
     const char* const path = list.c_str() + (list.rfind('\0', at) + 1);

@@ -103,7 +103,7 @@ class Account::Link {
     // A server that doesn't answer, or falls silent, is given up after so many seconds.
     set(CURLOPT_CONNECTTIMEOUT, 30L);
     set(CURLOPT_SERVER_RESPONSE_TIMEOUT, 120L);
-    set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);  // byte a second: fewer count as silence
     set(CURLOPT_LOW_SPEED_TIME, 120L);
 
     set(CURLOPT_WRITEFUNCTION, take);
@@ -201,6 +201,7 @@ Outcome Account::send(const Letter& letter) {
   if (!smtp_ || !is_address(letter.from.address)) return Outcome::failed;
   if (letter.recipients.empty() || !std::ranges::all_of(letter.recipients, is_address, &Recipient::address))
     return Outcome::unknown_recipient;
+  // Only a letter that the sender keeps, as a draft, names those who get blind copies.
   const std::string bytes = write_letter(letter, /*kept=*/false);
   curl_slist* list = nullptr;
   for (const Recipient& who : letter.recipients) list = curl_slist_append(list, who.address.c_str());
@@ -222,8 +223,9 @@ Outcome Account::send(const Letter& letter) {
 
 // ---- The inbox
 
-// Opens the inbox and learns its `validity_` and how many letters it has. libcurl itself opens the inbox only once for
-// a connection. So the inbox stays as it is opened here, for writing or only for reading.
+// Opens the inbox and learns two things: how many letters it has, and `validity_`, a word that the server changes when
+// it gives the letters new numbers. libcurl itself opens the inbox only once for a connection. So the inbox stays as it
+// is opened here, for writing or only for reading.
 bool Account::open_inbox(bool writable) {
   if (!imap_) return false;
   const char* const command = writable ? "SELECT INBOX" : "EXAMINE INBOX";

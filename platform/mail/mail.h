@@ -85,6 +85,7 @@ class Account {
  private:
   class Link;  // the connection to one server
   bool open_inbox(bool writable);
+  // Opens the inbox, and answers the server's number of the letter. Nothing when the letter has gone.
   std::optional<std::string> find(std::string_view id, bool writable);
 
   const Profile profile_;

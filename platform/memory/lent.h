@@ -21,8 +21,8 @@ Handle* new_lent_handle() {
   return reinterpret_cast<Handle*>(new_lent_number());
 }
 
-// A lock that is held by one thread at a time. That thread may take the lock again meanwhile. Other threads don't wait,
-// but are refused.
+// A lock for an object that C programs use. One thread at a time holds it, and may take it again meanwhile. Other
+// threads don't wait, but are refused.
 class OneThread {
  public:
   bool enter() {
@@ -44,7 +44,7 @@ class OneThread {
   uint32_t depth_ = 0;
 };
 
-// The objects that belong to such handles, for all threads. Whoever has found an object keeps it until he lets go, even
+// The objects behind the handles, for all threads. Whoever has found an object keeps it until he lets go, even
 // when its handle has ended.
 template <class Handle, class Object>
 class LentObjects {

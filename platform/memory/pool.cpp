@@ -1,5 +1,9 @@
 // Sub-pools: blocks of up to 1,024 bytes are cut from runs, one size class to a run; a larger block is a run of its
-// own. A run that becomes empty goes back to the system, so that no size class keeps memory that others need.
+// own, with the size class -1. A run that becomes empty goes back to the system, so that no size class keeps memory
+// that others need.
+//
+// memory.h has the quick ways to allocate and free, which use the blocks again that were freed last (`recent_`). The
+// functions here with `slow` in their names do what the quick ways can't.
 #include "platform/memory/memory.h"
 
 #include <algorithm>
@@ -95,8 +99,9 @@ struct SpareRun {
     memory = nullptr;
     return taken;
   }
-  // Asks the system for memory. If there is none, the spare block is given back first. A sub-pool that has taken little
-  // may also use the reserve, so that its owner can go on while somebody else uses up the memory.
+  // Asks the system for memory. If allocate_for_scripts() finds none, or too little is left of the reserve (reserve.h),
+  // the spare block is given back first. A sub-pool that has taken little may also use the reserve, so that its owner
+  // can go on while somebody else uses up the memory.
   void* allocate(size_t size, uint64_t taken) {
     constexpr uint64_t little = 1 << 20;
     std::optional<MemoryEmergency> may_use_reserve;  // allowed as long as this has a value
@@ -228,7 +233,7 @@ PoolRun* SubPool::add_run(int c) {
   const size_t doubled = full_ && full_->size_class == c ? std::min(2 * run_bytes(full_), largest) : 0;
   size_t total = bytes_for(std::max(usual, doubled));
   PoolRun* run = nullptr;
-  const bool is_large = total > usual + usual / 2;  // twice the usual size, less what whole blocks leave over
+  const bool is_large = total > usual + usual / 2;  // a usual run can have a little more than `usual`, for its head
   if (is_large && !memory_is_short()) run = static_cast<PoolRun*>(std::malloc(total));
   if (run) {
     take_pages(run, total);
@@ -351,6 +356,7 @@ SubPool& Pool::create_subpool(std::string name) {
 void Pool::free_subpool(SubPool& subpool) {
   std::unique_ptr<SubPool> gone;  // its blocks are freed after the lock is released
   std::lock_guard lock(mutex_);
+  // The first one is the pool's own, and stays.
   const auto at = std::find_if(subpools_.begin() + 1, subpools_.end(), [&](auto& s) { return s.get() == &subpool; });
   if (at == subpools_.end()) return;
   gone = std::move(*at);

@@ -50,7 +50,7 @@ bool give_a_piece() {
 }
 
 // Fills the reserve up to `count` pieces, but only while there is room for another `count` pieces besides. If a greedy
-// script has left less, that is needed for telling it about the error.
+// script has left less room, the little that there is stays free for telling people about the script's error.
 void fill_up(int count) {
   const std::lock_guard guard(lock);
   while (held < count) {
@@ -165,8 +165,9 @@ void fit_into_limit() {
   rlimit limit{};
   if (::getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return;
   address_space_limited = true;
-  piece_bytes = std::max(piece_bytes, limit.rlim_cur / 128 >> 16 << 16);  // in steps of 64 KB, so in whole pages
-  mallopt(M_ARENA_MAX, 1);                                                // all threads share one heap
+  const size_t whole_reserve = limit.rlim_cur / 16;
+  piece_bytes = std::max(piece_bytes, whole_reserve / most_pieces >> 16 << 16);  // in steps of 64 KB, so in whole pages
+  mallopt(M_ARENA_MAX, 1);                                                       // all threads share one heap
   // The C library's usual values, in bytes. Once they are set, the library no longer raises them by itself.
   mallopt(M_MMAP_THRESHOLD, 128 << 10);
   mallopt(M_TRIM_THRESHOLD, 128 << 10);

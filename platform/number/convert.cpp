@@ -34,7 +34,7 @@ int write(const Decimal& value, char (&text)[text_size]) {
   // Writes the sign, the digits before the point or a 0, and the digits behind the point, with zeros in front if there
   // are too few.
   const int count = int(end - digits);
-  const int places = std::min(value.places(), max_decimal_places);
+  const int places = std::min(value.places(), max_decimal_places);  // damaged values may claim more
   char* to = text;
   if (value.negative()) *to++ = '-';
   if (count > places) {

@@ -128,7 +128,7 @@ struct Wide {
     const uint64_t top = uint64_t(divisor >> 64);
     const uint64_t bottom = uint64_t(divisor);
     uint64_t guess = ~uint64_t(0);         // the largest word, if the top words are equal
-    uint64_t left = uint64_t(rest) + top;  // what the guess leaves of the top words
+    uint64_t left = uint64_t(rest) + top;  // rest - guess * top, if the top words are equal
     bool exact = left < top;               // the sum has overflowed: so much is left that the guess can't be too large
     if (uint64_t(rest >> 64) < top) {
       guess = divide_word(uint64_t(rest >> 64), uint64_t(rest), top, left);

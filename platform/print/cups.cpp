@@ -150,7 +150,8 @@ Paper paper_of(std::u16string_view name) {
   return {size.width / hundredths_of_mm, size.length / hundredths_of_mm};
 }
 
-// The job has one document or two: the raw bytes, and the PDF.
+// The job has one document or two: the bytes `raw`, if there are any, and the PDF in the open file `pdf`, unless that
+// is -1.
 void spool(std::u16string_view title, const Settings& settings, Paper paper, std::string_view raw, int pdf) {
   Destination printer(settings.printer);
   if (!printer.get()) throw std::runtime_error("there is no printer " + to_utf8(settings.printer));

@@ -165,10 +165,10 @@ Job::Job(std::unique_ptr<Inside> inside) : inside_(std::move(inside)) {
 Job::~Job() = default;
 
 // The printer's name and paper are settled now, so that pages can be laid out for them.
-std::shared_ptr<Job> Job::to_printer(std::u16string_view name, const Settings& settings) {
+std::shared_ptr<Job> Job::to_printer(std::u16string_view job_name, const Settings& settings) {
   auto job = std::make_unique<Inside>();
   if (!job->file) return nullptr;
-  job->name = name;
+  job->name = job_name;
   job->settings = settings;
   if (settings.printer.empty()) job->settings.printer = default_printer();
   if (!settings.paper) job->settings.paper = paper_of(job->settings.printer);

@@ -67,7 +67,7 @@ struct Settings {
 class Job {
  public:
   // Null when no temporary file can be made.
-  static std::shared_ptr<Job> to_printer(std::u16string_view name, const Settings&);
+  static std::shared_ptr<Job> to_printer(std::u16string_view job_name, const Settings&);
   // Null when no temporary file can be made. An older file at `path` stays until close() replaces it.
   static std::shared_ptr<Job> to_file(const std::string& path, std::u16string_view title = {});
   ~Job();

@@ -66,7 +66,8 @@ IniText::IniText(std::string_view bytes) {
   if (is_wide) {
     encoding_ = bytes[0] == '\xFF' ? Encoding::utf16le : Encoding::utf16be;
   } else if (std::ranges::all_of(bytes, [](char c) { return uint8_t(c) < 0x80; })) {
-    encoding_ = Encoding::ansi;  // added text must be in the code page in which scripts read it with the file functions
+    // The file is ASCII so far. What is added will be in the user's code page, in which scripts read files.
+    encoding_ = Encoding::ansi;
   } else if (!is_utf8(bytes)) {
     encoding_ = Encoding::ansi;
     size_t used = 0;

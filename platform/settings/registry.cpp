@@ -206,6 +206,7 @@ std::string config_folder() {
   if (config && *config) return config;
   const char* home = std::getenv("HOME");
   if (!home) {  // this happens when a service runs this program
+    // getpwuid opens a file. With despite_shortage it can do so even if this process has no file descriptor left.
     const passwd* const user = despite_shortage([] { return ::getpwuid(::getuid()); });
     home = user ? user->pw_dir : "";
   }

@@ -73,7 +73,8 @@ class Registry {
 
   const std::string path_;
   std::mutex mutex_;  // guards what follows
-  // The file that keys_ was read from; it stays open, so that no other file gets its inode number.
+  // The file that keys_ was read from. Every change puts a new file in its place, and load() notices that by the new
+  // file's inode number. The old file stays open here, so that no new file can get its number.
   FileDescriptor file_;
   int64_t changed_ = 0;  // when that file had changed last, in nanoseconds since 1970
   Keys keys_;
@@ -82,7 +83,8 @@ class Registry {
 // The user's registry: the file $KX_REGISTRY, else "registry" in the folder "kx" of the user's configuration.
 Registry& registry();
 
-// The file with the system's own settings: $KX_SETTINGS, else "settings.ini" in that folder.
+// The INI file with settings of the runtime itself, such as formats and mail accounts: $KX_SETTINGS, else
+// "settings.ini" in the same folder "kx". get_setting() reads it, and answers `missing` if the key isn't there.
 std::string settings_path();
 std::u16string get_setting(std::u16string_view section, std::u16string_view key, std::u16string_view missing);
 

@@ -66,8 +66,9 @@ void convert_in_place(char16_t* at, size_t count) {
   std::memcpy(at, &word, count * sizeof *at);
 }
 
-// `other` is the letter `c` in the other case. If `other` lies in ASCII or outside the 16-bit range, `c` stays as it
-// is.
+// `other` is the letter `c`, which isn't ASCII, in the other case. A few such letters have a partner in ASCII, as the
+// Kelvin sign has `k`. They stay as they are, since text.h promises that only ASCII letters become ASCII letters. So do
+// letters whose partner needs more than 16 bits.
 char16_t partner(char16_t c, UChar32 other) {
   if (other < 0x80 || other > 0xFFFF) return c;
   return char16_t(other);

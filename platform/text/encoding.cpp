@@ -171,7 +171,7 @@ bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
   return true;
 }
 
-// ---- The ANSI code page
+// ---- The ANSI code page. KX_ICU(function) is a function of the library ICU, which it loads when needed.
 
 // Each conversion gets these two arguments: it needn't note where in the source text a character comes from, and no
 // more text follows.
@@ -382,6 +382,7 @@ std::u16string from_ansi(std::string_view bytes, size_t* used) {
   return text;
 }
 
+// For texts of external functions, which may have any bytes.
 std::u16string from_foreign_ansi(std::string_view bytes) {
   size_t used = 0;
   std::u16string text = from_ansi(bytes, &used);

@@ -70,7 +70,8 @@ class Reader {
     return value;
   }
 
-  // Takes the word for the value's size, if there is one. "I64" must be tried before "I", and "ll" before "l".
+  // Takes the word for the value's size, if there is one. With "l" only 32 bits count. "I64" must be tried before "I",
+  // and "ll" before "l".
   int bits() {
     static constexpr struct {
       std::u16string_view word;

@@ -42,7 +42,8 @@ bool same_letters(std::u16string_view a, std::u16string_view b) {
   return std::ranges::equal(a, b, {}, letter_of, letter_of);
 }
 
-// Words of another language may be the same only by the rule for names, which doesn't depend on the user's language.
+// The rule for names doesn't depend on the user's language. So "JUNI" and "juni" are the same word for Turkish users,
+// too, although I and i are two letters in Turkish.
 bool same_word(std::u16string_view a, std::u16string_view b) { return same_letters(a, b) || same_name(a, b); }
 
 }  // namespace kx

@@ -15,9 +15,9 @@ inline bool has_weight(char16_t c) {
   return is_printed || is_blank;
 }
 
-// Two different texts that have only such characters aren't equal in any language. An accent can be a character of its
-// own behind its letter. This is false for such an accent, since a letter and an accent together are equal to the
-// single character for the accented letter.
+// If this is true for all characters of two different texts, the texts aren't equal in any language. It is false for an
+// accent that stands behind its letter as a character of its own, since the two together are equal to the single
+// character for the accented letter.
 inline bool equals_only_itself(char16_t c) {
   if (has_weight(c)) return true;
   if (c < 0x386) return c >= 0xC0 && c < 0x180;  // Latin letters with accents

@@ -125,8 +125,10 @@ int64_t process_cpu_nano() { return read_clock(CLOCK_PROCESS_CPUTIME_ID); }
 int64_t thread_cpu_nano() { return read_clock(CLOCK_THREAD_CPUTIME_ID); }
 
 std::jthread start_thread(const std::string& name, std::function<void(std::stop_token)> body) {
-  constexpr size_t needed = 2 << 20;  // bytes: twice the stack that threads have where addresses are short
-  if (addresses_are_short()) (void)make_room(needed);  // if there is no room, std::jthread throws
+  if (addresses_are_short()) {          // the system limits how much address space the process has
+    constexpr size_t needed = 2 << 20;  // bytes: twice the stack that threads have under such a limit
+    (void)make_room(needed);            // if there is no room, std::jthread throws
+  }
   return std::jthread([name = name.substr(0, 15), body = std::move(body)](std::stop_token stop) {
     ::pthread_setname_np(::pthread_self(), name.c_str());
     body(stop);

@@ -17,14 +17,15 @@ struct Cargo {
   std::vector<std::string> types;  // the forms in which its data can be had, such as "text/uri-list"
   // Answers the data in one of the forms; only after the drop.
   std::function<std::optional<std::string>(const std::string& type)> read;
-  // The filter of the control from which the cargo comes; null: the cargo comes from another program.
+  // What gets the messages of the control from which the cargo comes (`Filter` in widget.h); null: the cargo comes from
+  // another program.
   Ref<Filter> source;
   bool has(std::string_view type) const { return std::ranges::count(types, type); }
 };
 
-// If things can be dropped on a control, its filter is also a DropTarget. Of several controls around the pointer, the
-// innermost one that wants the cargo gets it. `by_keys` is what the person asks for with Ctrl and Shift: `move` without
-// these keys, or if Wayland doesn't tell which keys are held.
+// A control on which things can be dropped has a filter that is also a DropTarget. Of several controls around the
+// pointer, the innermost one that wants the cargo gets it. `by_keys` is what the person asks for with Ctrl and Shift:
+// `move` without these keys, or if Wayland doesn't tell which keys are held.
 class DropTarget {
  public:
   virtual bool wants(const Cargo&) const = 0;

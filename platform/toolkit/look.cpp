@@ -172,7 +172,8 @@ Color system_color(uint32_t index) {
   // clang-format off
   switch (index) {
     case 4: case 5: case 14: case 20:         return window;            // 4 menu, 14 selected text, 20 button highlight
-    case 7: case 8: case 9: case 18: case 23: return ink;               // of 7 menu, 9 active title, 18 button, 23 tip
+    case 7: case 8: case 9: case 18:          return ink;               // text: 7 menu, 9 active title, 18 button
+    case 23:                                  return ink;               // tip text
     case 0: case 15: case 30:                 return face;              // 0 scroll bar
     case 22:                                  return light;             // button light
     case 16:                                  return shadow;            // button shadow

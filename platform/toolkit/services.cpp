@@ -94,7 +94,7 @@ std::u16string translated(std::u16string_view label) {
 
 Ref<Widget> owner_of_boxes() {
   if (const Ref<Widget> active = desktop().active()) return active;
-  const std::vector<Ref<Widget>> windows = desktop().windows();
+  const std::vector<Ref<Widget>> windows = desktop().windows();  // from the top
   const auto last = std::ranges::find_if(windows, can_be_active);
   if (last == windows.end()) return nullptr;
   return *last;

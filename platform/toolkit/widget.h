@@ -81,9 +81,10 @@ struct ScrollNotice : Attachment {
 };
 class Widget;
 Scroller::Request scroll_request(const Message&);
+// `control` is the handle of the scroll bar or track bar that was moved; 0: the bar at the widget's own edge.
 int32_t send_scroll(Widget& to, Axis, Scroller::Request, uint32_t control = 0);
 
-// A widget, or an item in one, as a screen reader hears of it.
+// A widget, or a part of one such as a list's item, as a screen reader hears of it.
 struct Accessible {
   std::string role = "panel";  // as ATK names them: "push button", "check box", "text", "list item", ...
   std::u16string name;
@@ -153,12 +154,12 @@ class Widget : public std::enable_shared_from_this<Widget> {
   void place_on_top() { place_behind(nullptr); }
   void place_at_bottom();
 
-  uint16_t id = 0;              // in notices
-  bool takes_focus = false;     // a press of the left button gives it the focus, before on_mouse
-  bool backdrop = false;        // lines, ovals: it lies behind all siblings that aren't, and takes no input
-  bool opaque = true;           // the back colour is filled in before `paint`
-  bool outside_client = false;  // it lies on its parent's frame, like a menu bar, and isn't scrolled
-  bool repaints_when_hot = false;
+  uint16_t id = 0;                 // in notices
+  bool takes_focus = false;        // a press of the left button gives it the focus, before on_mouse
+  bool backdrop = false;           // lines, ovals: it lies behind all siblings that aren't, and takes no input
+  bool opaque = true;              // the back colour is filled in before `paint`
+  bool outside_client = false;     // it lies on its parent's frame, like a menu bar, and isn't scrolled
+  bool repaints_when_hot = false;  // it looks different under the pointer
 
   // ---- State that all have
   Rect bounds() const { return bounds_; }  // in the parent's client area, or on the screen; with border and frame

@@ -5,7 +5,7 @@ namespace kx {
 
 enum DebugLevel : int {
   debug_faults = 0,            // errors that people are shown, and other failures
-  debug_object_lists = 23,     // the lists of objects, by the source file of their class: what comes and goes
+  debug_object_lists = 23,     // each object that joins or leaves the list of its class's group
   debug_objects = 25,          // each object that is made or ends
   debug_groups = 27,           // compiled objects (groups) that are loaded, shared with another session, or given up
   debug_reading = 29,          // what the bytes of each such object are: code, names, constants ...

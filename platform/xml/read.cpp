@@ -75,8 +75,8 @@ xmlSAXHandler handlers() {
 
 }  // namespace
 
-extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view document, bool decoded, XmlContent& content,
-                                                           XmlProblem& problem) {
+extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view document, bool already_utf8,
+                                                           XmlContent& content, XmlProblem& problem) {
   if (!open_libxml(problem)) return false;
   static std::once_flag started;
   std::call_once(started, xmlInitParser);
@@ -86,7 +86,7 @@ extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view docu
       xmlCreatePushParserCtxt(&sax, &reading, nullptr, 0, nullptr), xmlFreeParserCtxt);
   if (!parser) throw std::bad_alloc();
   int options = XML_PARSE_NONET;
-  if (decoded) options |= XML_PARSE_IGNORE_ENC;  // whatever encoding the document names
+  if (already_utf8) options |= XML_PARSE_IGNORE_ENC;  // whatever encoding the document names
   xmlCtxtUseOptions(parser.get(), options);
   xmlSetStructuredErrorFunc(&reading, sax.serror);  // for errors in decoding; it holds for this thread
   problem = {};

@@ -20,7 +20,7 @@ struct XmlProblem {
 };
 
 // The function that libkxxml exports as kx_check_xml. `path` is the document's file, or empty for a text. Grammars are
-// looked for beside that file, and only on this machine.
+// looked for beside that file, and only on this machine. Answers whether the document has passed the checks.
 using CheckXml = bool (*)(std::string_view document, const std::string& path, const XmlChecks&, XmlProblem&);
 
 // Whoever reads a document derives a class from this one. Its functions are told the elements and texts in their order,
@@ -36,7 +36,7 @@ class XmlContent {
   ~XmlContent() = default;
 };
 // The function that libkxxml exports as kx_read_xml. It reads no document types and entities, and tells no attributes
-// with a prefix. `decoded`: the document is UTF-8, whatever it says of itself. False: there is a problem.
-using ReadXml = bool (*)(std::string_view document, bool decoded, XmlContent&, XmlProblem&);
+// with a prefix. `already_utf8`: the document is UTF-8, whatever it says of itself. False: there is a problem.
+using ReadXml = bool (*)(std::string_view document, bool already_utf8, XmlContent&, XmlProblem&);
 
 }  // namespace kx

@@ -149,8 +149,9 @@ struct HostedRuntime {
   std::vector<const OBPlace*> dropped;
   std::atomic<bool> has_dropped = false;
 
-  // Why this thread can't have a turn although no other thread has one now; null when it can. Only sessions without
-  // windows may change from thread to thread. `s` is the session as it was before the turn.
+  // Why this thread can't have a turn although no other thread has one now; null when it can. A session may have an
+  // owner, the only thread that can run it. A session with windows stays with the thread that has last had a turn. `s`
+  // is the session as it was before the turn.
   const char* refusal(ObThis* s) const {
     if (!session) return "there is no such runtime";  // it has ended meanwhile
     if (!on_owner_thread(s)) return "the runtime belongs to another thread";
@@ -240,7 +241,8 @@ void drop_place(FNRuntime* runtime, const OBPlace* place) {
   } catch (const std::runtime_error&) {}  // another thread has the runtime; the host's next call forgets the place
 }
 
-// `evaluating` keeps scripts that a debugger calls at a stop from stopping again.
+// For the time of the call, `outer_exception_` holds the exception that was pending. `evaluating` keeps scripts that a
+// debugger calls at a stop from stopping again.
 Call::Call(FNRuntime* runtime)
     : turn_(runtime), session(turn_.session), binding_(session), was_evaluating_(session->engine.evaluating) {
   Host& state = host(session);
@@ -255,6 +257,7 @@ Call::~Call() {
   // The script around this call goes on with its own exception, and never hears of one that the call has left.
   OB_OBJECT_BASE* const left = std::exchange(session->engine.pending_exception, outer_exception_.object);
   if (left) ob_let_go(session, left);
+  // The outer exception is pending again, so it must outlive this holder.
   if (outer_exception_.object) ob_clear_instance_ref_no_del(session, &outer_exception_);
 }
 

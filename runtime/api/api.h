@@ -18,7 +18,7 @@
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/values.h"
 
-struct OBPlace;  // variables.cpp
+struct OBPlace;  // how a variable that the host has in a list is found again (variables.cpp)
 
 namespace kx::api {
 
@@ -72,20 +72,20 @@ struct Host : FeatureState {
   ObThis* const session;
   bool is_tool = false;                               // it only reads and changes libraries, and runs no scripts
   uint32_t calls = 0;                                 // calls of the host in progress, within each other
-  FNRuntime* handle = nullptr;                        // null: it is no runtime of the host's
-  std::unordered_map<const OBValue*, OBDATA> values;  // the nodes hold their objects
+  FNRuntime* handle = nullptr;                        // null: the host has no handle for this session
+  std::unordered_map<const OBValue*, OBDATA> values;  // by the handles that the host has for them
   std::vector<const OBValue*> lent;                   // values that were lent to calls in progress
   std::unordered_map<const OBPlace*, std::shared_ptr<OBPlace>> places;
   FNErrorHandler* on_error = nullptr;
   void* error_context = nullptr;
-  std::unique_ptr<Plugin> plugin;
+  std::unique_ptr<Plugin> plugin;  // only of a runtime that FN_PluginStart has made
 
   RTDebugger debugger = {};
   uint64_t stop = 0;   // the number of the stop at which a script stands now, or 0
   uint64_t stops = 0;  // how many stops there have been so far
   std::map<int32_t, BreakRequest> breakpoints;
 
-  std::map<OBClass, uint16_t> last_edited;  // the slot whose script the host has changed last
+  std::map<OBClass, uint16_t> last_edited;  // the slot whose script the host has read or changed last
   std::vector<std::u16string> build_messages;
 };
 inline Host& host(ObThis* s) { return state_of<Host>(s); }
@@ -99,9 +99,10 @@ void forget(FNRuntime*);                             // to be called when the se
 std::shared_ptr<MessageQueue> queue_of(FNRuntime*);  // the queue of the thread that made the runtime
 bool has_listener(const FNRuntime*);                 // whether KX_Listen has made a server for it
 
+struct HostedRuntime;  // what stands behind an FNRuntime (api.cpp)
+
 // While this lives, the thread has the runtime to itself. Fails for a runtime that has ended, and while another thread
 // has it.
-struct HostedRuntime;
 class Turn {
  public:
   explicit Turn(FNRuntime*);
@@ -169,18 +170,18 @@ class Scripts {
 
  private:
   ObThis* const session_;
-  const RtLevelGuard outside_;
+  const RtLevelGuard outside_;  // marks a call from outside of scripts
 };
 
-void prepare_debugging(ObThis*);  // called between runs, so that a debugger can come when there are objects
-void set_services(ObThis*, const FNServices*);
+void prepare_debugging(ObThis*);                // for a debugger that comes now or later; no script may be running
+void set_services(ObThis*, const FNServices*);  // those that scripts get from getcontextservice()
 
 // ---- Arguments
 
 inline std::u16string wide(const char* text) { return to_utf16(text ? text : ""); }
 inline std::string quoted(const char* text) { return "'" + std::string(text ? text : "") + "'"; }
 std::vector<std::u16string> wide(const char* const* texts, size_t count);
-uint16_t kind_of(int kind);                    // of a library's objects, as the host numbers them
+uint16_t kind_of(int kind);                    // checks the host's number for a kind of object, such as kind_window
 ClassPlace class_of(ObThis*, OBClass);         // fails when there is none
 ClassPlace object_class_of(ObThis*, OBClass);  // fails for an enumeration, too
 inline OBClass handle_of(const ClassPlace& type) { return type ? type.handle() : 0; }
@@ -192,9 +193,10 @@ OBValue* take_value(ObThis*, OBDATA result);         // for the result of a call
 OBDATA& node_of(ObThis*, const OBValue*);            // fails for a value that the runtime doesn't have
 OB_OBJECT_BASE& object_of(ObThis*, const OBValue*);  // fails when the value has none
 std::u16string value_text(ObThis*, const OBDATA&);
-// Assigns a value as a script does: through `to`, which refers to `place`. Fails when the types don't agree.
+// Assigns a value to a variable as a script does. `place` is the variable as it is now, and tells its type. `to` is the
+// reference through which it gets the value. Fails when the types don't agree.
 void assign(ObThis*, const OBDATA& place, RefPackage& to, const OBDATA& value);
-WatchTarget watch_target(ObThis*, const OBVariable&);
+WatchTarget watch_target(ObThis*, const OBVariable&);  // what a watchpoint for the variable watches
 
 // ---- Answers
 

@@ -1,4 +1,6 @@
-// include/kx/build.h
+// include/kx/build.h: building programs and libraries, and reports on what an application uses. The functions fail by
+// exceptions, which as_tool() and with() turn into a failure for the host: need() throws unless its condition holds,
+// and given(), which answers what a pointer of the host leads to, throws if the pointer is null.
 #include "kx/build.h"
 
 #include "runtime/api/api.h"

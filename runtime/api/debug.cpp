@@ -1,4 +1,6 @@
-// include/kx/debug.h: what a host's debugger can do. `Host` (api.h) has what a session keeps for it.
+// include/kx/debug.h: what a host's debugger can do. api.h has what these functions are made of: `with` does the work
+// of a call, `need` lets the call fail unless a condition holds, `given` does so for a null pointer, `Host` is what a
+// session keeps for its host, and an `Answer` keeps the texts of a record until the host frees it.
 #include "runtime/api/api.h"
 #include "runtime/build/compile.h"
 #include "runtime/engine/engine.h"
@@ -119,8 +121,9 @@ int rt_start_debug(FNRuntime* runtime, const RTDebugger* debugger) {
   return with(runtime, [&](ObThis* s) {
     Host& state = host(s);
     need(given(debugger).on_break, "a debugger needs on_break");
-    // A server component's session is prepared before its object is made, and the debugger comes when it likes.
-    if (s->debugger && !state.debugger.on_break) {
+    // For a server component, prepare_debugging() has run before its object was made. The debugger may come later.
+    const bool is_prepared = s->debugger && !state.debugger.on_break;
+    if (is_prepared) {
       state.debugger = *debugger;
       return 1;
     }

@@ -2,7 +2,8 @@
 //
 // Functions of api.h stand around all work here. `guarded` turns what the work throws into the failure that the host
 // can ask for. `with` does that, too, and gives the work the session of the runtime. `need` fails if its condition is
-// false.
+// false, and `given` if a pointer from the host is null. While a `Scripts` lives, an exception that scripts don't catch
+// doesn't end the application; `throw_pending` makes this exception the failure.
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
 #include "runtime/api/api.h"
@@ -63,7 +64,7 @@ void need_idle(ObThis* s, uint32_t own_calls) {
 
 // Fails while the host is within a call, or a server of the runtime listens.
 int destroy(FNRuntime* runtime) {
-  const Turn turn(runtime);
+  const Turn turn(runtime);  // until the end, no other thread can use the runtime
   ObThis* s = turn.session;
   need_idle(s, /*own_calls=*/0);
   need(!has_listener(runtime), "a server of the runtime listens");
@@ -83,7 +84,7 @@ int destroy(FNRuntime* runtime) {
 
 // Lets the host's error handler decide whether an error is shown, and whether it ends the application.
 int32_t tell_host(ObThis* s, const ErrorStruct* from, int32_t& show, int32_t& action) {
-  Answer texts;
+  Answer texts;  // keeps the texts until the handler has returned
   const FNError error{.number = from->number,
                       .text = texts.text(with_details(*from)),
                       .group = texts.text(from->group_name),
@@ -105,7 +106,7 @@ int run(FNRuntime* runtime, Work&& work) {
   return with(runtime, [&](ObThis* s) {
     need_application(s);
     s->ended_by_error = false;
-    s->error_signalled = false;
+    s->error_signalled = false;  // true: a script has signalled an error that nobody handles, so the exit value is 1
     const std::string failure = work(s);
     if (s->ended_by_error) throw rt_ending_error(s);
     return need(failure.empty(), failure);
@@ -141,8 +142,9 @@ void FN_SetMessageBoxHandler(FNMessageBoxHandler* handler, void* context) {
                            .button_count = buttons.size(),
                            .default_button = default_of_box(style)};
     const int answer = handler(handle_of(s), &box, context);
-    const bool is_known = answer == FN_BOX_ASK || std::ranges::count(buttons, answer) > 0;
-    if (!is_known) return default_button;
+    const bool leaves_it_to_a_person = answer == FN_BOX_ASK;
+    const bool is_offered = std::ranges::count(buttons, answer) > 0;
+    if (!leaves_it_to_a_person && !is_offered) return default_button;
     return MessageBoxButton(answer);
   });
 }
@@ -160,7 +162,7 @@ FNRuntime* ob_mgr_init(const char* const* libraries, size_t count) {
     need(is_ready, "the libraries can't be used");
     const std::vector<std::u16string> applications = ob_get_objnames_of_class(s.get(), kind_application);
     if (!applications.empty()) ob_set_default_appl(s.get(), /*library=*/{}, applications.front());
-    host(s.get()).is_tool = true;
+    host(s.get()).is_tool = true;  // this runtime reads and changes libraries, and runs no scripts
     return give_handle(s.release());
   });
 }
@@ -282,7 +284,7 @@ int FN_RtBroadcast(FNRuntime* runtime, uint32_t message, uint32_t wparam, int32_
   return with(runtime, [&](ObThis* s) {
     const Scripts scripts(s);
     kx::FN_RtBroadcast(s, kind_window, message, wparam, lparam);
-    throw_pending(s);  // what scripts haven't caught is the failure, and doesn't end the application
+    throw_pending(s);
     return 1;
   });
 }

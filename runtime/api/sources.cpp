@@ -33,7 +33,7 @@ const CompilerEntries& compiler() {
 }
 
 ObjectText parsed(std::u16string text) {
-  compiler();  // fails when the compiler is missing, which reads the text for ObjectText
+  compiler();  // ObjectText has the compiler read the text, so this fails when the compiler is missing
   return ObjectText(std::move(text));
 }
 
@@ -162,6 +162,7 @@ const char* ob_read_source_entry(const char* library, const char* source) {
   return guarded([&] { return answer_text(stored_text({wide(library), wide(source)})); });
 }
 
+// In which format the compiled entry is stored, as an OBFormat.
 int ob_is_vers2_obj(const char* library, const char* entry) {
   return guarded([&] {
     const EntryFormat format = kx::ob_is_vers2_obj(wide(library), wide(entry));
@@ -170,6 +171,7 @@ int ob_is_vers2_obj(const char* library, const char* entry) {
   });
 }
 
+// Brings the source of a global function in one of the first formats into a later format.
 int ob_convert_to_ver2_source(const char* library, const char* entry) {
   return guarded([&] {
     return need(kx::ob_convert_to_ver2_source(wide(library), wide(entry)), quoted(entry) + " can't be converted");
@@ -267,7 +269,7 @@ const OBBlock* ob_get_routine_src(FNRuntime* runtime, OBClass handle, uint16_t s
     const std::optional<SourceKey> key = ob_script_key(s, type, slot);
     const SourceBlock* const block = key ? text.find(*key) : nullptr;
     need(block, "the class has no script of its own in that slot");
-    host(s).last_edited[type.handle()] = slot;
+    host(s).last_edited[type.handle()] = slot;  // a script that the host has read counts as edited
     Answer answer;
     return answer.finish(record(answer, text, *block));
   });
@@ -403,15 +405,18 @@ int ob_nuke_orphan_class(FNRuntime* runtime, const char* library, const char* en
   });
 }
 
+// Writes a proxy for the class, in spite of the function's name. A proxy passes each call on to an object of the class
+// in another session or machine.
 int ob_create_interface_class(FNRuntime* runtime, OBClass type, const char* name, const char* library,
                               const char* proxy_name) {
   return compiling(runtime, [&](ObThis* s) {
     need(is_identifier(wide(name)), quoted(name) + " is no name");
-    const OB_CLASS_HNDL mirrored = object_class_of(s, type).handle();
-    return compiled(s, kx::ob_create_interface_class(s, mirrored, wide(name), wide(library), wide(proxy_name)));
+    const OB_CLASS_HNDL served = object_class_of(s, type).handle();
+    return compiled(s, kx::ob_create_interface_class(s, served, wide(name), wide(library), wide(proxy_name)));
   });
 }
 
+// Writes interfaces of the classes: classes of the same names with all public members, but without scripts.
 int ob_create_interface_in_library(FNRuntime* runtime, const OBClass* types, size_t count, const char* library,
                                    int renew) {
   return compiling(runtime, [&](ObThis* s) {

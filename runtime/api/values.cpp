@@ -199,7 +199,7 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
   OBValue* const value = new_lent_handle<OBValue>();  // only a number, at which no memory lies
   OBDATA& own = host(s).values[value];
   OBDATA n = node_borrowed(from);
-  n.flags &= flag_null | places_mask | style_mask | flag_array;
+  n.flags &= flag_null | places_mask | style_mask | flag_array;  // places: how many a decimal has
   if (!n.is_object()) {
     own = ot_own_value(s, n);
     ot_fit_argument(s, own, node_null(type_any));  // a host's value takes decimals with any number of places
@@ -212,12 +212,14 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
   }
   n.mark = mark_owned;
   own = n;
-  if (n.object) n.object->addHolder(&own, /*counted=*/true, /*inside=*/false);  // `counted`: keeps the object alive
+  // `counted`: the value keeps the object alive. `inside` is for places within other script values.
+  if (n.object) n.object->addHolder(&own, /*counted=*/true, /*inside=*/false);
   return value;
 }
 
 OBValue* take_value(ObThis* s, OBDATA result) {
   OBValue* const value = new_value(s, result.type == type_void ? node_null(type_any) : result);
+  // A result doesn't hold its object. It only owns other values.
   if (!result.is_object()) ot_free_out_node(s, result);
   return value;
 }
@@ -277,6 +279,7 @@ static void fit_to(ObThis* s, const OBDATA& place, OT_EXPR_STACK_SLOT& slot, con
   }
 }
 
+// `place` is the variable as it is now, and `to` the reference through which it gets the value.
 void assign(ObThis* s, const OBDATA& place, RefPackage& to, const OBDATA& value) {
   const bool null = value.is_null() && !value.is_array() && !value.is_object();
   const bool any = to.type == type_any;
@@ -357,7 +360,7 @@ OBValue* rt_value_of_array(FNRuntime* runtime, const char* item_type, OBValue* c
       throw;
     }
     OBValue* const value = new_value(s, node_null(type_any));
-    node_of(s, value) = n;
+    node_of(s, value) = n;  // takes the array over; new_value(s, n) would copy it
     return value;
   });
 }
@@ -470,7 +473,7 @@ OBClass ob_get_obinst_class_hndl(FNRuntime* runtime, const OBValue* object) {
 int ob_destroy_obinst(FNRuntime* runtime, const OBValue* object) {
   return with(runtime, [&](ObThis* s) {
     const Scripts scripts(s);
-    object_of(s, object).destroy(true);
+    object_of(s, object).destroy(/*even_on_failure=*/true);
     throw_pending(s);
     return 1;
   });

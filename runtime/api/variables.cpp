@@ -191,6 +191,7 @@ struct Found {
     else if (is_field && variable.constant) own.kind = Way::declared;
     return record(answer, way.session, variable, std::move(own), object);
   }
+  // The records of the whole list. answer_list() calls this object for each variable.
   const OBVariable* all(size_t* count) const { return answer_list(list, count, *this); }
   const OBVariable* one(const char* name) const {
     const VariableInfo* const variable = named(list, wide(name));
@@ -211,7 +212,8 @@ Found of_group(ObThis* s, uint16_t group, VariableList list) {
   return {std::move(list), {.kind = Way::of_group, .session = s, .type = class_handle(group, no_class)}};
 }
 
-// An object has no room for its constants, so their values come from the class.
+// All fields of an object, also its constants and indirect fields. These have no slot in the object, so the values of
+// constants come from the class.
 Found fields(ObThis* s, OB_OBJECT_BASE& object) {
   const ClassPlace type = kx::ob_get_obinst_class_hndl(&object);
   Found found{kx::ob_get_obinst_field_info(s, &object, /*slots_only=*/false),
@@ -377,13 +379,13 @@ int ob_set_variable_value(FNRuntime* runtime, const OBVariable* variable, const 
     OBDATA* const whole = whole_node(s, place);
     need(whole, refusal);
     OBDATA& node = *item_node(whole, place);
-    // A script assigns through a reference. The reference to a whole field leads through its object, so that a control
-    // shows the change. `field` frees this reference at the end.
-    RefPackage variable = package_to(node);
-    CallArguments field(s);
+    // Values are assigned through a reference, as in scripts. Mostly that is a reference to the node. For a whole field
+    // it leads through the object, so that a control shows the change.
+    RefPackage to_node = package_to(node);
+    CallArguments to_field(s);  // a list only because it frees its reference at the end
     const bool is_whole_field = place.kind == Way::field && place.items.empty();
-    if (is_whole_field) field.add(ob_instance_fldupdate_refpkt(s, place.watched.object, place.index));
-    assign(s, node, is_whole_field ? *field[0].ref : variable, value);
+    if (is_whole_field) to_field.add(ob_instance_fldupdate_refpkt(s, place.watched.object, place.index));
+    assign(s, node, is_whole_field ? *to_field[0].ref : to_node, value);
     return 1;
   });
 }

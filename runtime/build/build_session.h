@@ -8,13 +8,13 @@
 namespace kx {
 
 // A session that exists only for the build. It has the libraries and the application of the session that asks for the
-// build.
+// build. The mode says what it is for: a program or a report.
 class BuildSession {
  public:
   BuildSession(const ObThis* from, SessionMode mode) : s(ob_mgr_init(from->system_library)) {
     ob_set_mode(s, mode);
     ob_set_liblist(s, ob_get_liblist(from));
-    ob_open_typedef_group(s);
+    ob_open_typedef_group(s);  // the built-in classes
     if (!from->liblist || from->liblist->appl_entry.empty()) return;
     ob_set_default_appl(s, from->liblist->appl_library, object_name(from->liblist->appl_entry));
   }

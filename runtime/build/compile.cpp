@@ -83,7 +83,8 @@ class Shelves {
     if (!library || !library->find(entry)) return {};
     return ob_read_group_header(*library, entry);
   }
-  // A compiled object; no group when there is none.
+  // A compiled object; no group when there is none. In the mode `deployed`, an object that is built only in part counts
+  // as none.
   GroupResult group(const std::u16string& path, std::u16string_view entry) {
     Library* library = open(path);
     if (!library) return {};
@@ -216,7 +217,7 @@ std::u16string constants_text(ObThis* s, const OB_GROUP_DATA& group) {
   std::u16string text;
   const auto add = [&](const SymbolTable& table) {
     for (const LookupEntry& entry : table.entries) {
-      if (!(entry.a & field_constant)) continue;
+      if (!(entry.attributes & field_constant)) continue;
       const bool stored = entry.node.style() == style_constant;
       const OBDATA value = stored ? ot_resolve_const(s, group.constants, entry.node) : entry.node;
       // A value without an exact literal is shown by its bits.
@@ -302,10 +303,11 @@ NameSet Compilation::new_names() {
   return names;
 }
 
-// Gives the groups their times. An object that was only compiled again keeps the time of its last change. Times count
-// in seconds. The new times are always later than the times of the old compiled objects, even when one compilation
-// follows the other within a second. Each group also gets a face, a hash of all that it declares, and notes the faces
-// of the groups that it uses. So it is known later whether one of these groups has changed.
+// Gives the groups their times. An object that was only compiled again keeps the time of its last change, unless the
+// compiled object was in an older form (`group_version`). Times count in seconds. The new times are always later than
+// the times of the old compiled objects, even when one compilation follows the other within a second. Each group also
+// gets a face, a hash of all that it declares, and notes the faces of the groups that it uses. So it is known later
+// whether one of these groups has changed.
 void Compilation::stamp() {
   Shelves shelves;
   uint32_t now = uint32_t(std::time(nullptr));
@@ -453,7 +455,8 @@ bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<Li
       compilation.add({object, std::move(*text)}, /*edited=*/false, is_among(object, changed));
     }
     const bool compiled = compilation.run();
-    const bool definitions_fit = ob_check_definitions(s, definitions, compiled);
+    // The definitions of data stores can call global functions, so they are only checked if the scripts have compiled.
+    const bool definitions_fit = ob_check_definitions(s, definitions, /*scripts_compiled=*/compiled);
     if (!compiled || !definitions_fit) return false;
     const std::vector<LibraryObject> more = compilation.with_new_constants();
     changed.insert(changed.end(), more.begin(), more.end());

@@ -50,6 +50,7 @@ bool ob_is_definition(std::u16string_view source) {
 }
 
 bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool scripts_compiled) {
+  // The expressions of data objects can call functions of scripts, so these must have compiled before.
   bool all = true;
   for (const ObjectSource& source : sources) {
     if (!is_data_object(source.source)) all &= check_pipeline(s, source);

@@ -46,6 +46,7 @@ std::vector<std::u16string> delivered_entries(const Library& library, std::u16st
 
 bool has_sources(const std::string& path) try {
   const Library library(path);
+  // A source is compiled into an entry of another name. For all other entries that name is empty.
   return std::ranges::any_of(library.entries(),
                              [](const LibraryEntry& e) { return !ob_compiled_entry_name(e.name).empty(); });
 } catch (const LibraryError&) {

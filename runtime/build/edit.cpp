@@ -167,7 +167,7 @@ void ob_forget_object(ObThis* s, std::u16string_view library, std::u16string_vie
   const std::vector<std::u16string> entries = entries_of_object(entry);
   const uint16_t group = entries.empty() ? no_group : ob_find_group_id(s, library, entries[0]);
   if (group != no_group) ob_clear_group_slot(s, group);
-  ob_liblist_free_cached_lists(s);
+  ob_liblist_free_cached_lists(s);  // from now on, names are looked up anew in the libraries
 }
 
 // ---- Renaming
@@ -233,7 +233,7 @@ std::u16string with_other_name(std::u16string_view source, std::u16string_view o
 std::u16string empty_object(ObThis* s, const OB_GROUP_DATA& group) {
   const std::u16string name(group.group_name());
   if (group.object_type == kind_function) return u"global subroutine " + name + u" ()\nend subroutine\n";
-  std::u16string_view ancestor = u"enumerated";
+  std::u16string_view ancestor = u"enumerated";  // only an enumeration descends from no class
   if (group.object_type != no_class) ancestor = ob_class_name(s, class_handle(s->typedef_group_id, group.object_type));
   return u"global type " + name + u" from " + std::u16string(ancestor) + u"\nend type\n";
 }
@@ -439,8 +439,9 @@ std::u16string without_types(std::u16string_view text, const std::vector<SourceB
   return rest;
 }
 
-// The menu of that entry, loaded although ancestors of its classes are missing, which otherwise isn't allowed. At the
-// end, the session drops the menu, so that it is loaded with all checks when it is needed again.
+// The menu of that entry, loaded although ancestors of its classes are missing. This is only allowed while the
+// session's `image_rebuild` is off. At the end, the session drops the menu, so that it is loaded with all checks when
+// it is needed again.
 class InheritedMenu {
  public:
   InheritedMenu(ObThis* s, std::u16string_view library, std::u16string_view entry)

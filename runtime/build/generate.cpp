@@ -163,7 +163,8 @@ std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
   const bool by_value = type.entry->descriptor.autoinstantiate() && !ancestor.entry->descriptor.autoinstantiate();
   std::u16string text = format_text(u"\r\nglobal type %s from %s%s\r\n", type.name(), ancestor.name(),
                                     by_value ? u" autoinstantiate" : u"");
-  text += public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()), true);
+  text += public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()),
+                      /*with_inner=*/true);
   const bool is_structure = ob_get_ancestor_system_class(s, type).id() == ids::type::structure;
   if (is_structure) text.resize(text.find(u"forward prototypes"));  // structures have no functions
   return text;
@@ -181,7 +182,7 @@ std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string
   return format_text(u"\r\nglobal type %s from NonVisualObject\r\n   ProxyName = %s\r\n", name,
                      ob_src_string_literal(known_as)) +
          public_face(s, type, built_in, u"   " + connect + u"\r\n   // public scripts from " + first_line + u"\r\n",
-                     false) +
+                     /*with_inner=*/false) +
          u"public " + connect + u"   return theConnection.CreateInstanceFromProxy(this)\r\nend function\r\n";
 }
 
@@ -217,8 +218,9 @@ std::pair<ClassPlace, std::u16string> with_proxy_name(ObThis* s, uint16_t group,
   const ClassPlace type = ob_find_class(s, data, ob_type_reference(*data, data->group_name()));
   if (!type.is_object() || ob_get_ancestor_system_class(s, type).id() != kind) return {};
   const uint16_t slot = ob_type_field_ref(s, type, u"proxyname").slot;
-  if (slot >= type.entry->image.size()) return {};
-  return {type, std::u16string(text_of(type.entry->image[slot]))};
+  const std::vector<OBDATA>& first_values = type.entry->image;
+  if (slot >= first_values.size()) return {};
+  return {type, std::u16string(text_of(first_values[slot]))};
 }
 
 }  // namespace
@@ -242,7 +244,7 @@ bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> ty
   std::vector<std::u16string> libraries{library};
   libraries.insert(libraries.end(), before.begin(), before.end());
   ob_set_liblist(s, libraries);
-  const bool written = ob_compile_sources(s, sources, library);
+  const bool written = ob_compile_sources(s, sources, /*only=*/library);
   ob_set_liblist(s, before);
   return written;
 }

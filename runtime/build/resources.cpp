@@ -42,7 +42,7 @@ void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) 
     if (same_name(entry_extension(name), u".zqo")) {
       ob_collect_data_object(s, object_name(name), found);
     } else if (same_name(entry_extension(name), u".fun")) {
-      ob_link_group_refs(s, ob_group_reference(s, {}, object_name(name), kind_function));
+      ob_link_group_refs(s, ob_group_reference(s, /*library=*/{}, object_name(name), kind_function));
     } else {
       ob_collect_file(s, name, found);
     }
@@ -114,7 +114,8 @@ void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& foun
   for (const Resources::DataObject& known : found.data_objects)
     if (same_name(known.entry, entry)) return;
   found.data_objects.push_back({library, entry});
-  // A report lists only what the objects themselves name; a program needs the rest, too.
+  // A report of what an application uses (report.cpp) lists only the definitions that its objects name. A program that
+  // is being built also needs what these definitions name.
   if (s->mode == SessionMode::building) collect_names_used(s, entry, found);
 }
 

@@ -211,11 +211,12 @@ std::optional<GroupHeader> header_of(const std::u16string& library, std::u16stri
 //
 // The script's first line is repeated between the two, as "forward prototypes".
 std::optional<std::u16string> ob_convert_function_text(std::u16string text) {
-  const size_t type_end = text.find(u'\n', text.find(u"end type", text.find(u"type")));
-  const size_t begin = text.find(u"global", type_end);
-  const size_t bracket = text.find(u')', begin);
+  const size_t type_begin = text.find(u"type");
+  const size_t type_end = text.find(u'\n', text.find(u"end type", type_begin));
+  const size_t script_begin = text.find(u"global", type_end);
+  const size_t bracket = text.find(u')', script_begin);
   if (bracket == text.npos) return {};
-  const std::u16string line = text.substr(begin, bracket + 1 - begin);
+  const std::u16string line = text.substr(script_begin, bracket + 1 - script_begin);
   return text.insert(type_end + 1, u"forward prototypes\r\n" + line + u"\r\nend prototypes\r\n");
 }
 
@@ -243,7 +244,7 @@ EntryFormat ob_is_vers2_obj(const std::u16string& library, std::u16string_view e
   const std::optional<GroupHeader> header = header_of(library, entry);
   if (!header) return EntryFormat::unreadable;
   if (header->version < group_version) return EntryFormat::old;
-  const int kind = header->flags >> 2 & 7;  // as OB_GROUP_DATA::kind
+  const int kind = header->flags >> 2 & 7;  // the flags have the kind of the group in these bits
   if (kind == OB_GROUP_DATA::partially_built) return EntryFormat::partially_built;
   return header->version == group_version ? EntryFormat::current : EntryFormat::newer;
 }
@@ -253,8 +254,8 @@ bool ob_entryInheritsFromClass(ObThis* s, const std::u16string& library, std::u1
   const std::optional<GroupHeader> header = header_of(library, entry);
   if (!header) return false;
   const ClassPlace wanted = ob_find_class(s, class_name);
-  const ClassPlace own = ob_find_class(s, s->typedef_group, header->object_type);
-  return wanted && own && ob_is_an_ancestor(s, own, wanted);
+  const ClassPlace built_in_ancestor = ob_find_class(s, s->typedef_group, header->object_type);
+  return wanted && built_in_ancestor && ob_is_an_ancestor(s, built_in_ancestor, wanted);
 }
 
 }  // namespace kx

@@ -97,7 +97,8 @@ bool ob_renew_stale_objects(ObThis* s, std::span<const std::u16string> separate,
     std::vector<LibraryObject> to_compile;
     std::vector<std::u16string> warnings;
     for (const StaleObject& object : stale_objects(s)) {
-      if (std::ranges::count(separate, object.library)) {
+      const bool is_separate = std::ranges::count(separate, object.library) > 0;
+      if (is_separate) {  // its library is delivered beside the program
         warnings.push_back(stale_text(object, u"and will look for its fields and functions by name"));
         continue;
       }

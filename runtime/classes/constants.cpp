@@ -1,5 +1,6 @@
 // Reads the values in the constant pools of libraries, so that nodes can borrow their payloads, and writes live values
-// as constants.
+// as constants. A `reference` leads to a constant: it is the constant's offset in its pool, and the bit pool_of_group
+// says which pool that is.
 #include <cstring>
 #include <mutex>
 #include <unordered_map>
@@ -50,8 +51,8 @@ PooledPayloads::~PooledPayloads() {
 }
 
 void* payload_constant(const ConstPool& pool, uint32_t reference, uint16_t type) {
-  static std::mutex mutex;                                      // locked only once for each constant of a routine
-  static SubPool& memory = *new SubPool(0, "constants", true);  // this memory outlives every group
+  static std::mutex mutex;  // locked only once for each constant of a routine
+  static SubPool& memory = *new SubPool(/*id=*/0, "constants", /*locked=*/true);  // this memory outlives every group
   std::lock_guard lock(mutex);
   const uint64_t key = uint64_t(type) << 32 | ConstPool::offset(reference);
   PooledPayloads::Blocks*& blocks = pool.payloads.blocks;
@@ -92,7 +93,8 @@ std::optional<ArrayBounds> get_array_bounds(const ConstPool& pool, uint32_t refe
   const uint16_t word = load<uint16_t>(head);
   const uint16_t dimensions = word & dimensions_mask;
   const uint8_t* pairs = pool.at(ConstPool::offset(reference) + 4, dimensions * sizeof(ArrayBound));
-  ArrayBounds result{!(word & ~dimensions_mask), load<uint16_t>(head + 2), {}};
+  const bool has_flags = word & ~dimensions_mask;  // any flag means that the array is bounded
+  ArrayBounds result{.unbounded = !has_flags, .item_flags = load<uint16_t>(head + 2), .bounds = {}};
   if (!pairs) return {};
   if (result.unbounded) return result;
   uint64_t items;
@@ -107,7 +109,7 @@ uint32_t add_array_bounds(ConstPool& pool, const ArrayBounds& bounds) {
   std::vector<uint16_t> record = {word, bounds.item_flags};
   record.resize(2 + dimensions * sizeof(ArrayBound) / 2);
   if (dimensions) std::memcpy(&record[2], bounds.bounds.data(), dimensions * sizeof(ArrayBound));
-  return ob_add_const_data(pool, record.data(), pool_bounds, 1, record.size() * 2);
+  return ob_add_const_data(pool, record.data(), pool_bounds, /*count=*/1, record.size() * 2);
 }
 
 // ---- Arrays: a descriptor, the bounds, the items
@@ -162,7 +164,7 @@ std::optional<OBDATA> constant(const OBDATA& value, uint32_t selector, uint32_t 
   OBDATA node = value;
   node.u = offset | selector;
   node.flags = uint16_t((value.flags & ~style_mask) | style_constant << style_shift);
-  node.mark = mark_owned;
+  node.mark = mark_owned;  // `value` may have been a borrowed one
   return node;
 }
 
@@ -194,7 +196,7 @@ std::optional<OBDATA> array_constant(ConstPool& pool, uint32_t selector, const O
     const StoredNode stored = store_node(*item);
     put(&stored, sizeof stored);
   }
-  return constant(value, selector, ob_add_const_data(pool, bytes.data(), pool_array, 1, bytes.size()));
+  return constant(value, selector, ob_add_const_data(pool, bytes.data(), pool_array, /*count=*/1, bytes.size()));
 }
 
 // An empty node like `value`, for values that need no constant, and for objects, which can't be stored.
@@ -208,18 +210,20 @@ OBDATA empty_place(const OBDATA& value) {
 }  // namespace
 
 std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OBDATA& value) {
-  // For example a number, which lies in the node itself.
+  // Numbers of up to 32 bits, for example, are stored in the node itself. A double or longlong needs a constant, since
+  // a stored node has no room for it.
   if (value.style() != style_heap || value.is_reference()) return value;
   if (!value.u || value.is_null()) return empty_place(value);
   if (value.is_array()) return array_constant(pool, selector, value);
   auto add = [&](PoolKind kind, const void* data, size_t size) {
-    return constant(value, selector, ob_add_const_data(pool, data, kind, 1, size));
+    return constant(value, selector, ob_add_const_data(pool, data, kind, /*count=*/1, size));
   };
   switch (value.type) {
     case type_double: return add(pool_double, &value.d, 8);
     case type_longlong: return add(pool_longlong, &value.i, 8);
     case type_decimal: return add(pool_decimal, value.dec, sizeof(Decimal));
     case type_string: return add(pool_text, value.text, (std::char_traits<char16_t>::length(value.text) + 1) * 2);
+    // Blobs are added as texts, since both are stored only once if they are equal.
     case type_blob: return add(pool_text, value.blob, size_t(load<uint32_t>(value.blob)) + blob_extra);
     case type_date:
     case type_time:
@@ -236,7 +240,8 @@ std::optional<OBDATA> any_constant(ConstPool& pool, uint32_t selector, const OBD
   const std::optional<OBDATA> held = constant_node(pool, selector, value);
   if (!held) return {};
   const StoredNode stored = store_node(*held);
-  return constant(node_empty(type_any), selector, ob_add_const_data(pool, &stored, pool_node, 1, sizeof stored));
+  return constant(node_empty(type_any), selector,
+                  ob_add_const_data(pool, &stored, pool_node, /*count=*/1, sizeof stored));
 }
 
 std::optional<OBDATA> get_any_constant(const ConstPool& pool, uint32_t reference) {

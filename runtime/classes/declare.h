@@ -72,8 +72,8 @@ bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 
 // ---- What a group calls the classes of others (find.cpp). An id from 0x8000, or no_class when there is no such class.
 
-// Finds the class as sources name it, and adds a reference to it if the group has none. `level` orders references:
-// those to ancestors have 0, all others 2.
+// Finds the class as sources name it, and adds a reference to it if the group has none. `level` is 0 for
+// a reference to an ancestor, and 2 for any other.
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name, int level = 2);
 uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, const ClassPlace&, int level = 2);
 uint16_t ob_resolve_type_name(ObThis*, OB_GROUP_DATA&, std::u16string_view name);  // simple types, too
@@ -156,6 +156,7 @@ uint16_t ob_type_field_redecl(ObThis*, const ClassPlace&, std::u16string_view na
 // Takes a live value of the field's type; the caller keeps it. False when the group's constants are full.
 bool ob_set_field_init_value(const ClassPlace&, uint16_t field, const OBDATA& value);
 
+// A function through which scripts reach an indirect field.
 struct FieldFunction {
   enum Kind : uint16_t { get, set, get_item, set_item, upper_bound = 5, lower_bound, unused };
   std::u16string_view name;
@@ -178,8 +179,8 @@ struct FieldPlace {
 
   explicit operator bool() const { return status == found; }
   bool is_array() const { return entry->node.is_array(); }
-  int read_access() const { return entry->a >> 4 & 3; }
-  int write_access() const { return entry->a >> 6 & 3; }
+  int read_access() const { return entry->attributes >> 4 & 3; }
+  int write_access() const { return entry->attributes >> 6 & 3; }
 };
 // Searches the class and its ancestors. `user` is the class whose script asks; without one everything is accessible.
 FieldPlace ob_type_field_ref(ObThis*, const ClassPlace&, std::u16string_view name, const ClassPlace& user = {});
@@ -198,8 +199,8 @@ struct FieldInfo {
   uint16_t slot = 0xFFFF;
 
   int access() const { return entry->node.flags >> access_shift; }
-  bool constant() const { return entry->a & field_constant; }
-  bool indirect() const { return entry->a & field_indirect; }
+  bool constant() const { return entry->attributes & field_constant; }
+  bool indirect() const { return entry->attributes & field_indirect; }
 };
 std::vector<FieldInfo> ob_get_type_field_info(ObThis*, const ClassPlace&, bool slots_only = false);
 
@@ -250,13 +251,13 @@ uint16_t ob_new_event(ObThis*, const ClassPlace&, PrototypeDeclaration, std::u16
 // The script of a prototype, to be filled in; it stays there until the next one is declared. Declare all of them before
 // the slots are made: a slot names its script.
 Routine* ob_rout_declare(const ClassPlace&, uint16_t prototype);
-// Code calls a function of another group by a symbol of its own class. Answers that symbol's number, and makes it if
-// there is none. `reference` is the number of the group's global symbol for the function, `signature` the one that the
-// function has now.
+// To call a function of another group, a class needs a symbol for it in its own table. Answers that symbol's number,
+// and makes the symbol if there is none. `reference` is the number of the function among the global symbols of the
+// class's group, and `signature` is the one that the function has now.
 uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, uint16_t reference,
                                     std::u16string_view signature = {});
-// An attribute of the symbol of the event `create` or `destroy`: of all these events in a line of classes, this one
-// runs `constructor` or `destructor`.
+// Each class has an event `create` and an event `destroy`, which also run those of its ancestor. Only one of these
+// classes may run the scripts of `constructor` and `destructor`: the one whose events have this mark at their symbols.
 constexpr uint16_t symbol_runs_life_event = 1;
 // Counts what was declared and makes the table of slots.
 bool ob_type_process_protos(ObThis*, const ClassPlace&);
@@ -333,7 +334,8 @@ enum class CallMatch : uint8_t {
 // only as many items.
 PrototypePlace ob_type_proto_search(ObThis*, const ClassPlace&, std::u16string_view name, bool event, MemberAccess,
                                     std::span<const CallArgument>, CallMatch& result, bool exact_bounds = false);
-// The same, unless an ancestor has a function that differs only in its result or in how arguments are passed.
+// The same, but if an ancestor has a function that differs only in its result or in how arguments are passed, `result`
+// is `conflict`.
 PrototypePlace ob_type_proto_ref(ObThis*, const ClassPlace&, std::u16string_view name, bool event, MemberAccess,
                                  std::span<const CallArgument>, CallMatch& result, bool exact_bounds = false);
 // A function called without an object: an external one of the application, a global one, a built-in one.
@@ -351,8 +353,9 @@ OBDATA* ob_global_indirect(ObThis*, OB_GROUP_DATA*& group, uint16_t& index);
 bool ob_func_indirect(ObThis*, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, uint16_t& symbol);
 OBDATA* ob_get_shared_var_node(ObThis*, OB_GROUP_DATA*, uint16_t index);  // the session's own; null: there is none
 OBDATA* ob_get_global_var_data(ObThis*, std::u16string_view name);        // null: no such variable
-// The session's own variables of a group, with their first values; then the structures that some of them begin with.
+// Makes the session's own variables of a group, with their first values.
 void ob_init_shared_variables(ObThis*, OB_GROUP_DATA&);
+// Some of these variables are structures. Makes their objects, which can run scripts.
 void ob_init_group_objects(ObThis*, OB_GROUP_DATA&);
 
 }  // namespace kx

@@ -12,7 +12,8 @@ namespace kx {
 namespace {
 
 // Flags of an entry in a group's directory of types, which has the names of all that the group declares or mentions.
-constexpr uint16_t declared_type = flag_in_use | style_none5 << style_shift;  // a style that no value has
+// Types have a style of their own. The other styles tell how a value is stored.
+constexpr uint16_t declared_type = flag_in_use | style_none5 << style_shift;
 // Flags of a type's record, the OB_TYPE_DESCRIPT.
 constexpr uint16_t type_kind_mask = 0x0E;
 constexpr uint16_t autoinstantiate_bit = 0x100;
@@ -62,7 +63,8 @@ ClassPlace own_version(ObThis* s, const ClassPlace& around, const ClassPlace& ty
   return ob_is_an_ancestor(s, own, type) ? own : type;
 }
 
-// Whether the type is an object within an ancestor of the file's main class, of which the file has no version yet.
+// Whether the type is an object within an ancestor of the file's main class, of which the file has no version yet. The
+// file uses an ancestor's structures as they are, so they don't count.
 static bool is_inherited_inner_object(ObThis* s, const ClassPlace& around, const ClassPlace& type) {
   if (!type.is_object() || type.is_system() || type.group == around.group) return false;
   const ClassPlace main = ob_get_primary_class(s, type);
@@ -100,7 +102,7 @@ uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   entry->descriptor.flags &= uint16_t(~autoinstantiate_bit);
   if (autoinstantiate) entry->descriptor.flags |= autoinstantiate_bit;
 
-  // What follows from the ancestor.
+  // What follows from the ancestor: the class as calls see it (`runtime`), its table of functions, its fields' types.
   if (entry->runtime) describe_runtime_class(s, type, *entry->runtime);
   ob_build_proto_vtable(s, group, *entry);
   ob_set_inherited_field_types(s, type);

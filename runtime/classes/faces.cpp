@@ -88,9 +88,10 @@ void FaceHash::variables(const SymbolTable& table) {
     const LookupEntry& variable = table.entries[i];
     if (!variable.in_use()) continue;
     text(table.name(i));
-    number(variable.a);  // its attributes
+    number(variable.attributes);
     shape(table, variable);
-    const bool is_indirect = variable.a & field_indirect;  // has functions that read and write it in place of a value
+    const bool is_indirect =
+        variable.attributes & field_indirect;  // has functions that read and write it in place of a value
     if (!is_indirect) first_value(variable.node);
   }
 }
@@ -183,7 +184,7 @@ void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
   std::vector<Face> faces;
   for (const GlobalSymbol& symbol : group.globals) {
     const std::u16string_view name = group.constants.text(symbol.name);
-    if (!symbol.is_reference()) continue;
+    if (!symbol.is_reference()) continue;  // the group declares it, and doesn't use it from another group
     if (symbol.kind() == GlobalSymbol::type) add_with_ancestors(s, ob_find_class(s, group, name).group, used);
     if (symbol.kind() != GlobalSymbol::variable) continue;
 

@@ -35,7 +35,8 @@ bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user);
 bool ob_has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user);
 
 // All faces that the groups of a session have or know. While they agree on a class, nobody needs to ask each group
-// whether it was compiled against another version. Groups that have gone still count, so a dispute may be over.
+// whether it was compiled against another version. Groups that have gone still count, so the faces may disagree though
+// those of today's groups agree.
 class FacesMet {
  public:
   void add(const OB_GROUP_DATA&);
@@ -43,7 +44,7 @@ class FacesMet {
   bool agree_with(const OB_GROUP_DATA&) const;  // on all faces that the group knows
 
  private:
-  std::unordered_map<uint64_t, uint64_t> hashes_;  // by key; 0: there are several
+  std::unordered_map<uint64_t, uint64_t> hashes_;  // by the key of a face, which stands for a name; 0: several hashes
   bool only_times_ = false;                        // some group has no face, so its version shows only in its times
 };
 

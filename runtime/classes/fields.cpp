@@ -19,7 +19,7 @@ constexpr uint16_t no_field = 0xFFFF;  // in place of a slot, or of an index in 
 // The flags of a field that belong to its value. Its other flags say how it is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
-bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.a & field_no_slot); }
+bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.attributes & field_no_slot); }
 
 // How many of the table's first `end` fields have a slot.
 uint16_t count_slots(const SymbolTable& fields, size_t end) {
@@ -67,6 +67,8 @@ std::optional<ArrayBounds> declared_bounds(const ClassPlace& owner, const Lookup
 
 }  // namespace
 
+// The flags include the style, which says how a value is stored: a word lies in the node itself, and the node points to
+// what lies on the heap.
 uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   if (type < first_class_type) return ot_type_node_flags(s, class_handle(no_group, type));
   const ClassPlace place = ob_find_class(s, &group, type);
@@ -80,7 +82,7 @@ uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
 
 FieldPlace ob_type_field_search(ObThis* s, const ClassPlace& type, std::u16string_view name) {
   FieldPlace place = own_field(type, name);
-  if (!place || place.entry->a & field_redeclared) return {};
+  if (!place || place.entry->attributes & field_redeclared) return {};
   place.type = field_type(s, type, type, place.entry->node.type);
   place.slot = slot_of(s, place);
   return place;
@@ -91,7 +93,7 @@ FieldPlace ob_type_field_ref(ObThis* s, const ClassPlace& type, std::u16string_v
   // The class that has declared the field first: declarations below it are passed over.
   const ClassPlace owner = climb(s, type, [&](const ClassPlace& c) {
     place = own_field(c, name);
-    return place && !(place.entry->a & field_redeclared);
+    return place && !(place.entry->attributes & field_redeclared);
   });
   if (!owner) return {};
   place.slot = slot_of(s, place);
@@ -118,7 +120,7 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
       const std::u16string_view name = fields.name(uint16_t(i));
 
       // A field that is declared again only gives the inherited one another first value.
-      if (field.a & field_redeclared) {
+      if (field.attributes & field_redeclared) {
         const auto first = std::ranges::find_if(result, [&](const FieldInfo& f) { return same_name(f.name, name); });
         if (first == result.end() || !same_shape(first->entry->node, field.node)) continue;  // the ancestor has changed
         first->value_owner = *owner;
@@ -164,7 +166,7 @@ uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t fla
   const uint16_t index = ob_looksym_declare(table, to_lower(name));
   if (index == no_field) return index;
   LookupEntry& entry = table.entries[index];
-  entry.a = attributes;
+  entry.attributes = attributes;
   // An array has its own style. That of the items stands with the bounds.
   if (bounds) {
     ArrayBounds record = *bounds;
@@ -183,9 +185,10 @@ uint16_t declare_variable(ObThis* s, OB_GROUP_DATA& group, SymbolTable& table, c
   uint64_t word = 0;
   // Decimals can have a fixed number of places, blobs a fixed length.
   if (d.type == type_decimal && d.places >= 0) flags = uint16_t((flags & ~places_mask) | d.places << places_shift);
-  if (d.type == type_blob && d.length) {  // until there is a value, the length stands in the place of its address
-    flags = uint16_t((flags & ~style_mask) | style_long << style_shift | 1 << places_shift);
-    word = d.length;
+  if (d.type == type_blob && d.length) {
+    constexpr uint16_t has_fixed_length = 1;  // in place of a number of decimal places
+    flags = uint16_t((flags & ~style_mask) | style_long << style_shift | has_fixed_length << places_shift);
+    word = d.length;  // until there is a value, the length stands in the place of its address
   }
   if (d.variable) flags |= flag_variable;
   flags |= uint16_t(d.access << access_shift);
@@ -229,6 +232,7 @@ uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_
   if (const FieldPlace own = own_field(type, name)) return own.index;
   const FieldPlace inherited = ob_type_field_ref(s, type, name);
   if (!inherited || inherited.slot == no_field) return no_field;
+  // Each group has its own numbers for classes. If this group has none for the field's class, it gets one.
   uint16_t type_id = handle_class(inherited.type);
   if (type_id >= first_class_type) type_id = ob_promote_class(s, type, ob_find_class(s, inherited.type));
   const std::optional<ArrayBounds> bounds = declared_bounds(inherited.owner, *inherited.entry);
@@ -237,7 +241,7 @@ uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_
     const uint16_t item = bounds->item_flags ? bounds->item_flags : declared_flags(s, *type.group, type_id);
     flags = uint16_t((flags & ~style_mask) | (item & style_mask));
   }
-  const uint16_t attributes = uint16_t(inherited.entry->a | field_redeclared);
+  const uint16_t attributes = uint16_t(inherited.entry->attributes | field_redeclared);
   return add_variable(type.entry->fields, name, flags, attributes, type_id, bounds);
 }
 
@@ -273,7 +277,7 @@ bool ob_field_decl_indattr_funcs(const ClassPlace& type, uint16_t field, std::sp
                                             uint16_t(record.size()), record.size() * sizeof(IndirectAttribute));
   if (offset == no_offset) return false;
   LookupEntry& entry = type.entry->fields.entries[field];
-  entry.a |= field_indirect;
+  entry.attributes |= field_indirect;
   entry.node.u = offset;
   entry.node.flags = uint16_t((entry.node.flags & ~style_mask) | style_constant << style_shift);
   return true;
@@ -282,7 +286,7 @@ bool ob_field_decl_indattr_funcs(const ClassPlace& type, uint16_t field, std::sp
 std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, uint16_t field) {
   std::vector<FieldFunction> result;
   const SymbolTable& fields = type.entry->fields;
-  if (field >= fields.entries.size() || !(fields.entries[field].a & field_indirect)) return result;
+  if (field >= fields.entries.size() || !(fields.entries[field].attributes & field_indirect)) return result;
   IndirectAttribute record[most_functions];
   const uint8_t* at = fields.names.at(uint32_t(fields.entries[field].node.u), sizeof record);
   if (!at) return result;
@@ -325,6 +329,7 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   stored.group = type < first_class_type ? no_group : group;
   // The value of an any, say, can belong to an enumeration of the group that declares the field.
   if (needs_declaring_group(stored)) stored.group = value_group.id;
+  // A few kinds of constants, such as cursors, stay in the group's pool. All others are replaced by their values.
   if (!stays_in_pool(stored)) stored = ot_resolve_const(s, value_group.constants, stored);
   stored = ot_own_value(s, stored);
   const bool has_payload = owns_payload(stored) || stored.is_array();
@@ -361,6 +366,7 @@ void set_first_user_field(ObThis* s, const ClassPlace& type) {
 
 void free_image(ObThis* s, std::vector<OBDATA>& image) {
   for (OBDATA& value : image) {
+    // Constants belong to the group's pool, and an image has no objects.
     if (value.style() == style_constant || value.is_object()) continue;
     value.mark = mark_owned;  // it was marked as borrowed for the copies in objects
     ot_free_out_node(s, value);
@@ -386,13 +392,14 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   return true;
 }
 
+// Turns the first values that were stored with a class into those that objects copy.
 void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   const auto is_unset_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
   const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_unset_array(v); };
   const QuietErrors quiet(s);
 
-  // First comes what can load other groups: finding the fields, which are only needed for what an image doesn't say
-  // itself, and the classes of arrays.
+  // Finding fields and classes can load other groups. That isn't allowed once GroupValues is at work, so it is done
+  // first. The fields are only needed for values that the stored image doesn't have itself.
   std::vector<FieldInfo> fields;
   if (std::ranges::any_of(type.image, needs_field))
     fields = ob_get_type_field_info(s, {&group, &type}, /*slots_only=*/true);

@@ -20,7 +20,7 @@ constexpr uint16_t symbol_is_resolved = 0x20;  // in a symbol's flags: it is kno
 
 GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   if (index >= group.globals.size()) return nullptr;
-  if (group.id >= s->group_table.size()) return &group.globals[index];
+  if (group.id >= s->group_table.size()) return &group.globals[index];  // it has no number, so only this session has it
   std::vector<GlobalSymbol>& known = s->group_table[group.id].globals;
   while (known.size() < group.globals.size()) {  // more were declared
     GlobalSymbol& symbol = known.emplace_back(group.globals[known.size()]);
@@ -51,7 +51,7 @@ bool follow_reference(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id, uint32_t s
   if (!reference) return nowhere(group, id);
   const bool known = reference->is_resolved();
   if (!known && !resolve_symbol(s, *group, *reference)) return nowhere(group, id);
-  const uint16_t target_id = reference->b;
+  const uint16_t target_id = reference->index;
   OB_GROUP_DATA* target = ob_group_data_srch(s, reference->group);
   if (!target) return nowhere(group, id);
 
@@ -72,6 +72,8 @@ OB_GROUP_DATA* group_of(ObThis* s, OB_CLASS_HNDL type) {
 
 }  // namespace
 
+// `group` may only mention the class, under the number `id`. They become the group that declares the class, and the
+// number there.
 bool ob_class_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id) {
   if (!group || class_kind(id) == ClassKind::simple || class_kind(id) == ClassKind::none) return nowhere(group, id);
   if (class_kind(id) == ClassKind::system && group != s->typedef_group) {
@@ -190,7 +192,7 @@ bool ob_is_an_ancestor(ObThis* s, const ClassPlace& type, const ClassPlace& ance
 }
 
 ClassPlace ob_find_common_ancestor(ObThis* s, const ClassPlace& a, const ClassPlace& b) {
-  const ClassPlace above = ob_get_parent_class(s, b);
+  const ClassPlace above = ob_get_parent_class(s, b);  // `b` itself doesn't count as its ancestor
   return climb(s, a, [&](const ClassPlace& c) { return ob_is_an_ancestor(s, above, c); });
 }
 
@@ -200,8 +202,8 @@ int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
   if (!first || !second) return 0;
   if (first == second) return 1;
   int found = 0;
-  if (ob_is_an_ancestor(s, second, first)) found = 1;
-  else if (ob_is_an_ancestor(s, first, second)) found = 2;
+  if (ob_is_an_ancestor(s, second, first)) found = 1;       // `b` descends from `a`
+  else if (ob_is_an_ancestor(s, first, second)) found = 2;  // `a` descends from `b`
   const bool are_structures = first.entry->descriptor.autoinstantiate() && second.entry->descriptor.autoinstantiate();
   return are_structures ? -found : found;
 }
@@ -359,7 +361,8 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
   if (!type) return no_class;
   if (type.group == &group || type.is_system()) return type.id();
   const uint16_t system = ob_get_ancestor_system_class(s, type).id();
-  const uint16_t index = ob_add_glbsym_class(group, name, false, level, no_group, type.id(), system);
+  const uint16_t index =
+      ob_add_glbsym_class(group, name, /*declaration=*/false, level, /*group=*/no_group, type.id(), system);
   if (index == no_entry) return no_class;
   GlobalSymbol* symbol = session_symbol(s, group, index);
   if (!symbol) return no_class;

@@ -76,12 +76,14 @@ void ob_free_symtab_values(ObThis*, std::vector<LookupEntry>&);  // releases wha
 
 // ---- Global symbols (tables.cpp): what a group declares for the whole application (`declaration`), and what it uses
 // of other groups. Adding one answers the index of its record, which may have been there before, or 0xFFFF when there
-// is no room. `level` is 0 for a class from which a class of the group descends, and 2 for any other.
+// is no room. `level` is 0 for a class from which a class of the group descends, and 2 for any other. A function is
+// known by its class and by the number of its name in the class's `modules`.
 
 uint16_t ob_add_glbsym_class(OB_GROUP_DATA&, std::u16string_view name, bool declaration, int level, uint16_t group,
                              uint16_t id, uint16_t system_ancestor);
 uint16_t ob_add_glbsym_var(OB_GROUP_DATA&, std::u16string_view name, bool declaration, uint16_t type, uint16_t index);
-uint16_t ob_add_glbsym_func(OB_GROUP_DATA&, std::u16string_view name, bool declaration, uint16_t id, uint16_t number);
+uint16_t ob_add_glbsym_func(OB_GROUP_DATA&, std::u16string_view name, bool declaration, uint16_t class_id,
+                            uint16_t number);
 const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA&, std::u16string_view name, GlobalSymbol::Kind kind);
 
 // ---- Routines of a class (records.cpp). An id is the index in the list, with bit 15 set for an event.
@@ -122,8 +124,8 @@ std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA&);  // classes a
 // Adds a record to the table of classes. The caller makes the entry in the directory that leads to it.
 OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF&, OB_TYPE_DESCRIPT::Kind kind);
 
-// The record of an inherited class only stands for an inner class of another group. Finds that inner class again; false
-// when it is gone.
+// Some classes that a group uses lie within classes of other groups. The group has a record of the kind `inherited` for
+// each. Finds the class itself for such a record, by its name; false when the class is gone.
 bool ob_resolve_inherited_slot(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 
 // ---- The group as a whole (stored/reader.cpp, stored/writer.cpp)
@@ -183,8 +185,9 @@ BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id);
 enum class DumpLevel { group, classes, code };
 // `builtin` names the built-in classes. `pools` adds what lies in the constant pools, byte by byte.
 std::string dump_group(const OB_GROUP_DATA&, DumpLevel, const OB_GROUP_DATA* builtin = nullptr, bool pools = false);
-// Into the debug trace, as far as its levels 43 (groups), 44 (classes) and 45 (code) are on. A command line can switch
-// on only one level, so that of an occasion, 46 or 47, brings what 43 and 44 do.
+// Writes the group into the debug trace. On request, the levels 43 (groups), 44 (classes) and 45 (code) of the trace
+// decide how much is written. Loading and writing a group have one level each, 46 and 47, with which groups and classes
+// are written: a command line can switch on only one level.
 enum DumpOccasion { dump_on_request = 43, dump_when_loaded = 46, dump_when_written = 47 };
 void ob_dump_group(ObThis*, const OB_GROUP_DATA&, DumpOccasion);
 int32_t ob_extern_dump_group(ObThis*, uint32_t count);  // native: (group name [, level])

@@ -65,10 +65,10 @@ VariableInfo declared(ObThis* s, OB_GROUP_DATA& group, const SymbolTable& table,
   info.value = make_node(0, flags_of_type(n.type) | flag_null, n.type, n.is_class() ? group.id : no_group);
   if (n.is_array()) info.bounds = get_array_bounds(table.names, entry.extra);
   info.access = uint8_t(n.flags >> access_shift);
-  info.read = entry.a >> 4 & 3;  // who may read it, an AccessCode
-  info.write = entry.a >> 6 & 3;
-  info.constant = entry.a & field_constant;
-  info.indirect = entry.a & field_indirect;
+  info.read = entry.attributes >> 4 & 3;  // who may read it, an AccessCode
+  info.write = entry.attributes >> 6 & 3;
+  info.constant = entry.attributes & field_constant;
+  info.indirect = entry.attributes & field_indirect;
   info.writable = !info.constant;
   info.variable = n.flags & flag_variable;
   return info;
@@ -133,7 +133,8 @@ VariableList ob_get_local_var_info(ObThis* s, uint32_t depth) {
   for (uint16_t i = 0; i < routine->locals.entries.size(); ++i) {
     const LookupEntry& entry = routine->locals.entries[i];
     VariableInfo info = declared(s, *place->group, routine->locals, entry);
-    if (!entry.in_use() || entry.reference_kind() == refers_to_symbol || is_internal(info)) continue;
+    const bool is_global = entry.reference_kind() == refers_to_symbol;  // of another group: the script only uses it
+    if (!entry.in_use() || is_global || is_internal(info)) continue;
     info.index = i;
     set_node(s, info, rt_frame_variable(s, depth, i));
     list.push_back(std::move(info));

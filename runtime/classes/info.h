@@ -36,7 +36,7 @@ struct VariableInfo {
   bool writable = true;
   bool inherited = false;                // a field of an ancestor
   bool built_in = false;                 // a field of a built-in class
-  bool variable = false;                 // declared as such, not made for an object
+  bool variable = false;                 // declared as a variable; false: it holds an inner object, such as a button
   std::vector<FieldFunction> functions;  // of an indirect field
   OB_OBJECT_BASE* object = nullptr;      // whose field it is
   OBDATA* node = nullptr;                // what a debugger can watch or change; for `ref` the caller's variable

@@ -43,21 +43,23 @@ constexpr uint8_t state_beside_built_in = 4;  // compiled before a built-in ance
 constexpr uint8_t state_external = 8;
 constexpr uint8_t state_replaces_built_in = 16;  // overrides a function of a built-in ancestor
 
-// Whether the value is only the place of a constant in the pool of its `group`, also while scripts run. Any other
-// constant is replaced by what the pool has at that place.
+// A group can store the first value of a variable or field as a constant: as the place of the value in the group's
+// pool. Before scripts see it, the value itself takes the place of most constants. This answers true for the few kinds
+// that remain a place in the pool.
 inline bool stays_in_pool(const OBDATA& n) {
   if (n.type == type_cursor || n.type == type_dbproc) return !n.is_array();
   return is_any_constant(n);
 }
 
-// Whether only the group that declares a field or variable can read its first value: that of an any may belong to an
-// enumeration of the group.
+// Whether the first value of a field or variable can only be read with the group that declares it. The value may be a
+// place in the pool of that group, or an any whose value belongs to an enumeration of that group.
 inline bool needs_declaring_group(const OBDATA& n) {
   const bool is_constant_any = n.type == type_any && n.style() == style_constant;
   return is_constant_any || stays_in_pool(n);
 }
 
-// Whether two places hold values of one kind, in the same way.
+// Whether both values are arrays or both are not, and have the same type. All classes count as one type, since each
+// group has its own numbers for them.
 bool same_shape(const OBDATA& a, const OBDATA& b);
 
 // Groups are shared by sessions, but the global symbols that they refer to may stand for something else in each. This
@@ -71,10 +73,12 @@ bool resolve_symbol(ObThis*, OB_GROUP_DATA&, GlobalSymbol&);
 // the run-time classes of descendants point to it.
 void describe_runtime_class(ObThis*, const ClassPlace&, OB_RUNTIME_CLASS&);
 
-// The version that the group of `around` has of a class, when that lies within an ancestor of `around`. Any other class
-// is answered as it is.
+// A class can lie within another one. When a descendant of the outer class declares the inner class again, the
+// descendant's group has its own version of it. This answers the version of `type` in the group of `around`; if there
+// is none, `type` itself.
 ClassPlace own_version(ObThis*, const ClassPlace& around, const ClassPlace& type);
-// The number by which the group of `around` calls that version, which is declared there when need be.
+// The number that this version has in the group of `around`. If `type` lies within an ancestor and the group has no
+// version of it yet, the group gets one.
 uint16_t ob_promote_class(ObThis*, const ClassPlace& around, const ClassPlace& type);
 
 // The flag word of a variable, field or item of that type.

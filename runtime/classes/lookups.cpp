@@ -49,10 +49,10 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
   return prototype_place(ob_find_class(s, group, v.type), v.prototype);
 }
 
+// Finds the first declaration of a slot: that of the topmost ancestor which has the slot.
 PrototypePlace ob_get_prototype(ObThis* s, const ClassPlace& type, uint16_t slot) {
   PrototypePlace result = ob_type_vtable_module_srch(s, type, slot);
   if (!result || result.prototype->state & state_local) return result;  // local: it overrides nothing
-  // The topmost ancestor with that slot has declared it first.
   for (const ClassPlace& c : ancestors_of(s, type)) {
     const PrototypePlace above = ob_type_vtable_module_srch(s, c, slot);
     if (!above) break;
@@ -70,7 +70,7 @@ bool ob_does_event_script_exist(ObThis* s, const ClassPlace& type, uint16_t slot
   if (!found || found.prototype->routine == no_entry) return false;
   if (!inherited && found.owner != type) return false;
   const Routine* routine = ob_fetch_routine(*found.owner.entry, found.prototype->routine);
-  return routine && routine->kind;  // 0: a free place
+  return routine && routine->kind;  // kind 0: no routine, but a free place in the class's list of routines
 }
 
 // ---- Events

@@ -139,7 +139,8 @@ bool is_one_of(std::u16string_view name, std::span<const std::u16string_view> na
   return std::ranges::any_of(names, [&](std::u16string_view n) { return same_name(n, name); });
 }
 
-// Looks through all functions of the name and keeps the best one, with the rank of each argument.
+// Looks through all functions of the name, except those that are overridden, and keeps the best one, with the rank of
+// each argument.
 class Search {
  public:
   Search(ObThis* s, const ClassPlace& type, std::vector<Argument> arguments, bool exact_bounds)
@@ -151,7 +152,7 @@ class Search {
     const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
     for (const PrototypePlace& p : ob_lookup_routine_by_name(s_, type_, name, filter)) {
       if (bound_query && p.owner.is_system()) user = MemberAccess::open;  // as if they were public
-      const bool inherited = p.owner.group != type_.group;
+      const bool inherited = p.owner.group != type_.group;  // an ancestor in the same group counts as the class itself
       if (!ob_is_class_member_accessable(p.prototype->access(), user, inherited)) {
         if (reason_ == CallMatch::unknown) reason_ = CallMatch::not_accessible;
         continue;

@@ -1,6 +1,7 @@
 // Declaring functions and events, and the table that says who implements each slot of a class.
 //
-// A prototype is the declaration of a function or event. The names of a class's prototypes are in its table `modules`.
+// A prototype is the declaration of a function or event. The names of a class's prototypes are in its table `modules`,
+// in small letters; ob_looksym_reference() and the like find them whatever the case of the name that they are given.
 #include <algorithm>
 #include <cstdlib>
 #include <deque>
@@ -15,7 +16,8 @@
 namespace kx {
 namespace {
 
-// Flags of an entry in `modules`. The second one is added when the entry stands for a function of another group.
+// Flags of an entry in `modules`: it is in use, and has a style (style_none5) that no value has. `outside_routine` is
+// added when the entry stands for a function of another group.
 constexpr uint16_t routine_symbol = flag_in_use | style_none5 << style_shift;
 constexpr uint16_t outside_routine = 2;
 constexpr size_t most_parameters = 255;
@@ -96,7 +98,7 @@ Likeness compare_parameters(ObThis* s, OB_GROUP_DATA& a_group, const OB_PROTOTYP
     if (p.is_array() != b[i].is_array()) return Likeness::different;
     if (!same_type(s, a_group, p.type, b_group, b[i].type)) return Likeness::different;
     if (p.mode() == b[i].mode()) continue;
-    if (p.mode() == Parameter::open_list) return Likeness::different;
+    if (p.mode() == Parameter::open_list) return Likeness::different;  // "...", which built-in classes store as an any
     result = Likeness::passed_otherwise;
   }
   return result;
@@ -124,17 +126,18 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   p.event_id = d.event_id;
   p.state = 0;
   if (d.obsolete) p.state |= state_obsolete;
-  if (d.local) p.state |= state_local;
+  if (d.local) p.state |= state_local;  // new in this class: it isn't meant to override another one
   return index;
 }
 
 Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
   OB_PROTOTYPE& p = type.entry->prototypes[prototype];
   if (p.routine == no_entry) p.routine = ob_add_routine(*type.entry, p.is_event(), prototype);
-  else ob_reuse_routine(*type.entry, p.routine, prototype, /*renew=*/true);
+  else ob_reuse_routine(*type.entry, p.routine, prototype, /*renew=*/true);  // empties it
   return p.routine == no_entry ? nullptr : ob_fetch_routine(*type.entry, p.routine);
 }
 
+// `reference` is the number of the group's global symbol for the function.
 uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference,
                                     std::u16string_view signature) {
   SymbolTable& modules = type.modules;
@@ -212,6 +215,7 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
 // built-in classes have changed since it was compiled (runtime/engine/outgrown.h). If a built-in class has got a
 // routine like one that the application's class had already, the two stand beside each other, each with its own slot.
 
+// A routine is undeclared if it was meant to override another one, but no ancestor declares such a routine.
 bool ob_warns_of_undeclared() {
   const char* setting = std::getenv("KX_WARNING_FOR_NODECLARATION");
   if (!setting) return true;
@@ -253,7 +257,8 @@ struct Overridden {
   bool built_in = false;  // declared by a built-in class
 };
 
-// What the prototype overrides. When several ancestors declare it, the topmost one counts.
+// What the prototype overrides. When several ancestors declare it, the topmost one counts. But a routine that stands
+// beside a built-in one counts before all above it, since it has a slot of its own.
 Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p,
                            std::span<const ClassPlace> ancestors) {
   Overridden result;
@@ -267,7 +272,6 @@ Overridden find_overridden(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& 
       const LookupEntry& symbol = modules.entries[i];
       if (symbol.is_outside_routine() || symbol.node.u >= c->entry->prototypes.size()) continue;
       const OB_PROTOTYPE& found = c->entry->prototypes[symbol.node.u];
-      // Below the topmost one only a routine counts that stands beside the built-in one: it has a slot of its own.
       if (result.prototype && !(found.state & state_beside_built_in)) continue;
       if (found.is_event() != p.is_event()) continue;
       bool overrides = c->group->types.arguments.text(found.signature) == signature &&
@@ -295,7 +299,7 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
   // The table begins as a copy of the ancestor's.
   entry.vtable.clear();
   entry.event_map.clear();
-  entry.compiled.clear();
+  entry.compiled.clear();  // the slots as they were read from a library
   header.function_slots = 0;
   header.event_slots = 0;
   if (!ancestors.empty()) {
@@ -327,7 +331,7 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       entry.vtable.emplace_back();
       if (p.is_event()) ++header.event_slots;
       else ++header.function_slots;
-      // Without state_local, the routine was meant to override another one, but no ancestor declares such a routine.
+      // Without state_local, the routine was meant to override another one.
       const bool undeclared = !(p.state & state_local) && !parted;
       if (undeclared && hooks.compiler && ob_warns_of_undeclared())
         hooks.compiler->error(s, compile_not_declared, prototype_name(group, p));

@@ -44,7 +44,7 @@ uint16_t ob_add_routine(OB_CLASS_ENTRY& type, bool event, uint16_t prototype) {
 void ob_reuse_routine(OB_CLASS_ENTRY& type, uint16_t id, uint16_t prototype, bool renew) {
   Routine* routine = ob_fetch_routine(type, id);
   if (!routine) return;
-  if (renew) {
+  if (renew) {  // otherwise the routine keeps its code
     routine->constants = {};
     routine->code = {};
   }
@@ -69,7 +69,7 @@ Routine* ob_fetch_routine(OB_CLASS_ENTRY& type, uint16_t id) {
 
 std::u16string_view prototype_name(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   std::u16string_view name = group.types.names.text(prototype.name);
-  if (prototype.is_event() && name.starts_with(u'+')) name.remove_prefix(1);
+  if (prototype.is_event() && name.starts_with(u'+')) name.remove_prefix(1);  // the mark of events in tables
   return name;
 }
 
@@ -77,7 +77,8 @@ Parameter get_parameter(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototyp
   static_assert(sizeof(Parameter) == 12);  // as it is stored
   Parameter result;
   const size_t begin = ConstPool::offset(prototype.parameters) + size_t(index) * sizeof(Parameter);
-  if (begin >= pool_of_group) return {};  // no offset is that large
+  // An offset has 31 bits. The bit above them, pool_of_group, says whose pool it leads into.
+  if (begin >= pool_of_group) return {};
   if (const uint8_t* at = group.types.arguments.at(uint32_t(begin), sizeof(Parameter)))
     std::memcpy(&result, at, sizeof(Parameter));
   return simple_or_class(result.type) ? result : Parameter{};
@@ -135,7 +136,8 @@ std::u16string ob_build_proto_signature(ObThis* session, const OB_GROUP_DATA& gr
   return text;
 }
 
-// ---- Types
+// ---- Types. The table of a group's classes also has those of other groups that it mentions. `reference_kind()` is 0
+// only for the group's own classes.
 
 std::u16string_view type_name(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
   const SymbolTable& types = group.types.types;
@@ -193,8 +195,8 @@ std::vector<TypeName> ob_list_group_classes(const OB_GROUP_DATA& group) {
   std::vector<TypeName> result;
   for (const auto& type : group.types.classes) {
     const OB_TYPE_DESCRIPT& d = type->descriptor;
-    if (d.in_use() && d.kind() <= OB_TYPE_DESCRIPT::an_enum)
-      result.push_back({type_name(group, *type), d.id, d.kind()});
+    const bool is_type = d.kind() == OB_TYPE_DESCRIPT::a_class || d.kind() == OB_TYPE_DESCRIPT::an_enum;
+    if (d.in_use() && is_type) result.push_back({type_name(group, *type), d.id, d.kind()});
   }
   return result;
 }

@@ -1,4 +1,7 @@
-// Constant pools, tables of names and global symbols: what everything in a group refers to by number.
+// Three parts of a group to which its other parts refer by number. A ConstPool has texts and other constants: they are
+// known by their offset, a "reference". A SymbolTable has names: of types, fields, variables or routines. The global
+// symbols are the classes, variables and functions that the group declares for all, or uses of other groups. With a
+// TextIndex, pools find equal texts, and tables find names. These types are declared in runtime/h/group.h.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -12,8 +15,8 @@ namespace kx {
 
 // ---- TextIndex
 
-// The number of cells is a power of two, so that a mask makes a cell's number of a hash. At least a third stay empty,
-// or searches would get long.
+// Makes room for that many items. The number of cells is a power of two, so that a mask makes a cell's number of a
+// hash. At least a third of the cells stay empty, or searches would get long.
 void TextIndex::reserve(size_t items) {
   const size_t wanted = std::bit_ceil(std::max<size_t>(8, items + items / 2 + 1));
   if (wanted <= cells_.size()) return;
@@ -46,8 +49,9 @@ uint32_t hash_bytes(const void* data, size_t size) {
   return uint32_t(std::hash<std::string_view>()({static_cast<const char*>(data), size}));
 }
 
-// Makes the index of a pool that was read. No record says where its texts lie, so whatever stands between two zeros is
-// taken for a text. If it is a part of something else, its bytes still serve as well as a text with the same bytes.
+// Makes the index of a pool that was read from a library. Nothing says where its texts lie, so whatever stands between
+// two zeros is taken for a text. Some of it is a part of something else, such as a number. But its bytes can serve as a
+// text all the same, if a text with these very bytes is added later.
 void index_texts(ConstPool& pool) {
   const size_t units = pool.bytes().size() / 2;
   const char16_t* text = reinterpret_cast<const char16_t*>(pool.bytes().data());
@@ -60,7 +64,7 @@ void index_texts(ConstPool& pool) {
   }
 }
 
-// A datum of that kind begins at a multiple of so many bytes.
+// The offset of a datum of that kind is a multiple of this.
 size_t alignment(PoolKind kind) {
   switch (kind) {
     case pool_text:
@@ -77,7 +81,7 @@ size_t alignment(PoolKind kind) {
 std::u16string_view ConstPool::text(uint32_t reference) const {
   const std::span<const uint8_t> all = bytes();
   const size_t begin = offset(reference);
-  const bool is_odd = begin & 1;  // no text begins at an odd offset
+  const bool is_odd = begin & 1;  // no text begins there
   if (is_odd || begin >= all.size()) return {};
   const char16_t* first = reinterpret_cast<const char16_t*>(all.data() + begin);
   const size_t most = (all.size() - begin) / 2;
@@ -100,7 +104,7 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
     pool.fixed = {};
   }
   if (pool.data.empty()) {
-    constexpr char16_t blanks[] = u"       ";  // no real datum lies at offset 0
+    constexpr char16_t blanks[] = u"       ";  // so that no real datum gets offset 0
     const auto* first = reinterpret_cast<const uint8_t*>(blanks);
     pool.data.assign(first, first + sizeof blanks);
   }
@@ -117,7 +121,7 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
   }
 
   const size_t align = alignment(kind);
-  const size_t begin = (pool.data.size() + align - 1) / align * align;  // the next multiple
+  const size_t begin = (pool.data.size() + align - 1) / align * align;  // rounded up to a multiple of `align`
   if (begin > largest_pool || size > largest_pool - begin) return no_offset;
   const uint8_t* bytes = static_cast<const uint8_t*>(data);
   pool.data.resize(begin);
@@ -139,7 +143,7 @@ namespace {
 
 constexpr uint16_t no_index = 0xFFFF;
 
-// The next entry of that name behind `after`; with TextIndex::none the first one.
+// The first entry of that name behind entry number `after`. With TextIndex::none, the first entry of the name at all.
 uint16_t find_entry(const SymbolTable& table, std::u16string_view name, uint32_t after) {
   const auto has_name = [&](uint32_t i) {
     return table.entries[i].in_use() && same_name(table.name(uint16_t(i)), name);
@@ -202,11 +206,12 @@ uint16_t ob_var_declare(SymbolTable& table, std::u16string_view name, uint16_t f
   const uint16_t index = ob_looksym_declare(table, name);
   if (index == no_index) return index;
   LookupEntry& entry = table.entries[index];
-  entry.a = attributes;
+  entry.attributes = attributes;
   entry.node = make_node(0, flags | flag_in_use, type);
+  // With these styles the entry is no variable but the name of something else, such as a type. In place of a value it
+  // has the number of that thing, which the caller still has to enter.
   const StorageStyle style = entry.node.style();
-  // Such an entry is no variable, and has the index of a record in place of a value. There is no record yet.
-  if (style == style_none || style == style_none5) entry.node.u = 0xFFFF;
+  if (style == style_none || style == style_none5) entry.node.u = no_index;
   return index;
 }
 
@@ -219,7 +224,7 @@ uint16_t ob_array_declare(SymbolTable& table, std::u16string_view name, uint16_t
   const uint16_t index = ob_looksym_declare(table, name);
   if (index == no_index) return index;
   LookupEntry& entry = table.entries[index];
-  entry.a = attributes;
+  entry.attributes = attributes;
   entry.extra = offset;
   const uint16_t bits = style_heap << style_shift | flag_array | flag_in_use;
   entry.node = make_node(0, uint16_t((flags & ~style_mask) | bits), type);
@@ -228,7 +233,7 @@ uint16_t ob_array_declare(SymbolTable& table, std::u16string_view name, uint16_t
 
 void ob_free_symtab_values(ObThis* session, std::vector<LookupEntry>& entries) {
   for (LookupEntry& entry : entries) {
-    const bool is_reference = entry.reference_kind() != 0;  // to something of another group, which has the value
+    const bool is_reference = entry.reference_kind() != 0;  // it stands for a variable of another group
     if (entry.in_use() && !is_reference) ot_free_out_node(session, entry.node);
   }
 }
@@ -237,12 +242,11 @@ void ob_free_symtab_values(ObThis* session, std::vector<LookupEntry>& entries) {
 
 namespace {
 
-// A symbol of a group stands for something of another group that the group uses, or for something that the group
-// declares for all: that is the symbol's scope. A symbol for a class has a level, too, by which references are ordered:
-// 0 for an ancestor, a higher level for other classes.
+// The scope of a symbol: it refers to a declaration of another group, or is itself a declaration.
 constexpr uint16_t reference_scope = 0;
 constexpr uint16_t declaration_scope = 1;
-// Where the scope and the level lie in GlobalSymbol::flags.
+// Where GlobalSymbol::flags has the scope and, for a class, the level. The level of a class is 0 if a class of this
+// group descends from it, else higher.
 constexpr int scope_shift = 3;
 constexpr uint16_t scope_mask = 3 << scope_shift;
 constexpr int level_shift = 7;
@@ -257,8 +261,8 @@ GlobalSymbol* find_symbol(OB_GROUP_DATA& group, std::u16string_view name, Global
   return nullptr;
 }
 
-// The existing record, which keeps the lowest level that it was declared with, or a new one at the end; null when there
-// is no room.
+// The group's symbol of that name, kind and scope, which is made if need be; null when there is no room. If the same
+// class is declared with several levels, its symbol has the lowest one.
 GlobalSymbol* declare_symbol(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Kind kind, bool declaration,
                              int level) {
   const uint16_t scope = declaration ? declaration_scope : reference_scope;
@@ -275,18 +279,12 @@ GlobalSymbol* declare_symbol(OB_GROUP_DATA& group, std::u16string_view name, Glo
   return &group.globals.back();
 }
 
-uint16_t symbol_index(const OB_GROUP_DATA& group, const GlobalSymbol* symbol) {
-  return symbol ? uint16_t(symbol - group.globals.data()) : no_index;
-}
-
-// Fills the symbol in, if there is one, and tells its number. What `a` and `b` are depends on its kind: GlobalSymbol
-// says it.
-uint16_t set_symbol(OB_GROUP_DATA& group, GlobalSymbol* symbol, uint16_t a, uint16_t b) {
-  if (symbol) {
-    symbol->a = a;
-    symbol->b = b;
-  }
-  return symbol_index(group, symbol);
+// Fills the symbol in, if there is one, and answers its number in the group.
+uint16_t set_symbol(OB_GROUP_DATA& group, GlobalSymbol* symbol, uint16_t type_id, uint16_t index) {
+  if (!symbol) return no_index;
+  symbol->type_id = type_id;
+  symbol->index = index;
+  return uint16_t(symbol - group.globals.data());
 }
 
 }  // namespace
@@ -304,10 +302,10 @@ uint16_t ob_add_glbsym_var(OB_GROUP_DATA& group, std::u16string_view name, bool 
   return set_symbol(group, symbol, type, index);
 }
 
-uint16_t ob_add_glbsym_func(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, uint16_t id,
+uint16_t ob_add_glbsym_func(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, uint16_t class_id,
                             uint16_t number) {
   GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::function, declaration, /*level=*/0);
-  return set_symbol(group, symbol, id, number);
+  return set_symbol(group, symbol, class_id, number);
 }
 
 const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA& group, std::u16string_view name,

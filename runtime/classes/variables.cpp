@@ -25,7 +25,8 @@ bool begins_with_objects(const LookupEntry& variable) {
 // Gives the variable its first value.
 void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   OBDATA& n = variable.node;
-  if (n.is_array() && n.style() != style_constant) {
+  const bool is_unset_array = n.is_array() && n.style() != style_constant;  // the declaration gives its items no values
+  if (is_unset_array) {
     const std::optional<ArrayBounds> bounds = get_array_bounds(group.shared.names, variable.extra);
     if (bounds) n = ob_init_array(s, *bounds, class_handle(n.group, n.type));
     n.flags |= flag_in_use;
@@ -33,16 +34,15 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   }
   // Until now the value is only a place in the group's pool of constants. A few kinds stay so while scripts run.
   if (!stays_in_pool(n)) n = ot_resolve_const(s, group.constants, n);
-  ot_init_var_node(s, n);
+  ot_init_var_node(s, n);  // makes a structure's object, or the memory of a blob with a declared length
 }
 
 // Makes the objects with which a variable begins, unless it begins with none, or they were made before. They are made
 // at the latest when the variable is first used, so constructors find all other variables ready, whatever their order.
 void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
-  constexpr uint16_t begun = 1;  // in `b`, which has no other use in the session's own copy of an entry
   if (!begins_with_objects(variable)) return;
-  if (variable.node.u || variable.b == begun) return;  // they exist, or are being made
-  variable.b = begun;                                  // before its constructors ask for it
+  if (variable.node.u || variable.begun) return;  // they exist, or are being made
+  variable.begun = true;                          // before the constructors ask for the variable
   init_variable(s, group, variable);
 }
 
@@ -75,7 +75,7 @@ void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
       n = make_node(0, n.flags & flag_in_use, type_void);
       continue;
     }
-    variable.b = 0;
+    variable.begun = false;
     n.flags &= value_flags;
     // The numbers of classes, and the places of some constants, have a meaning only together with their group.
     const bool has_group = n.is_class() || needs_declaring_group(n);
@@ -95,6 +95,8 @@ OBDATA* ob_get_global_var_data(ObThis* s, std::u16string_view name) {
   return ob_get_shared_var_node(s, ob_group_data_srch(s, found.group), found.index);
 }
 
+// `index` comes as the number of a global symbol of the group. It becomes the variable's number in the group that
+// declares the variable, which `group` then is.
 OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
   GlobalSymbol* symbol = session_symbol(s, *group, index);
   if (!symbol) return nullptr;
@@ -105,7 +107,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
     const OB_GROUP_DATA& user = *group;
     if (!resolve_symbol(s, *group, *symbol)) return nullptr;
     group = ob_group_data_srch(s, symbol->group);
-    if (group && ob_has_variable_changed_for(*group, symbol->b, user)) {
+    if (group && ob_has_variable_changed_for(*group, symbol->index, user)) {
       const std::u16string_view name = user.constants.text(symbol->name);
       const std::u16string text =
           format_text(u"%s: the global variable '%s' has changed its type", message_text(err_property), name);
@@ -113,7 +115,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
       return nullptr;
     }
   }
-  index = symbol->b;  // the variable's number in the group that declares it
+  index = symbol->index;  // the variable's number in the group that declares it
   return ob_get_shared_var_node(s, group, index);
 }
 
@@ -123,15 +125,15 @@ bool ob_func_indirect(ObThis* s, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, u
     const LookupEntry& entry = type->modules.entries[symbol];
     if (!entry.is_outside_routine()) return true;
 
-    // One step on, to the class (`a`) and symbol (`b`) that the reference names.
+    // One step on, to the class and the entry of its `modules` that the reference names.
     GlobalSymbol* reference = session_symbol(s, *group, uint32_t(entry.node.u));
     if (!reference) return false;
     if (reference->is_reference()) {
       if (!resolve_symbol(s, *group, *reference)) return false;
       group = ob_group_data_srch(s, reference->group);
     }
-    const uint16_t class_id = reference->a;
-    symbol = reference->b;
+    const uint16_t class_id = reference->type_id;
+    symbol = reference->index;
     type = group ? ob_get_class_entry(s, group, class_id) : nullptr;
   }
   return false;

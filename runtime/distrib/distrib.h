@@ -1,10 +1,14 @@
 // Objects that live in other sessions, of this process or of others: the proxies that stand for them here, and the
 // calls that the proxies send.
 //
-// A proxy knows a link and a number. For each operation the link gives it a channel, which carries the arguments to the
-// object and the answer back, and takes a request with that channel to the object's session. Between the sessions of
-// one process the channel is memory that both use in turn (inproc.cpp); another way of travelling needs a link and a
-// channel of its own. The proxies are in proxy.cpp, and what the object's session does is in serve.cpp.
+// A proxy (OB_OBJECT_REMOTE) has a link (ObInterfaceBase), which leads to where its object lives, and the object's
+// number there. Whatever is done with the proxy becomes a RemoteCall. For each call the link makes a channel
+// (OB_MARSHALING), which carries the arguments to the object and the answer back. The channel is sent to the object's
+// session in a request.
+//
+// Between the sessions of one process a channel is memory that both use in turn (inproc.cpp). Connections to other
+// machines have links and channels of their own, in features. The proxies are in proxy.cpp, and what the object's
+// session does is in serve.cpp.
 #pragma once
 #include <memory>
 #include <span>
@@ -19,7 +23,7 @@ namespace kx {
 
 class CallArguments;  // runtime/engine
 class OB_OBJECT_REMOTE;
-struct Fetched;
+struct FieldCopy;
 struct ObExport;    // runtime/objmgr
 struct ClassPlace;  // runtime/classes
 
@@ -29,21 +33,23 @@ enum class MemberAccess : uint8_t;  // runtime/classes/declare.h
 struct RemoteCall {
   enum Kind : uint8_t { call = 1, set_field = 2, get_field = 3, destroy = 4 };
   Kind kind = call;
-  uint16_t number = 0xFFFF;  // the field, or the slot of the routine
+  uint16_t number = 0xFFFF;  // of the field, or the slot of the routine
   std::u16string name = {};  // of a routine that is found by name; empty: it is called by its slot
   MemberAccess caller = {};  // how the calling script is related to the object's class
   bool event = false;        // the name is that of an event
   bool reply_wanted = true;  // false: a posted call, for whose end nobody waits
   uint32_t target = 0;       // the object's number on the other side
-  OB_CLASS_HNDL type = 0;    // its class as the caller has it: in messages to other processes, members go by name
+  OB_CLASS_HNDL type = 0;  // the object's class here: other processes are told the names of members, not their numbers
+  // What of a field is read or set: all of it; one item of an array, counted from 0; or, only to be read, the number of
+  // the array's last item.
   static constexpr uint32_t whole_field = 0xFFFFFFFF;
   static constexpr uint32_t upper_bound = 0xFFFFFFFE;
-  uint32_t item = whole_field;  // or the number of one item of an array field, from 0; or upper_bound
-  bool to_change = false;       // the item is read to be changed, so one that isn't there yet is made
+  uint32_t item = whole_field;
+  bool to_change = false;  // the item is read to be changed, so one that isn't there yet is made
 };
 
-// A channel: one call and its answer. Between processes there are two, one at each end, which only have the functions
-// of their side.
+// A channel: one call and its answer. Between processes there is a channel at each end, which has only the functions of
+// its own side.
 class OB_MARSHALING {
  public:
   explicit OB_MARSHALING(RemoteCall call) : call(std::move(call)) {}
@@ -51,10 +57,11 @@ class OB_MARSHALING {
 
   // ---- The calling side. The arguments stay the caller's.
 
-  // Puts the arguments into the request.
+  // Puts the arguments into the channel. Negative: that can't be done.
   virtual int32_t finishRequest(ObThis*, std::span<const OBDATA>) { return call_failed; }
-  // `status` tells how sending and waiting ended. Stores what was passed by reference, or raises the other side's
-  // error.
+  // Takes the result out of the channel, and stores the new values of what was passed by reference; or raises the other
+  // side's error. `status` tells how sending and waiting ended (QueueStatus). The answer is a CallResult, or
+  // queue_retry: then the request is sent once more.
   virtual int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA>, OBDATA& result) {
     (void)result;
     return status;
@@ -65,8 +72,10 @@ class OB_MARSHALING {
   virtual bool beginServing() { return true; }                      // false: the caller has given up
   virtual OB_OBJECT_BASE* getTarget(ObThis*) { return nullptr; }    // null: the object was destroyed
   virtual CallArguments* getArguments(ObThis*) { return nullptr; }  // null: they can't be had in this session
-  virtual bool setResult(ObThis*, const OBDATA&) { return false; }  // copies it, and what was passed by reference
-  // First lets go of all that was lent for the call, so that the caller finds its objects free when the answer comes.
+  // Puts the result into the channel, with the new values of what was passed by reference. False: that can't be done.
+  virtual bool setResult(ObThis*, const OBDATA&) { return false; }
+  // Before the answer is sent, this session lets go of the caller's objects that it had for the call. So the caller can
+  // end them as soon as it has the answer.
   virtual void sendReply(ObThis*) {}
   virtual void sendErrorReply(ObThis*, const ErrorStruct&) {}
   // Answers with the exception itself, where objects of that kind can travel. False: the caller gets its description.
@@ -74,7 +83,7 @@ class OB_MARSHALING {
 
   const RemoteCall call;
   uint32_t sequence = 0;       // of the request that carries it
-  const void* link = nullptr;  // over which the reply comes, if it comes from another process
+  const void* link = nullptr;  // the connection over which the reply comes; null: it comes from this process
 };
 
 // Runs a channel's call in the object's session. Whoever waits gets an answer, whatever happens.
@@ -89,8 +98,8 @@ class ObInprocRequest final : public ObRequest {
   const std::shared_ptr<OB_MARSHALING> channel;
 };
 
-// The text, number and place of an exception, for a caller whom the exception object itself can't reach. Without an
-// exception, the text only says that the call has failed.
+// The text and number of an exception, and where it has happened. This is for a caller whom the exception object itself
+// can't reach. Without an exception, the text only says that the call has failed.
 ErrorStruct ob_describe_exception(ObThis*, OB_OBJECT_BASE*, RemoteCall::Kind = RemoteCall::call);
 
 // A link: the way to where objects live.
@@ -98,20 +107,21 @@ class ObInterfaceBase {
  public:
   virtual ~ObInterfaceBase() = default;
   virtual std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) = 0;  // null: the link is closing
-  virtual int32_t addRequest(const RequestPtr&) = 0;
-  virtual pthread_t thread() { return 0; }           // the thread that answers; 0: it is in another process
-  virtual bool sendsItems() const { return false; }  // items of array fields can come one by one
+  virtual int32_t addRequest(const RequestPtr&) = 0;  // sends it to the objects' session; answers a QueueStatus
+  virtual pthread_t thread() { return 0; }            // the thread that answers; 0: it is in another process
+  virtual bool sendsItems() const { return false; }   // RemoteCall::item can ask for a part of an array field
   // The object as its session shares it with others in this process; null when it lives in another process.
   virtual std::shared_ptr<ObExport> exported() { return nullptr; }
-  // What tells objects apart, whatever link leads to them: two proxies with the same place stand for one object.
-  using Place = std::pair<const void*, uint32_t>;
-  virtual Place placeOf(uint32_t handle) const { return {this, handle}; }
+  // Two proxies stand for the same object if their identities are equal, also if they have different links. `handle` is
+  // the object's number on the other side.
+  using Identity = std::pair<const void*, uint32_t>;
+  virtual Identity identityOf(uint32_t handle) const { return {this, handle}; }
   // Called when the proxy has ended: the other side needn't keep the object for it any longer.
   virtual void detachProxy(OB_OBJECT_REMOTE&) {}
 };
 
-// A proxy: it stands for an object elsewhere. Destroying it destroys that object; when it only loses its last holder,
-// the object stays. Like the memory of local instances, an ended proxy is kept by the session and used again.
+// A proxy. A script that destroys it also destroys the object for which it stands. When the proxy only loses its last
+// holder, that object stays. A proxy that has ended isn't freed: the session uses it again for another object.
 class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
  public:
   using OB_OBJECT_BASE::OB_OBJECT_BASE;
@@ -126,7 +136,8 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   std::u16string_view getClassName() const override { return class_->name; }
   uint32_t getNumFields() const override { return class_->field_count(); }
   uint32_t getFirstUserField() const override { return class_->entry->header.first_user_field; }
-  // Both fetch the value anew each time. The proxy keeps it until the next time; see ob_send_changed_values.
+  // Both fetch the field's value each time, and answer a copy that lives until the field is fetched again. If a script
+  // changes the copy, it is sent back: see ob_send_changed_values.
   int32_t getField(uint32_t field, OBDATA& value) override;
   OBDATA* getFieldRef(uint32_t field) override;
   int32_t setField(uint32_t field, const OBDATA& value) override;
@@ -143,7 +154,7 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   OBDATA getUpperBound(uint32_t field);
 
   const std::shared_ptr<ObInterfaceBase>& getRemoteInterface() const { return link_; }
-  uint32_t getRemoteHandle() const { return handle_; }
+  uint32_t getRemoteHandle() const { return handle_; }  // the object's number on the other side
 
  private:
   friend void ob_mark_fetched_values(ObThis*);
@@ -155,10 +166,11 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   std::shared_ptr<ObInterfaceBase> link_;
   uint32_t handle_ = 0;
   OB_RUNTIME_CLASS* class_ = nullptr;
-  std::vector<std::shared_ptr<Fetched>> fetched_;  // by field
+  std::vector<std::shared_ptr<FieldCopy>> copies_;  // by field; null where none was fetched
 };
 
-// The object as a proxy that can fetch single items of that array field; null when the whole array has to come.
+// If the object is a proxy that can fetch single items of this array field, answers the proxy. Null: whoever wants an
+// item has to fetch the whole field.
 OB_OBJECT_REMOTE* ob_sends_items(OB_OBJECT_BASE*, uint32_t field);
 
 // Whether sessions may hold each other's objects of the class.
@@ -168,17 +180,18 @@ bool ob_may_be_shared(ObThis*, const ClassPlace&);
 // session doesn't know the object's class.
 OB_OBJECT_REMOTE* ob_create_proxy(ObThis*, const std::shared_ptr<ObExport>&);
 
-// `far.list[2] = 9` changes a copy of the field. Such copies go back before the session sends anything else, and when
-// its script ends or yields.
+// If `far` is a proxy, the statement `far.list[2] = 9` only changes a copy of the field. This function sends all
+// changed copies back. It is called before the session sends anything else, and when its script ends or waits.
 void ob_send_changed_values(ObThis*);
 
 // ---- The proxies of a session, for the collector and for the end of a run
 
 std::vector<OB_OBJECT_BASE*> ob_get_proxies(ObThis*);
-void ob_mark_fetched_values(ObThis*);
-void ob_collect_proxies(ObThis*);                          // those that nobody ever came to hold
-void ob_discard_proxies(ObThis*, uint16_t group);          // with a class of that group; no_group: all
-void ob_discard_proxies(ObThis*, const ObInterfaceBase&);  // of a link that has ended
+void ob_mark_fetched_values(ObThis*);  // tells the collector which objects the copies of fields hold
+// These end proxies, but not the objects for which they stand.
+void ob_collect_proxies(ObThis*);                          // those that nobody holds
+void ob_discard_proxies(ObThis*, uint16_t group);          // those with a class of that group; no_group: all
+void ob_discard_proxies(ObThis*, const ObInterfaceBase&);  // those of a link that has ended
 void ob_discard_orphans(ObThis*);                          // those for objects of sessions that have ended their run
 
 }  // namespace kx

@@ -1,6 +1,6 @@
 // Calls between the sessions of one process. The caller fills a channel; the serving session reads the very same
-// channel and writes the answer into it. Values travel as parcels (parcel.h). The sessions' queues see to it that only
-// one of the two works on the channel at a time.
+// channel and writes the answer into it. Values travel as parcels (parcel.h). Only one of the two sessions works on the
+// channel at a time, since the caller waits for the reply before it looks at the channel again.
 #include <algorithm>
 
 #include "platform/text/errors.h"
@@ -40,7 +40,7 @@ class ObInprocChannel final : public OB_MARSHALING {
 
   int32_t finishRequest(ObThis* s, std::span<const OBDATA> arguments) override {
     for (const OBDATA& argument : arguments)
-      if (!parcels_.emplace_back().pack(s, argument)) return call_failed;
+      if (!given_.emplace_back().pack(s, argument)) return call_failed;
     return call_done;
   }
 
@@ -51,7 +51,7 @@ class ObInprocChannel final : public OB_MARSHALING {
       if (status == queue_aborted) rt_error(s, err_distributed, reason_for_abort(s));
       return status;
     }
-    // Lets go of the caller's objects that the other session had for the call, and has dropped since.
+    // The caller lets go of its objects that the other session had for the call, and has dropped since.
     if (call.kind == RemoteCall::call) caller_->releaseUnused();
     if (error_) {
       rt_error_using_struct(s, *error_);
@@ -60,7 +60,7 @@ class ObInprocChannel final : public OB_MARSHALING {
     Arrivals arrivals(s);
     const bool is_unpacked = take_variables(s, arrivals, arguments) && arrivals.unpack(result_, result);
     arrivals.handOver(result);  // else the result's object would end with the arrivals
-    parcels_.clear();
+    changed_.clear();
     result_ = {};
     return is_unpacked ? call_done : call_failed;
   }
@@ -73,26 +73,26 @@ class ObInprocChannel final : public OB_MARSHALING {
   CallArguments* getArguments(ObThis* s) override {
     arrivals_.emplace(s);
     arguments_ = CallArguments(s);
-    for (const Parcel& parcel : parcels_)
+    for (const Parcel& parcel : given_)
       if (!arrivals_->unpack(parcel, arguments_.add({}))) return nullptr;
-    // From now on the parcels are for what goes back: the values of variables that were passed by reference. A call by
-    // name passes every variable in this way. Of these variables only the changed ones go back, so their present values
-    // are noted.
-    for (size_t i = 0; i < parcels_.size(); ++i) {
-      parcels_[i] = {};
+    const size_t count = given_.size();
+    given_.clear();
+    changed_.resize(count);
+    for (size_t i = 0; i < count; ++i) {
       variables_.push_back(arguments_[i].is_reference() ? arguments_[i].ref->target.place : nullptr);
-      if (variables_[i] && !call.name.empty()) parcels_[i].pack(s, *variables_[i]);
+      // A call by name passes every variable by reference. So that only those go back which the routine has changed,
+      // the present values are noted, to be compared in setResult().
+      if (variables_[i] && !call.name.empty()) changed_[i].pack(s, *variables_[i]);
     }
     return &arguments_;
   }
 
-  // The parcels get the new values of the variables. Where nothing has changed, the parcel is empty.
   bool setResult(ObThis* s, const OBDATA& result) override {
     for (size_t i = 0; i < variables_.size(); ++i) {
       Parcel now;
       if (variables_[i] && !now.pack(s, *variables_[i])) return false;
-      if (now.same(parcels_[i])) now = {};
-      parcels_[i] = std::move(now);
+      if (now.same(changed_[i])) now = {};
+      changed_[i] = std::move(now);
     }
     return result_.pack(s, result);
   }
@@ -110,7 +110,8 @@ class ObInprocChannel final : public OB_MARSHALING {
   void sendErrorReply(ObThis* s, const ErrorStruct& error) override {
     error_ = error;
     error_->session = nullptr;  // this session means nothing to the caller
-    parcels_.clear();
+    given_.clear();
+    changed_.clear();
     result_ = {};
     sendReply(s);
   }
@@ -119,10 +120,10 @@ class ObInprocChannel final : public OB_MARSHALING {
   // Stores what has come back in the caller's variables. The caller may have passed a structure and, beside it, a part
   // of it. In the other session these were two variables, so the part's new value goes into the new structure first.
   bool take_variables(ObThis* s, Arrivals& arrivals, std::span<const OBDATA> arguments) {
-    std::vector<std::optional<OBDATA>> values(parcels_.size());
-    for (size_t i = 0; i < parcels_.size(); ++i) {
-      if (parcels_[i].bytes.empty()) continue;
-      if (!arrivals.unpack(parcels_[i], values[i].emplace())) return false;
+    std::vector<std::optional<OBDATA>> values(changed_.size());
+    for (size_t i = 0; i < changed_.size(); ++i) {
+      if (changed_[i].bytes.empty()) continue;
+      if (!arrivals.unpack(changed_[i], values[i].emplace())) return false;
     }
     // Each value that belongs into another one goes there, and is taken off the list.
     for (size_t part = 0; part < values.size(); ++part)
@@ -150,7 +151,10 @@ class ObInprocChannel final : public OB_MARSHALING {
   const std::shared_ptr<ObSession> caller_;
   std::shared_ptr<ObExport> target_;  // until the reply is sent
   std::atomic<bool> taken_{false};    // the serving session has begun the call, or the caller has given it up
-  std::vector<Parcel> parcels_;       // the arguments; then the new values of variables, or empty ones
+  std::vector<Parcel> given_;         // the arguments, until they have arrived
+  // For each argument the new value of its variable. The parcel is empty if the argument has no variable, or if the
+  // variable hasn't changed.
+  std::vector<Parcel> changed_;
   Parcel result_;
   std::optional<ErrorStruct> error_;
 
@@ -174,7 +178,7 @@ class ObInprocLink final : public ObInterfaceBase {
   pthread_t thread() override { return object_->home->thread(); }
   bool sendsItems() const override { return true; }
   std::shared_ptr<ObExport> exported() override { return object_; }
-  Place placeOf(uint32_t) const override { return {object_.get(), 0}; }
+  Identity identityOf(uint32_t) const override { return {object_.get(), 0}; }
 
  private:
   const std::shared_ptr<ObExport> object_;

@@ -1,5 +1,6 @@
-// A value is written as a head, which is much like its node, and what the node points to. Both ends run this code in
-// one process, so only the classes are checked: the sessions may have different versions.
+// Writes values into parcels and reads them again. A value becomes a Head, which is much like its node, and behind it
+// lies what the node points to. Both sessions are in one process, so what was written can be trusted. Only the classes
+// are checked, since the two sessions may have different versions of them.
 #include "runtime/distrib/parcel.h"
 
 #include <algorithm>
@@ -32,10 +33,12 @@ struct Head {
   uint8_t padding[3] = {};
 };
 
+// Whether the place takes values of every type, with their type.
 bool takes_any(const OBDATA& place) {
   if (place.flags & flag_any) return true;
   return place.type == type_any && !place.is_array();
 }
+// Whether the value can be stored in the place as it is. Of classes, only the sort is compared.
 bool can_take(const OBDATA& place, const OBDATA& value) {
   if (takes_any(place)) return true;
   if (value.is_array() != place.is_array() || value.is_object() != place.is_object()) return false;
@@ -50,7 +53,7 @@ class Packer {
  public:
   Packer(ObThis* s, Parcel& parcel) : s_(s), parcel_(parcel) {}
 
-  // What was passed by reference: the type and value of the variable.
+  // For an argument by reference: writes the type and the value of the caller's variable.
   bool variable(RefPackage& package) {
     const OBDATA* place = ot_ref_place(s_, package);
     if (!place) return false;
@@ -124,7 +127,7 @@ class Packer {
     const OB_RUNTIME_CLASS* type = n.object->getClassInfo();
     if (!type) return false;
     if (ob_is_rtinst_autoinstantiate(*n.object)) return structure(*n.object, *type, depth);
-    // Without its class, which the other side gets from the ObExport.
+    // The head has no class, since the other side gets the class from the ObExport.
     head(make_node(0, flags_heap, type_void), Form::object, parcel_.objects.size());
     parcel_.objects.push_back(shared(*n.object));
     return true;
@@ -248,7 +251,7 @@ class Unpacker {
     else found = ob_create_proxy(s_, shared);
     if (!found) {
       out = make_node(0, flags_heap, ids::type::fluxobject, s_->typedef_group_id);
-      return is_home;  // an object of this session's has ended meanwhile, and is null now
+      return is_home;  // an object that has ended meanwhile becomes null; a proxy that can't be made is a failure
     }
     arrivals_.keep(found);
     out = node_object(found, found->getClassInfo()->id, found->getClassInfo()->group->id);

@@ -1,5 +1,5 @@
-// Values on their way from one session to another: a parcel carries one, and the arrivals are what the other session
-// has made of its parcels.
+// Values on their way from one session to another: a Parcel carries one value, and the Arrivals of the other session
+// turn parcels into values again.
 #pragma once
 #include <deque>
 
@@ -23,22 +23,22 @@ struct Parcel {
   bool same(const Parcel& other) const { return bytes == other.bytes && objects == other.objects; }
 };
 
-// Makes a session's values of the parcels that reach it. Objects in them stay as long as this does, even if nobody else
-// holds them yet.
+// Turns the parcels that reach a session into values of that session. Nobody there holds the objects of these values
+// yet, so the Arrivals hold them as long as they exist.
 class Arrivals {
  public:
   explicit Arrivals(ObThis* s) : session_(s) {}
   ~Arrivals();
   Arrivals(const Arrivals&) = delete;
 
-  // The value is the caller's. What was passed by reference becomes a reference to a new variable, which lives as long
-  // as this does. False when a class isn't known here or has other fields.
+  // The caller has to free the value. What was passed by reference becomes a reference to a new variable, which lives
+  // as long as the Arrivals do. False when a class isn't known here or has other fields.
   bool unpack(const Parcel&, OBDATA& value);
-  void handOver(const OBDATA& value);  // gives up the hold on its object, which stays
+  void handOver(const OBDATA& value);  // no longer holds the value's object, but doesn't end it either
 
   // ---- For whoever reads values that come in another form
 
-  OB_OBJECT_BASE* keep(OB_OBJECT_BASE*);              // holds the object as long as this lives, and answers it
+  OB_OBJECT_BASE* keep(OB_OBJECT_BASE*);              // holds the object, too, and answers it
   NativeVariable& makeVariable(const OBDATA& value);  // to be passed by reference
   // Stores a value as it is, flags and all; the place keeps its declared type. False when the place can't take the
   // value, which is then freed. Whoever calls this has checked the classes.
@@ -46,17 +46,17 @@ class Arrivals {
 
  private:
   ObThis* const session_;
-  // Others have the addresses of these, so they mustn't move: hence no vectors.
+  // These are deques, since others know the addresses of their elements, which therefore mustn't move.
   std::deque<OBDATA> holders_;
   std::deque<NativeVariable> variables_;
 };
 
-// Frees what a value on its way owns; an object that nobody holds or uses ends. References and borrowed values are left
+// Frees a value that no place has. Its object ends if nobody holds or uses it. References and borrowed values are left
 // alone.
 void drop_value(ObThis*, OBDATA&);
 
-// The error for a request to another session that has failed without saying why. Its text has `unknown_member` where a
-// member's name belongs.
+// The number of the error for a call to another session that has failed without an exception. The error's text names a
+// member; if the name isn't known, `unknown_member` stands in its place.
 inline uint32_t remote_failure(RemoteCall::Kind kind) {
   if (kind == RemoteCall::set_field || kind == RemoteCall::get_field) return err_ole_property;
   return err_ole_function;

@@ -1,5 +1,10 @@
-// Proxies: every operation on one becomes a round trip to the session of the object that it stands for, or a post. What
-// links, channels and proxies are is in distrib.h.
+// Proxies: each operation on a proxy becomes a call to the session of the object for which it stands. What links,
+// channels and proxies are is in distrib.h.
+//
+// When a script reads a field, it gets a copy (FieldCopy), and may change that: `far.list[2] = 9`. Nobody tells us when
+// it does so. So before the session sends anything else, the copies that can have changed are compared with what was
+// fetched, and sent back if they differ. Each read makes a new copy. The old copy is freed when the running script
+// doesn't refer to it any more.
 #include <algorithm>
 #include <map>
 
@@ -18,33 +23,33 @@
 
 namespace kx {
 
-// The copy of a field, or of one item of an array field, that scripts work with.
-struct Fetched {
+// A copy of a field, or of one item of an array field.
+struct FieldCopy {
   OBDATA value;
-  // As long as scripts may change the value:
-  std::shared_ptr<ObInterfaceBase> link;
-  RemoteCall store;  // sends the changed value back
-  Parcel known;      // the value as the other side has it
+  // These three are used as long as a script can change the copy. After that, `link` is null.
+  std::shared_ptr<ObInterfaceBase> link;  // of the proxy
+  RemoteCall store;                       // the call that sends the changed value back
+  Parcel known;                           // the value as the other side has it
 };
 
 // All that a session keeps for its proxies.
 struct Proxies {
   std::vector<std::unique_ptr<OB_OBJECT_REMOTE>> all;
-  std::vector<OB_OBJECT_REMOTE*> spare;                          // have ended, and are used again
-  std::map<ObInterfaceBase::Place, OB_OBJECT_REMOTE*> by_place;  // the last proxy for each object
-  std::vector<std::shared_ptr<Fetched>> replaced;                // old copies that an expression may still look at
-  std::vector<std::shared_ptr<Fetched>> changeable;              // copies that scripts may change
-  uint32_t waits = 0;                                            // round trips within each other
+  std::vector<OB_OBJECT_REMOTE*> spare;  // those of `all` that have ended, to be used again
+  std::map<ObInterfaceBase::Identity, OB_OBJECT_REMOTE*> by_identity;  // the newest proxy for each object
+  std::vector<std::shared_ptr<FieldCopy>> replaced;                    // old copies, to be freed
+  std::vector<std::shared_ptr<FieldCopy>> changeable;                  // copies that scripts can change
+  uint32_t waits = 0;  // how many round trips wait, one within the other
 };
 
 namespace {
 
-constexpr uint32_t most_waits = 200;  // each takes room on the thread's own stack
+constexpr uint32_t most_waits = 200;  // each of them takes room on the thread's C++ stack
 
 Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }
 
-// Sends a call and waits for its answer, unless none is wanted. Meanwhile the session serves calls itself. The call's
-// channel puts the arguments into the request (finishRequest), and takes the result out of the reply (receiveReply).
+// Sends a call and waits for its answer, unless none is wanted. While the session waits, it carries out nested requests
+// (queue.h), so scripts can run. Answers a CallResult or QueueStatus.
 int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments,
                    OBDATA& result) {
   uint32_t& waits = proxies_of(s)->waits;
@@ -64,11 +69,11 @@ int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<
         s, *request, [&] { return link.addRequest(request); }, reply, link.thread(), channel->link);
     --waits;
     status = channel->receiveReply(s, status, reply, arguments, result);
-  } while (status == queue_retry);  // whoever handled a failure wants the request sent again
+  } while (status == queue_retry);  // after a failure, a script can ask for another try
   return status;
 }
 
-// A failure without an exception becomes an error that names the kind of request.
+// Answers the status as it is. If it is a failure for which no exception is pending, raises the error for such calls.
 int32_t reported(ObThis* s, RemoteCall::Kind kind, int32_t status) {
   if (status < 0 && !s->engine.pending_exception) rt_error(s, remote_failure(kind), unknown_member);
   return status;
@@ -80,8 +85,8 @@ bool holds_structure(const OBDATA& value) {
   return value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
 }
 
-// What the value stack points to, since a running expression may still look at it. `in_call`: a script is calling, so
-// the session knows which slots are in use; else all slots of the script's frame count.
+// The addresses to which the value stack points: what lies there may still be used by a running script. `in_call`: the
+// script is calling a function, so it is known which slots are in use. Otherwise all slots of the script's frame count.
 class StackView {
  public:
   StackView(ObThis* s, bool in_call) {
@@ -94,17 +99,17 @@ class StackView {
   }
 
   // Whether the stack points to the value or to any part of it.
-  bool shows(const OBDATA& value) const {
+  bool refers_to(const OBDATA& value) const {
     if (has(&value)) return true;
-    if (!value.u || !ot_type_loc(value)) return false;  // the value is no address, so it has no other part
+    if (!value.u || !ot_type_loc(value)) return false;  // all of the value lies in its node
     if (has(value.p)) return true;
     if (value.is_array()) {
       for (uint32_t i = 0; i < value.array->count; ++i)
-        if (shows(*value.array->at(i))) return true;
+        if (refers_to(*value.array->at(i))) return true;
     } else if (holds_structure(value)) {
       if (value.object->holder_count > 1) return true;  // one of its fields is passed by reference
       for (uint32_t i = 0; i < value.object->getNumFields(); ++i)
-        if (shows(*value.object->getFieldRef(i))) return true;
+        if (refers_to(*value.object->getFieldRef(i))) return true;
     }
     return false;
   }
@@ -114,15 +119,15 @@ class StackView {
   std::vector<const void*> addresses_;  // sorted
 };
 
-// Sends the copies that have changed since they were fetched. Every use of a field fetches a new copy, so a copy that
-// the stack doesn't show any more can't change again.
+// Sends back the copies that have changed since they were fetched. Each use of a field fetches a new copy, so a copy to
+// which the stack doesn't refer any more can't change again.
 int32_t send_changed(ObThis* s, bool in_call) {
-  std::vector<std::shared_ptr<Fetched>>& changeable = proxies_of(s)->changeable;
+  std::vector<std::shared_ptr<FieldCopy>>& changeable = proxies_of(s)->changeable;
   if (changeable.empty()) return call_done;
   const StackView stack(s, in_call);
   int32_t status = call_done;
-  // The list is emptied first: while the session waits for an answer it serves calls, which come here again.
-  for (const std::shared_ptr<Fetched>& copy : std::exchange(changeable, {})) {
+  // The list is emptied first: while the session waits for an answer, it can carry out calls that come here again.
+  for (const std::shared_ptr<FieldCopy>& copy : std::exchange(changeable, {})) {
     Parcel now;
     OBDATA nothing;
     if (!now.pack(s, copy->value)) {
@@ -131,7 +136,7 @@ int32_t send_changed(ObThis* s, bool in_call) {
       const int32_t sent = round_trip(s, *copy->link, copy->store, {&copy->value, 1}, nothing);
       status = std::min(status, sent);  // failures are negative, and the others are sent all the same
     }
-    if (stack.shows(copy->value)) {
+    if (stack.refers_to(copy->value)) {
       copy->known = std::move(now);
       changeable.push_back(copy);
     } else {
@@ -142,21 +147,22 @@ int32_t send_changed(ObThis* s, bool in_call) {
   return reported(s, RemoteCall::set_field, status);
 }
 
-// Frees the copies that newer ones have replaced. They couldn't end at once: scripts borrow what they read from a
-// field, and may read it twice in one expression. `all`: the run is over, and nobody looks at them.
-void free_replaced(ObThis* s, bool all) {
-  std::vector<std::shared_ptr<Fetched>>& replaced = proxies_of(s)->replaced;
+// Frees those copies in `replaced` that nobody uses any more. They couldn't be freed at once: a script borrows what it
+// has read from a field, and may read the field twice in one expression. `all`: the run is over, so nobody uses any.
+void free_unused_copies(ObThis* s, bool all) {
+  std::vector<std::shared_ptr<FieldCopy>>& replaced = proxies_of(s)->replaced;
   if (replaced.empty()) return;
   const StackView stack(s, /*in_call=*/false);
   size_t i = 0;
-  while (i < replaced.size()) {  // freeing a value may end a proxy, which adds its own values
-    const auto is_in_use = [&] { return replaced[i]->link || stack.shows(replaced[i]->value); };
+  while (i < replaced.size()) {  // freeing a value may end a proxy, which adds its own copies to the list
+    const bool may_have_changes = replaced[i]->link != nullptr;  // which send_changed() still has to send
+    const auto is_in_use = [&] { return may_have_changes || stack.refers_to(replaced[i]->value); };
     if (!all && is_in_use()) {
       ++i;
       continue;
     }
     std::swap(replaced[i], replaced.back());
-    const std::shared_ptr<Fetched> copy = std::move(replaced.back());
+    const std::shared_ptr<FieldCopy> copy = std::move(replaced.back());
     replaced.pop_back();
     ot_free_out_node(s, copy->value);
   }
@@ -174,8 +180,9 @@ bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   return ob_may_be_shared(s, place) || ob_get_ancestor_system_class(s, place).id() == ids::type::corbaunion;
 }
 
-// A post can't pass anything by reference, since nobody waits for it. A call by name has references to all variables,
-// since nobody knew the parameters: for a post their values take their place. False after an error.
+// Checks the arguments, and makes references of a post into values. A post can't pass anything by reference, since
+// nobody waits for its end. But a call by name passes all variables by reference, since the compiler doesn't know the
+// parameters: if such a call is posted, the values of the variables are sent. False after an error.
 bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& arguments) {
   const bool is_post = !call.reply_wanted;
   for (OBDATA& argument : arguments) {
@@ -197,8 +204,8 @@ bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& a
   return true;
 }
 
-// How the running script is related to the class, which decides what it may reach: it can be a script of the class
-// itself, of a descendant, or any other.
+// How the running script is related to the class, which decides what it may call. It can be a script of the class
+// itself, of a descendant, or of any other class.
 MemberAccess caller_of(ObThis* s, const OB_RUNTIME_CLASS& type) {
   const auto here = rt_code_place(s);
   if (!here || !here->type) return MemberAccess::open;
@@ -216,13 +223,13 @@ void trace_call(ObThis* s, const OB_RUNTIME_CLASS& type, const RemoteCall& call)
   if (found) ot_dbg_funccall(s, label, *type.group, *type.entry, prototype_name(*found.owner.group, *found.prototype));
 }
 
-// Keeps a proxy while it waits, and tells whether a call back has destroyed it meanwhile.
-class Waiting {
+// Keeps a proxy while it waits for an answer, and tells whether a script has destroyed it meanwhile.
+class KeptProxy {
  public:
-  explicit Waiting(OB_OBJECT_BASE* proxy) : session_(proxy->session) {
+  explicit KeptProxy(OB_OBJECT_BASE* proxy) : session_(proxy->session) {
     ob_insert_outside_ref(session_, &holder_, proxy);
   }
-  ~Waiting() { ob_clear_instance_ref_no_del(session_, &holder_); }
+  ~KeptProxy() { ob_clear_instance_ref_no_del(session_, &holder_); }
   bool destroyed() const { return !holder_.object; }
 
  private:
@@ -255,11 +262,11 @@ OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::create(ObThis* s, std::shared_ptr<ObInterfac
   proxy->holder_count = 0;
   proxy->counted_holders = 0;
   proxy->live = true;
-  proxy->stacked = true;  // a temporary of the script may be all that has it
+  proxy->stacked = true;  // perhaps only a temporary of a script will have it
   proxy->link_ = std::move(link);
   proxy->handle_ = handle;
   proxy->class_ = &type;
-  proxies.by_place[proxy->link_->placeOf(handle)] = proxy;
+  proxies.by_identity[proxy->link_->identityOf(handle)] = proxy;
   const TraceSpan traced(Activity::create, *proxy);
   return proxy;
 }
@@ -267,8 +274,8 @@ OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::create(ObThis* s, std::shared_ptr<ObInterfac
 OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::find(ObThis* s, const ObInterfaceBase& link, uint32_t handle,
                                          const OB_RUNTIME_CLASS& type) {
   if (!proxies_of(s)) return nullptr;
-  const auto& all = proxies_of(s)->by_place;
-  const auto found = all.find(link.placeOf(handle));
+  const auto& all = proxies_of(s)->by_identity;
+  const auto found = all.find(link.identityOf(handle));
   if (found == all.end() || found->second->class_ != &type) return nullptr;
   found->second->stacked = true;
   return found->second;
@@ -276,11 +283,11 @@ OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::find(ObThis* s, const ObInterfaceBase& link,
 
 int32_t OB_OBJECT_REMOTE::destroy(bool even_on_failure) {
   if (!live) return call_failed;
-  const Waiting waiting(this);
+  const KeptProxy self(this);
   OBDATA nothing;
   const int32_t status = send({.kind = RemoteCall::destroy}, /*arguments=*/{}, nothing);
   const bool ends = status >= 0 || even_on_failure;
-  if (ends && !waiting.destroyed()) discard();
+  if (ends && !self.destroyed()) discard();
   return status;
 }
 
@@ -289,18 +296,18 @@ void OB_OBJECT_REMOTE::discard() {
   live = false;
   const TraceSpan traced(Activity::destroy, *this);
   Proxies& proxies = *proxies_of(session);
-  const auto found = proxies.by_place.find(link_->placeOf(handle_));
-  if (found != proxies.by_place.end() && found->second == this) proxies.by_place.erase(found);
+  const auto found = proxies.by_identity.find(link_->identityOf(handle_));
+  if (found != proxies.by_identity.end() && found->second == this) proxies.by_identity.erase(found);
   std::exchange(link_, nullptr)->detachProxy(*this);
   releaseHolders();
-  // Scripts may still look at its fields' values, and may have changed them.
+  // Scripts may still use the copies of its fields, and may have changed them.
   const size_t before = proxies.replaced.size();
-  for (std::shared_ptr<Fetched>& copy : fetched_)
+  for (std::shared_ptr<FieldCopy>& copy : copies_)
     if (copy) proxies.replaced.push_back(std::move(copy));
   proxies.spare.push_back(this);
   if (proxies.replaced.size() == before) return;
   send_changed(session, /*in_call=*/false);
-  free_replaced(session, /*all=*/false);
+  free_unused_copies(session, /*all=*/false);
 }
 
 // ---- The round trip
@@ -314,43 +321,44 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
   }
   call.target = handle_;
   call.type = class_->handle();
-  const std::shared_ptr<ObInterfaceBase> link = link_;  // a call back may end the proxy
+  const std::shared_ptr<ObInterfaceBase> link = link_;  // a script that runs meanwhile may end the proxy
   if (send_changed(s, /*in_call=*/call.kind == RemoteCall::call) < 0) return call_failed;
   return round_trip(s, *link, std::move(call), arguments, result);
 }
 
 // ---- Fields
 
-// Raises an error if the array has no such item: the other side then answers with a value of no type.
+// After an item was asked for or set: raises an error if the array has no such item. The other side says so by an
+// answer without a type.
 static bool item_is_there(ObThis* s, uint32_t item, const OBDATA& answer) {
   if (item == RemoteCall::whole_field || answer.type != type_void) return true;
   rt_error(s, err_array_boundary);
   return false;
 }
 
-// The copy of the field, or of one item, that scripts work with. It takes the place of the earlier copy, which lives on
-// while an expression looks at it. Null after an error.
+// Makes a new copy of the field, or of one item, and answers the copy's value. Null after an error. `to_change`: the
+// caller is going to change the copy.
 OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (field >= getNumFields()) return nullptr;
   ObThis* const s = session;
-  const Waiting waiting(this);
-  auto copy = std::make_shared<Fetched>();
+  const KeptProxy self(this);
+  auto copy = std::make_shared<FieldCopy>();
   OBDATA& value = copy->value;
   const RemoteCall get{.kind = RemoteCall::get_field, .number = uint16_t(field), .item = item, .to_change = to_change};
   if (reported(s, get.kind, send(get, /*arguments=*/{}, value)) < 0) return nullptr;
   if (!item_is_there(s, item, value)) return nullptr;
   if (value.is_object()) ob_insert_instance_ref(s, &value);
-  // The new copy takes the old one's place, and the old one is freed when nobody looks at it any more. If the proxy has
-  // ended meanwhile, the new copy has no place and is itself the one to be freed.
-  std::shared_ptr<Fetched> old = copy;
-  if (!waiting.destroyed()) {
-    fetched_.resize(std::max<size_t>(fetched_.size(), field + 1));
-    old.swap(fetched_[field]);
+  // The new copy takes the place of the old one, which is to be freed. If the proxy has ended meanwhile, the new copy
+  // has no place, and is itself to be freed.
+  std::shared_ptr<FieldCopy> old = copy;
+  if (!self.destroyed()) {
+    copies_.resize(std::max<size_t>(copies_.size(), field + 1));
+    old.swap(copies_[field]);
   }
   if (old) proxies_of(s)->replaced.push_back(std::move(old));
-  free_replaced(s, /*all=*/false);
-  if (waiting.destroyed()) return nullptr;
-  // A value that scripts may change is compared with what it was before the session sends anything else.
+  free_unused_copies(s, /*all=*/false);
+  if (self.destroyed()) return nullptr;
+  // If a script can change the copy, what is needed to find and send the changes is noted.
   const bool may_change = to_change || value.is_array() || holds_structure(value);
   if (!may_change || !copy->known.pack(s, value)) return &value;
   copy->link = link_;
@@ -376,7 +384,7 @@ int32_t OB_OBJECT_REMOTE::setField(uint32_t field, const OBDATA& value) {
   return store(field, RemoteCall::whole_field, value);
 }
 
-// Sets the field, or one item of it. The value is taken over, whatever happens.
+// Sets the field, or one item of it. The function takes the value over, whatever happens.
 int32_t OB_OBJECT_REMOTE::store(uint32_t field, uint32_t item, OBDATA value) {
   ObThis* const s = session;
   OBDATA answer;
@@ -392,11 +400,11 @@ int32_t OB_OBJECT_REMOTE::store(uint32_t field, uint32_t item, OBDATA value) {
       const auto flags = uint16_t(own_flags | (value.flags & flag_null));
       value = make_node(value.u, flags, declared.type, declared.group);
     }
-    const Waiting waiting(this);
+    const KeptProxy self(this);
     status = send({.kind = RemoteCall::set_field, .number = uint16_t(field), .item = item}, {&value, 1}, answer);
     if (status >= 0 && !item_is_there(s, item, answer)) status = call_failed;
   }
-  if (value.is_object()) value.mark = mark_owned;  // a structure's copy that nobody holds ends here
+  if (value.is_object()) value.mark = mark_owned;  // so that drop_value() ends the object if nobody holds it
   drop_value(s, value);
   return reported(s, RemoteCall::set_field, status);
 }
@@ -423,7 +431,7 @@ int32_t OB_OBJECT_REMOTE::setItem(uint32_t field, uint32_t item, const OBDATA& v
 
 OBDATA OB_OBJECT_REMOTE::getUpperBound(uint32_t field) {
   OBDATA bound;
-  const Waiting waiting(this);
+  const KeptProxy self(this);
   const RemoteCall get{.kind = RemoteCall::get_field, .number = uint16_t(field), .item = RemoteCall::upper_bound};
   const int32_t status = send(get, /*arguments=*/{}, bound);
   if (reported(session, RemoteCall::get_field, status) >= 0) return bound;
@@ -436,8 +444,8 @@ void ob_send_changed_values(ObThis* s) {
 
 // ---- Calls
 
-// Runs or posts a function or event of the object. The arguments are taken over, whatever happens. A proxy that nobody
-// holds ends with its call.
+// Runs or posts a function or event of the object. The function takes the arguments over, whatever happens. If nobody
+// holds the proxy, it ends after the call.
 CallResult OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments, OBDATA& result) {
   ObThis* const s = session;
   result = node_null(type_any);
@@ -445,11 +453,12 @@ CallResult OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments
   std::vector<OBDATA> sent(arguments.begin(), arguments.end());
   if (prepare_arguments(s, call, sent)) {
     trace_call(s, *class_, call);
-    const Waiting waiting(this);
+    const KeptProxy self(this);
     status = CallResult(send(std::move(call), sent, result));
   }
   reported(s, RemoteCall::call, status);
-  OBDATA keep;  // holds the result's object, which may be one of the arguments or this proxy, until these are let go
+  // The result may be an object that comes with the arguments, or this proxy. It is kept while these are let go.
+  OBDATA keep;
   ob_insert_outside_ref(s, &keep, result.is_object() ? result.object : nullptr);
   for (OBDATA& argument : arguments) drop_value(s, argument);
   ob_let_go(s, this);
@@ -499,13 +508,13 @@ void ob_mark_fetched_values(ObThis* s) {
   if (!proxies) return;
   for (const auto& copy : proxies->replaced) ob_mark_value_references(s, copy->value);
   for (const auto& proxy : proxies->all)
-    for (const auto& copy : proxy->fetched_)
+    for (const auto& copy : proxy->copies_)
       if (copy) ob_mark_value_references(s, copy->value);
 }
 
 void ob_collect_proxies(ObThis* s) {
   for (OB_OBJECT_BASE* proxy : ob_get_proxies(s)) ob_let_go(s, proxy);
-  if (proxies_of(s)) free_replaced(s, /*all=*/false);
+  if (proxies_of(s)) free_unused_copies(s, /*all=*/false);
 }
 
 void ob_discard_proxies(ObThis* s, uint16_t group) {
@@ -516,16 +525,16 @@ void ob_discard_proxies(ObThis* s, uint16_t group) {
   }
   if (!proxies_of(s)) return;
   if (all) proxies_of(s)->changeable.clear();
-  free_replaced(s, all);
+  free_unused_copies(s, all);
 }
 
 // The link has ended, so changed values of its objects can't be sent back any more: they are forgotten first.
 void ob_discard_proxies(ObThis* s, const ObInterfaceBase& link) {
   if (!proxies_of(s)) return;
-  std::vector<std::shared_ptr<Fetched>>& changeable = proxies_of(s)->changeable;
-  for (const std::shared_ptr<Fetched>& copy : changeable)
+  std::vector<std::shared_ptr<FieldCopy>>& changeable = proxies_of(s)->changeable;
+  for (const std::shared_ptr<FieldCopy>& copy : changeable)
     if (copy->link.get() == &link) copy->link.reset();
-  std::erase_if(changeable, [](const std::shared_ptr<Fetched>& copy) { return !copy->link; });
+  std::erase_if(changeable, [](const std::shared_ptr<FieldCopy>& copy) { return !copy->link; });
   for (OB_OBJECT_BASE* object : ob_get_proxies(s)) {
     const auto* const proxy = static_cast<OB_OBJECT_REMOTE*>(object);
     if (proxy->live && proxy->getRemoteInterface().get() == &link) object->discard();

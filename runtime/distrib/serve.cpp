@@ -1,6 +1,5 @@
-// What an object's session does with the requests of proxies, which other sessions have for the object. Errors never
-// reach the error handling of the object's session: they go to the caller, and the errors of posts go to standard error
-// or the host's log.
+// Calls from other sessions, as the object's own session carries them out. Errors never reach the error handling of
+// this session: they go to the caller, and the errors of posted calls go to standard error or the host's log.
 #include <algorithm>
 
 #include "runtime/distrib/parcel.h"
@@ -16,7 +15,7 @@ namespace kx {
 
 namespace {
 
-// The error for a request that has failed without saying why.
+// The error that the caller gets if a call has failed without an exception.
 ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
   const uint32_t message = remote_failure(kind);
   ErrorStruct error;
@@ -46,8 +45,8 @@ ErrorStruct ob_describe_exception(ObThis* s, OB_OBJECT_BASE* exception, RemoteCa
 
 namespace {
 
-// Marks the arguments that the routine only reads, since the routine doesn't take these over. False after an error,
-// when the caller has no right to call the routine.
+// Marks the arguments for read-only parameters. The routine doesn't take these over, so they are freed after the call.
+// False after an error: the caller has no right to call the routine.
 bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, std::span<OBDATA> arguments) {
   const OB_RUNTIME_CLASS& type = *object.getClassInfo();
   uint16_t slot = call.number;
@@ -69,9 +68,9 @@ bool lend_readonly(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, st
   return true;
 }
 
-// Reads or sets one item of an array field, so that the others needn't travel. `given` is the new value, or null to
-// read. If the array has no such item, the result is a value without a type. If there is no array at all, the result is
-// null, and nothing is set.
+// Reads or sets one item of an array field, or reads the number of its last item, so that the other items needn't
+// travel. `given` is the new value of the item; null: it is to be read. If the array has no such item, the result is a
+// value without a type. If the field has no array at all, the result is null, and nothing is set.
 int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDATA* given, OBDATA& result) {
   OBDATA* const field = object.getFieldRef(call.number);
   if (!field || !field->is_array()) return call_failed;
@@ -122,7 +121,7 @@ int32_t run_call(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, Call
   return object.invokeDynamic(/*type=*/nullptr, call.event, call.name, count, arguments.begin(), result);
 }
 
-// Does to the object what its proxy was asked to.
+// Does to the object what was done to its proxy.
 int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
   const RemoteCall& call = channel.call;
   CallArguments* const arguments = channel.getArguments(s);

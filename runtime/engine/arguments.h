@@ -21,7 +21,7 @@ RefPackage package_to(OBDATA& variable);
 // it is, since references lead there.
 class NativeVariable {
  public:
-  NativeVariable(ObThis*, const OBDATA& first);  // takes the first value over
+  NativeVariable(ObThis*, const OBDATA& first);  // owns its first value from now on
   ~NativeVariable();
   NativeVariable(const NativeVariable&) = delete;
   NativeVariable& operator=(const NativeVariable&) = delete;
@@ -40,14 +40,14 @@ class CallArguments {
  public:
   CallArguments() = default;  // for a call without any
   CallArguments(ObThis*, std::vector<OBDATA> values);
-  explicit CallArguments(ObThis* s) : session_(s) {}
+  explicit CallArguments(ObThis* s) : session_(s) {}  // a list to which arguments will be added
   CallArguments(CallArguments&&) noexcept;
   CallArguments& operator=(CallArguments&&) noexcept;
   ~CallArguments() { clear(); }
 
-  // Answers the argument's place in the list, which is good until the next one is added.
+  // Adds an argument, and answers its place in the list, which is good until the next one is added.
   OBDATA& add(const OBDATA& value) { return nodes_.emplace_back(value); }
-  void add_readonly(OBDATA value);                    // the routine looks at it without taking it
+  void add_readonly(OBDATA value);                    // the routine looks at the value without taking it
   void add_reference(OBDATA& variable);               // to a variable that somebody keeps until the call has ended
   NativeVariable& new_variable(const OBDATA& first);  // a variable that ends with the list, but is no argument yet
   NativeVariable& add_variable(const OBDATA& first);  // such a variable, which is passed by reference

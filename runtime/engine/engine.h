@@ -24,10 +24,10 @@ OT_EXPR_STACK_SLOT* stack_top(const EngineState&);  // behind the last slot in u
 
 // ---- Running routines. These functions are in calls/.
 
-// Whom a call is made to: an instance, a class without one, or a class's routine on an instance of another class.
+// Whom a call is made to: an instance, or a class without one.
 struct CallReceiver {
   OB_OBJECT_BASE* instance = nullptr;
-  std::optional<OB_CLASS_HNDL> type;  // the instance's own class when absent
+  std::optional<OB_CLASS_HNDL> type;  // the class whose version of the routine runs; absent: the instance's own class
 };
 
 struct CallOptions {
@@ -87,9 +87,9 @@ bool ot_post_call(ObThis*, OB_RUNTIME_CLASS*, uint16_t slot, std::span<const OBD
 // CallResult. Failures that have no error of their own raise `other`.
 CallResult rt_report_call(ObThis*, CallResult, uint32_t other);
 
-// Runs the code of an expression, which leaves one value. It takes the place of the running routine while a debugger is
-// attached: it uses that routine's variables and object, but has constants of its own. The debugger doesn't stop
-// meanwhile; `failure` gets the text of an error.
+// Computes a compiled expression for a debugger, as if it stood in the routine that is running: it can use the
+// variables and the object of that routine. The debugger doesn't stop meanwhile. Nothing on failure; `failure` then
+// gets the error's text.
 std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const Routine& expression,
                                    std::u16string* failure = nullptr);
 
@@ -101,9 +101,9 @@ void rt_handle_uncaught_exception(ObThis*);  // runtime/objmgr
 
 // ---- Finding routines and their signatures (calls/routines.cpp)
 
-// The signature of a function or event, with the names that it has where it was declared.
+// The signature of a function or event.
 struct RT_ROUTINE_INFO {
-  uint16_t group_id = no_group;
+  uint16_t group_id = no_group;  // the group that declares the routine; classes are numbered as in that group
   std::u16string name;
   std::u16string alias;
   std::u16string library;
@@ -153,9 +153,11 @@ struct CodePlace {
 std::optional<CodePlace> rt_code_place(ObThis*, uint32_t depth = 0);
 uint16_t rt_get_current_line(ObThis*);
 
-// Whether a temporary holds an object that has no other holder. A slot of a call that is ending no longer counts.
+// For an object without holders: whether a temporary still refers to it. A slot of a call that is ending no longer
+// counts.
 bool stack_holds(ObThis*, const OB_OBJECT_BASE*);
-// Whether code outside the interpreter may be looking at objects that temporaries show it.
+// Whether a script waits for a native or other code outside the interpreter. Such code may be using objects to which
+// only the script's temporaries refer.
 bool native_code_waits(const ObThis*);
 void stack_forget(ObThis*, const OB_OBJECT_BASE*);  // empties the slots of an object that dies
 void visit_stack(ObThis*, const std::function<void(OBDATA&)>&);

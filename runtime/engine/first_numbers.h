@@ -84,11 +84,11 @@ constexpr Class classes[] = {
     {kxxruntimeerror, 8, 24, 0x841F113B}, {monthcalendar, 40, 60, 0x7F9ACC93}, {animation, 23, 51, 0xFDCAEA35},
     {inkedit, 47, 61, 0x4BE65209}, {inkpicture, 39, 68, 0x3926E575}};
 
-// The global functions by their slots, each with its signature: the result's type, then the parameters'. `sizeof` came
-// later, behind all others. A type is one letter, or C with the name of a class and a point: I integer, N unsigned
-// integer, L long, U unsigned long, K longlong, F real, D double, M decimal, S string, H character, B boolean, O blob,
-// Y date, T time, W datetime, A any, Q none. [] is an array. In front of a parameter's type, R means by reference and X
-// read-only; V is a list of any further arguments.
+// The global functions by their slots, each with its signature: the type of the result, then those of the parameters. A
+// type is one letter, or C with the name of a class and a point: I integer, N unsigned integer, L long, U unsigned long,
+// K longlong, F real, D double, M decimal, S string, H character, B boolean, O blob, Y date, T time, W datetime, A any,
+// Q none. [] behind a type makes it an array. In front of a parameter's type, R means by reference and X read-only; V is
+// a list of any further arguments.
 constexpr std::string_view functions[] = {
     "abs DD", "acos DD", "asc NXS", "asca IXS", "asin DD", "atan DD", "beep II", "blob OS", "blob OSCencoding.",
     "blobedit UROUA", "blobedit UROUACencoding.", "blobmid OOU", "blobmid OOUU", "ceiling DD", "char HA", "chara HA",

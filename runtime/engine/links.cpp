@@ -23,7 +23,8 @@
 
 namespace kx {
 
-// Each session reserves addresses for a table of so many pointers.
+// Each session reserves addresses for a table of so many pointers. Addresses are short in a process whose address space
+// has a limit.
 size_t most_links() {
   static const size_t count = addresses_are_short() ? 1 << 18 : 1 << 20;
   return count;
@@ -67,6 +68,7 @@ CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   SessionClass* found = ob_session_class(s, group, type->descriptor.id);
   if (!found) return nullptr;
   // The link has the slot that the code names. In another version of the class, the function may have another slot.
+  // `shared` is the part of the class that all sessions have in common.
   const auto slot = function_slot(s, caller, link.number, *found->shared, link.slot);
   if (!slot || *slot >= found->shared->targets.size()) return nullptr;
   return &found->targets[*slot];
@@ -132,7 +134,7 @@ NativeForms native_forms(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototy
 }
 
 // Looks for the native once more, which raises the error that tells what is missing. False when this error ends the
-// run.
+// run; true when it is pending as an exception, or when errors are dropped (`error_quiet`).
 int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   ot_get_dll_funcptr_by_name(s, group.types.names.text(prototype.library), native_name(group, prototype));
   return s->engine.pending_exception || s->engine.error_quiet;
@@ -142,7 +144,8 @@ int32_t native_missing(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE
 static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, bool array) {
   const DeclaredType type(handle_class(handle), handle_group(handle), array);
   if (value.is_null() || type.type == type_any) return true;
-  // The array in a variable may have items of another type than the variable says.
+  // The array in a variable may have items of another type than the variable says. Then a native that expects texts or
+  // the like would take numbers for pointers.
   const bool has_pointers = value.is_array() && value.array && held_by_pointer(value.type);
   if (has_pointers && value.array->item_type() != value.type) return false;
   if (!value.is_object()) {
@@ -157,7 +160,8 @@ static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, boo
 bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type, bool array) {
   const OBDATA* value = argument.is_reference() ? ot_ref_place(s, *argument.ref) : &argument;
   if (!value) return !s->engine.pending_exception;
-  // The variable behind a reference may be declared as an any, which takes whatever the native stores.
+  // The variable behind a reference may be declared as an any, which takes whatever the native stores. Only an object
+  // in it has to be of the parameter's class.
   const bool takes_all = argument.is_reference() && value->flags & flag_any && !value->is_object();
   if (takes_all || is_of_type(s, *value, type, array)) return true;
   rt_error(s, err_bad_routine);

@@ -5,7 +5,8 @@
 
 namespace kx {
 
-// What an instruction refers to, seen from the group of its code.
+// What an instruction refers to, seen from the group of its code. A SessionClass is a class as this session has it, and
+// a CallTarget is what a call needs to know of a function.
 struct Link {
   enum Kind : uint8_t {
     shared_variable,  // number: the variable's place in the group's table; leads to its OBDATA

@@ -28,7 +28,7 @@ struct OpcodeInfo {
   std::string_view takes;  // from the value stack, a letter for each slot
   std::string_view leaves;
   TargetChange change = TargetChange::assign;  // this and `stored` only say something of assignments
-  uint16_t stored = 0xFFFF;                    // the type of number that is stored; or unknown_type
+  uint16_t stored = 0xFFFF;                    // the type of number that is stored; 0xFFFF (unknown_type) for all else
 };
 // Null for numbers that no instruction has, from opcode_count on.
 const OpcodeInfo* opcode_info(uint16_t opcode);

@@ -52,7 +52,7 @@ void for_each_member(OB_GROUP_DATA& group, const Use& use) {
       std::vector<uint16_t>& code = routine.code.code;
       size_t next = 0;
       for (size_t at = 0; at < code.size(); at = next) {
-        next = at + 1 + rt_semfun_args_index(code[at]);
+        next = at + 1 + rt_semfun_args_index(code[at]);  // behind the instruction's operands
         if (next > code.size()) break;
         const Member member = member_of(&code[at]);
         if (member == Member::none) continue;
@@ -143,7 +143,7 @@ class FirstMachine : public Machine {
   }
 };
 
-// Notes in a group which built-in classes and functions it uses, as they are on that machine.
+// Notes in a group which built-in classes and functions it uses, and what these are like on `machine`.
 class BuiltInNotes {
  public:
   BuiltInNotes(ObThis* s, OB_GROUP_DATA& group, const Machine& machine) : s_(s), group_(group), machine_(machine) {}
@@ -161,6 +161,7 @@ class BuiltInNotes {
   }
 
  private:
+  // `asked_class` is the class of the expression in front of the dot.
   void add(Member member, uint16_t* op, Routine& routine) {
     if (member == Member::field) classes_.insert(RecordPlace<FieldBinding>(group_, routine, op).record.asked_class);
     if (member == Member::routine) classes_.insert(RecordPlace<CallBinding>(group_, routine, op).record.asked_class);
@@ -169,15 +170,15 @@ class BuiltInNotes {
     if (function_class(op) == ids::type::systemfunctions) functions_.insert(op[1]);
   }
 
-  // The built-in class from which a class descends. A group also knows this of classes in other groups, so no group is
-  // loaded.
+  // The built-in class from which a class descends. An indirect class is one of another group. This group has a symbol
+  // for it, which also tells the built-in class, so the other group isn't loaded.
   uint16_t system_class(uint16_t type) const {
     OB_GROUP_DATA* group = &group_;
     for (int steps = 0; steps < most_ancestors && class_kind(type) == ClassKind::group; ++steps) {
       if (ob_is_class_indirect(*group, type)) {
         const GlobalSymbol* const symbol =
             session_symbol(s_, *group, uint32_t(group->types.types.entries[class_index(type)].node.u));
-        return symbol ? symbol->a : no_class;  // of a symbol for a class, `a` is the built-in ancestor
+        return symbol ? symbol->type_id : no_class;  // of a class: the built-in class above it
       }
       const ClassPlace place = ob_find_class(s_, group, type);
       if (!place.is_object()) return no_class;
@@ -255,23 +256,25 @@ class Renumbering {
     return ob_find_class(s_, s_->typedef_group, type.system_class);
   }
 
-  // The number that a field (or slot) has today. `had` and `has` lead to the numbers of fields (or slots) that the
-  // built-in class had and has. `search` looks for a member of the built-in class itself; members of its descendants
-  // have the numbers behind. The answer `found_by_name` leaves the search to each use, which fails if there is no such
-  // member.
+  // The number that a member of the class `type` has today. For a field, `count_then` and `count_now` are how many
+  // fields the built-in class had and has; for a routine, how many slots. The built-in class's own members have the
+  // numbers below that count, and `search` finds them. The members of its descendants follow, and move with the count.
+  // The answer is `found_by_name` if the search finds nothing, or if the group has noted nothing of the class: then
+  // each use looks for the name.
   template <class Search>
-  uint16_t renumbered(uint16_t type, uint16_t number, uint16_t BuiltInUse::Class::*had, uint16_t BuiltInClass::*has,
-                      const Search& search) const {
+  uint16_t renumbered(uint16_t type, uint16_t number, uint16_t BuiltInUse::Class::*count_then,
+                      uint16_t BuiltInClass::*count_now, const Search& search) const {
     const BuiltInUse::Class* const then = find(type);
     if (!then || number == found_by_name) return found_by_name;
     const BuiltInClass now = today(*then);
     if (now.face == then->face) return number;
-    if (number >= then->*had) return uint16_t(number - then->*had + now.*has);
+    if (number >= then->*count_then) return uint16_t(number - then->*count_then + now.*count_now);
     return search(system_class(*then)).value_or(found_by_name);
   }
 
-  // A routine of the application that didn't replace a built-in one then doesn't do so now, even if the built-in class
-  // has got one like it.
+  // Marks the routines of the application that replaced no built-in one when the group was compiled: their slots lay
+  // behind those of the built-in class. The mark keeps them from replacing a routine that the built-in class has got
+  // since.
   void mark_own_routines(OB_CLASS_ENTRY& type) {
     const BuiltInUse::Class* const then = find(type.descriptor.id);
     if (!then) return;
@@ -287,7 +290,7 @@ class Renumbering {
       const FieldPlace found = ob_type_field_ref(s_, type, place.text(field.name));
       if (!found) return {};
       const uint32_t shape = ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry);
-      if (shape != field.shape) return {};
+      if (shape != field.shape) return {};  // the field has another type now
       return found.slot;
     };
     field.index = renumbered(field.asked_class, field.index, &BuiltInUse::Class::fields, &BuiltInClass::fields, search);
@@ -308,6 +311,7 @@ class Renumbering {
   // The slot of a function without an object: a built-in one, or one of the application.
   uint16_t renumbered_function(uint16_t type, uint16_t slot) const {
     if (type != ids::type::systemfunctions) {
+      // The function is the application's own, so there is nothing to search for in the built-in class.
       const auto nowhere = [](const ClassPlace&) { return std::optional<uint16_t>(); };
       return renumbered(type, slot, &BuiltInUse::Class::slots, &BuiltInClass::slots, nowhere);
     }
@@ -346,7 +350,8 @@ void ob_note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group, 
 void ob_follow_built_in(ObThis* s, OB_GROUP_DATA& group) {
   if (!s->typedef_group) return;
   const ThisMachine now(s);
-  // Only a group that hasn't changed since it was compiled has a face.
+  // The group's face is a hash of what it declares. Without one, its code may be of an older form, whose records don't
+  // say enough to make notes.
   const bool lacks_notes = group.face && group.built_in.classes.empty();
   if (lacks_notes && FirstMachine::differs_from(now)) BuiltInNotes(s, group, FirstMachine()).make();
   const auto is_current = [&](const BuiltInUse::Class& type) {

@@ -24,7 +24,7 @@ bool is_own_class(const OB_RUNTIME_CLASS* type) { return type && class_kind(type
 // counts as changed when it was edited after `user` was compiled. That is no harm for a class that `user` doesn't name,
 // so the nearest ancestor that it does name decides.
 bool is_outdated(const OB_GROUP_DATA& user, const OB_RUNTIME_CLASS& type) {
-  const bool is_built_in = user.types.stored != nullptr;
+  const bool is_built_in = user.types.stored != nullptr;  // all other groups are read as a whole, and keep no such data
   if (!user.compile_time || is_built_in || !changed_since(type, user)) return false;
   if (user.face) return true;
   for (const OB_RUNTIME_CLASS* named = &type; is_own_class(named); named = named->parent) {
@@ -223,7 +223,7 @@ std::optional<uint16_t> function_slot(ObThis* s, const ClassPlace& caller, uint1
   const SymbolTable& symbols = caller.entry->modules;
   if (slot != found_by_name && !changed_since(type, *caller.group)) return slot;
   return slot_by_name(s, {type.group, type.entry}, symbols.name(symbol),
-                      symbols.names.text(symbols.entries[symbol].extra), false);
+                      symbols.names.text(symbols.entries[symbol].extra), /*event=*/false);
 }
 
 int32_t function_missing(ObThis* s, uint16_t slot) {
@@ -232,7 +232,9 @@ int32_t function_missing(ObThis* s, uint16_t slot) {
   if (used == user.built_in.functions.end()) return rt_error(s, err_bad_routine);
   // Looking for the function by name raises the error that tells what is missing.
   const ClassPlace functions = ob_find_class(s, s->typedef_group, ids::type::systemfunctions);
-  slot_by_name(s, functions, user.constants.text(used->name), user.constants.text(used->signature), false);
+  slot_by_name(s, functions, user.constants.text(used->name), user.constants.text(used->signature),
+               /*event=*/false);
+  // Unless the error ends the run, it is pending as an exception, or it was dropped (`error_quiet`).
   return s->engine.pending_exception || s->engine.error_quiet;
 }
 
@@ -245,7 +247,7 @@ std::vector<DecodedRoutine::Embedded> find_embedded(ObThis* s, OB_GROUP_DATA* ow
   std::vector<OB_GROUP_DATA*> nesting{own};
   uint32_t next = 0;
   for (uint32_t at = 0; at < code.size(); at = next) {
-    next = at + 1 + rt_semfun_args_index(code[at]);
+    next = at + 1 + rt_semfun_args_index(code[at]);  // behind the instruction's operands
     if (code[at] == SM_ENTER_EMBEDDED && next <= code.size()) {
       // The operand is what the group around calls the class. From here on, the group that declares the class counts.
       OB_GROUP_DATA* group = nesting.back();

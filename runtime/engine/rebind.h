@@ -25,6 +25,7 @@ bool changed_since(const OB_RUNTIME_CLASS&, const OB_GROUP_DATA& user);
 // are found by name and their types compared.
 void check_binding(ObThis*, SessionClass&);
 void check_binding(ObThis*, const OB_GROUP_DATA& user);
+// Whether the members are hidden: then `slots` is 0, although the class has functions and events, its targets.
 inline bool is_rebound(const SessionClass& type) { return type.shared && type.slots < type.shared->targets.size(); }
 
 // The slot of the function or event with exactly that signature. An empty signature takes the only one of that name.

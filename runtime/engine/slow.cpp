@@ -1,7 +1,10 @@
 // The long halves of the loop's instructions: numbers out of range, fields, variables, items, assignments, strings.
 //
 // Each value has a mark. It says who frees the text, array or other memory that the value points to: the value itself
-// (mark_owned) or somebody else, who lends it (mark_borrowed). With mark_held, a temporary is a holder of its object.
+// (mark_owned) or somebody else, who lends it (mark_borrowed). With mark_held, a temporary keeps its object alive.
+//
+// `ip` is the running instruction. Its operands a, b and c name slots of the frame that begins at `base`; code.h says
+// what each instruction has there. A bool tells whether the run goes on, as it also does with an exception pending.
 #include "runtime/engine/slow.h"
 
 #include <algorithm>
@@ -134,16 +137,16 @@ static bool holds_structure(const OBDATA& n) { return n.is_object() && n.object 
 
 // The value's mark tells whether it belongs to a variable of the caller: an array of a variable comes as borrowed, a
 // structure as owned.
-bool own_argument(ObThis* s, OBDATA& n, bool keeps_lasting) {
+bool own_argument(ObThis* s, OBDATA& n, bool callers_stay_lent) {
   if (n.is_reference()) return true;
   if (n.is_array()) {
     const bool is_own = n.mark == mark_owned && !is_view(n);
-    if (!keeps_lasting || is_own) n = ot_own_value(s, n);  // copies an array unless nobody else has it
+    if (!callers_stay_lent || is_own) n = ot_own_value(s, n);  // copies an array unless nobody else has it
     return true;
   }
   const bool is_lent = holds_structure(n) && n.object->holder_count;
   if (!is_lent) return true;
-  if (keeps_lasting && n.mark == mark_owned) return true;
+  if (callers_stay_lent && n.mark == mark_owned) return true;
   n.object = n.object->copy();
   if (n.object) n.object->stacked = true;
   return n.object || s->engine.pending_exception;

@@ -1,5 +1,6 @@
-// The long halves of the loop's instructions: functions for cases that are rare, or take long anyway.
-// runtime/engine/code.h lists the instructions: the function get_field is for the instruction GET_FIELD.
+// The long halves of the loop's instructions: functions for cases that are rare, or take long anyway. Most are named
+// after their instruction: get_field is for GET_FIELD. runtime/engine/code.h lists the instructions and says what their
+// operands mean.
 //
 // An `Ins*` is the running instruction, whose operands a, b and c name slots of the frame that begins at `base`. Unless
 // a comment says otherwise, a bool tells whether the run goes on. After a failure the run goes on if an exception is
@@ -17,8 +18,10 @@ namespace kx {
 constexpr uint64_t no_object_meta = flags_heap | uint64_t(no_class) << 16 | uint64_t(no_group) << 32;
 constexpr uint64_t no_value_meta = flag_in_use | uint64_t(no_group) << 32;
 
-// Two marks of nodes besides those in runtime/h/value.h. A gap lies between the slots of a script and those of a run
-// that interrupts the script: its value says how many slots below it aren't in use.
+// Two marks of nodes besides those in runtime/h/value.h.
+//
+// A gap lies between the slots of a script and those of a run that interrupts the script: its value says how many slots
+// below it aren't in use.
 constexpr uint16_t mark_gap = 3;
 // A temporary that counts as a holder of its object until its call has returned.
 constexpr uint16_t mark_held = 5;
@@ -29,8 +32,9 @@ struct CallRecords {
   // What was looked up before, so that it is found at once the next time; see calls/by_name.h.
   std::vector<KnownCall> by_name;
   std::vector<KnownEvent> events;
-  std::array<std::pair<OB_CLASS_HNDL, SessionClass*>, 16> classes{};  // classes of objects that weren't made by CREATE
-  std::vector<NamedClass> named_classes;                              // classes of objects that CREATE USING makes
+  std::vector<NamedClass> named_classes;  // of objects that scripts make by `create using`
+  // Of objects that are made in other ways than by the instruction CREATE.
+  std::array<std::pair<OB_CLASS_HNDL, SessionClass*>, 16> classes{};
 };
 
 // Copies a node in two halves, as nodes are written: a move of all 16 bytes would wait until both halves are stored.
@@ -46,8 +50,8 @@ struct CallRecords {
   std::memcpy(&to.flags, &meta, sizeof meta);
 }
 
-// Makes `to` show the value of `from`, which goes on owning it. Most values are a node alone, but a decimal lies in the
-// slot itself and is copied.
+// Makes `to` show the value of `from`, which goes on owning its text, array or other payload. Only a decimal is copied,
+// since it lies in the slot itself.
 void move_any_slow(Slot& to, const Slot& from);
 inline void move_any(Slot& to, const Slot& from) {
   if (from.node.type != type_decimal && from.node.type < first_class_type && !from.node.is_array()) {
@@ -69,16 +73,18 @@ inline bool owns_something(const OBDATA& n) { return n.mark == mark_owned && n.u
 // the value was null before.
 bool force_type(ObThis*, Slot&, uint16_t type);
 
-// Numbers
-bool check_overflow(ObThis*, const Ins*, double result);
-bool divide_by_zero(ObThis*, const Ins*, Slot* base);
+// ---- Numbers
+
+bool check_overflow(ObThis*, const Ins*, double result);  // raises an error if the result is too large for its type
+bool divide_by_zero(ObThis*, const Ins*, Slot* base);     // raises the error, unless an operand is null
 // Whether a result is the largest number of its type, which counts as an overflow of the called routine.
 inline bool is_largest(const OBDATA& n) {
   const bool largest = (n.type == type_double && n.d == DBL_MAX) || (n.type == type_real && n.real() == FLT_MAX);
   return largest && !n.is_null() && !n.is_array();
 }
 
-// Places
+// ---- Fields, variables and items
+
 bool get_field(ObThis*, const Ins*, Slot* base);
 const Ins* read_last(ObThis*, const Ins*);  // answers where the loop goes on
 bool set_field(ObThis*, const Ins*, Slot* base);
@@ -109,17 +115,20 @@ bool put_far_item(ObThis*, Slot& result, const Slot& array, uint32_t index);  //
 // The slot gets the place of a variable or field, for an instruction or call that stores something there.
 void put_place(Slot&, OBDATA& variable);
 void put_field_place(Slot&, OB_OBJECT_LOCAL&, uint32_t field);
+void free_reference(ObThis*, Slot&);  // empties a slot that has a package
+
+// The next three are in handlers/assign.cpp.
+
 // The variable, field or item that a slot leads to: by its place, by an array with an item's number, or by the package
 // that an argument by reference is. Null when there is none.
 OBDATA* target_place(ObThis*, const Slot& target);
-void free_reference(ObThis*, Slot&);
-
 // Assigns the value, or changes the target by it, as the opcode of the p-code does. `of_variable`: the value belongs to
 // a variable, which keeps it; otherwise the target takes it over.
 bool assign_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);
 bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);
 
-// The rest
+// ---- Objects, texts, temporaries
+
 bool create_object(ObThis*, const Ins*, Slot* base);
 bool init_variable(ObThis*, OBDATA& variable, uint16_t number);  // gives the variable its first value
 void drop_value(ObThis*, Slot&, bool object_dies);
@@ -135,14 +144,18 @@ bool append(ObThis*, const Ins*, Slot* base);
 bool append_field(ObThis*, const Ins*, Slot* base);
 bool append_any(ObThis*, const Ins*, Slot* base);
 bool append_place(ObThis*, const Ins*, Slot* base);
-bool call_native(ObThis*, const Ins*, Slot* base);
+
+// ---- Calls and returns
+
+bool call_native(ObThis*, const Ins*, Slot* base);  // this and the next one are in calls/from_scripts.cpp
 // To be called when a routine returns and nothing but its call has held its object. Ends the object, and answers where
 // the loop goes on.
 const Ins* leave_last_call(ObThis*, OB_OBJECT_BASE*);
-void cut_stack(ObThis*, uint32_t from_slot);  // releases what the running frame's temporaries own or hold
-// Gives an argument a copy of an array or structure that is only lent to it. With `keeps_lasting`, an array or
-// structure that belongs to a variable of the caller isn't copied.
-bool own_argument(ObThis*, OBDATA&, bool keeps_lasting = false);
+// Releases what the running frame's temporaries own or hold, from that slot on. In calls/unwinding.cpp.
+void cut_stack(ObThis*, uint32_t from_slot);
+// Gives an argument a copy of an array or structure that is only lent to it. With `callers_stay_lent`, those that
+// belong to a variable of the caller aren't copied.
+bool own_argument(ObThis*, OBDATA&, bool callers_stay_lent = false);
 // To be called before a call, which could end what a temporary only shows. Makes the temporary an owner of its value
 // and, with `objects`, also a holder of its object until release_value.
 void keep_value(ObThis*, OBDATA&, bool objects);
@@ -175,7 +188,7 @@ bool free_texts(const FrameLayout&, Slot* base);  // frees texts and other paylo
   return false;
 }
 
-// ---- For debuggers and traces
+// ---- debug/debugger.cpp
 
 const Ins* rt_debug_line_hook(ObThis*, const Ins*);  // HOOK; answers where the loop goes on
 void trace_routine(ObThis*, const DecodedRoutine&, bool begins);

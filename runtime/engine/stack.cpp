@@ -43,9 +43,9 @@ void ot_init_expr_stack(ObThis* s) {
   EngineState& e = s->engine;
   e.expr_stack = e.expr_stack_top = reserve<Slot>(stack_slots());
   e.frames = e.frame = reserve<Frame>(stack_slots());
-  e.links = reserve<void*>(most_links());
+  e.links = reserve<void*>(most_links());  // addresses of what code refers to: shared variables, classes, functions
   e.real_limit = reinterpret_cast<std::byte*>(e.expr_stack + stack_slots() - spare_slots);
-  e.limit = e.real_limit;
+  e.limit = e.real_limit;  // `limit` is null while something asks the interpreter for attention, `real_limit` never
   *e.frame = {.ip = nullptr, .base = e.expr_stack, .routine = nullptr};  // the host's frame: no script runs yet
   e.calls = std::make_shared<CallRecords>();
 }
@@ -95,7 +95,8 @@ void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
   });
 }
 
-// A package stands for a field that was passed by reference. Whole frames are searched, since a package whose call is
+// A package stands for a field that was passed by reference. The field's object lists the packages that can leave the
+// value stack; the others (`in_slot`) are found only here. Whole frames are searched, since a package whose call is
 // over may lie beyond the slots in use. Of all that lies there, only such packages are marked as owned.
 void visit_field_packages(ObThis* s, const std::function<void(RefPackage&)>& visit) {
   const EngineState& e = s->engine;
@@ -122,6 +123,7 @@ bool stack_holds(ObThis* s, const OB_OBJECT_BASE* object) {
   };
   if (any_slot(e.frame->base, stack_top(e), refers)) return true;
   if (std::ranges::any_of(e.calls->interrupted, any_refers)) return true;
+  // While a `finally` part runs, its Gosub keeps the exception that was on its way.
   return std::ranges::any_of(e.gosubs, [object](const Gosub& sub) { return sub.exception == object; });
 }
 

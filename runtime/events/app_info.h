@@ -39,9 +39,11 @@ struct AppInfo {
   std::vector<std::u16string> libraryList;  // searched for resources while the application runs
   OBDATA applicationObject, messageObject;  // hold the application's object, and that of the global variable `message`
   OB_CLASS_HNDL applicationClass = class_handle(0, no_class);
-  std::optional<OB_CLASS_HNDL> hostClass;  // the host's own application, while another one runs in its runtime
-  OBDATA hostObject;                       // keeps the object of the host's own application meanwhile
-  uint32_t ddeTimeout = 20000;             // milliseconds
+  // The host's own application, while a run that the host has started takes its place: its class, and its object, which
+  // is kept.
+  std::optional<OB_CLASS_HNDL> hostClass;
+  OBDATA hostObject;
+  uint32_t ddeTimeout = 20000;  // milliseconds
 };
 
 AppInfo* FN_Init(ObThis*, bool hosted);

@@ -1,6 +1,6 @@
-// How the runtime and other features reach the desktop: windows, dialogs, the clipboard. They aren't linked with the
-// window system, which is loaded when somebody first asks for it. Everything concerns the windows of the calling
-// thread.
+// How the runtime and other features reach the desktop: windows, dialogs, the clipboard. The library of windows isn't
+// linked with its callers, but loaded when one of them first asks for it. Everything concerns the windows of the
+// calling thread.
 #pragma once
 #include <optional>
 #include <string>

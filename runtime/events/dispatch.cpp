@@ -87,7 +87,7 @@ std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, S
   const RunningEvent running(s, object, slot);
   // An older script may know fewer arguments of the event than there are now.
   fit_event_arguments(s, object, event, slot, arguments.list);
-  return answer_of(rtRoutineExec(s, {object, {}}, slot, arguments.list, {.is_event = true}));
+  return answer_of(rtRoutineExec(s, {.instance = object, .type = {}}, slot, arguments.list, {.is_event = true}));
 }
 
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event,
@@ -98,7 +98,7 @@ std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, S
   store_parameters(s, wparam, lparam);
   const RunningEvent running(s, object, slot);
   fit_event_arguments(s, object, event, slot, arguments);
-  return answer_of(rtRoutineExec(s, {object, {}}, slot, arguments, {.is_event = true}));
+  return answer_of(rtRoutineExec(s, {.instance = object, .type = {}}, slot, arguments, {.is_event = true}));
 }
 
 bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot) {
@@ -113,7 +113,7 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Cal
   const bool has_script = ob_get_routid_from_vtable_id(*type->entry, slot) != no_slot;
   if (!has_script || !events_may_run(s)) return false;
   const RunningEvent running(s, object, slot);
-  const CallOutcome ran = rtRoutineExec(s, {object, {}}, slot, arguments, {.is_event = true});
+  const CallOutcome ran = rtRoutineExec(s, {.instance = object, .type = {}}, slot, arguments, {.is_event = true});
   if (ran.succeeded() && take) take(ran.value());
   return ran.succeeded();
 }
@@ -134,7 +134,7 @@ std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, con
   ob_set_long_field(message, f::returnvalue, 0);
   const std::optional<int32_t> result = FN_TriggerTokenEvent(s, object, event, m);
   if (failed) *failed = !result;
-  if (result != 0) return result;
+  if (!result || *result != 0) return result;
   // An answer of 0 only counts when the script has said that it has dealt with the message.
   message = message_object(s);  // the script may have replaced it
   const bool is_processed = message && ob_get_int_field(message, f::processed);

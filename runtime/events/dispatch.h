@@ -17,7 +17,7 @@ uint16_t event_slot(const OB_OBJECT_BASE*, SystemEvent);
 
 // Runs the object's script for a system event, and answers what it returned. Nothing when there is no script, or no
 // event may run now: while the application is suspended or halts, or an exception is on its way. The application's
-// message object gets the two parameters.
+// message object gets the message's `wparam` and `lparam`.
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, const Message&);
 // Does the same with these arguments, which the event takes over.
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, std::vector<OBDATA> arguments,

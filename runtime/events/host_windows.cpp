@@ -76,8 +76,8 @@ OB_OBJECT_BASE* FN_RtWndMenu(ObThis* s, uint32_t window) {
 }
 
 bool FN_RunForm(ObThis* s, std::u16string_view window_class, uint32_t sheet) {
-  const ThreadBinding binding(s);
-  const RtLevelGuard outside(s);
+  const ThreadBinding binding(s);  // until this function ends, the thread works for this session
+  const RtLevelGuard outside(s);   // an exception that is pending when the outermost call ends is settled
   if (!s->app_info) return false;
   DesktopServices* const desktop = desktop_services(s);
   if (!desktop) return false;

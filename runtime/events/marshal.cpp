@@ -116,6 +116,7 @@ const Recipe* find_recipe(uint16_t system_event) {
   return recipe;
 }
 
+// The built-in classes among the arguments of events are enumerations, except dragobject and zqobject.
 OBDATA empty_argument(ObThis* s, uint16_t type) {
   namespace t = ids::type;
   if (type == t::dragobject || type == t::zqobject) return node_object(nullptr, type, s->typedef_group_id);

@@ -1,22 +1,24 @@
-// Script arrays: {item type, bounds, items}. Items never move while they live, since an object has a list of the items
-// that hold it. So an unbounded array grows in chunks.
+// The arrays of the script language. An array either has bounds, which never change, or it grows as items are added:
+// then it is called unbounded. Items never move while they live, since objects know the addresses of the items that
+// hold them. So an unbounded array grows by further chunks of items.
 #pragma once
 #include "runtime/h/group.h"
 
 namespace kx {
 
+// The lowest and the highest number of an item in one dimension.
 struct ArrayBound {
   int32_t lower;
   int32_t upper;
   uint64_t extent() const { return upper < lower ? 0 : uint64_t(int64_t(upper) - lower + 1); }
 };
 
-// A ScriptArray lies in one payload block with its bounds and, if it is bounded, its items. The functions of
-// runtime/values/values.h make and free it.
+// Behind the ScriptArray, in the same block of memory, lie the bounds and then the items of a bounded array. The
+// functions of runtime/values/values.h make and free arrays.
 struct ScriptArray {
   static constexpr uint32_t max_items = 1u << 28;
 
-  OBDATA empty;               // what a new item begins as: its type, flags and group
+  OBDATA empty;               // a new item is a copy of this; it has the type, flags and group of all items
   OBDATA* items = nullptr;    // the first chunk
   OBDATA** chunks = nullptr;  // unbounded: further chunks, each with as many items as all before it
   uint32_t count = 0;         // items in use
@@ -24,8 +26,8 @@ struct ScriptArray {
   uint16_t dimensions = 0;    // 1 when unbounded
   bool unbounded = false;
   bool owns_items = true;  // false: a view of another array's items
-  // How many temporaries own the array besides its variable, while scripts run that may change the variable. Such a
-  // temporary sees all changes of the items, so whoever stores its value copies the array.
+  // How many temporaries own the array besides its variable. They do so while a script runs that may change the
+  // variable. All owners see changes of the items, so whoever stores the value of a temporary copies the array.
   uint32_t further_owners = 0;
 
   uint16_t item_type() const { return empty.type; }

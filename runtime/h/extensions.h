@@ -18,12 +18,12 @@ using ExtensionCall = bool(ObThis*, const ExtensionRoutine&, OB_OBJECT_BASE*, st
                            OT_EXPR_STACK_SLOT& result);
 ExtensionCall rt_call_extension;
 
-// ---- Watching an object: the place is emptied when the object dies, and has no other effect on its life.
+// ---- Watching an object: the place refers to the object without keeping it alive, and is emptied when the object dies
 
-constexpr uint16_t mark_watcher = 4;  // of the node at such a place; other marks are in value.h
+constexpr uint16_t mark_watcher = 4;  // the OBDATA::mark of such a place; see Mark in value.h
 void ob_watch_object(OBDATA& place, OB_OBJECT_BASE&);
 void ob_stop_watching(OBDATA& place);
-// Whether anybody else than the `listed` places holds the object: a local variable, a frame or native code.
+// Whether the object has other holders than the `listed` places: local variables, frames or native code.
 bool ob_has_unlisted_holders(const OB_OBJECT_BASE&, const HolderList& listed);
 
 }  // namespace kx

@@ -1,7 +1,11 @@
-// What a library entry holds, in memory: a group with its classes, routines, prototypes and constants. Only
-// runtime/classes reads and writes stored forms; nothing else depends on the sizes and the order of members here. A
-// group is complete before it is published to other sessions and never written afterwards: whatever a session marks or
-// resolves, it keeps in its own GroupSlot.
+// A group is what a compiled library entry holds, in memory: an object such as a window, with its classes and
+// constants. A class has fields, prototypes (the declarations of its functions and events) and routines (their code).
+//
+// The parts of a group name each other by number: an index in a table, or the offset of a datum in a pool of constants.
+//
+// Only runtime/classes reads and writes stored forms; nothing else depends on the sizes and the order of members here.
+// A group is complete before it is published to other sessions and never written afterwards: whatever a session marks
+// or resolves, it keeps in its own GroupSlot.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -24,17 +28,21 @@ constexpr OB_CLASS_HNDL class_handle(uint16_t group, uint16_t id) { return group
 constexpr uint16_t handle_group(OB_CLASS_HNDL h) { return uint16_t(h); }
 constexpr uint16_t handle_class(OB_CLASS_HNDL h) { return uint16_t(h >> 16); }
 
-// What the two top bits of a class id say.
+// What the two top bits of a class id say: it is the code of a simple type, a built-in class, a class of the group that
+// is named beside it, or none.
 enum class ClassKind : uint8_t { simple, system, group, none };
 constexpr ClassKind class_kind(uint16_t id) { return ClassKind(id >> 14); }
 
-// Finds the numbers of items by their texts. It is a hash table with open addressing; its owner keeps the texts and
-// computes the hashes. Items with equal texts come in ascending order.
+// Finds texts among many: a table of names has one to find an entry by its name, and a pool of constants to find a text
+// that it has already. An "item" is the number by which the owner of the index knows a text, such as the number of an
+// entry. The index is a hash table with open addressing that has only hashes and items; the texts stay with the owner,
+// who also computes the hashes.
 class TextIndex {
  public:
   static constexpr uint32_t none = 0xFFFFFFFF;
 
-  // The first item above `after` (none: any item) for which `same` holds.
+  // The lowest item with this hash for which `same` says that its text is the one sought. Several items may have equal
+  // texts: with `after`, only items above that one count.
   template <class Same>
   uint32_t find(uint32_t hash, Same&& same, uint32_t after = none) const {
     if (cells_.empty()) return none;
@@ -62,14 +70,18 @@ class TextIndex {
   size_t used_ = 0;
 };
 
-// Constant data are found by a 32-bit offset, never by an address. Bit 31 of the offset chooses the pool: if it is set,
-// the group's, else that of the running routine. ConstPool::offset() takes this bit off. Every datum lies on an even
-// offset.
+// Constants, names and the like lie in pools. A group has one for all its classes, and each routine has its own. A
+// datum is found by its offset in the pool. In code and stored values, the highest bit of the offset says which pool is
+// meant: if it is set, the group's, else that of the routine. Such an offset with its highest bit is called a
+// reference.
 constexpr uint32_t pool_of_group = 0x80000000;
-constexpr uint32_t no_offset = 0xFFFF;
+constexpr uint32_t no_offset = 0xFFFF;  // stands for no datum, since every datum lies on an even offset
 
-// What lies at an offset. A `pool_node` is a constant of type any with its type, `pool_indirect` the list of functions
-// by which an indirect field is read and written.
+// What lies at an offset of a pool. Besides texts and plain values, this can be
+// - a declaration: the parameters of a routine, the bounds of an array, a cursor;
+// - a record by which code finds a member or class that may have changed since: pool_field_ref, _call_ref, _class_ref;
+// - pool_node: a constant of type any, with the type that it has;
+// - pool_indirect: the functions by which an indirect field is read and written.
 // clang-format off
 enum PoolKind : uint16_t {
   pool_text = 0, pool_u16 = 1, pool_u32 = 2, pool_double = 4, pool_decimal = 5, pool_datetime = 6, pool_parameters = 7,
@@ -79,7 +91,8 @@ enum PoolKind : uint16_t {
 };
 // clang-format on
 
-// Copies of pooled values with the header that value payloads have (see value.h); they live as long as their pool.
+// Values can't point into a pool, since payloads need a header in front (see value.h). So the pool makes a copy with a
+// header of each text, decimal and so on that is used as a value. The copies live as long as the pool.
 class PooledPayloads {
  public:
   PooledPayloads() = default;
@@ -95,30 +108,33 @@ class PooledPayloads {
 };
 
 struct ConstPool {
-  struct Mapping {  // where data other than texts and blobs lie
+  struct Mapping {  // what lies at an offset; texts and blobs aren't listed
     uint32_t offset;
-    uint16_t kind;
-    uint16_t count;
+    uint16_t kind;   // a PoolKind
+    uint16_t count;  // how many data of that kind follow each other
   };
   std::vector<uint8_t> data;
-  std::span<const uint8_t> fixed;  // part of the program, used in place of `data` until a datum is added
+  std::span<const uint8_t> fixed;  // bytes of the program file, used in place of `data` until a datum is added
   std::vector<Mapping> mappings;
-  TextIndex texts;  // by content; made when the first text is added
+  TextIndex texts;  // the offset of each text; made when the first text is added
   mutable PooledPayloads payloads;
 
   static constexpr uint32_t offset(uint32_t reference) { return reference & ~pool_of_group; }
   std::span<const uint8_t> bytes() const { return data.empty() ? fixed : data; }
-  std::u16string_view text(uint32_t reference) const;        // empty, without data, when no text lies there
+  std::u16string_view text(uint32_t reference) const;        // empty, with a null data(), when no text lies there
   const uint8_t* at(uint32_t reference, size_t size) const;  // null unless size bytes lie there; may be unaligned
 };
 
-// Something that a group declares for the whole application, or that it uses of another group.
+// A class, global variable or global function that a group declares for the whole application, or that it uses of
+// another group. In the second case, the symbol is a reference. It is resolved when it is known where the declaration
+// is.
 struct GlobalSymbol {
   enum Kind : uint8_t { variable, type, function };
-  uint32_t name = 0;  // in the group's pool
-  uint16_t group = no_group;
-  uint16_t a = 0, b = 0;  // class: system ancestor, id; variable: type, index; function: class id, number
-  uint16_t flags = 0;     // bits 0-2 kind, 3-4 scope, 5-6 resolved, 7-9 level, 10-11 class reference flags
+  uint32_t name = 0;          // a text in the pool of the group that has this symbol
+  uint16_t group = no_group;  // the group with the declaration
+  uint16_t type_id = 0;  // the class that has the function; the variable's type; the built-in class above the class
+  uint16_t index = 0;    // the class's id, the variable's number, or the function's entry in `modules` of its class
+  uint16_t flags = 0;    // bits 0-2 kind, 3-4 scope, 5-6 resolved, 7-9 level, 10-11 class reference flags
 
   Kind kind() const { return Kind(flags & 7); }
   bool is_declaration() const { return (flags >> 3 & 3) == 1; }
@@ -128,34 +144,40 @@ struct GlobalSymbol {
   int level() const { return flags >> 7 & 7; }    // of a class: 0 if a class of this group descends from it
 };
 
-// One entry of any table with names: types, fields, variables, routine names.
+// An entry of a SymbolTable: the name of a type, field, variable or routine, and what belongs to the name.
 struct LookupEntry {
-  uint16_t a = 0, b = 0;    // variables: attributes; not used
-  uint32_t extra = 0xFFFF;  // arrays: their bounds in the table's pool
-  uint32_t name = 0;        // in the table's pool
-  OBDATA node;              // flags bit 8: in use; bits 6-7: reference kind
+  uint16_t attributes = 0;  // of a field or variable, such as field_constant (runtime/classes/declare.h)
+  // Only used in the copies that a session has of a group's variables: whether the objects with which the variable
+  // begins were made, or are being made.
+  uint16_t begun = 0;
+  // An offset in the table's pool: of the bounds, if this is an array; of the signature, if it is another group's
+  // routine.
+  uint32_t extra = 0xFFFF;
+  uint32_t name = 0;  // an offset in the table's pool
+  OBDATA node;        // the first value of a variable or field; else the number of the type or routine with this name
   bool in_use() const { return node.flags & flag_in_use; }
   int reference_kind() const { return (node.flags & mode_mask) >> 6; }
   bool is_outside_routine() const { return (node.flags & 0x3E) == 2; }  // in `modules`: the routine is of another group
 };
 
-// Indexes are stable: a deleted entry only goes out of use, and several entries may share a name. The functions that
-// declare and find names are in runtime/classes/groups.h.
+// A table of names. An entry is known by its number, which stays the same: a deleted entry only goes out of use.
+// Several entries may have the same name. The functions that declare and find names are in runtime/classes/groups.h.
 struct SymbolTable {
   uint16_t increment = 16, pool_increment = 50, buckets = 8;  // stored, without meaning here
   ConstPool names;
   std::vector<LookupEntry> entries;
-  TextIndex index;  // by folded name, always complete
+  TextIndex index;  // of all entries that are in use, by their names in any letter case
 
   std::u16string_view name(uint16_t i) const { return names.text(entries[i].name); }
 };
 
+// The code of a routine as the compiler has made it.
 struct OB_PCODE_BLK {
   struct Line {
-    uint16_t line;
-    uint16_t pc;
+    uint16_t line;  // of the source
+    uint16_t pc;    // where its code begins, in bytes
   };
-  uint16_t depth = 0;  // declared; the verifier works out its own
+  uint16_t depth = 0;  // how many values are on the stack at most; not relied on, since the decoder works it out itself
   std::vector<uint16_t> code;
   std::vector<Line> lines;  // sorted by pc
 };
@@ -173,14 +195,15 @@ class DecodedHolder {
     return *this;
   }
   ~DecodedHolder() { clear(); }
-  void clear();  // before the routine's code, variables or constants change
+  void clear();  // to be called before the routine's code, variables or constants change
   std::atomic<DecodedRoutine*> routine{nullptr};
 };
 
+// What a function or event does: a script of this group.
 struct Routine {
   uint16_t kind = 0;  // 1 a script, 0 a free slot
   bool is_script() const { return kind == 1; }
-  uint16_t prototype = 0;
+  uint16_t prototype = 0;  // the number of its declaration in the class's `prototypes`
   OB_PCODE_BLK code;
   SymbolTable locals;  // parameters first
   ConstPool constants;
@@ -188,6 +211,7 @@ struct Routine {
   mutable DecodedHolder decoded;
 };
 
+// A parameter as a pool has it.
 struct Parameter {
   enum Mode : uint8_t { by_value, by_reference, open_list, readonly };
   uint32_t name = no_offset;
@@ -198,22 +222,23 @@ struct Parameter {
   Mode mode() const { return Mode(bits >> 1 & 3); }
 };
 
+// The declaration of a function or event.
 struct OB_PROTOTYPE {
   // `script` and `script1` both have a script.
   enum Kind : uint8_t { script, script1, external, system_function, procedure, native, extension };
-  uint32_t name = 0;
-  uint32_t signature = no_offset;
-  uint32_t parameters = no_offset;
-  uint32_t alias = no_offset;
+  uint32_t name = 0;                // this and the other offsets lead to pools of the group's OB_TYPEDEF
+  uint32_t signature = no_offset;   // a text with a letter for each type
+  uint32_t parameters = no_offset;  // the only offset in the pool `arguments`; the others are in `names`
+  uint32_t alias = no_offset;       // of a native or external function: the name that it has in its library
   uint32_t library = no_offset;
   uint16_t slot = 0xFFFF;     // in the vtable; here and below, 0xFFFF: none
   uint16_t module = 0xFFFF;   // its entry in the class's `modules`
-  uint16_t routine = 0xFFFF;  // its number in the class's list, with bit 15 for an event
-  uint16_t system_id = 0;
+  uint16_t routine = 0xFFFF;  // its number in the class's `routines`, with bit 15 for an event
+  uint16_t system_id = 0;     // of a system_function
   uint16_t return_type = 0;
-  uint16_t bits = 0;  // parameter count, event, kind, access, mark
-  uint16_t event_id = 0;
-  uint8_t state = 0;  // bit 0 obsolete, 1 local, 3 external
+  uint16_t bits = 0;      // parameter count, event, kind, access, mark
+  uint16_t event_id = 0;  // of a system event, which windows or the runtime cause
+  uint8_t state = 0;      // bit 0 obsolete, 1 local, 3 external
   uint8_t exception_count = 0;
   uint32_t exceptions = no_offset;
 
@@ -224,8 +249,8 @@ struct OB_PROTOTYPE {
   int access() const { return bits >> 12 & 3; }
 };
 
-// A record of the group's list of classes. With the kind `inherited` it only refers to a class that lies within a class
-// of another group.
+// What a record in the group's list of classes is: most are classes and enumerations. One of kind `inherited` only
+// stands for a class of another group, which lies within an ancestor of a class of this group.
 struct OB_TYPE_DESCRIPT {
   enum Kind : uint8_t { a_class, an_enum, init_source, indirect, var_block, inherited };
   uint16_t flags = 0;  // bit 0 in use, 1-3 kind, 7 has source, 8 autoinstantiate
@@ -241,22 +266,23 @@ struct OB_TYPE_DESCRIPT {
 // The stored header of a class. Counts that aren't here are the sizes of the vectors in OB_CLASS_ENTRY.
 struct OB_CLASS_HEADER {
   uint16_t ancestor = no_class;
-  uint16_t enclosing = no_class;
-  uint16_t functions = 0, events = 0, local_events = 0;  // prototypes of each sort
-  uint16_t current_routine = 0;
-  uint16_t last_function = 0xFFFF;
+  uint16_t enclosing = no_class;                            // the class within which this one is declared
+  uint16_t functions = 0, events = 0, local_events = 0;     // prototypes of each sort
+  uint16_t current_routine = 0;                             // the slot of the script that was edited last, for tools
+  uint16_t last_function = 0xFFFF;                          // the last prototype, if that is a function; for tools
   uint16_t slots = 0, function_slots = 0, event_slots = 0;  // of the vtable, inherited ones included
-  uint16_t first_user_field = 0;
+  uint16_t first_user_field = 0;                            // the first one that no built-in class declares
 };
 
-// Who implements a slot. Unused: all 0xFFFF.
+// Each function and event of a class has a slot, and what overrides it has the same slot in the descendant. The vtable
+// of a class says which routine runs for a slot. Unused: all 0xFFFF.
 struct VtableSlot {
   uint16_t routine = 0xFFFF;
   uint16_t prototype = 0xFFFF;
   uint16_t group = 0xFFFF;
   uint16_t type = 0xFFFF;
 };
-struct EventMapEntry {
+struct EventMapEntry {  // which slot a system event has
   uint16_t event_id;
   uint16_t slot;
 };
@@ -268,8 +294,8 @@ struct CompiledSlot {
 struct IndirectAttribute {  // a function by which an indirect field is read or written
   uint32_t name;
   uint32_t reserved;
-  uint16_t arguments;
-  uint16_t kind;
+  uint16_t arguments;  // how many
+  uint16_t kind;       // a FieldFunction::Kind (runtime/classes/declare.h)
   uint32_t unused;
 };
 struct EnumValue {
@@ -292,9 +318,9 @@ struct OB_CLASS_ENTRY {
   std::vector<EventMapEntry> event_map;  // ascending event id
   std::vector<CompiledSlot> compiled;    // stored; the vtable is rebuilt from it
   std::vector<IndirectAttribute> indirect_attributes;
-  std::vector<OBDATA> image;      // first value of every field, inherited ones first
-  std::vector<EnumValue> values;  // enumerations only, sorted by name
-  std::unique_ptr<OB_RUNTIME_CLASS> runtime;
+  std::vector<OBDATA> image;                  // first value of every field, inherited ones first
+  std::vector<EnumValue> values;              // enumerations only, sorted by name
+  std::unique_ptr<OB_RUNTIME_CLASS> runtime;  // the class as calls see it
   // A class that was read on demand gets its vtable, first values and runtime class from ob_get_class_entry.
   enum State : uint8_t { as_stored, in_work, complete };
   std::atomic<State> state{complete};
@@ -324,18 +350,20 @@ class ClassSlot {
   const StoredClass* stored_ = nullptr;
 };
 
+// All classes and enumerations of a group.
 struct OB_TYPEDEF {
-  SymbolTable types;  // the directory; a class id's low 14 bits index it
+  SymbolTable types;  // the names of all classes and enumerations; the low 14 bits of a class id are the entry's number
   SymbolTable enum_values;
-  ConstPool names;
-  ConstPool arguments;
+  ConstPool names;               // of prototypes, and other texts in their declarations
+  ConstPool arguments;           // the parameters of prototypes
   std::shared_ptr<void> stored;  // what the slots are read from; null in a group that was read as a whole
   std::vector<ClassSlot> classes;
 };
 
 struct PropertyTable;  // runtime/classes/properties.h
 
-// `hash` is a hash of what a group declares, and `key` is a hash of the group's name; see runtime/classes/faces.h.
+// By the face of a group one sees whether the group still declares the same as before. `hash` is a hash of what it
+// declares, and `key` is a hash of its name; see runtime/classes/faces.h.
 struct Face {
   uint64_t key = 0;
   uint64_t hash = 0;
@@ -348,7 +376,7 @@ struct BuiltInUse {
     uint16_t id = 0;                 // a class as the group names it
     uint16_t system_class = 0;       // the built-in class from which it descends, or which it is
     uint16_t fields = 0, slots = 0;  // how many the built-in class has
-    uint32_t face = 0;
+    uint32_t face = 0;               // as in OB_TYPE_DESCRIPT
   };
   struct Function {                    // a global function
     uint32_t name = 0, signature = 0;  // texts in the group's pool
@@ -360,8 +388,9 @@ struct BuiltInUse {
 };
 
 struct OB_GROUP_DATA {
-  SubPool values{0, "group", true};  // payloads of the values below, so it is destroyed after them
-  uint32_t name = 0;
+  SubPool values{/*id=*/0, "group",
+                 /*locked=*/true};  // the payloads of the values below, so it is destroyed after them
+  uint32_t name = 0;                // a text in `constants`
   uint32_t edit_time = 0;
   uint32_t compile_time = 0;
   uint16_t flags = 0;
@@ -371,11 +400,11 @@ struct OB_GROUP_DATA {
   uint16_t object_type = 0;    // the built-in class from which the group's object descends
   bool modified = false;
   std::u16string entry_name;  // with extension
-  SymbolTable shared;         // the template that each session copies
+  SymbolTable shared;         // the group's variables with their first values, which each session copies
   ConstPool constants;
   OB_TYPEDEF types;
   std::vector<GlobalSymbol> globals;
-  Face face;                      // none unless the group is as a compile has left it
+  Face face;                      // empty unless the group is just as the compiler has made it
   std::vector<Face> known_faces;  // of the groups against which it was compiled, by ascending key
   BuiltInUse built_in;
   bool outgrown = false;  // compiled with other built-in classes; its numbers were brought up to date

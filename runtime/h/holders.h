@@ -1,5 +1,5 @@
-// The listed places that hold an object: most objects have one or two, some have thousands. Long lists are in
-// runtime/objmgr/objects/holders.cpp.
+// The list that each object has of the places that refer to it (see object.h): most objects have one or two, some have
+// thousands. What only long lists need is in runtime/objmgr/objects/holders.cpp.
 #pragma once
 #include <cstdint>
 #include <utility>
@@ -10,8 +10,12 @@ namespace kx {
 
 struct Holder {
   OBDATA* place = nullptr;
-  bool counted = false;  // the place keeps the object alive; any other is only emptied when the object dies
-  bool inside = false;   // the place lies in another script value, where the collector finds it; false: it is a root
+  // Whether the place keeps the object alive. Two sorts of places don't, and are only emptied when the object dies: the
+  // link from an inner object to the object around it, and a watcher's place (extensions.h).
+  bool counted = false;
+  // Whether the place lies in another script value, such as a field. The collector then keeps the object only if it can
+  // reach that value. With any other counted place, the object stays in any case.
+  bool inside = false;
 };
 
 class HolderList {
@@ -39,7 +43,7 @@ class HolderList {
     else if (!second_ && !is_long()) second_ = pack(holder);
     else add_to_many(holder);
   }
-  Holder remove(const OBDATA* place) {  // the result has no place if the list hasn't had it
+  Holder remove(const OBDATA* place) {  // the answer's own place is null if the list hasn't had this one
     if (is_long()) return remove_from_many(place);
     const uint64_t address = reinterpret_cast<uintptr_t>(place);
     if (first_ && (first_ & ~flags) == address) {
@@ -65,15 +69,15 @@ class HolderList {
   }
 
  private:
-  // A holder takes one word: places lie on multiples of 8, so the three lowest bits are free for flags. Bit 0 is always
-  // set, which tells a holder from the address of a longer list.
+  // A holder takes one word: places lie on multiples of 8, so the three lowest bits of their addresses are free for
+  // flags. Bit 0 is always set. So if it isn't set in `first_`, that is no holder but the address of a long list.
   static constexpr uint64_t flags = 7;
   static uint64_t pack(const Holder& h) {
     return reinterpret_cast<uintptr_t>(h.place) | 1 | uint64_t(h.counted) << 1 | uint64_t(h.inside) << 2;
   }
   static Holder unpack(uint64_t w) { return {reinterpret_cast<OBDATA*>(w & ~flags), (w & 2) != 0, (w & 4) != 0}; }
   struct Index;
-  struct Many {  // in one block with the holders, which follow it
+  struct Many {  // the head of a long list; its holders follow it in the same block of memory
     uint32_t count;
     uint32_t room;
     Index* index;  // finds a place in a long list; null in a short one
@@ -84,7 +88,7 @@ class HolderList {
   void add_to_many(const Holder&);
   Holder remove_from_many(const OBDATA* place);
 
-  uint64_t first_ = 0;
+  uint64_t first_ = 0;  // a holder, or the address of a Many; 0: the list is empty
   uint64_t second_ = 0;
 };
 

@@ -15,11 +15,12 @@ namespace kx {
 
 using NativeFunction = int32_t (*)(ObThis*, uint32_t count);
 
-// A native that loops call all the time can have a quick form besides its usual form. This is a function of the same
-// name that gets a QuickCall, and the declaration of the native ends with `quick`. The quick form finds the arguments
-// where they lie, looks at their types itself, and runs no script. If it answers false, it has done nothing, and the
-// usual form is called. Only the usual form raises errors, so a quick form answers false where an error is due. (A
-// result that is the largest real or double is such an error, an overflow.)
+// A native that loops call all the time can have a quick form besides its usual form. This is a second function of the
+// same name, which gets a QuickCall, and the declaration of the native ends with `quick`. The quick form reads the
+// arguments where they lie on the value stack, checks their types itself, and runs no script. If it can't do the work,
+// it answers false without having changed anything, and the usual form is called. It does so, too, where an error is
+// due, since only the usual form raises errors. (A result that is the largest real or double is such an error, an
+// overflow.)
 
 // Where the operands of a quick call lie: their distances from the first slot of the caller's frame, in words of 8
 // bytes.
@@ -29,7 +30,7 @@ struct QuickPlaces {
   uint16_t object = 0;
   uint16_t result = 0;
   uint16_t count = 0;                               // of the arguments
-  uint16_t ending = 0;                              // a bit for each argument that ends with the call
+  uint16_t ending = 0;                              // a bit for each argument that is released after the call
   static constexpr uint16_t wants_number = 0x8000;  // in `ending`: the result is read as a number, and never released
 };
 static_assert(sizeof(QuickPlaces) == 16);  // it lies among the instructions, in the place of one
@@ -45,7 +46,7 @@ struct QuickCall {
   const OBDATA& operator[](uint32_t index) const { return at(places->arguments[index]); }
   // Whether the argument is a single value of that very type, and not null.
   bool has(uint32_t index, uint16_t type) const {
-    uint32_t head;  // flags and type, which one comparison tests together
+    uint32_t head;  // the flags, and above them the type, so that one comparison tests both
     std::memcpy(&head, &(*this)[index].flags, sizeof head);
     constexpr uint32_t telling = 0xFFFF0000 | flag_null | flag_array | mode_mask;
     return (head & telling) == uint32_t(type) << 16;
@@ -77,7 +78,7 @@ struct ArgumentList {
 // Every getter reads the next argument, and says whether it was null. A missing argument counts as null.
 OBDATA* ot_get_next_evaled_arg(ObThis*);  // a character arrives as a string
 OBDATA* ot_get_next_evaled_arg_no_convert(ObThis*);
-OBDATA* ot_get_next_lvalue_arg(ObThis*);  // one passed by reference; ot_assign_ref_... (values.h) store into its .ref
+OBDATA* ot_get_next_lvalue_arg(ObThis*);  // one passed by reference; ot_assign_ref_... (values.h) set the variable
 OBDATA ot_take_arg(ObThis*);              // the value, for the native to keep
 int16_t ot_get_intarg(ObThis*, bool& null);
 uint16_t ot_get_uintarg(ObThis*, bool& null);

@@ -1,4 +1,5 @@
-// Work for a session that arrives from other sessions, threads, or its own scripts as posted calls.
+// Work that waits in a session's queue (runtime/objmgr/sessions/queue.h). It comes from other sessions, from other
+// threads, or from the session's own scripts, which post calls to be run later.
 #pragma once
 #include <atomic>
 #include <cstdint>
@@ -9,23 +10,27 @@
 namespace kx {
 
 struct ObThis;
-using RequestId = Guid;
+
+// A call can lead from one session to others and back to the first. All requests on this way have the same CallId. So a
+// session that waits for an answer knows the calls that come from the very call that it has made, and runs these at
+// once.
+using CallId = Guid;
 
 // Any thread can add a request, and the session's own thread runs it. Whoever queues a request shares it with the
 // queue.
 class ObRequest {
  public:
   virtual ~ObRequest() = default;
-  virtual int32_t execute(ObThis*) = 0;           // negative: it failed (QueueStatus)
-  virtual int32_t abort(ObThis*) { return 0; }    // `execute` has thrown: releases what the request owns
-  virtual void cancel(ObThis*) {}                 // the queue was cleared instead of running it
+  virtual int32_t execute(ObThis*) = 0;           // answers a QueueStatus; negative: the request has failed
+  virtual int32_t abort(ObThis*) { return 0; }    // called when `execute` has thrown a C++ exception
+  virtual void cancel(ObThis*) {}                 // called in place of `execute` when the queue is cleared
   virtual bool isSync() const { return false; }   // the sender waits until it is done
-  virtual bool isLocal() const { return false; }  // posted within this process
-  virtual bool isReply() const { return false; }
-  virtual void markReferences(ObThis*) {}  // tells the collector which objects it holds
+  virtual bool isLocal() const { return false; }  // posted by the session itself, not by another one
+  virtual bool isReply() const { return false; }  // the answer for which the session waits
+  virtual void markReferences(ObThis*) {}         // tells the collector which objects it holds
 
-  RequestId id{};                       // of the queue that waits for the reply
-  uint32_t sequence = next_sequence();  // by which the reply is recognized
+  CallId id{};                          // the call to which the request belongs
+  uint32_t sequence = next_sequence();  // the request's own number; the reply to it has the same
 
  private:
   static uint32_t next_sequence() {

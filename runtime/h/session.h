@@ -96,9 +96,11 @@ enum Attention : uint32_t { attention_stop = 1, attention_debugger = 2, attentio
 
 // What the interpreter touches on every call comes first.
 struct EngineState {
-  std::atomic<uint32_t> attention{0};      // a sum of Attention
-  std::atomic<std::byte*> limit{nullptr};  // end of the value stack; null sends every call to its slow path
-  std::byte* real_limit = nullptr;         // what `limit` is when nothing asks for attention
+  std::atomic<uint32_t> attention{0};  // a sum of Attention
+  // Where the value stack ends. While something asks for attention it is null: then each call takes its slow path, as
+  // if the stack were full, and finds out why.
+  std::atomic<std::byte*> limit{nullptr};
+  std::byte* real_limit = nullptr;  // where the stack really ends
   OT_EXPR_STACK_SLOT* expr_stack = nullptr;
   // The first slot that isn't in use. Null while the interpreter's loop runs an instruction: stack_top() then works it
   // out.
@@ -108,8 +110,8 @@ struct EngineState {
   void** links = nullptr;   // what code refers to by number; see runtime/engine/links.h
   OB_OBJECT_BASE* pending_exception = nullptr;  // has been thrown, and looks for a try statement that handles it
   OB_OBJECT_BASE* last_exception = nullptr;     // the one that the running catch or finally part handles
-  uint32_t call_level = 0;                      // calls from outside, creations and destructions in progress
-  std::shared_ptr<struct CallRecords> calls;    // what is remembered of calls, such as members found by name
+  uint32_t call_level = 0;  // how many calls from outside of scripts lie in each other: see RtLevelGuard
+  std::shared_ptr<struct CallRecords> calls;  // what is remembered of calls, such as members found by name
   std::vector<TryBlock> tries;
   std::vector<Gosub> gosubs;
   uint16_t trace_line = 0;   // the last one that the trace has written
@@ -122,7 +124,7 @@ struct EngineState {
   bool in_error_event = false;    // `systemerror` runs, which gets no errors of its own
   bool error_quiet = false;       // errors are dropped
   bool evaluating = false;        // an expression of the debugger, which doesn't see what happens meanwhile
-  uint32_t entry_frames = 0;      // frames without a routine, through which code outside the interpreter has called
+  uint32_t entry_frames = 0;      // how many of the frames have no routine, but stand for code that has called a script
   ThrowPlace thrown;
 
   // Any thread may call this; the running script sees the request at its next call or backward jump.
@@ -144,7 +146,7 @@ struct CallState {
   const Frame* frame = nullptr;           // the frame that called the native
   OT_EXPR_STACK_SLOT result;              // what the running native answers
   bool return_set = false;                // it has set that result
-  std::vector<OBDATA*> returned;          // what native code has from routines that it called: see CallOutcome
+  std::vector<OBDATA*> returned;          // results of routines that native code has called: see CallOutcome
 };
 
 // What creating instances and collecting them keep in mind.
@@ -154,7 +156,7 @@ struct ObjectState {
   // and so on. When this gets deep, further objects wait until these have ended.
   uint32_t ending = 0;
   std::vector<OB_OBJECT_BASE*> waiting_to_end;
-  std::vector<OBDATA*> results;           // values on their way through native code: see KeptValue
+  std::vector<OBDATA*> results;           // values with which native code works: see KeptValue
   class WatchedPlace* watched = nullptr;  // the innermost place that waits for a value and may end before
   uint32_t gc_last_tick = 0;              // the end of the last collection
   bool gc_running = false;
@@ -173,15 +175,15 @@ struct ObThis {
   EngineState engine;
   CallState call;
   SessionMode mode = SessionMode::idle;
-  bool was_debugging = false;  // the next run is one under the debugger
+  bool was_debugging = false;  // the next run is under the debugger, too
   bool running = false;        // an application runs
-  bool image_rebuild = true;   // a class only loads with all its ancestors; false while a menu is edited
+  bool image_rebuild = true;   // a class only loads if all its ancestors do; false while a menu is edited
   bool native_mode = false;    // scripts may have machine code
 
   std::unique_ptr<Pool> pool;              // memory of this session
-  SubPool* lvalue_subpool = nullptr;       // its part for the payloads of values
+  SubPool* lvalue_subpool = nullptr;       // the part of `pool` for the payloads of values
   std::vector<GroupSlot> group_table;      // by group id
-  OB_GROUP_DATA* typedef_group = nullptr;  // the built-in classes
+  OB_GROUP_DATA* typedef_group = nullptr;  // the group of the built-in classes
   uint16_t typedef_group_id = 0;
   OB_GROUP_DATA* current_group = nullptr;  // whose classes are being resolved
   std::shared_ptr<GroupLoader> group_loader;
@@ -197,8 +199,8 @@ struct ObThis {
 
   std::unique_ptr<ObRequestQueue> request_queue;
   ObDispatchHandler* dispatch_handler = nullptr;
-  std::recursive_mutex critical_section;    // of the root session; see ob_enter_critical_section
-  ObThis* parent = nullptr;                 // the session whose built-in classes this one shares
+  std::recursive_mutex critical_section;  // only used in a session without a parent: see ob_enter_critical_section
+  ObThis* parent = nullptr;               // the session that has the built-in classes of this one; null: it has its own
   std::atomic<pthread_t> owner_thread{0};   // 0: any thread may run the session
   std::atomic<bool> on_own_thread{false};   // a thread serves this session alone
   std::atomic<bool> delete_on_exit{false};  // that thread destroys the session at its end
@@ -230,7 +232,7 @@ struct ObThis {
   ObThis& operator=(const ObThis&) = delete;
 };
 
-// Whether the address is that of a local variable or temporary.
+// Whether the address lies on the value stack: it is that of a local variable or temporary.
 inline bool on_value_stack(const ObThis* s, const void* address) {
   return address >= s->engine.expr_stack && address < s->engine.real_limit;
 }

@@ -1,4 +1,5 @@
-// The value node: every typed value that the machine moves travels in one.
+// The value node, OBDATA: every value of the script language lies in one, together with its type. This header also has
+// the codes of types and flags, the functions that make nodes, and those that read them.
 #pragma once
 #include <bit>
 #include <cstddef>
@@ -17,7 +18,8 @@ struct ScriptArray;  // runtime/h/array.h
 struct RefPackage;
 class OB_OBJECT_BASE;
 
-// From this number on, a type is the id of a class or enumeration (see group.h). The simple types have the codes below.
+// A type is a number. From this number on, it is the id of a class or enumeration (see group.h). The simple types have
+// the codes below.
 constexpr uint16_t first_class_type = 0x4000;
 // clang-format off
 enum TypeCode : uint16_t {
@@ -28,22 +30,26 @@ enum TypeCode : uint16_t {
 };
 // clang-format on
 
-// Flag word of a node.
+// The bits of OBDATA::flags. Some bits mean different things for different types.
 constexpr uint16_t flag_null = 0x0001;
 constexpr uint16_t flag_enumerated = 0x0002;       // of a class type: an enumerated value
 constexpr uint16_t flag_autoinstantiate = 0x0004;  // of a class type: the node makes and owns its object
-constexpr uint16_t places_mask = 0x003E;           // decimal: places, 31 = not fixed; blob: 1 = fixed length
+constexpr uint16_t places_mask = 0x003E;  // decimal: digits behind the point, or any_places; blob: 1 = fixed length
 constexpr uint16_t places_shift = 1;
-constexpr uint16_t mode_mask = 0x00C0;       // how an argument is passed
-constexpr uint16_t mode_reference = 0x0080;  // the value is a RefPackage
-constexpr uint16_t mode_readonly = 0x00C0;   // the value is the caller's
-constexpr uint16_t flag_in_use = 0x0100;     // entries of symbol tables
-constexpr uint16_t style_mask = 0x1C00;
+constexpr int any_places = 31;               // the decimal's number of places isn't fixed
+constexpr uint16_t mode_mask = 0x00C0;       // how an argument is passed; 0: by value, and for all that is no argument
+constexpr uint16_t mode_reference = 0x0080;  // by reference: the node points to a RefPackage
+constexpr uint16_t mode_readonly = 0x00C0;   // read-only: the value still belongs to the caller
+constexpr uint16_t flag_in_use = 0x0100;     // an entry of a table of names isn't deleted; computed values have it, too
+constexpr uint16_t style_mask = 0x1C00;      // a StorageStyle
 constexpr uint16_t style_shift = 10;
 constexpr uint16_t flag_array = 0x2000;
-constexpr uint16_t flag_any = 0x8000;  // a place declared any, whatever it holds now
+constexpr uint16_t flag_any = 0x8000;  // the node is a place that was declared `any`, whatever value it holds now
 
-// Storage styles. In memory double and longlong lie in the value word whatever the style says.
+// Where the value of a node is. It is the node's value word itself (style_word, style_real, style_long), or the word
+// points to the value (style_heap). In a library, the word can also be an offset in a pool of constants
+// (style_constant). A table of names also has entries without a value (style_none, style_none5). The styles come from
+// stored libraries: in memory, a double or longlong is the value word itself, although its style is style_heap.
 // clang-format off
 enum StorageStyle : uint16_t {
   style_none = 0, style_word = 1, style_real = 2, style_heap = 3, style_constant = 4, style_none5 = 5,
@@ -51,23 +57,28 @@ enum StorageStyle : uint16_t {
 };
 // clang-format on
 
-// Who frees what a node points to.
+// Who frees what a node points to (OBDATA::mark). Special nodes have further marks, such as mark_watcher.
 enum Mark : uint16_t {
-  mark_owned = 0,  // this node
-  mark_place = 1,  // nobody: the value word is the address of a place to assign to
-  // Somebody else: the value belongs to a variable, a constant, an image or the slot itself, and is copied when it is
-  // stored in another place. A place can also hold a borrowed value, if the owner outlives the place. So the first
-  // values of variables and fields cost nothing: they are bit copies of a routine's or a class's constants.
+  mark_owned = 0,  // the node owns it: whoever empties the node frees it
+  mark_place = 1,  // the node has no value, but the address of a place (OBDATA::place), into which one is to be stored
+  // The node has borrowed it: somebody else owns the value, such as a variable, a constant or another node, and frees
+  // it. Whoever stores a borrowed value stores a copy. Only a place that ends before the owner may hold the value
+  // itself. So the first values of variables and fields cost nothing: they are borrowed from constants.
   mark_borrowed = 2
 };
 
 constexpr uint16_t no_group = 0xFFFF;
 
+// A value, or a place that holds one. Most numbers lie in the first word of the node. For all other values, this word
+// points to an object, to an array, or to a payload: the memory of a text, blob, decimal or date.
+//
 // A string is NUL-terminated UTF-16 and a blob is {u32 length, bytes, one zero byte}. Both lie in payload blocks
-// (platform/memory/memory.h) whose exact size is known, constants too, so their length costs nothing to ask. Copies
-// share the block, so what it holds never changes once it is a value. Decimals and dates are copied.
-// A null pointer without the null flag is the empty string, the empty blob, 0 or 1900-01-01 00:00:00. A cursor or
-// dbproc is the offset of its declaration in the constants of `group`.
+// (platform/memory/memory.h), which know their exact size, so that asking for the length costs nothing. Copies of a
+// string or blob share its block, so nobody changes the block once it is a value. Decimals and dates are copied.
+//
+// A null pointer isn't yet a null: that needs flag_null. Without the flag, it is the empty string, the empty blob, the
+// decimal 0 or 1900-01-01 00:00:00. The value of a cursor or dbproc is the offset of its declaration in the constants
+// of `group`.
 struct OBDATA {
   union {
     int64_t i = 0;
@@ -85,7 +96,7 @@ struct OBDATA {
   };
   uint16_t flags = 0;
   uint16_t type = 0;
-  uint16_t group = no_group;  // has the class of a `type` from 0x8000 on; lower class ids are built-in classes
+  uint16_t group = no_group;  // has the class of a `type` from 0x8000 on; classes with lower ids are built in
   uint16_t mark = mark_owned;
 
   bool is_null() const { return flags & flag_null; }
@@ -101,9 +112,9 @@ struct OBDATA {
 };
 static_assert(sizeof(OBDATA) == 16 && offsetof(OBDATA, flags) == 8);
 
-// A slot of the value stack, which can be a local variable. Behind the node is room for a decimal; the node then points
-// at this decimal and is marked borrowed. So a decimal that is to stay is copied with set(), and everything else as a
-// plain node.
+// A slot of the value stack: a local variable or a temporary. Behind its node is room for a decimal, which needs no
+// other memory then: the node points to this room, and is marked as borrowed. So a slot with a decimal isn't copied as
+// a plain node, since the copy would point into the old slot, but with set().
 struct OT_EXPR_STACK_SLOT {
   OBDATA node;
   Decimal payload;
@@ -113,7 +124,7 @@ struct OT_EXPR_STACK_SLOT {
 };
 static_assert(sizeof(OT_EXPR_STACK_SLOT) == 32);
 
-// The flag words that computed values carry. They have flag_in_use, as in symbol tables.
+// The flags of computed values, by storage style. They have flag_in_use, as entries of tables of names do.
 constexpr uint16_t flags_word = flag_in_use | style_word << style_shift;
 constexpr uint16_t flags_real = flag_in_use | style_real << style_shift;
 constexpr uint16_t flags_heap = flag_in_use | style_heap << style_shift;
@@ -137,8 +148,8 @@ constexpr uint16_t flags_of_type(uint16_t type) {
   }
 }
 
-// Nodes are made only by make_node() and the functions that follow. Narrow values are zero-extended, so words compare
-// at full width.
+// Nodes are made only by make_node() and the functions that follow. A number of less than 64 bits is stored with zeros
+// above it, also if it is negative. So equal numbers have equal words.
 constexpr OBDATA make_node(uint64_t word, uint16_t flags, uint16_t type, uint16_t group = no_group,
                            uint16_t mark = mark_owned) {
   OBDATA n;
@@ -169,7 +180,7 @@ constexpr OBDATA node_enumerated(uint16_t value, uint16_t type, uint16_t group) 
 // The empty string or blob, 0, or 1900-01-01 00:00:00.
 constexpr OBDATA node_empty(uint16_t type) { return make_node(0, flags_of_type(type), type); }
 
-// These take over the payload, or the array with its items; a null pointer makes a null value.
+// The node owns the payload, or the array with its items, unless `mark` says otherwise. A null pointer makes a null.
 inline OBDATA node_pointer(void* payload, uint16_t type, uint16_t mark = mark_owned) {
   return make_node(reinterpret_cast<uintptr_t>(payload), payload ? flags_heap : flags_heap | flag_null, type, no_group,
                    mark);
@@ -183,7 +194,8 @@ inline OBDATA node_date(DateTime* date, uint16_t type, uint16_t mark = mark_owne
 inline OBDATA node_array(ScriptArray* array, uint16_t item_type, uint16_t group = no_group) {
   return make_node(reinterpret_cast<uintptr_t>(array), array ? flags_array : flags_array | flag_null, item_type, group);
 }
-// An object reference as a value; it holds nothing until it is assigned to a place.
+// A value that refers to an object. It doesn't keep the object alive: only a place does, once the value is stored
+// there.
 inline OBDATA node_object(OB_OBJECT_BASE* object, uint16_t type, uint16_t group) {
   return make_node(reinterpret_cast<uintptr_t>(object), object ? flags_heap : flags_heap | flag_null, type, group);
 }
@@ -191,13 +203,12 @@ inline OBDATA node_reference(RefPackage* ref, uint16_t flags, uint16_t type, uin
   return make_node(reinterpret_cast<uintptr_t>(ref), uint16_t((flags & ~mode_mask) | mode_reference), type, group);
 }
 
-// The same value for somebody who only looks at it: whoever gets it frees nothing and copies what he keeps.
+// The same value, borrowed: for somebody who only looks at it.
 inline OBDATA node_borrowed(OBDATA value) {
   value.mark = mark_borrowed;
   return value;
 }
 
-constexpr int any_places = 31;
 inline Decimal decimal_of(const OBDATA& n) {
   return n.dec ? *n.dec : Decimal::make(false, n.places() == any_places ? 0 : n.places(), 0);
 }
@@ -254,20 +265,27 @@ inline std::span<const uint8_t> bytes_of(const OBDATA& n) {
 }
 inline DateTime date_of(const OBDATA& n) { return n.date ? *n.date : DateTime{}; }
 
-// A place passed by reference: a node, a field, or an item of an array field of an object. An item of a plain array
-// is {the array's own place, index} and looked up at each use, since arrays can shrink meanwhile.
+// An argument that was passed by reference, a "package" for short. It says where the caller's place is.
 struct RefPackage {
-  enum Kind : uint8_t { a_node, a_field, a_field_item, an_item };
+  enum Kind : uint8_t {
+    a_node,        // a variable: `target.place`
+    a_field,       // number `field` of the object `target.object`
+    a_field_item,  // item number `item` of that field, which is an array
+    an_item        // item number `item` of the array in the variable `target.place`. It is looked up at each use, since
+                   // the array can shrink meanwhile
+  };
   static constexpr uint32_t whole_field = 0xFFFFFFFF;
   Kind kind = a_node;
-  bool in_slot = false;  // it never leaves the value stack, so its object only counts it, as it does a local variable
-  uint16_t group = no_group;
-  uint16_t type = 0;  // declared; a place of type any takes every value with its type
+  // Whether the package never leaves the value stack. Then the object of a field doesn't list the package among its
+  // holders, but only counts it, like a local variable (see object.h).
+  bool in_slot = false;
+  uint16_t group = no_group;  // the group, type and flags with which the place is declared
+  uint16_t type = 0;
   uint16_t flags = 0;
-  OBDATA target;  // a_node, an_item: .place; else the object, of which the package is a holder
+  OBDATA target;  // for a field, the package is a holder of its object
   uint32_t field = 0;
-  uint32_t item = whole_field;  // from 0
-  // Tells a live control that the field has changed; null when nobody wants to know.
+  uint32_t item = whole_field;  // counted from 0
+  // Called when the field has been changed, for a control that shows it; null when nobody wants to know.
   int32_t (*notify)(ObThis*, OB_OBJECT_BASE*, uint32_t field, uint32_t item) = nullptr;
 };
 

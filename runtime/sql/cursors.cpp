@@ -1,4 +1,8 @@
 // Cursors and the results of procedures: OPEN, EXECUTE, FETCH, CLOSE, and changes of the row that a cursor stands on.
+//
+// In a script, a cursor or procedure is a variable, which leads to its declaration in the compiled script (`Compiled`).
+// The declaration has the SQL text, or is dynamic. Then the script prepares the text when it runs, in an object of its
+// own: a staging area, which also knows the transaction object.
 #include "platform/db/driver.h"
 #include "platform/text/errors.h"
 #include "platform/text/text.h"
@@ -57,8 +61,8 @@ bool changes_rows(std::u16string_view text) {
   return same_name(word, u"insert") || same_name(word, u"update") || same_name(word, u"delete");
 }
 
-// Whether the text really calls a procedure. One that is declared for a staging area runs whatever has been prepared
-// there, which can be any statement.
+// Whether the text really calls a procedure. A procedure that is declared for a staging area runs the text that has
+// been prepared there, and this can be any statement.
 bool calls_procedure(std::u16string_view text) {
   db::Token word;
   db::Tokens(text).next(word);
@@ -167,7 +171,7 @@ int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, 
     rtdb_set_status(source.object, db::Outcome::no_row, err_none);
     return script_goes_on;
   }
-  rtdb_bind_types(*open.result, open.outputs, open.types);
+  rtdb_bind_types(*open.result, open.outputs, open.types);  // asks for the values in the variables' types
   const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
   const bool has_row = rtdb_take_status(source.object, outcome);
   if (has_row) return Outputs(s, open.outputs, open.result->row()).store(s);

@@ -1,5 +1,11 @@
 // Dynamic SQL: statements whose text is made at run time. PREPARE puts the text into a staging area, and DESCRIBE tells
 // in a description area what values it takes and gives. Both areas are objects of the script.
+//
+// A Compiled is what the compiled script says of a cursor, procedure or statement. An SqlSource is the transaction that
+// a statement works on. If there is none, or it isn't connected, its `transaction` is null, and the statement only
+// answers `go_on`: whether the script goes on. Other statements that can't be carried out end with rtdb_refuse(), which
+// writes the reason into the status fields of the transaction object. So do the questions that statements ask first,
+// such as still_closed(), when the answer is false.
 #include <algorithm>
 
 #include "platform/text/errors.h"
@@ -49,8 +55,7 @@ ParmType parm_type(db::Type type) {
   }
 }
 
-// How many values the text wants. An SqlSource is the transaction that a statement works on. It has no `transaction`
-// when that isn't connected: then the statement only answers `go_on`, which tells whether the script goes on.
+// How many values the text wants.
 size_t rtdb_count_parameter_markers(const SqlSource& source, std::u16string_view text) {
   return source.transaction->connection->markers(text).size();
 }
@@ -137,8 +142,8 @@ void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BAS
 }
 
 int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
-  const Compiled cursor(s, variable);  // what the compiled script says of the cursor
-  if (!cursor) return damaged(s);      // raises an error, and ends the run
+  const Compiled cursor(s, variable);
+  if (!cursor) return damaged(s);  // raises an error, and ends the run
   const SqlSource source = staged_transaction(s, staging);
   if (source.transaction) open_dynamic(source, cursor, staging, Inputs(in), procedure);
   return source.go_on;
@@ -243,7 +248,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
     const uint16_t array = output_array(parm_type(columns[i].type));
     outputs.push_back({.variable = ot_build_field_item_refpak(s, area, array, i)});
   }
-  open->outputs = outputs;
+  open->outputs = outputs;  // only for this row: every FETCH gives the cursor new ones
   const int32_t go_on = rtdb_fetch_row(s, source, *open, fetch.record);
   for (const OutputVariable& out : outputs) ot_free_refpak(s, out.variable);
   give_large_numbers(area, columns);

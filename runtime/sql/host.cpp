@@ -138,7 +138,7 @@ int32_t store_one(ObThis* s, const OutputVariable& out, OBDATA value) {
   int32_t go_on = 0;
   if (is_character_array(*out.variable)) {
     go_on = store_characters(s, out.variable, value);
-    ot_free_out_node(s, value);
+    ot_free_out_node(s, value);  // store_characters() has only read it, while ot_assign_ref_any() takes it over
   } else if (null) {
     go_on = ot_assign_ref_null(s, out.variable);
   } else {

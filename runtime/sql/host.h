@@ -25,8 +25,8 @@ class Inputs {
   void add(const OBDATA& value);
   size_t size() const { return values_.size(); }
   operator std::span<const db::Value>() const { return values_; }
-  // The statement's text as the database gets it. If the connection can't send values beside it, they are written into
-  // the text as literals. Then only values that have no literal are left, such as blobs.
+  // The statement's text as the database gets it. If the connection can't send values beside the text, they are written
+  // into it as literals. Then these inputs keep only the values that have no literal, such as blobs.
   std::u16string_view build_sql_text(db::Connection&, std::u16string_view text);
 
  private:
@@ -42,7 +42,8 @@ db::Type database_type(uint16_t type);
 // Makes a script value of that type from what the database has given. It doesn't refer to the database's memory.
 OBDATA script_value(ObThis*, const db::Value&, uint16_t type);
 
-// A variable that gets a value, perhaps with another one that tells whether it is null.
+// A variable that gets a value, perhaps with another one that tells whether it is null. A `RefPackage` is a reference
+// to a variable of the script.
 struct OutputVariable {
   RefPackage* variable = nullptr;
   RefPackage* indicator = nullptr;

@@ -11,9 +11,9 @@
 namespace kx {
 namespace {
 
-// The rows by object, not by the number in its field, which scripts can change. Each entry watches its object: when
-// that ends, even without its destroy event, `object` becomes empty, and the next object at that address doesn't get
-// the rows.
+// The rows of each object, by its address. (The object's field `__resultset` only says that there are rows, since
+// scripts can change it.) Each entry watches its object: when that ends, even without its destroy event, `object`
+// becomes empty, and the next object at that address doesn't get the rows.
 struct ResultSets : FeatureState {
   struct Entry {
     OBDATA object;

@@ -83,7 +83,7 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   std::vector<db::Type> types;
   rtdb_bind_types(*result, outputs, types);
   const db::Outcome& outcome = result->fetch();
-  if (outcome.status == db::Outcome::no_row) {
+  if (outcome.status == db::Outcome::no_row) {  // SELECTBLOB has a code of its own for this
     rtdb_set_status(object, db::Outcome::no_row, db::code_no_value, /*rows=*/0, u"");
     return script_goes_on;
   }

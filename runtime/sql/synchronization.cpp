@@ -129,15 +129,16 @@ Client::~Client() {
   }
 }
 
-// The words that the client is started with; docs/pipelines.md has their order. Values are words of their own, whatever
-// is in them.
+// The words that the client is started with, the first of which is its own name; docs/pipelines.md has their order.
+// Values are words of their own, whatever is in them.
 std::vector<std::string> command_line(const std::u16string (&given)[7]) {
   const auto& [program, publications, user, password, beginning, options, name] = given;
   std::vector<std::string> words = words_of(beginning);
-  if (words.empty() || words[0].starts_with('-')) words.insert(words.begin(), to_utf8(program));
+  const bool begins_with_name = !words.empty() && !words[0].starts_with('-');
+  if (!begins_with_name) words.insert(words.begin(), to_utf8(program));
   const std::vector<std::string> more = words_of(options);
-  std::vector<std::string> last = {"-wh", std::to_string(report_socket)};
-  for (const char* option : {"-op", "-ow"}) {  // every client gets these, but not twice
+  std::vector<std::string> last = {"-wh", std::to_string(report_socket)};  // where the client sends its reports
+  for (const char* option : {"-op", "-ow"}) {                              // every client gets these, but not twice
     const auto is_given = [&](const std::string& word) { return word.starts_with(option); };
     if (std::ranges::none_of(words, is_given) && std::ranges::none_of(more, is_given)) last.emplace_back(option);
   }

@@ -76,7 +76,7 @@ namespace {
 std::shared_ptr<db::Pool> pool_of(ObThis* s) {
   ObThis* root = s;
   while (root->parent) root = root->parent;
-  const SessionLock lock(s);
+  const SessionLock lock(s);  // the same lock as that of `root`
   const SqlState* sql = find_state<SqlState>(root);
   return sql ? sql->pool : nullptr;
 }
@@ -144,7 +144,7 @@ int32_t end_transaction(ObThis* s, OB_OBJECT_BASE* object, const db::Outcome& (d
   db::Connection& connection = *t->connection;
   const bool done = rtdb_take_status(object, (connection.*operation)());
   const bool ready = t->autocommit || connection.begin().ok();
-  // If the COMMIT or ROLLBACK has failed, too, the script is told of that.
+  // The script is told that the next transaction can't begin, unless it has been told that this one couldn't end.
   if (done && !ready) rtdb_take_status(object, connection.outcome());
   return script_goes_on;
 }
@@ -260,6 +260,7 @@ void rtdb_begin_work(ObThis* s) {
 }
 
 // Once something was committed, the changes aren't all `undone`, and the call mustn't be tried again `later`.
+// `open` means that whoever ends the transactions decides about the changes.
 WorkFate rtdb_fate(ObThis* s) {
   SqlState& sql = state(s);
   bool broken = false;

@@ -95,8 +95,9 @@ class Arguments {
   uint32_t left_;  // arguments that weren't read yet; always 0 if the native hasn't said how many there are
 };
 
-// Gives a variable a list of texts; 0 when that fails.
+// Gives a variable a list of texts. Answers 0 when an error has ended the run, else 1.
 inline int32_t assign_texts(ObThis* s, RefPackage* ref, std::span<const std::u16string> texts) {
+  // Null after an error: there are too many texts. Then the variable gets an empty list.
   ScriptArray* array = ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string),
                                                  uint32_t(texts.size()));
   for (uint32_t i = 0; array && i < texts.size(); ++i) *array->at(i) = node_string(s, texts[i]);

@@ -12,16 +12,19 @@ std::span<const uint8_t> as_bytes(std::string_view chars) {
   return {reinterpret_cast<const uint8_t*>(chars.data()), chars.size()};
 }
 
+// The encoding that a script has chosen by the last argument, which may be left out.
+Encoding chosen_encoding(Arguments& arguments) { return Encoding(arguments.choice_or(/*usual=*/Encoding::utf16le)); }
+
 // A text that can't be written in the encoding becomes a single zero byte.
-int32_t answer_encoded(ObThis* s, Arguments& arguments, std::u16string_view text, uint16_t encoding) {
+int32_t answer_encoded(ObThis* s, Arguments& arguments, std::u16string_view text, Encoding encoding) {
   if (arguments.null) return arguments.answer_null(type_blob);
-  const std::string bytes = encode(text, Encoding(encoding)).value_or(std::string(1, '\0'));
+  const std::string bytes = encode(text, encoding).value_or(std::string(1, '\0'));
   return arguments.answer(node_blob(s, as_bytes(bytes)));
 }
 int32_t answer_encoded(ObThis* s, Encoding encoding) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text();
-  return answer_encoded(s, arguments, text, uint16_t(encoding));
+  return answer_encoded(s, arguments, text, encoding);
 }
 int32_t answer_decoded(ObThis* s, Encoding encoding) {
   Arguments arguments(s);
@@ -36,7 +39,7 @@ std::string bytes_of_value(const T& value) {
 }
 
 // The bytes that BlobEdit writes for a value; nothing for types that can't be written.
-std::optional<std::string> written_form(const OBDATA& value, uint16_t encoding) {
+std::optional<std::string> written_form(const OBDATA& value, Encoding encoding) {
   if (value.is_array()) return {};
   switch (value.type) {
     case type_integer:
@@ -56,8 +59,8 @@ std::optional<std::string> written_form(const OBDATA& value, uint16_t encoding) 
       return std::string(bytes.begin(), bytes.end());
     }
     case type_string: {
-      std::optional<std::string> text = encode(text_of(value), Encoding(encoding));
-      const bool wide = encoding == uint16_t(Encoding::utf16le) || encoding == uint16_t(Encoding::utf16be);
+      std::optional<std::string> text = encode(text_of(value), encoding);
+      const bool wide = encoding == Encoding::utf16le || encoding == Encoding::utf16be;
       if (text) text->append(wide ? 2 : 1, '\0');  // the end of the text is written, too
       return text;
     }
@@ -88,7 +91,7 @@ int32_t overwrite(ObThis* s, RefPackage* ref, OBDATA& place, size_t at, std::str
 int32_t fnBlob(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const std::u16string_view text = arguments.text();
-  return answer_encoded(s, arguments, text, arguments.choice_or(Encoding::utf16le));
+  return answer_encoded(s, arguments, text, chosen_encoding(arguments));
 }
 int32_t fnToUnicode(ObThis* s, uint32_t) { return answer_encoded(s, Encoding::utf16le); }
 int32_t fnToAnsi(ObThis* s, uint32_t) { return answer_encoded(s, Encoding::ansi); }
@@ -119,7 +122,7 @@ int32_t fnBlobEdit(ObThis* s, uint32_t count) {
   OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
   const uint32_t position = uint32_t(arguments.longlong());
   const OBDATA value = arguments.any();
-  const uint16_t encoding = arguments.choice_or(Encoding::utf16le);
+  const Encoding encoding = chosen_encoding(arguments);
   if (arguments.null || !place || !is_blob(*place)) return arguments.answer_null(type_ulong);
   const std::optional<std::string> bytes = written_form(value, encoding);
   if (!bytes || !position) return arguments.answer_null(type_ulong);

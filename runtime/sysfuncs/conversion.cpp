@@ -28,7 +28,7 @@ namespace {
 std::u16string text_in_memory(int64_t address) {
   constexpr size_t longest = 32767;  // characters
   std::u16string text(longest, u'\0');
-  despite_shortage([&] {  // of file descriptors
+  despite_shortage([&] {  // tries again if the process had no file descriptor left
     const FileDescriptor memory(::open("/proc/self/mem", O_RDONLY | O_CLOEXEC));
     return memory && ::pread(memory.get(), text.data(), longest * sizeof(char16_t), address) >= 0;
   });

@@ -19,7 +19,8 @@ DateTime time_part(const DateTime& value) {
   return {.microseconds = value.microseconds, .hour = value.hour, .minute = value.minute, .second = value.second};
 }
 
-// A blob can hold a date as text, or the 12 bytes of a DateTime.
+// A blob can hold a date as text, or the 12 bytes of a DateTime. In such bytes anything can stand, so datetime_normal
+// replaces an impossible date by 1900-01-01, and an impossible time by midnight.
 std::optional<DateTime> date_in_blob(std::span<const uint8_t> bytes) {
   DateTime result;
   if (bytes.size() < sizeof result) return {};

@@ -41,7 +41,8 @@ int32_t fnGetApplication(ObThis* s, uint32_t) {
   return answer_object(s, s->appl_object.object, ids::type::application);
 }
 int32_t fnGetParent(ObThis* s, uint32_t) {
-  return answer_object(s, ob_get_parent_obinst(ot_get_curr_obinst_expr(s)), ids::type::fluxobject);
+  OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);  // the object whose function this is
+  return answer_object(s, ob_get_parent_obinst(self), ids::type::fluxobject);
 }
 
 // Fills an object of class `environment`. Old scripts expect a system of the NT kind and its processor, so the object
@@ -50,6 +51,8 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
   namespace field = ids::environment;
   constexpr uint32_t built_program = 2;  // the bit of AppInfo::runFlags for programs that `kx build` has made
   // Values of the enumerations that the fields have.
+  constexpr int16_t enterprise = 0;
+  constexpr int16_t desktop = 1;
   constexpr int16_t windowsnt = 1;
   constexpr int16_t pentium = 3;
   constexpr int16_t english = 9;
@@ -60,14 +63,18 @@ int32_t fnGetEnvironment(ObThis* s, uint32_t) {
     if (environment.is_object()) arguments.null = false;  // a variable without an object gives -1, not null
     return arguments.answer_done(false);
   }
-  // A built program has the kxtype `enterprise`.
-  const bool desktop = !s->app_info || !(s->app_info->runFlags & built_program);
+  const bool is_built = s->app_info && s->app_info->runFlags & built_program;
   // clang-format off
   const std::pair<uint16_t, int16_t> values[] = {
-      {field::kxtype, desktop},          {field::kxmajorrevision, 10},        {field::kxminorrevision, 2},
-      {field::kxfixesrevision, 1},       {field::kxbuildnumber, 9858},        {field::ostype, windowsnt},
-      {field::osmajorrevision, 10},      {field::osminorrevision, 0},         {field::osfixesrevision, 0},
-      {field::cputype, pentium},         {field::win16, 0},                   {field::machinecode, s->native_mode},
+      // This runtime: its edition and version
+      {field::kxtype, is_built ? enterprise : desktop},
+      {field::kxmajorrevision, 10},      {field::kxminorrevision, 2},
+      {field::kxfixesrevision, 1},       {field::kxbuildnumber, 9858},
+      // The system on which it runs
+      {field::ostype, windowsnt},        {field::osmajorrevision, 10},
+      {field::osminorrevision, 0},       {field::osfixesrevision, 0},
+      {field::cputype, pentium},         {field::win16, 0},
+      {field::machinecode, s->native_mode},
       {field::language, english},        {field::charset, ansicharacters}};
   // clang-format on
   for (const auto& [number, value] : values) {
@@ -189,8 +196,9 @@ int32_t fnSignalError(ObThis* s, uint32_t) {
   trace_error(s, error.number, error.text);
   // Writes the error to standard error if there is neither a host to hear it nor a script for the event.
   rt_report_unheard_signal(s, error);
-  if (s->appl_object.object)
-    rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::systemerror, {}, {.is_event = true});
+  if (OB_OBJECT_BASE* const application = s->appl_object.object)
+    rtRoutineExec(s, {.instance = application, .type = {}}, ids::application::event::systemerror, /*arguments=*/{},
+                  {.is_event = true});
   return Arguments(s).answer(node_integer(1));
 }
 

@@ -14,7 +14,8 @@ std::u16string formatted(std::optional<Format> format, Apply&& apply) {
   return text;
 }
 
-// The value with the first day of 1900 in place of an empty date, and midnight in place of an impossible time.
+// The value with 1900-01-01 in place of an empty date, and midnight in place of an impossible time. A DateTime counts
+// years from 1900 and months from 0, so an empty date lacks only the day.
 DateTime possible(DateTime value) {
   if (!value.year && !value.month && !value.day) value.day = 1;
   const bool is_time = value.hour < 24 && value.minute < 60 && value.second < 60 && value.microseconds <= 999999;

@@ -54,9 +54,9 @@ int32_t answer_decimal(ObThis* s, bool (*change)(Decimal&, const Decimal&, int))
   const Decimal value = arguments.decimal();
   const int16_t places = arguments.integer();
   Decimal result{};
-  if (arguments.null || !change(result, value, places)) ot_set_null_return_val(s, type_decimal);
-  else ot_set_return_dec(s, result);
-  return 1;
+  if (arguments.null || !change(result, value, places)) return arguments.answer_null(type_decimal);
+  ot_set_return_dec(s, result);
+  return 1;  // the function has done its work
 }
 
 double factorial(int n) {

@@ -54,7 +54,7 @@ int32_t fnTimer(ObThis* s, uint32_t count) {
   const bool starts = time >= 1;  // false for a NaN, too
   if (!starts) return arguments.answer_done(queue.kill_timer(window, script_timer));
   const uint32_t milliseconds = time >= 0x1p32f ? UINT32_MAX : uint32_t(time);
-  queue.set_timer(window, script_timer, milliseconds, nullptr);
+  queue.set_timer(window, script_timer, milliseconds, /*call=*/nullptr);
   return arguments.answer_done(true);
 }
 

@@ -115,7 +115,8 @@ std::shared_ptr<HostService> ob_host_information(ComponentHost::Kind kind) {
 OB_OBJECT_BASE* ob_make_service(ObThis* s, std::u16string_view name, bool with_internet) {
   const OB_CLASS_HNDL own = ob_find_class_in_liblist(s, name);
   const OB_CLASS_HNDL service = class_handle(s->typedef_group_id, ids::type::service);
-  const bool is_service = handle_class(own) != no_class && ob_find_type_ancestor(s, service, own) == 1;
+  constexpr int first_is_ancestor = 1;
+  const bool is_service = handle_class(own) != no_class && ob_find_type_ancestor(s, service, own) == first_is_ancestor;
   if (is_service) return ob_create_object(s, own);
   for (const ServiceClass& known : services) {
     if (!same_name(name.substr(0, known.name.size()), known.name)) continue;
@@ -170,7 +171,7 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
 namespace {
 
 // Ends a function of contextinformation: stores the value into the variable that is its argument, unless the status is
-// a failure.
+// a failure. The script gets 1, or -1 after a failure.
 int32_t answer_about(ObThis* s, int32_t status, OBDATA value) {
   Arguments arguments(s);
   RefPackage* ref = arguments.place();

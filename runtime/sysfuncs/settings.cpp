@@ -115,6 +115,7 @@ std::optional<std::string> registry_bytes(const OBDATA& value, RegistryType type
   }
   if (value.is_array()) return {};
   if (is_text(type) && value.type == type_string) return with_terminator(text_of(value));
+  // An empty blob is refused.
   if (type == RegistryType::binary && value.type == type_blob && !bytes_of(value).empty())
     return std::string(chars(bytes_of(value)));
   if (!is_number(type) || !is_numeric(value.type)) return {};
@@ -143,6 +144,7 @@ int32_t fnRegistryGet(ObThis* s, uint32_t) {
   if (arguments.null || !ref) return arguments.answer_done(false);
   const std::optional<RegistryValue> value = registry().get(key, name);
   if (!value) return arguments.answer_done(false);
+  // This isn't is_text(), which also takes links for texts.
   const bool text = value->type == RegistryType::string || value->type == RegistryType::expand_string;
   return arguments.answer_done(text && ot_assign_ref_string(s, ref, registry_text(*value)));
 }

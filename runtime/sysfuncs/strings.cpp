@@ -179,7 +179,8 @@ int32_t fnFillA(ObThis* s, uint32_t) {
   const std::u16string_view pattern = arguments.text();
   const int32_t count = arguments.whole();
   return answer_bytes(arguments, pattern, [&](std::string_view bytes) {
-    std::string filled(bytes.empty() ? 0 : within(count, INT32_MAX), ' ');
+    const size_t size = bytes.empty() ? 0 : within(count, INT32_MAX);  // a negative `count` counts as 0
+    std::string filled(size, ' ');
     fill_with(std::span(filled), bytes);
     return filled;
   });

@@ -28,7 +28,7 @@ int32_t fnClassName(ObThis* s, uint32_t) {
 }
 
 int32_t fnObjClassName(ObThis* s, uint32_t) {
-  const OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);
+  const OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);  // the object whose function this is
   ot_set_return_string(s, object ? std::u16string(object->getClassName()) : std::u16string());
   return 1;
 }

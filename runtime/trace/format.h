@@ -40,8 +40,8 @@ constexpr uint32_t root_routine = 0xFFFF;
 
 struct TraceHeader {
   char16_t magic[32] = u"KXTRACE";
-  char16_t version[32] = u"INTEL 01 238";
-  char16_t application[32] = {};  // a long name has no terminator
+  char16_t version[32] = u"INTEL 01 238";  // the same in all files; a reader refuses any other
+  char16_t application[32] = {};           // a long name has no terminator
   uint32_t platform = 0;
   uint32_t group_table = 0;   // an offset; this and the next four numbers are 0 until the trace is closed
   uint32_t library_list = 0;  // an offset
@@ -51,7 +51,7 @@ struct TraceHeader {
   uint64_t ticks_per_second = 0;
   int64_t skew = 0;  // ticks that were spent on tracing, and are left out of all times
   uint32_t timer = OB_TIMER_NONE;
-  uint32_t activities = 0;
+  uint32_t activities = 0;  // how many records there are
   uint32_t reserved[6] = {};
 };
 static_assert(sizeof(TraceHeader) == 264 && std::endian::native == std::endian::little);

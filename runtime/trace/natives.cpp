@@ -34,7 +34,7 @@ int32_t activity_native(ObThis* s, uint32_t count, TraceResult (*change)(ObThis*
   return answer_result(s, change_activity(s, activity, change));
 }
 
-// (number, text): what a script wants to be in its trace.
+// (number, text): what a script wants to be in its trace. Unlike a call, it is one record, not an entry and an exit.
 int32_t message_native(ObThis* s, uint32_t count, Activity kind) {
   if (count != 2) return answer_result(s, TraceResult::general_error);
   Arguments arguments(s);
@@ -72,8 +72,9 @@ int32_t FN_BeginTrace(ObThis* s, uint32_t count) {
   // The lines of the script that has called tracebegin are traced from here on, except the line of that call.
   if (is_traced(s, Activity::line))
     s->trace->calls.push_back({.frame = s->engine.frame, .type = root_class, .line = rt_get_current_line(s)});
-  const OB_CLASS_HNDL functions = class_handle(s->typedef_group_id, ids::type::systemfunctions);
   ob_trace_event(s, Activity::routine, TraceCategory::entry, {root_class, root_routine, no_object});
+  // A call writes its exit by itself only if the trace has its entry. For the call of tracebegin, it is written here.
+  const OB_CLASS_HNDL functions = class_handle(s->typedef_group_id, ids::type::systemfunctions);
   ob_trace_event(s, Activity::routine, TraceCategory::exit,
                  {functions, ids::systemfunctions::function::tracebegin, no_object});
   return answer_result(s, result);

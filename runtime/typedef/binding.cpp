@@ -71,7 +71,8 @@ bool has_handwritten_module(ObThis* s, std::u16string_view library) {
   if (!has_module(s, library)) return false;
   const std::u16string_view name = module_name(s, library);
   const std::string stamp = name.empty() ? "" : read_module_note(name, machine_code_note);
-  if (stamp.empty()) return true;  // only generated modules have the note
+  // Only generated modules have the note. The functions that a program itself has are always written by hand.
+  if (stamp.empty()) return true;
   s->machine_code->has_generated = true;
   if (stamp != machine_code_stamp) {
     s->debug_trace.write(debug_lines,
@@ -263,7 +264,7 @@ BoundSlot ob_bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) 
   const bool is_script = kind == OB_PROTOTYPE::script || kind == OB_PROTOTYPE::script1;
   if (!is_script) return {};
   // A script without a function could only be interpreted, but nothing is interpreted in a group that runs as machine
-  // code.
+  // code. So the slot is `empty`: a call finds nothing to run.
   const std::vector<BoundGroup>& groups = s->machine_code->groups;
   const uint16_t group = found.owner.group->id;
   const bool lacks_function = group < groups.size() && groups[group].machine_code;

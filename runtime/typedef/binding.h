@@ -1,5 +1,8 @@
 // Sessions that run machine code: which function stands in which slot. What a session may run depends on its rights,
 // and the built-in classes are shared with sessions that interpret them. So each session has these tables for itself.
+//
+// The functions of an application's library are in its module. Either somebody has written them by hand, and they stand
+// in these tables, or the compiler has generated them from p-code, and they need no tables.
 #pragma once
 #include <map>
 #include <optional>
@@ -22,9 +25,9 @@ struct MachineCodeState {
   // The path of the module beside a program, with the functions of the program's own objects. Empty when the program
   // has these functions itself.
   std::u16string program_module;
-  std::map<std::u16string, bool, NameLess> handwritten;  // by library: its module has functions in place of p-code
-  bool has_handwritten = false;
-  bool has_generated = false;
+  std::map<std::u16string, bool, NameLess> handwritten;  // by library: whether its functions are written by hand
+  bool has_handwritten = false;                          // whether any library has such functions
+  bool has_generated = false;                            // whether any library has generated ones
   // The group's number in this session, by its GroupIndex, which is the same in all sessions of the process.
   std::vector<uint16_t> MachineCodeGroupMap;
   std::vector<BoundGroup> groups;      // by the group's number in this session

@@ -1,4 +1,5 @@
 // The frame of a routine in machine code, and the functions that such routines call where p-code has an instruction.
+#include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/code.h"
 #include "runtime/engine/engine.h"
@@ -70,6 +71,7 @@ RoutineFrame::RoutineFrame(ObThis* s, const GroupIndex& index, std::initializer_
     prototype_ = state->called_prototype;
     state->called_class = class_handle(no_group, no_class);
   }
+  // All classes descend from fluxobject, so this type fits every object.
   slots_[own_object].node = node_object(s->call.curr_rtinst, ids::type::fluxobject, no_group);
   for (size_t i = 0; i < locals.size(); ++i) slots_[first_local + i].node = locals.begin()[i];
   for (uint32_t i = 0; i < slot_count_; ++i) otcg_add_object_argument_reference(s, slots_[i].node);
@@ -101,7 +103,7 @@ int32_t RoutineFrame::finish(const OBDATA& value) {
 
 int32_t RoutineFrame::error_tail() {
   ot_set_null_return_val(session_, type_any);
-  return !failed_;
+  return !failed_;  // 0 makes the call fail; after 1, the caller finds the exception that is pending
 }
 
 // ---- Steps
@@ -143,7 +145,7 @@ bool RoutineFrame::after_call(int32_t status, std::span<OBDATA> arguments, const
   if (status >= 0) return check();
   for (OBDATA& argument : arguments) discard(session_, argument);  // the failed call hasn't taken over its arguments
   if (session_->engine.pending_exception) return false;
-  session_->debug_trace.write(31, u"*** WE HAVE A PROBLEM HERE. Error = 6c4 ***");
+  session_->debug_trace.write(debug_lines, u"*** WE HAVE A PROBLEM HERE. Error = 6c4 ***");
   return check(false);
 }
 
@@ -167,6 +169,7 @@ bool RoutineFrame::call(uint16_t class_id, uint16_t slot, std::span<OBDATA> argu
   OBDATA value;
   CallResult status = call_failed;
   if (type && check()) status = type->invokeStatic(session_, nullptr, slot, arguments, value);
+  // An object reports the errors of its calls itself. Here the class was called, which doesn't.
   return after_call(rt_report_call(session_, status, err_bad_routine), arguments, value);
 }
 
@@ -193,7 +196,7 @@ struct FrameChain {
       if (scripts + routines == depth) return place_in(s, *frame);
       ++routines;
     }
-    depth -= routines;
+    depth -= routines;  // `depth` means an interpreted script, and is now its number among these alone
     return {};
   }
 

@@ -11,9 +11,9 @@
 #include "runtime/h/error.h"
 #include "runtime/h/native.h"
 
-// The one symbol that a module exports. It gets a name like "_getVtableInfo_NAME@12", where NAME is a group's name as
-// ob_sanitize_kx_name writes it, and answers that group's GroupEntry; null when the module has none. (Such a name can't
-// be a symbol itself: "@" would begin its version.)
+// The one function that a module exports. It answers the GroupEntry of a group, or null when the module has none for
+// it. `entry_name` is a name like "_getVtableInfo_NAME@12", where NAME is the group's name as ob_sanitize_kx_name
+// writes it. (The entries can't be exported by these names themselves: "@" would begin the version of a symbol.)
 extern "C" void* kx_module_lookup(const char* entry_name);
 
 namespace kx {
@@ -40,8 +40,9 @@ struct NativeClassRecord {
 
 struct TypedefGroupDescriptor {
   uint32_t version = machine_code_version;
-  std::span<const NativeMethodRecord> methods;  // of all classes, one after the other; the first record is empty
-  std::span<const NativeClassRecord> classes;   // every object class of the group, in the order of its directory
+  // Of all classes, one after the other. The first class begins at index 1: the record at index 0 is always empty.
+  std::span<const NativeMethodRecord> methods;
+  std::span<const NativeClassRecord> classes;  // every object class of the group, in the order of its directory
 };
 
 // The number of a group in the whole process, while each session has a number of its own for it. A module has a static

@@ -33,6 +33,7 @@ namespace kx {
 #undef GUARDED
 #undef ELSEWHERE
 
+// Natives for the table `declared_by_scripts` that no header declares.
 int32_t fnListAnsiLibraryEntries(ObThis*, uint32_t);
 int32_t fnGetKXLBinaryType(ObThis*, uint32_t);
 int32_t ot_SetExternalEventHandler(ObThis*, uint32_t);
@@ -140,7 +141,7 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
     rt_error(s, err_external_call, to_utf16(wanted.name));
     return 0;
   }
-  // The error names the library as it is declared, or its file if that is called otherwise.
+  // The error names the library that compiled groups name. If the native is in another one, the error names its file.
   std::u16string missing = wanted.declared;
   if (missing != library + u".dll") missing = u"lib" + library + u".so";
   rt_error(s, err_external_library, missing_library(missing));

@@ -48,7 +48,7 @@ OBDATA* global(ObThis* s, const RoutineFrame& frame, std::u16string_view name) {
   return ot_get_shared_var(s, frame.group(), ob_looksym_reference(group->shared, name));
 }
 
-// Makes the objects of the global variables that every application has.
+// Makes the objects of the global variables that every application has, in the same order as compiled applications do.
 int32_t create_application(ObThis* s, uint32_t) {
   RoutineFrame frame(s, indexes[application]);
   if (!frame.self()) return frame.error_tail();

@@ -12,7 +12,7 @@
 
 namespace kx {
 
-GroupIndex typedef_index;  // of the group that has all built-in classes
+GroupIndex typedef_index;  // the number, in all sessions, of the group that has all built-in classes
 
 namespace {
 
@@ -46,7 +46,7 @@ class Statements : public RoutineFrame {
   // this.FIELD = PARAMETER
   bool store_argument(uint32_t field, uint32_t index) {
     const OBDATA* argument = variable(index);
-    return begin() && check(argument) && store(field, *argument);
+    return begin() && check(argument != nullptr) && store(field, *argument);
   }
   // disconnect using this;
   bool disconnect() { return begin() && check(rtdb_stop(session_, self())); }
@@ -143,6 +143,7 @@ std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>,
 
 }  // namespace
 
+// Called whenever a session loads the group. `group` is the group's number in this session.
 void getVtableInfo__typedef(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
   // The methods are never freed, since the descriptor refers to them until the process ends.
   static const auto* const methods = new std::vector(

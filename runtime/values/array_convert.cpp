@@ -31,7 +31,8 @@ bool is_of_class(ObThis* s, const OBDATA& place, const OBDATA& value) {
 }
 
 // Whether all items of an array may go to places such as `target`; raises an error if not. Each item is only looked at
-// if the type of the array doesn't tell enough.
+// if the declared type of the items doesn't tell enough. The node `source.empty`, as which new items begin, has this
+// type.
 bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
   if (target.type == type_any) return true;
   const bool is_mixed = source.item_type() == type_any;
@@ -125,7 +126,8 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
   ScriptArray& old = *value.array;
   const bool same_items = old.item_type() == empty.type && old.empty.group == empty.group;
   const bool fits_already = same_items && old.unbounded && bounds.empty();
-  if (fits_already && value.mark == mark_owned) return source.take().array;
+  const bool is_borrowed = value.mark != mark_owned;  // somebody else goes on using the array
+  if (fits_already && !is_borrowed) return source.take().array;
 
   const KeptValue kept_source(s, value);  // scripts may run from here on
   const uint32_t count = bounds.empty() ? old.count : count_items(bounds);

@@ -13,7 +13,8 @@ constexpr uint32_t smallest_chunk = 8;  // items
 // Each further chunk doubles the array, so this many chunks lead from the smallest chunk to the largest array.
 constexpr int most_chunks = std::bit_width(ScriptArray::max_items) - std::bit_width(smallest_chunk) + 1;
 
-// Whether items may own something, such as a text or an object, that is copied and freed with them.
+// Whether items may own something, such as a text or an object, that is copied and freed with them. `empty` is what a
+// new item begins as, and so has the type of the items; ot_type_loc() is true for types whose values are addresses.
 bool can_own(const ScriptArray& array) { return ot_type_loc(array.empty) || array.empty.type == type_any; }
 
 // Whether a new item needs more than a copy of `empty`: a structure gets an object, a blob of declared length its
@@ -112,7 +113,7 @@ uint32_t count_items(std::span<const ArrayBound> bounds) {
   return uint32_t(count);
 }
 
-// No objects are made for the items that are left to the caller.
+// The caller will fill the first `left_to_caller` items, so no objects are made for these.
 ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
                         uint32_t left_to_caller) {
   if (count > ScriptArray::max_items) {
@@ -133,11 +134,11 @@ ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBou
 
 ScriptArray* ot_array_create_bounded(ObThis* s, OB_CLASS_HNDL item, uint16_t item_flags,
                                      std::span<const ArrayBound> bounds) {
-  return make_array(s, empty_item(s, item, item_flags), bounds, count_items(bounds), 0);
+  return make_array(s, empty_item(s, item, item_flags), bounds, count_items(bounds), /*left_to_caller=*/0);
 }
 
 ScriptArray* ot_array_create_unbounded(ObThis* s, OB_CLASS_HNDL item, uint16_t item_flags, uint32_t count) {
-  return make_array(s, empty_item(s, item, item_flags), {}, count, 0);
+  return make_array(s, empty_item(s, item, item_flags), /*bounds=*/{}, count, /*left_to_caller=*/0);
 }
 
 bool ot_array_grow(ObThis* s, ScriptArray& array, uint64_t wanted) {

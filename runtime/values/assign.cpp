@@ -14,7 +14,8 @@ namespace {
 constexpr uint16_t heap_style = style_heap << style_shift;
 
 // Sets the flags that change with the value: whether it is null, and its StorageStyle, such as style_heap for a value
-// in a block of memory. All other flags stay as they were declared.
+// in a block of memory. The mode (mode_mask) says how a caller has passed the old value, so it is cleared. All other
+// flags stay as they were declared.
 void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask | mode_mask)) | style | (value.flags & flag_null));
 }
@@ -92,8 +93,8 @@ void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
 // node; any other place gets a block of memory.
 Decimal* decimal_room(ObThis* s, OBDATA& place) {
   auto* behind = reinterpret_cast<Decimal*>(&place + 1);
-  const bool has_own = place.dec && (place.flags & style_mask) == heap_style;
-  if (has_own && (place.mark == mark_owned || place.dec == behind)) return place.dec;
+  const bool has_decimal = place.dec && (place.flags & style_mask) == heap_style;
+  if (has_decimal && (place.mark == mark_owned || place.dec == behind)) return place.dec;
   // Otherwise the place has no decimal yet, or only a borrowed one, which stays as it is.
   if (on_value_stack(s, &place)) {
     place.mark = mark_borrowed;
@@ -117,7 +118,8 @@ void store_decimal(ObThis* s, OBDATA& target, Decimal value) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | heap_style);
 }
 
-// Rounds decimal items to the places that their array's variable is declared with.
+// Rounds decimal items to the places that their array's variable is declared with. `array.empty` is what new items
+// begin as, so it gets these places, too.
 void round_items(ObThis* s, const OBDATA& variable) {
   if (variable.type != type_decimal || !variable.array || variable.array->item_type() != type_decimal) return;
   ScriptArray& array = *variable.array;
@@ -233,6 +235,7 @@ void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
   ot_free_out_node(s, old);  // last, since scripts may run when the old items end
 }
 
+// `argument` was copied with the places that its value had elsewhere. Only decimals and blobs have such a flag.
 void ot_fit_argument(ObThis* s, OBDATA& argument, const OBDATA& parameter) {
   if (argument.type != type_decimal && argument.type != type_blob) return;
   uint16_t places = places_mask;  // any number of them

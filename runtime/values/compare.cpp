@@ -49,6 +49,7 @@ Outcome compare(const OBDATA& a, const OBDATA& b, std::vector<Level>& levels) {
     if (is_structure(a) || is_structure(b)) return enter(a.object, b.object, levels);
     return outcome_of(a.object == b.object);
   }
+  // Values of enumerations are equal when their numbers are.
   const bool same_kind = a.is_class() && b.is_class() && a.is_enumerated() == b.is_enumerated();
   if (same_kind) return outcome_of(a.u == b.u);
   if (a.type != b.type) return Outcome::different;
@@ -73,7 +74,7 @@ bool finish(Outcome outcome, std::vector<Level>& levels, bool& null) {
 }
 
 // Negative when `a` is the earlier day. For that each day gets a number, 32 for each month, which is quicker to find
-// than the number of days between the two.
+// than the number of days between the two. An empty date has day 0, and counts as the first of the month.
 int compare_days(const DateTime& a, const DateTime& b) {
   const auto number = [](const DateTime& value) {
     constexpr int first_of_1900 = 1;  // stands in for a missing date

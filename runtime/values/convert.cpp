@@ -169,7 +169,7 @@ int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
   if (value.type == type_void) return rt_error(s, err_no_return_value);
 
   if (value.is_object() && wants_object) {
-    const bool is_missing = !value.object && !wants_structure;  // any variable for objects can be without one
+    const bool is_missing = !value.object && !wants_structure;  // only a structure can't be missing
     if (value.is_null() || is_missing) return 1;
     if (value.object && object_is_a(s, value.object, type)) {
       if (wants_structure || is_structure(value)) slot.node.object = ob_copy_rtinst(s, value.object);

@@ -22,8 +22,10 @@ inline DateTime date_part(const DateTime& value) {
   return first_day;
 }
 
+// first_day when there is no such date.
 inline DateTime made_date(int16_t year, int16_t month, int16_t day) {
   DateTime date;
+  // datetime_set also takes 0, 0, 0, which stands for no date.
   if (month && day && datetime_set(date, year, month, day)) return date;
   return first_day;
 }

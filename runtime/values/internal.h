@@ -1,4 +1,5 @@
-// What the files of this folder share.
+// What the files of this folder share. What borrowed and owned values are, and the other marks, is in
+// runtime/h/value.h.
 #pragma once
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
@@ -10,11 +11,15 @@ namespace kx {
 // of places.
 inline bool has_fixed_length(const OBDATA& n) { return n.type == type_blob && n.places() == 1; }
 
-// Puts the object into an empty place and counts the place as its holder. Defined in storage.cpp, like free_value.
+// ---- storage.cpp
+
+// Puts the object into an empty place, which holds the object from then on.
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object);
-// Frees what a value owns that was to be handed on, but isn't needed any more. Such a value doesn't hold its object,
-// but if nobody else holds the object, the object ends.
+// Frees a value that no place has, such as the result of an operation. Nothing happens if the value is borrowed or
+// null. Such a value isn't a holder of its object. So its object ends only if it has no holders.
 void free_value(ObThis*, OBDATA value);
+
+// ---- Operators
 
 // -1, 0 or 1, as the first value is less than, equal to or greater than the second.
 template <class T>
@@ -23,13 +28,13 @@ int sign_of(T x, T y) {
   return x > y ? 1 : 0;
 }
 
-// An operand that an operation has taken over. What it owns is freed at the end of the operation, unless take() has
-// given it to somebody else.
+// An operand that an operation has to free. It does so at its end, unless take() has given the value to somebody else.
 class OwnedOperand {
  public:
   OwnedOperand(ObThis* s, OBDATA value) : value(value), session_(s) {}
   ~OwnedOperand() {
-    // A call that ran while the other operand was computed may have held the object, and so changed the value's mark.
+    // If a script ran while the other operand was computed, this node held its object meanwhile. That has changed the
+    // mark, which would now keep free_value() from ending the object.
     if (value.is_object()) value.mark = mark_owned;
     free_value(session_, value);
   }
@@ -44,28 +49,27 @@ class OwnedOperand {
   ObThis* session_;
 };
 
-// A blob begins with its length, and a zero byte follows its own bytes.
-constexpr size_t length_bytes = sizeof(uint32_t);
+constexpr size_t length_bytes = sizeof(uint32_t);  // in front of a blob's own bytes lies their number
 
 // ---- arrays.cpp
 
-// What a new item begins as. If `flags` is 0, the item has the flags of the declared type.
+// What new items of an array with that item type begin as. If `flags` is 0, they have the type's usual flags.
 OBDATA empty_item(ObThis*, OB_CLASS_HNDL item, uint16_t flags = 0);
-uint32_t count_items(std::span<const ArrayBound>);  // at most UINT32_MAX
-// The first `left_to_caller` items are for the caller to fill; the others get their first values. Null after an error.
+uint32_t count_items(std::span<const ArrayBound>);  // of an array with these bounds; UINT32_MAX if there are more
+// Makes an array with `count` items. The caller has to fill the first `left_to_caller` items; the others get their
+// first values. Null after an error.
 ScriptArray* make_array(ObThis*, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
                         uint32_t left_to_caller);
-OBDATA array_node(ScriptArray*);  // a value of the array's own type
+OBDATA array_node(ScriptArray*);  // the array as a value, which owns it
 
-// What to answer after a function that has raised an error and only says that it failed: 1 when the script goes on, 0
-// when the run is ending.
+// What a function answers that has raised an error (see values.h): 1 when the script goes on, 0 when the run is ending.
 inline int32_t after_error(const ObThis* s) { return !s->engine.halt_flag(); }
 
-// A number in another numeric type. A decimal result is borrowed from `room`, where the old number may lie. Defined in
-// convert.cpp.
+// The number in another numeric type. If that is decimal, the digits are written to `room`, and the result is borrowed
+// from there. `room` may be the memory of the old number. Defined in convert.cpp.
 OBDATA convert_number(const OBDATA&, uint16_t type, Decimal& room);
 
-// The value in a field's declared type, to be handed to setField. Defined in places.cpp.
+// The value, converted to the type with which a field is declared, for setField. Defined in places.cpp.
 OBDATA value_for_field(ObThis*, const OBDATA& declared, OBDATA value);
 
 }  // namespace kx

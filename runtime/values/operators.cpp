@@ -28,6 +28,7 @@ OBDATA null_if(bool is_null, OBDATA value) {
 }
 
 // Stores the result, unless an error has ended the run. `answer` is what rt_error has answered, if there was an error.
+// A decimal may lie in a variable of the caller, to which `value` points (mark_borrowed): the slot gets a copy.
 Answer give(OT_EXPR_STACK_SLOT& result, OBDATA value, Answer answer = 1) {
   if (!answer) return no_result(result, answer);
   result.set(value);
@@ -180,7 +181,7 @@ Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, 
 
 }  // namespace
 
-// Besides numbers, `+` joins two strings or two blobs.
+// Besides numbers, `+` joins two strings or two blobs. The functions that join free the operands, as arithmetic() does.
 int32_t ot_add_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
   const bool joined = a.type == b.type && (a.type == type_string || a.type == type_blob);
   if (!joined || a.is_array() || b.is_array()) return arithmetic(s, result, Math::add, a, b);
@@ -265,7 +266,7 @@ Answer step(ObThis* s, OBDATA& place, int by) {
   OT_EXPR_STACK_SLOT next;
   Answer answer = 1;
   switch (place.type) {
-    case type_real: next.node = node_real(place.real() + float(by)); break;
+    case type_real: next.node = node_real(place.real() + float(by)); break;  // may become infinite without an error
     case type_double:
     case type_decimal: answer = math(s, next, Math::add, place, node_integer(int16_t(by))); break;
     default: {
@@ -318,11 +319,12 @@ bool is_text(const OBDATA& n) { return n.type == type_string || n.type == type_c
 // Compares operands of which at least one is an array. An array of characters compares with a string as its text does;
 // other arrays are only equal or not.
 Answer compare_any_arrays(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
-  const auto characters = [](const OBDATA& n) { return n.is_array() && n.type == type_character; };
-  const auto string = [](const OBDATA& n) { return !n.is_array() && n.type == type_string; };
+  const auto has_characters = [](const OBDATA& n) { return n.is_array() && n.type == type_character; };
+  const auto is_single_string = [](const OBDATA& n) { return !n.is_array() && n.type == type_string; };
   if (a.is_null() || b.is_null()) return give(result, null_if(true, node_boolean(false)));
-  const bool text = characters(a) ? string(b) : string(a) && characters(b);
-  if (text) {
+  const bool characters_and_string =
+      (has_characters(a) && is_single_string(b)) || (is_single_string(a) && has_characters(b));
+  if (characters_and_string) {
     const int order = compare_text(ot_get_string_value(a), ot_get_string_value(b));
     return give(result, node_boolean(holds(r, order)));
   }
@@ -355,7 +357,9 @@ Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, 
   if (!equality && !ordered) return mismatch(s, result, *a, *b);
   if (a->is_null() || b->is_null()) return give(result, null_if(true, node_boolean(false)));
   if (both_numbers) return compare_any_numbers(result, r, *a, *b);
-  if (!same || a->type == type_character) {
+  // Two characters, or a character and a string. Of the string only the first character counts.
+  const bool has_character = !same || a->type == type_character;
+  if (has_character) {
     const char16_t x = ot_get_char_value(*a);
     const char16_t y = ot_get_char_value(*b);
     return give(result, node_boolean(holds(r, equality ? sign_of(x, y) : compare_char(x, y))));
@@ -392,6 +396,7 @@ namespace {
 
 enum class Logic { and_, or_ };
 
+// For operands that aren't boolean, `and` and `or` raise different errors.
 Answer logic(ObThis* s, OT_EXPR_STACK_SLOT& result, Logic op, OBDATA first, OBDATA second) {
   const OwnedOperand a(s, first);
   const OwnedOperand b(s, second);

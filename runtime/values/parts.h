@@ -56,7 +56,9 @@ size_t find_from(View<C> text, View<C> sought, size_t at) {
   const size_t last = sought.size() - 1;   // from its first character to its last one
   const bool is_short = text.size() < last + step;
   if (is_short || at + last >= text.size()) return text.find(sought, at);
-  const auto look = [&](size_t from) {  // looks at `step` places, from `from` on
+  // Looks at `step` places, from `from` on. Places before `at` don't count: the last look, which ends with the text,
+  // sees some places once more.
+  const auto look = [&](size_t from) {
     Chunk firsts;
     Chunk lasts;
     std::memcpy(&firsts, text.data() + from, sizeof firsts);
@@ -72,7 +74,7 @@ size_t find_from(View<C> text, View<C> sought, size_t at) {
       }
     return text.npos;
   };
-  const size_t last_look = text.size() - last - step;  // it sees some places again, as it ends with the text
+  const size_t last_look = text.size() - last - step;
   for (; at < last_look; at += step) {
     if (const size_t found = look(at); found != text.npos) return found;
   }

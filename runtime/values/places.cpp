@@ -26,8 +26,9 @@ inline OBDATA declared_field(OB_OBJECT_BASE* object, uint32_t field) {
   return type->image()[field];
 }
 
-// The `notify` for fields of objects that live elsewhere. Such a field has no control that must be told, but has to be
-// set through setField. ot_assign_ref_any does so, and the interpreter calls it only for packages with a `notify`.
+// A package's `notify` tells a live control that its field has changed. This one is for fields of objects that live
+// elsewhere: there is no control to tell. But these fields have to be set through setField. ot_assign_ref_any does so,
+// and the interpreter calls it only for packages with a `notify`.
 int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0; }
 
 [[gnu::always_inline]] inline RefPackage* new_field_package(ObThis* s, RefPackage::Kind kind, OB_OBJECT_BASE* object,
@@ -40,7 +41,9 @@ int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0
   r->flags = declared.flags;
   r->target = node_object(object, declared.type, declared.group);
   r->in_slot = in_slot;
-  if (in_slot) ++object->holder_count;  // as for a local variable; all other packages are listed with the object
+  // An object only counts the packages in slots, as it counts local variables. All other packages are listed with the
+  // object; `inside` would say that the place lies within another value of a script.
+  if (in_slot) ++object->holder_count;
   else object->addHolder(&r->target, /*counted=*/true, /*inside=*/false);
   return r;
 }
@@ -70,7 +73,7 @@ OBDATA value_for_field(ObThis* s, const OBDATA& declared, OBDATA value) {
 }
 
 RefPackage* ot_build_simple_refpak(ObThis* s, OBDATA& place, uint16_t declared_type) {
-  RefPackage* r = new_package(s, RefPackage::a_node, 0);
+  RefPackage* r = new_package(s, RefPackage::a_node, /*item=*/0);
   r->type = declared_type;
   r->group = place.group;
   r->flags = place.flags;
@@ -97,7 +100,7 @@ RefPackage* ot_build_field_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32_t fi
 RefPackage* ot_build_field_item_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t item, bool in_slot) {
   RefPackage* r = new_field_package(s, RefPackage::a_field_item, object, field, item, in_slot);
   r->flags &= ~flag_array;
-  r->notify = hooks.field_update;
+  r->notify = hooks.field_update;  // finds out itself whether there is a control to tell
   return r;
 }
 
@@ -235,7 +238,7 @@ OBDATA* ot_get_field_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
 OBDATA* ot_get_field_item_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t item) {
   if (!object) return ot_get_field_lv(s, object, field);
   // Of an array in another session only the item is fetched, if its object can send single items.
-  if (OB_OBJECT_REMOTE* far = ob_sends_items(object, field)) return far->getItemRef(field, item, true);
+  if (OB_OBJECT_REMOTE* far = ob_sends_items(object, field)) return far->getItemRef(field, item, /*to_change=*/true);
   ScriptArray* array = ob_get_array_field(object, field);
   if (!array) return nullptr;
   return ot_array_index(s, *array, item);

@@ -1,5 +1,5 @@
-// Texts, blobs, decimals, dates, arrays and objects lie outside the nodes that have them as their value. Here these
-// payloads are made, copied and released.
+// Makes, copies and frees what nodes point to: payloads (texts, blobs, decimals and dates), arrays, and the holds on
+// objects. Which node owns a value, and which has only borrowed it, is explained with Mark in runtime/h/value.h.
 #include <algorithm>
 #include <cstring>
 
@@ -53,17 +53,17 @@ void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
 }
 
 void free_value(ObThis* s, OBDATA value) {
-  const bool has_payload = value.u && ot_type_loc(value);
-  if (!has_payload) return;
-  const bool is_argument = value.flags & mode_mask;  // by reference or readonly, so it belongs to the caller
+  const bool is_pointer = value.u && ot_type_loc(value);
+  if (!is_pointer) return;
+  const bool is_argument = value.flags & mode_mask;  // by reference or readonly, so the value belongs to the caller
   if (value.mark != mark_owned || is_argument) return;
   if (value.is_array()) ob_array_free(s, value.array);
   else if (!value.is_class()) ot_free_val_ptr(value);
   else if (!value.object->holder_count) ob_clear_instance_ref(s, &value);
 }
 
-// A value that nobody else has is returned as it is. Of other values, texts and blobs are shared, objects stay the
-// same, and everything else is copied.
+// A copy of a text or blob shares the memory of the original, which counts its owners. Decimals, dates and arrays are
+// really copied.
 OBDATA ot_own_value(ObThis* s, OBDATA value) {
   if (is_view(value) && value.mark == mark_owned) {
     // The items of a view belong to another array, so they are copied before the view is freed.
@@ -73,13 +73,13 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
   }
   const bool is_argument = value.flags & mode_mask;  // a readonly one, which belongs to the caller
   const bool is_own_array = value.is_array() && value.mark == mark_owned && !is_argument;
-  const bool shared = is_own_array && value.array && value.array->further_owners;
-  if (value.mark != mark_borrowed && !is_argument && !shared) return value;
+  const bool has_other_owners = is_own_array && value.array && value.array->further_owners;
+  if (value.mark != mark_borrowed && !is_argument && !has_other_owners) return value;
   if (value.is_reference() || value.style() == style_constant) return value;
   value.mark = mark_owned;
   value.flags &= ~mode_mask;
   if (!value.u || !ot_type_loc(value) || value.is_object()) return value;
-  if (shared) --value.array->further_owners;  // this value leaves the array to its other owners
+  if (has_other_owners) --value.array->further_owners;  // this value leaves the array to them
   if (value.is_array()) value.array = ot_copy_array(s, *value.array);
   else if (value.type == type_string || value.type == type_blob) value.p = s->lvalue_subpool->share(value.p);
   else value.p = s->lvalue_subpool->dup(value.p, value.type == type_decimal ? sizeof(Decimal) : sizeof(DateTime));
@@ -88,7 +88,7 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
 
 void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
   if (n.is_object() && !n.is_reference()) return ob_clear_instance_ref(s, &n);
-  // The node is emptied first, since freeing an array can run scripts that look at it.
+  // The node is emptied first: freeing an array can run scripts, which may look at the node.
   const OBDATA old = std::exchange(n, make_node(0, n.flags, n.type, n.group));
   if (owns_payload(old)) return pool_free(old.p);
   const bool is_own_array = old.is_array() && old.mark == mark_owned && !(old.flags & mode_mask);
@@ -98,7 +98,7 @@ void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
 void ot_copy_data_node(ObThis* s, OBDATA& n) {
   if (!n.u || !ot_type_loc(n) || n.is_reference()) return;
   if (!n.is_object()) {
-    n.mark = mark_borrowed;
+    n.mark = mark_borrowed;  // as a bit copy may say that it owns the value, and then nothing would be copied
     n = ot_own_value(s, n);
     return;
   }
@@ -108,7 +108,7 @@ void ot_copy_data_node(ObThis* s, OBDATA& n) {
 }
 
 void ot_init_var_node(ObThis* s, OBDATA& n) {
-  // A variable of type any whose first value has a type of its own
+  // A variable of type any: its first value lies in the group's pool, together with that value's own type.
   if (is_any_constant(n)) {
     const OB_GROUP_DATA* group = ob_group_data_srch(s, n.group);
     std::optional<OBDATA> first;
@@ -120,7 +120,7 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
     return;
   }
 
-  // A blob of fixed length: the length stands in place of the address
+  // A blob with a declared length, which stands in place of the address.
   if (n.type == type_blob && n.style() == style_long) {
     const size_t length = uint32_t(n.u);
     n.blob = ob_alloc_blob(s, length);
@@ -129,12 +129,12 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
     return;
   }
 
-  // A variable that makes its object. The object's scripts may already have put another one there, or have ended what
-  // the variable belongs to.
+  // A structure: the place begins with an object of its own.
   if (!is_structure(n) || n.object) return;
   if (s->mode == SessionMode::extension_import) return;  // in this mode only first values are made, and no objects
   const WatchedPlace place(s, n);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(n.group, n.type));
+  // The object's constructor may have ended the place, or may have put another object there.
   if (place.exists() && !n.object) {
     // No script has run while a `silent` object was made, so no temporary can refer to the object.
     if (object && object->type->silent) object->stacked = false;
@@ -151,7 +151,7 @@ constexpr int deepest_constant = 8;
 
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth);
 
-// An array as libraries store it, with values that scripts can change.
+// Makes an array that scripts can use out of one as libraries store it.
 ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
   const auto constant = get_array_constant(pool, uint32_t(stored.u));
   if (!constant || depth > deepest_constant) return nullptr;
@@ -171,7 +171,8 @@ ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, 
 
 // Turns a value as libraries store it into a value that variables can hold.
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
-  const bool is_declaration = stored.type == type_cursor || stored.type == type_dbproc;  // it stays in the constants
+  // The value of a cursor or procedure is where the pool has its declaration, also in scripts.
+  const bool is_declaration = stored.type == type_cursor || stored.type == type_dbproc;
   if (stored.style() != style_constant || is_declaration) return stored;
   OBDATA value = stored;
   value.u = 0;
@@ -192,7 +193,7 @@ OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int de
 }  // namespace
 
 OBDATA ot_resolve_const(ObThis* s, const ConstPool& pool, const OBDATA& stored) {
-  return live_value(s, pool, stored, 0);
+  return live_value(s, pool, stored, /*depth=*/0);
 }
 
 }  // namespace kx

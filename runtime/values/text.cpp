@@ -29,7 +29,7 @@ char16_t* grow(char16_t* text, std::u16string_view tail) {
 
 uint8_t* grow(const OBDATA& blob, std::span<const uint8_t> tail) {
   const size_t length = bytes_of(blob).size();
-  constexpr size_t further_bytes = length_bytes + 1;
+  constexpr size_t further_bytes = length_bytes + 1;  // the length in front of the blob's bytes, and a zero behind them
   if (length + tail.size() > UINT32_MAX - further_bytes) throw std::bad_alloc();
   void* grown = grow(blob.blob, length_bytes + length, std::as_bytes(tail), /*zeros=*/1);
   *static_cast<uint32_t*>(grown) = uint32_t(length + tail.size());
@@ -86,11 +86,14 @@ OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
   // The result always gets a new node, since an operand's node may say that the blob has a fixed length.
   const bool adds_nothing = tail.empty() && !head.empty();
   if (adds_nothing && !has_fixed_length(*a)) return node_blob(ot_own_value(s, a.take()).blob);
+  // An empty blob may be a null pointer, so there is no block that could grow.
   if (head.empty() || tail.empty() || !owns_payload(*a)) return node_blob(join(s, head, tail));
   a.value.blob = grow(*a, tail);
   return node_blob(a.take().blob);
 }
 
+// Does place = first + second by letting the place's own text or blob grow. So `first` must be what the place has.
+// Otherwise nothing happens, and the answer is false.
 bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
   const bool is_its_own = place.p && place.p == first.p;
   if (!is_its_own || !owns_payload(place) || has_fixed_length(place)) return false;

@@ -49,7 +49,7 @@ uint16_t simple_type_flags(uint16_t type) {
     case type_ulong:
     case type_objhandle: return style_flags(style_long);
     case type_real: return style_flags(style_real);
-    case type_decimal: return style_flags(style_heap) | places_mask;
+    case type_decimal: return style_flags(style_heap) | places_mask;  // with any number of decimal places
     case type_cursor:
     case type_dbproc: return style_flags(style_constant);
     default: return style_flags(style_heap);
@@ -91,10 +91,12 @@ std::u16string_view ot_get_class_name(ObThis* s, const OBDATA& n) {
 
 OBDATA ot_class_name_text(ObThis* s, const OBDATA& n) {
   if (n.is_null()) return node_null(type_string);
-  if (n.is_object() && !n.object) rt_error(s, err_null_object);
-  const bool has_name = !n.is_class() || (n.is_object() && n.object);
-  if (has_name) return node_string(s, ot_get_class_name(s, n));
-  return node_empty(type_string);
+  if (n.is_object() && !n.object) {
+    rt_error(s, err_null_object);
+    return node_empty(type_string);
+  }
+  if (n.is_class() && !n.is_object()) return node_empty(type_string);  // an enumerated value, or an array of objects
+  return node_string(s, ot_get_class_name(s, n));
 }
 
 uint16_t ot_type_node_flags(ObThis* s, OB_CLASS_HNDL type) {
@@ -125,7 +127,8 @@ bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
 // Each case lists the types `b` for which `a` decides the result: `a` itself, or long or ulong. For all other types `b`
 // is the result.
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
-  if (!ot_type_attr(a)) return b;  // any, or another type that says nothing of its values
+  // ot_type_attr says what can be done with values of a type. 0: the type doesn't tell, as with any.
+  if (!ot_type_attr(a)) return b;
   if (!ot_type_attr(b)) return a;
   const auto is_one_of = [b](auto... types) { return ((b == types) || ...); };
   switch (a) {
@@ -157,7 +160,6 @@ namespace {
 // Whether a value of type b may go to a place of type a, both without regard to arrays.
 bool scalars_fit(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
   if (!ot_type_attr(a.type) || !ot_type_attr(b.type)) return true;  // one is any, or the like
-  // The attribute says what can be done with values of the type.
   switch (ot_type_attr(a.type)) {
     case 1: return is_numeric(b.type);                             // a number
     case 3: return a.type == b.type || are_texts(a.type, b.type);  // a text, date or time

@@ -1,9 +1,11 @@
 // Values: payloads, conversion, assignment, arrays, comparison, and the operators on type any.
 //
-// A function that takes an OBDATA by value takes over what the node owns (mark_owned). If the node is borrowed, the
-// function copies what it has to keep. A function that takes a const OBDATA& only looks at the value. Functions that
-// can raise a runtime error answer 1 when the script goes on, perhaps with a pending exception, and 0 when the run is
-// ending.
+// Who frees a value? A node either owns it or has borrowed it (see Mark in value.h). A function that gets an OBDATA by
+// value takes an owned value over, so the caller no longer has to free it; of a borrowed value, the function copies
+// what it has to keep. A function that gets a const OBDATA& only looks at the value.
+//
+// Functions that can raise a runtime error answer 1 when the script goes on, perhaps with a pending exception, and 0
+// when the run is ending.
 #pragma once
 #include "platform/text/text.h"
 #include "runtime/h/array.h"
@@ -15,7 +17,7 @@ namespace kx {
 
 struct ArrayBounds;  // runtime/classes/groups.h
 
-// ---- storage.cpp. Payloads: what values such as texts have outside their node, in the session's memory for values
+// ---- storage.cpp. New payloads: the memory of texts, blobs, decimals and dates
 
 // Room for a text of this length; the terminator is set.
 char16_t* ob_alloc_string(ObThis*, size_t length);
@@ -24,6 +26,7 @@ char16_t* ob_dup_string(ObThis*, std::u16string_view text);
 uint8_t* ob_alloc_blob(ObThis*, size_t length);
 uint8_t* ob_dup_blob(ObThis*, std::span<const uint8_t> bytes);
 
+// Each of these makes a value with a payload of its own, a copy of what is given.
 OBDATA node_string(ObThis*, std::u16string_view text);
 OBDATA node_blob(ObThis*, std::span<const uint8_t> bytes);
 OBDATA node_decimal(ObThis*, const Decimal& value);
@@ -35,7 +38,7 @@ uint16_t ot_type_srch(std::u16string_view keyword);  // 0xFFFF: no simple type
 std::u16string_view ot_get_class_name(ObThis*, uint16_t type, uint16_t group = no_group);
 std::u16string_view ot_get_class_name(ObThis*, const OBDATA&);  // of an object: its own class
 OBDATA ot_class_name_text(ObThis*, const OBDATA&);              // the class name as a script gets it; null for a null
-// Flag word and empty value of a variable, field or item of a declared type.
+// The flags, and the whole node, with which a variable, field or item of that type begins.
 uint16_t ot_type_node_flags(ObThis*, OB_CLASS_HNDL type);
 OBDATA ot_init_node_for_type(ObThis*, OB_CLASS_HNDL type);
 bool ot_class_compare(ObThis*, OB_CLASS_HNDL a, OB_CLASS_HNDL b);  // whether both handles mean the same class
@@ -55,7 +58,7 @@ int ot_check_types(ObThis*, const DeclaredType& a, const DeclaredType& b);
 bool ot_is_same_type(ObThis*, const DeclaredType& a, const DeclaredType& b);
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b);  // the type in which a and b are combined
 
-// ---- storage.cpp. What nodes own
+// ---- storage.cpp. Freeing and copying values
 
 inline bool is_structure(const OBDATA& n) { return n.is_object() && n.flags & flag_autoinstantiate; }
 // Whether the node has a text, blob, decimal or date of its own.
@@ -75,18 +78,17 @@ void ot_free_out_node_slow(ObThis*, OBDATA&);
 inline void ot_free_out_node(ObThis* s, OBDATA& n) {
   if (n.u && ot_type_loc(n)) ot_free_out_node_slow(s, n);
 }
-// Makes a bit copy of another node independent: its payload or array is copied, its object is held, and a structure is
-// copied. The node must be the place where the value stays.
+// Makes a bit copy of another node independent of it: the payload, array or structure is copied, and any other object
+// is held. The node must be the place where the value stays.
 void ot_copy_data_node(ObThis*, OBDATA&);
-// Gives a value that is handed on a payload of its own. A value that isn't borrowed is answered as it is, and an object
-// is passed on without being held.
+// Answers the value as one that its node owns. A borrowed payload or array is copied for that; what is owned stays as
+// it is. An object is neither copied nor held.
 OBDATA ot_own_value(ObThis*, OBDATA value);
-// Gives a variable, field or item its first value: an autoinstantiated object, a blob of declared length. All other
-// types begin with what ot_init_node_for_type says.
+// Completes a new variable, field or item whose node can't just be a bit copy of its declared first value: makes the
+// object of a structure, the bytes of a blob that is declared with a length, or the value of a variable of type any.
 void ot_init_var_node(ObThis*, OBDATA&);
-// Turns a node as libraries store it (style_constant), which has an offset in the pool as its value, into a usual
-// value. Texts, blobs, decimals and dates are borrowed from the pool, so that bit copies of the node will do; an array
-// is made anew.
+// Turns a value as libraries store it (style_constant), with an offset in the pool, into a usual value. Texts, blobs,
+// decimals and dates are borrowed from the pool, so that bit copies of the node will do; an array is made anew.
 OBDATA ot_resolve_const(ObThis*, const ConstPool&, const OBDATA& stored);
 
 // ---- convert.cpp. Numbers from any numeric node. Numbers that are too large keep their low bits; null and other types
@@ -136,14 +138,14 @@ void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value);
 // Rounds a decimal argument, or the items of an array, to the places of its parameter. A blob loses its fixed length.
 void ot_fit_argument(ObThis*, OBDATA& argument, const OBDATA& parameter);
-// Stores the object in place of the old one, which may die then.
+// Stores the object in place of the old one, which ends if nobody else holds it.
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // Assigns the object after checking its class (error 23); a structure is copied.
 int32_t ot_assign_obinst_checked(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 
-// ---- places.cpp. Places passed by reference. A package (RefPackage) says where the place is. `notify`: a live control
-// is told when its field has changed. `in_slot`: the package never leaves the value stack, unless ot_take_out_refpak is
-// called first.
+// ---- places.cpp. Arguments by reference. A package (RefPackage) says where the place is. `notify`: when the field is
+// changed, the control that shows it is told. `in_slot`: the package stays on the value stack. If it is to leave the
+// stack all the same, ot_take_out_refpak must be called first.
 
 // `declared_type` is type_any for a variable that is declared as any, whatever it holds.
 RefPackage* ot_build_simple_refpak(ObThis*, OBDATA& place, uint16_t declared_type);
@@ -155,7 +157,7 @@ RefPackage* ot_build_item_refpak(ObThis*, OBDATA& array_place, uint32_t item);
 // A package for an item of an array that has come by reference itself; null when the package `array` leads to no array.
 RefPackage* ot_build_item_refpak(ObThis*, RefPackage& array, uint32_t item);
 void ot_free_refpak(ObThis*, RefPackage*);
-// The node to read or to store into; null after an error: the object is gone, the item out of bounds.
+// The place to which the package leads. Null after an error: its object is gone, or its item is out of bounds.
 OBDATA* ot_ref_place(ObThis*, RefPackage&);
 
 // Stores through a package and tells a live control of it.
@@ -264,7 +266,7 @@ bool ot_is_value_eq(ObThis*, const OBDATA& a, const OBDATA& b, bool& null);
 bool ot_is_array_eq(ObThis*, const ScriptArray* a, const ScriptArray* b, bool& null);
 bool ot_is_struct_eq(ObThis*, OB_OBJECT_BASE* a, OB_OBJECT_BASE* b, bool& null);
 
-// ---- operators.cpp. Operators on type any. They take their operands over, and `result` may be the slot of an operand.
+// ---- operators.cpp. Operators on type any. They free their operands, and `result` may be the slot of an operand.
 // After an error that leaves no result, `result` holds a null of type any.
 
 int32_t ot_add_any(ObThis*, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b);

@@ -443,6 +443,8 @@ def endless_scripts():
         name = f"Connection:{numbers['bob']}".encode("utf-16-be")
         endless = struct.pack(">I", len(name) // 2) + name             # a text without its end names nobody
         refused(lambda: boss.ask(STOP_CONNECT, text(QUEUE) + endless), "E21")
+        too_large = text(f"Connection:{numbers['bob'] + 2**32}")
+        refused(lambda: boss.ask(STOP_CONNECT, text(QUEUE) + too_large), "E21")
         for who in "ann", "web":
             boss.ask(STOP_CONNECT, text(QUEUE) + text(f"Connection:{numbers[who]}") + b"\0")
         server.await_lines("ann has gone", "eve has gone")             # who has left without a word

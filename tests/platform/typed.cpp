@@ -49,6 +49,8 @@ TEST_F(TypedValues, InEachCountry) {
       {"en_US", number, u"#,##0.00", u"1.234,50", refused},
       {"en_US", number, u"#,##0.00;(#,##0.00)", u"(1,234.50)", "-1234.50"},
       {"en_US", number, u"#,##0.00;(#,##0.00)", u"-5", "-5"},
+      {"en_US", number, u"#,##0.00;;", u"1,234.50", "1234.50"},
+      {"en_US", number, u"#,##0.00;'minus'", u"5", "5"},
       {"en_US", number, u"[currency]", u"$1,234.50", "1234.50"},
       {"en_US", number, u"[currency]", u"-$3", "-3"},
       {"en_US", number, u"#,##0.00", u"CHF 12.50", refused},
@@ -108,6 +110,8 @@ TEST_F(TypedValues, InEachCountry) {
       {"de_DE", datetime, u"dd.mm.yyyy", u"05.04.2027 9:05", "2027-04-05 09:05:00"},
       {"en_US", time, u"hh:mm am/pm", u"09:05 pm", "21:05:00"},
       {"es_ES", time, u"h:mm am/pm", u"9:05 p. m.", "21:05:00"},
+      {"sv_SE", time, u"h:mm a/p", u"9:05 e", "21:05:00"},
+      {"lt_LT", time, u"h:mm a/p", u"9:05 p", refused},  // both halves begin with it
       {"en_US", time, u"hh:mm", u"9:05:30", "09:05:30"},
       {"en_US", time, u"hh:mm", u"25:00", refused},
   };

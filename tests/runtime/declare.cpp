@@ -488,7 +488,7 @@ TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
   s->group_table[user.id].globals = user.globals;  // what a search would find
   GlobalSymbol& known = s->group_table[user.id].globals[index];
   known.group = owner.id;
-  known.b = total;
+  known.index = total;
   known.flags |= 0x20;
   OB_GROUP_DATA* group = &user;
   OBDATA* variable = ob_global_indirect(s, group, index);
@@ -509,9 +509,9 @@ TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
   s->group_table[user.id].globals.push_back(user.globals.back());
   GlobalSymbol& called = s->group_table[user.id].globals.back();
   called.group = f_add.id;
-  called.a = function_class.id();
+  called.type_id = function_class.id();
   called.flags |= 0x20;
-  called.b = function_class.entry->prototypes[prototype].module;
+  called.index = function_class.entry->prototypes[prototype].module;
   OB_CLASS_ENTRY* type = caller.entry;
   group = &user;
   ASSERT_TRUE(ob_func_indirect(s, group, type, symbol));

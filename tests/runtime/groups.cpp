@@ -424,7 +424,7 @@ TEST(Groups, OldGlobalSymbolsAreRead) {
     EXPECT_EQ(read.group->group_name(), u"x");
     const GlobalSymbol* symbol = ob_glbsym_decl_search(*read.group, u"X", GlobalSymbol::variable);
     ASSERT_TRUE(symbol);
-    EXPECT_EQ(symbol->b, 5);
+    EXPECT_EQ(symbol->index, 5);
     if (c.version < 0x30001) continue;
     EXPECT_EQ(read.group->constants.mappings.at(0).offset, 4u);
   }

@@ -291,6 +291,16 @@ TEST_F(Toolkit, LettersAreOneWordByWhenTheyWereTyped) {
   EXPECT_EQ(list->current(), 1);
 }
 
+TEST_F(Toolkit, AListThatIsTurnedAroundMeasuresItsTabsAgain) {
+  const Ref<Window> window = add<Window>(nullptr, {0, 0, 100, 100});
+  const Ref<ListBox> list = add<ListBox>(window.get(), {0, 0, 90, 90});
+  list->set_tab_stops({30});
+  list->add(u"a\tb");
+  const int32_t with_stops = list->widest();
+  list->set_right_to_left(true);  // the stops don't count in this direction
+  EXPECT_LT(list->widest(), with_stops);
+}
+
 TEST_F(Toolkit, AHeldKeyDoesNotAnswerTheBoxThatItHasOpened) {
   const Ref<Window> window = add<Window>(nullptr, {0, 0, 100, 100});
   Ref<Window> box;

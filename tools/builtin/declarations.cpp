@@ -197,7 +197,7 @@ void add_functions(Tokens& tokens, TypeLines& type, FunctionLine function) {
     binding.script = tokens.rest();
   } else if (tokens.skip("=") && function.event) {
     binding.system_event = tokens.name();
-  } else if (!tokens.done()) {
+  } else if (!tokens.done()) {  // a native, whose "=" was skipped in the condition above
     binding.library = machine_library;
     binding.alias = tokens.name();
     if (tokens.skip(":")) {  // that was the library

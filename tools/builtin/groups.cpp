@@ -98,7 +98,8 @@ class BuiltinGroup {
     if (!ob_enum_decl_process(group_, id, items)) fail("a value of '" + type.name + "' belongs to another type, too");
   }
 
-  // Fields and properties are declared in the order of their lines, which the lists of a type keep apart.
+  // Fields and properties are declared in the order of their lines. Since a type has two lists of them, each property
+  // knows how many fields stand in front of it.
   void declare_members(const TypeLines& type) {
     size_t next = 0;  // the next field to declare
     for (const PropertyLine& p : type.properties) {
@@ -188,7 +189,8 @@ class BuiltinGroup {
     if (!f.script.empty()) ob_rout_declare(place(type), index);
   }
 
-  // The script as a developer would have written it.
+  // The script as a developer would have written it. For an event, it has no header: the language has no names for the
+  // events that make and end objects.
   static std::u16string script_text(const FunctionLine& f) {
     std::string text;
     for (const std::string& statement : statements_of(f)) text += statement + "\n";
@@ -260,7 +262,8 @@ void write_library(const std::string& path, const Entries& entries) {
   std::filesystem::remove(fresh);
   Library::create(fresh);
   Library library(fresh, Library::read_write);
-  for (const auto& [name, group] : entries) library.write(name, std::as_bytes(std::span(group)), {}, library_time);
+  for (const auto& [name, group] : entries)
+    library.write(name, std::as_bytes(std::span(group)), /*comment=*/{}, library_time);
   library.commit();
   std::filesystem::rename(fresh, path);
 }

@@ -113,13 +113,14 @@ std::string refusal_of(const NativeHome& home) {
   return restrictions + ", u\"" + home.refused_as + "\"";
 }
 
-// natives.inc: the natives of the runtime, and all natives for which it has to load a feature or ask for a right.
+// natives.inc: the natives of the runtime, and all natives for which it has to load a feature or ask for a right. For a
+// native of a feature there are two libraries: the one that compiled groups name, and the one that really has it.
 std::string native_list(const Declarations& d) {
   std::string text;
   for (const auto& [name, home] : d.natives) {
     if (!home.feature.empty()) {
-      const std::string place = "u\"" + home.library + "\", u\"" + library_of(home.feature) + "\"";
-      text += "ELSEWHERE(" + name + ", " + place + ", " + refusal_of(home) + ")\n";
+      const std::string libraries = "u\"" + home.library + "\", u\"" + library_of(home.feature) + "\"";
+      text += "ELSEWHERE(" + name + ", " + libraries + ", " + refusal_of(home) + ")\n";
     } else if (home.right != "safe") {
       text += "GUARDED(" + name + ", " + refusal_of(home) + ")\n";
     } else {
@@ -144,7 +145,7 @@ std::string quick_functions(const Declarations& d) {
   std::set<std::string> names;
   for (const TypeLines& t : d.types) {
     for (const FunctionLine& f : t.functions) {
-      const auto home = d.natives.find(f.alias);
+      const auto home = d.natives.find(f.alias);  // `alias`: the function's name in C++
       if (home != d.natives.end() && home->second.quick) names.insert(f.name);
     }
   }

@@ -25,6 +25,7 @@ void compile_script(ObThis* s, const ClassPlace& type, uint16_t prototype, const
   Routine& routine = *ob_fetch_routine(*type.entry, p.routine);
   Parser parser(names, errors, arena, text, /*first_line=*/1);
   CodeWriter code(model, names, arena, errors, routine, type.group->constants);
+  // The routine as the compiler sees it: with the types of its parameters and its result.
   const Target& target = *model.target({type, &p, prototype, p.slot});
   if (p.is_event()) {  // its text has no header, only statements
     code.body(parser.statements(), target.result);
@@ -39,7 +40,8 @@ void compile_object(ObThis* s, OB_GROUP_DATA& group, const std::string& path) {
   std::ifstream file(path);
   const std::u16string text = to_utf16(std::string(std::istreambuf_iterator<char>(file), {}));
   const std::u16string name = std::filesystem::path(path).filename().u16string();
-  if (cm_src_block_compile(s, group.id, name, text, scn_source(text), CompilePass::full)) return;
+  const std::vector<SourceBlock> blocks = scn_source(text);  // the text in pieces, each up to an `end` line
+  if (cm_src_block_compile(s, group.id, name, text, blocks, CompilePass::full)) return;
   std::string messages;
   for (const CompileError& e : cm_errors(s))
     messages += path + ":" + std::to_string(e.line) + ": " + to_utf8(e.text) + "\n";

@@ -104,12 +104,14 @@ std::vector<Glyph> read_outlines(const std::string& path) {
   return result;
 }
 
-// Each line is a character, and the first one is the blank. A line has a number, the count of pairs, the margins, and
-// then points as letters around R. A blank lifts the pen.
+// The characters follow each other in the order of their codes, from the blank on. Each begins on a new line, and may
+// need several lines. It has a number, the count of its pairs, a pair with the left and the right margin, and then a
+// pair for each point. Coordinates are written as letters: R is 0, S is 1. A pair that begins with a blank lifts the
+// pen.
 std::vector<Glyph> read_hershey(const std::string& path) {
   std::ifstream in(path);
   if (!in) throw std::runtime_error("There is no font " + path);
-  constexpr float unit = 14;
+  constexpr float unit = 14;  // the height of a small x
   constexpr float baseline = 9;
   std::vector<Glyph> result;
   char code = ' ';

@@ -37,6 +37,7 @@ constexpr std::string_view lines[] = {"The quick brown fox jumps over the lazy d
 constexpr std::string_view numbers[] = {"0171 496 0825", "20461", "1,385.70", "28.11.2026",
                                         "5907",          "-12.5", "60 34 18", "9,99"};
 constexpr std::string_view digits = "0123456789";
+enum Kind : size_t { other, small_letter, capital, digit, sign };  // what kind_number() answers
 constexpr float distortion = 0.7f;  // how much a hand changes the font's letters; 0: not at all
 
 // How many characters have to be changed, added or taken away to turn the found text into the wanted text. When the
@@ -68,11 +69,17 @@ struct Share {
 };
 
 struct Figures {
-  // Characters that were written alone and read rightly: by their kind_number, and digits where only digits may come.
-  Share kinds[5], narrowed;
-  Share wrong, numbers, narrowed_numbers;  // wrong characters in lines, in numbers, and where only numbers may come
-  Share whole;                             // lines without a fault
-  double seconds = 0;                      // for reading all lines
+  // Characters that were written alone and read rightly
+  Share kinds[5];         // by their Kind, when any character may come
+  Share narrowed_digits;  // when only digits may come
+
+  // Wrong characters
+  Share wrong;             // in lines
+  Share numbers;           // in numbers, when any character may come
+  Share narrowed_numbers;  // in numbers, when only the characters of numbers may come
+
+  Share whole;         // lines without a fault
+  double seconds = 0;  // for reading all lines
 };
 
 // Writes lines with a font's letters, as somebody's hand would.
@@ -117,12 +124,12 @@ void read_characters(Figures& figures, const Model& model, const Writer& writer,
     for (const Glyph& glyph : writer.glyphs()) {
       const Strokes ink = hand.shake(glyph.strokes, random);
       const size_t kind = kind_number(glyph.character);
-      const auto right = [&](const Allowed& allowed) {
-        return read_character(model, ink, allowed, 1).front().text[0] == glyph.character;
+      const auto is_read_rightly = [&](const Allowed& allowed) {
+        return read_character(model, ink, allowed, /*height_of_x=*/1).front().text[0] == glyph.character;
       };
-      figures.kinds[kind].add(right(Allowed().set()), 1);
-      const bool is_digit = kind == 3;
-      if (is_digit) figures.narrowed.add(right(allow(digits)), 1);
+      const Allowed any_character = Allowed().set();
+      figures.kinds[kind].add(is_read_rightly(any_character), 1);
+      if (kind == digit) figures.narrowed_digits.add(is_read_rightly(allow(digits)), 1);
     }
   }
 }
@@ -141,12 +148,13 @@ void read_lines(Figures& figures, const Model& model, const Writer& writer, std:
       if (std::getenv("SHOW") && round == 0) std::printf("    %-45s %s\n", std::string(text).c_str(), found.c_str());
     }
   }
-  const Expected narrow{.characters = allow("0123456789-.,"), .blanks = true, .fits = {}};
+  Expected number;
+  number.characters = allow("0123456789-.,");
   for (const std::string_view text : numbers) {
     for (int round = 0; round < 4; round++) {
       const Strokes ink = writer.write(text, random);
       figures.numbers.add(faults(text, text_of(read_line(model, ink, {}))), long(text.size()));
-      figures.narrowed_numbers.add(faults(text, text_of(read_line(model, ink, narrow))), long(text.size()));
+      figures.narrowed_numbers.add(faults(text, text_of(read_line(model, ink, number))), long(text.size()));
     }
   }
 }
@@ -171,8 +179,8 @@ int run(int count, char** words) {
   }
   std::printf(
       "alone, right: small letters %.1f %%, capitals %.1f %%, digits %.1f %% (narrowed %.1f %%), signs %.1f %%\n",
-      figures.kinds[1].percent(), figures.kinds[2].percent(), figures.kinds[3].percent(), figures.narrowed.percent(),
-      figures.kinds[4].percent());
+      figures.kinds[small_letter].percent(), figures.kinds[capital].percent(), figures.kinds[digit].percent(),
+      figures.narrowed_digits.percent(), figures.kinds[sign].percent());
   std::printf("lines: %.1f %% of the characters wrong, %.0f %% without a fault, %.1f ms a line\n",
               figures.wrong.percent(), figures.whole.percent(), 1000 * figures.seconds / double(figures.whole.all));
   std::printf("numbers: %.1f %% of the characters wrong, narrowed %.1f %%\n", figures.numbers.percent(),

@@ -17,7 +17,8 @@ struct Dot {
 // corners.
 constexpr Dot around[8] = {{0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}, {-1, -1}};
 
-// Divides a shape into the parts that hang together, each as a list of its dots.
+// Divides a shape into the parts that hang together, each as a list of its dots. The outermost dots of a Bitmap are
+// always empty, so all loops here leave them out.
 std::vector<std::vector<Dot>> pieces_of(Bitmap shape) {
   std::vector<std::vector<Dot>> pieces;
   for (int y = 1; y + 1 < shape.height; y++) {
@@ -162,15 +163,15 @@ Stroke follow(Bitmap& lines, Bitmap& undrawn, Dot at) {
 // Makes one stroke of two, if the second goes on smoothly from the first. `pen` is the width of the pen in dots.
 bool join(Stroke& first, Stroke second, float pen) {
   // Close to where the strokes meet, thinning has bent them. Their directions are those a little further away.
-  const auto looked_at = [&](const Stroke& stroke) { return std::min(stroke.size(), size_t(pen) + 8); };
-  const size_t back = looked_at(first);
-  const size_t on = looked_at(second);
-  if (back < 6 || on < 6) return false;
+  const auto dots_to_look_at = [&](const Stroke& stroke) { return std::min(stroke.size(), size_t(pen) + 8); };
+  const size_t in_first = dots_to_look_at(first);
+  const size_t in_second = dots_to_look_at(second);
+  if (in_first < 6 || in_second < 6) return false;
   if (distance(first.back(), second.front()) > pen * 0.7f + 2) return false;
-  const Point a = first[first.size() - back];
-  const Point b = first[first.size() - back / 2];
-  const Point c = second[on / 2];
-  const Point d = second[on - 1];
+  const Point a = first[first.size() - in_first];
+  const Point b = first[first.size() - in_first / 2];
+  const Point c = second[in_second / 2];
+  const Point d = second[in_second - 1];
   constexpr float sharpest_turn = 0.6f;  // radians
   if (turn_between(b.x - a.x, b.y - a.y, d.x - c.x, d.y - c.y) > sharpest_turn) return false;
   first.insert(first.end(), second.begin(), second.end());

@@ -22,21 +22,22 @@ struct Counts {
   std::vector<double> sequences = std::vector<double>(n * n * n * n);
   std::array<double, 25> kinds{};  // for each of the five kinds, how often each kind follows it
 
-  void read(const std::string& path, double weight, bool running) {
+  // `is_prose`: the file has running texts; else it is a list of words.
+  void read(const std::string& path, double weight, bool is_prose) {
     std::ifstream in(path);
     if (!in) throw std::runtime_error("There is no text " + path);
     for (std::string line; std::getline(in, line);) {
       const bool has_apostrophe = line.find('\'') != line.npos;
-      if (line == "%") continue;                 // between two texts
-      if (has_apostrophe && !running) continue;  // the dictionary also has each word with 's
-      count(line + ' ', weight, running);
+      if (line == "%") continue;                  // between two texts
+      if (has_apostrophe && !is_prose) continue;  // the dictionary also has each word with 's
+      count(line + ' ', weight, is_prose);
     }
   }
 
  private:
-  // Letters have the numbers 1 to 26. Any other character is 0 and ends a word, and no sequence reaches back into the
-  // word before.
-  void count(const std::string& line, double weight, bool running) {
+  // Letters have the numbers 1 to 26. Any other character is 0 and ends a word. Each character is counted with the
+  // three before it, of which those that belong to an earlier word are 0.
+  void count(const std::string& line, double weight, bool is_prose) {
     size_t first = 0;
     size_t second = 0;
     size_t third = 0;
@@ -45,9 +46,10 @@ struct Counts {
       const bool is_second_blank = c == ' ' && last == ' ';
       if (uint8_t(c) > 126 || is_second_blank) continue;
       const size_t letter = letter_number(c);
-      if (third || letter) sequences[((first * n + second) * n + third) * n + letter] += weight;
-      if (running) kinds[kind_number(last) * 5 + kind_number(c)]++;
-      first = letter && third ? second : 0;
+      const bool ends_word = !letter && third;
+      if (letter || ends_word) sequences[((first * n + second) * n + third) * n + letter] += weight;
+      if (is_prose) kinds[kind_number(last) * 5 + kind_number(c)]++;
+      first = letter ? second : 0;
       second = letter ? third : 0;
       third = letter;
       last = c;
@@ -69,7 +71,7 @@ double share(const std::vector<double>& counts, size_t sequence, double shorter,
 void learn_language(Model& model) {
   constexpr size_t n = Model::letter_count;
   Counts counts;
-  counts.read("/usr/share/dict/american-english", 0.3, false);
+  counts.read("/usr/share/dict/american-english", 0.3, /*is_prose=*/false);
   std::vector<std::string> texts;
   for (const auto& entry : std::filesystem::directory_iterator("/usr/share/games/fortunes")) {
     const std::filesystem::path& path = entry.path();
@@ -77,9 +79,10 @@ void learn_language(Model& model) {
     if (entry.is_regular_file() && !path.has_extension() && !drawings) texts.push_back(path);
   }
   std::ranges::sort(texts);
-  for (const std::string& text : texts) counts.read(text, 1, true);
+  for (const std::string& text : texts) counts.read(text, 1, /*is_prose=*/true);
 
   const std::vector<double>& four = counts.sequences;
+  // The same for shorter sequences: a remainder of `i` is the number of the sequence without its first letters.
   std::vector<double> one(n), two(n * n), three(n * n * n);
   for (size_t i = 0; i < four.size(); i++) {
     three[i % three.size()] += four[i];
@@ -90,14 +93,17 @@ void learn_language(Model& model) {
     const double of_one = share(one, i % n, 1. / n, 30);
     const double of_two = share(two, i % two.size(), of_one, 30);
     const double of_four = share(four, i, share(three, i % three.size(), of_two, 20), 10);
+    // The model has -16 times the logarithm, which fits into a byte.
     model.letters.push_back(uint8_t(std::min(255L, std::lround(-16 * std::log(of_four)))));
   }
   for (size_t k = 0; k < 25; k++) {
     double all = 0;
     for (size_t next = 0; next < 5; next++) all += counts.kinds[k - k % 5 + next];
-    // 0.2 behind a blank, since notes begin more words with digits than prose does.
-    const double flat = k < 5 ? 0.2 : 0.01;
-    model.kinds[k] = float(std::log((1 - flat) * counts.kinds[k] / all + flat / 5));
+    // The five kinds share a part of the probability equally. It is larger behind a blank, since notes begin more words
+    // with digits than prose does.
+    const bool behind_blank = k < 5;
+    const double shared = behind_blank ? 0.2 : 0.01;
+    model.kinds[k] = float(std::log((1 - shared) * counts.kinds[k] / all + shared / 5));
   }
 }
 
@@ -120,7 +126,8 @@ class Teacher {
     for (const Glyph& glyph : fonts_.back()) forms_[characters.find(glyph.character)].push_back(&glyph);
   }
 
-  // Where a character usually stands on the line, and how much that differs.
+  // Where a character usually stands on the line, and how much that differs. Places are measured upwards from the
+  // baseline, but strokes downwards.
   Model::Place place_of(size_t character) const {
     double top = 0;
     double bottom = 0;

@@ -12,9 +12,11 @@ namespace kx {
 class CallOwner {
  public:
   virtual ~CallOwner() = default;
-  virtual OB_OBJECT_BASE* script() const { return nullptr; }  // a connection or orb, whose event `error` decides
-  // Whether the component is written in scripts; PACKAGE/NAME, or empty when that isn't known.
-  virtual bool isScriptComponent(std::u16string_view component) const { return !component.empty(); }
+  // The script's object, whose event `error` decides what happens after a failed call. Null when it is gone.
+  virtual OB_OBJECT_BASE* script() const = 0;
+  // Whether the component with this name (PACKAGE/NAME) is written in scripts. Such components send their exceptions in
+  // a form of their own.
+  virtual bool isScriptComponent(std::u16string_view component) const = 0;
   virtual std::shared_ptr<SMI_TRACE> trace() const { return nullptr; }
   virtual void forgetError() {}  // a call begins, so the last error of the connection no longer counts
 };
@@ -34,6 +36,7 @@ class VekSession final : public ComponentLink {
   void ownLogin() { owns_login_ = server != nullptr; }
   void endLogin();
 
+  // The two steps of a proxy's call: a channel is made, which takes the arguments, and then its request is sent.
   std::shared_ptr<OB_MARSHALING> createChannel(ObThis*, RemoteCall) override;
   int32_t addRequest(const RequestPtr&) override;
 
@@ -46,20 +49,23 @@ class VekSession final : public ComponentLink {
 };
 
 class ObConnection;
-std::shared_ptr<VekSession> vek_session_of(ObConnection&);  // null unless it leads to a component host
+// The session of a script's connection; null unless the connection is open and leads to components.
+std::shared_ptr<VekSession> vek_session_of(ObConnection&);
 
 // Makes an object of a component, whose name is PACKAGE/NAME. `made` gets a proxy for the object, of the class with
 // that name. Answers smi_done, or why there is no object.
 uint32_t vek_create_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
                               std::u16string_view class_name, OB_OBJECT_BASE*& made);
-// Finds the home of a component: the object that makes the component's other objects. The interface is "Package.Name";
-// without one it follows from the names.
+// Finds the home of a component: the object that makes the component's other objects. `interface` is the interface that
+// the home must have, such as "Bank.AccountHome". If it is empty, the usual interfaces are tried, whose names are made
+// of `component` and `class_name`.
 uint32_t vek_lookup_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
                               std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made);
 
 // The component to which a home belongs by its name: "account" for "accounthome". Any other name is answered as it is.
 std::u16string_view vek_component_of_home(std::u16string_view class_name);
-// Interfaces are named after a component and the last of its packages: "b/name" of "a/b/name".
+// A component's name with only the last of its packages: "b/name" of "a/b/name". The name of its home's interface
+// begins so.
 std::u16string_view vek_with_last_package(std::u16string_view component);
 
 // The object at which clients of a server log in. The address is "iiop://HOST:PORT", "iiops://..." with TLS,

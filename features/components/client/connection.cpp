@@ -20,6 +20,7 @@ class VekConnection final : public ObConnection, public CallOwner, public std::e
   const std::shared_ptr<VekSession>& session() const { return session_; }
   SmiError createInstance(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                           OB_OBJECT_BASE*& made) override;
+  // Components can only be made by createInstance().
   SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE&) override { return {.code = smi_failed}; }
   SmiError lookup(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                   OB_OBJECT_BASE*& made) override;
@@ -135,10 +136,10 @@ SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> nam
   return code ? smi_error(smi_no_object, component) : SmiError();
 }
 
-// Whether the component is written in scripts, as the server's repository tells. True when the repository can't be
-// asked.
+// Whether the component is written in scripts, as the server's repository tells. False when the component's package
+// isn't known, and true when the repository can't be asked.
 bool VekConnection::isScriptComponent(std::u16string_view component) const {
-  if (find(u"EJBHome")) return false;  // a component with such a home counts as one of another kind
+  if (find(u"EJBHome")) return false;  // a component whose home the script has named counts as one of another kind
   const bool has_package = component.find(u'/') != component.npos;
   if (!has_package && !find(u"__ApplicationName")) return false;
   if (!session_) return true;

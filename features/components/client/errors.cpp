@@ -9,8 +9,8 @@
 
 namespace kx {
 
-// Runs the event `error` of the ORB or connection that the failed call went through. The event gets the error, and a
-// variable for what the call is to return instead.
+// `script` is the script object of the ORB or connection that the failed call went through; null when there is none.
+// Its event `error` gets the error, and a variable for what the call is to return instead.
 ErrorAction ask_error_event(ObThis* s, OB_OBJECT_BASE* script, const ErrorStruct& error, OBDATA& substitute) {
   using namespace ids::exceptionaction;  // what the event can answer: exceptionfail, exceptionignore ...
   if (!script) return ErrorAction::fail;

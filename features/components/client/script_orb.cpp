@@ -16,7 +16,7 @@ constexpr int32_t no_orb = -1;
 constexpr int32_t no_proxy = -3;
 constexpr int32_t no_reference = -6;
 
-// What belongs to a script's object of these classes.
+// What belongs to a script's object of these classes. Calls through its proxies report their failures to it.
 class TamrixOrbObject final : public CallOwner {
  public:
   explicit TamrixOrbObject(OB_OBJECT_BASE* script) : script_(script) {}
@@ -75,6 +75,8 @@ int32_t answer_with_proxy(ObThis* s, Find&& find) {
 
 }  // namespace
 
+// The object's event `create` calls this and stores the answer in `handle`. Scripts only create objects of tamrixorb;
+// for a plain `orb` the call fails.
 int32_t DKXORB_Create(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const script = ot_get_curr_obinst_expr(s);
   if (!object_is_a(s, script, class_handle(s->typedef_group_id, ids::type::tamrixorb))) return 0;

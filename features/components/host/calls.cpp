@@ -1,5 +1,6 @@
 // Carries out a client's call: finds the function, event or field that the operation's name stands for, makes the
-// arguments values of the object's session, and sends the result back.
+// arguments values of the object's session, and sends the result back. A Component is a script class that clients can
+// use, and an Instance is one of its objects.
 #include <algorithm>
 #include <map>
 
@@ -39,11 +40,11 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
   std::map<uint16_t, std::string> functions;  // by their slots: names without a signature
 
   // Functions and events, by their names with the signature.
-  for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both, true)) {
+  for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both, /*ancestors=*/true)) {
     const PrototypePlace implemented = ob_type_vtable_module_srch(s, place, declared.slot);
     if (!implemented || !is_for_clients(implemented)) continue;
     const auto routine = component_routine(s, type, declared.slot);
-    if (!routine) continue;
+    if (!routine) continue;  // it takes any number of arguments, so clients can't call it
     const std::string name(to_utf8(prototype_name(*implemented.owner.group, *implemented.prototype)));
     functions[declared.slot] = lower_case((routine->event ? "KXEVT_" : "") + name);
     methods.emplace(lower_case(routine->operation), Method{Method::call, declared.slot});
@@ -63,13 +64,13 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
   for (const FieldInfo& field : ob_get_type_field_info(s, place)) {
     if (field.owner.is_system() || field.access() != access_public) continue;
     const FieldPlace found = ob_type_field_ref(s, field.owner, field.name);
+    if (!found) continue;
     const std::string name = lower_case(to_utf8(field.name));
     const auto add = [&](const char* operation, Method::Kind kind, FieldFunction::Kind function) {
       uint16_t slot = field.slot;
       if (field.indirect()) slot = ob_find_field_function(s, found, function).slot;
       if (slot != no_entry) methods.emplace(operation + name, Method{kind, slot, field.indirect()});
     };
-    if (!found) continue;
     if (found.read_access() == access_public) add("_get_", Method::get_field, FieldFunction::get);
     const bool can_be_set = found.write_access() == access_public && !field.constant();
     if (can_be_set) add("_set_", Method::set_field, FieldFunction::set);
@@ -114,7 +115,8 @@ class ClientArguments {
     }
     if (null_marks && !reader.read_null_marks(list.size(), marks)) return false;
     for (size_t i = 0; i < list.size(); ++i) {
-      if (!marks[i + 1]) continue;
+      const bool is_null = marks[i + 1];  // the first mark is for the result
+      if (!is_null) continue;
       OBDATA& value = list[i].is_reference() ? *list[i].ref->target.place : list[i];
       make_null(value);
     }
@@ -256,13 +258,14 @@ bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routi
 // no further effect. A runtime error drops what the transaction has done, and the object serves no other client after
 // it.
 void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
-  bool error = stream.has_failed();
+  bool error = stream.has_failed();  // the client gets a system exception: the call itself has failed
   std::u16string why;
   OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr);
   if (thrown) {
     const KeptValue kept(s_, thrown);
     error = object_is_a(s_, thrown, class_handle(s_->typedef_group_id, ids::type::runtimeerror));
     write_exception(s_, stream, *thrown, component->settings.package);
+    // The stream has failed now if `thrown` stands for a system exception, or has a field that can't be sent.
     if (stream.has_failed()) log_line(u"CORBA System Exception in KX Component: %s", thrown->getClassName());
     else if (error) why = ob_get_string_field(thrown, ids::runtimeerror::text);
     if (kept.value.object) ob_let_go(s_, thrown);
@@ -289,12 +292,12 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   else if (vote_ == set_complete) vote_ = set_abort;  // the script has voted to keep its work
   if (!failed_in_script) return;
 
-  // An object that can serve one client after the other keeps nothing for this one, so its work for him is done.
+  // An object that can serve one client after the other keeps nothing for this client, so its work here is done.
   if (find_event(u"kxm_component_canbepooled")) work_is_done_ = true;
 
-  // The client may try again if the database has only failed for a time and nothing remains of the work. The work is
-  // undone with its transaction, or with the object if the object's work is done. If nobody knows whether the work was
-  // kept, the client hears that the connection has failed.
+  // The client may try again if nothing remains of the work. Either the databases have dropped it by themselves. Or
+  // they have only failed for a time (`later`), and the work is undone with its transaction, or with the object if the
+  // object's work is done. If nobody knows whether the work was kept, the client hears that the connection has failed.
   const WorkFate fate = rtdb_fate(s_);
   bool is_undone = fate == WorkFate::undone;
   if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || work_is_done_;

@@ -20,6 +20,7 @@ void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) 
     do {  // 0 stands for no transaction
       ++last_;
     } while (last_ == 0 || all_.contains(last_));
+    // `begun_by` is for transactions that belong to a script of the host.
     all_[last_] = std::make_shared<Transaction>(/*begun_by=*/nullptr, std::chrono::seconds(given));
     return stream.put(last_);
   }

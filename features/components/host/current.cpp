@@ -65,7 +65,7 @@ class OwnTransactions final : public Service {
     std::shared_ptr<Transaction>& current = current_transaction();
     if (current) return false;
     current = std::make_shared<Transaction>(&self_, limit);
-    return current->join(self_.shared_from_this());
+    return current->join(self_.shared_from_this());  // always works with a new transaction
   }
   int16_t commit() override {
     const std::shared_ptr<Transaction> ended = take();
@@ -142,7 +142,7 @@ class ClientService final : public Service {
   }
   int16_t commit() override {
     const int16_t outcome = end("commit");
-    if (outcome < 0) return outcome;
+    if (outcome < 0) return outcome;  // asking the host has failed, and this is what the script gets
     return answer_of(outcome);
   }
   int16_t rollback() override { return fine_or_failure(end("rollback")); }
@@ -182,7 +182,9 @@ class ClientService final : public Service {
   }
   // Calls an operation of the host's object (ClientTransactions::serve) and answers the status of the call.
   uint32_t ask(const char* operation, uint32_t argument, orb::Stream& stream) const {
-    ob_send_changed_values(s_);  // the changes belong to what has been done before
+    // What the script has set in fields of remote objects may still wait here. It belongs to what was done before this
+    // call, so it is sent first.
+    ob_send_changed_values(s_);
     stream.put(argument);
     return orb::invoke(host_, operation, stream);
   }
@@ -253,6 +255,7 @@ std::unique_ptr<Service> service_of_connection(ObThis* s, OB_OBJECT_BASE* connec
   if (!object || !object->connection) return nullptr;
   if (!object->connection->isConnected()) return nullptr;
   const std::shared_ptr<VekSession> link = vek_session_of(*object->connection);
+  // The host makes an object for this client's transactions (ClientTransactions), and answers a reference to it.
   orb::Stream stream;
   stream.put(std::string(transactions_name));
   why = no_service;
@@ -286,7 +289,7 @@ int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
   if (count) given = arguments.any();
   if (arguments.null) {
     answer(s, other_failure);  // for a script that goes on after the error
-    return 0;                  // the call fails
+    return 0;                  // makes the call fail, which raises an error
   }
   int16_t why = count ? no_service : not_hosted_or_connected;
   std::unique_ptr<Service> made;
@@ -330,8 +333,7 @@ int32_t fnCORBACurrentGetStatus(ObThis* s, uint32_t) {
   if (!self) return answer(s, other_failure);
   const int16_t status = self->status();
   if (status < 0) return answer(s, other_failure);
-  constexpr int16_t first = 1;  // what scripts call Transaction::active
-  return answer(s, int16_t(status + first));
+  return answer(s, int16_t(status + 1));  // scripts count the values of Transaction::Status from 1
 }
 
 int32_t fnCORBACurrentGetTransactionName(ObThis* s, uint32_t) {
@@ -344,7 +346,8 @@ int32_t fnCORBACurrentSetTimeout(ObThis* s, uint32_t) {
   const auto seconds = std::chrono::seconds(uint32_t(arguments.longlong()));
   Service* const self = arguments.null ? nullptr : service(s);
   if (self) self->limit = seconds;
-  return Arguments(s).answer(node_boolean(self));
+  arguments.null = false;  // for a null argument the answer is false, not null
+  return arguments.answer(node_boolean(self));
 }
 
 int32_t fnCORBACurrentSuspendTransaction(ObThis* s, uint32_t) {

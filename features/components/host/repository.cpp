@@ -158,8 +158,7 @@ std::optional<Repository::Entry> Repository::find(std::string_view name) const {
     if (hash.size() < 10) continue;  // "*", "!", or a hash of no use
     Entry found{{to_utf16(name), {}}, std::string(hash)};
     const std::string_view roles = second < line.size() ? line.substr(second + 1) : std::string_view();
-    for (const std::u16string& role : split(to_utf16(roles), u','))
-      found.user.roles.push_back(to_utf16(trimmed(to_utf8(role))));
+    for (const std::u16string& role : split(to_utf16(roles), u',')) found.user.roles.emplace_back(trimmed(role));
     return found;
   }
   return {};

@@ -78,7 +78,7 @@ class ComponentServer final : public HostedServer {
   std::string address() const override { return orb::listening_on(); }
   ServerCounters counters() const override { return {.connections = uint32_t(orb::connected().size())}; }
   bool end() override {
-    if (!server_->close()) return false;
+    if (!server_->close()) return false;  // a call hangs, and can't be broken off
     orb::stop();
     return true;
   }
@@ -89,13 +89,14 @@ class ComponentServer final : public HostedServer {
 
 ComponentServer::ComponentServer(const char* address, const char* folder, const char* settings) {
   const Address at = address_of(address);
+  // `counts` are numbers that are never 0.
   const std::u16string wrong =
       find_wrong_setting(to_utf16(settings), {.counts = {u"IdleTimeOut", u"MaxConnections", u"MaxMessage"},
                                               .numbers = {u"Strangers"},
                                               .texts = {u"Key", u"Authority"}});
   if (!wrong.empty()) throw std::runtime_error("kx host: this setting is wrong: " + to_utf8(wrong));
   SmiProperties given;
-  given.setList(u"settings", to_utf16(settings));
+  given.setList(/*name=*/u"settings", to_utf16(settings));  // each setting can then be read by its own name
   const auto text = [&](const char16_t* name) { return to_utf8(given.getString(name)); };
   const orb::Tls tls{.authority = text(u"Authority"), .key = text(u"Key")};
   if (!tls.authority.empty() && tls.key.empty()) throw std::runtime_error("kx host: Authority needs a Key, too");

@@ -58,7 +58,8 @@ class Callers {
 constexpr std::chrono::seconds soon{25};
 constexpr std::chrono::seconds time_to_reconnect{1};
 
-// The interface that clients expect of a component's factory, such as "IDL:demo/n_orderHome:1.0".
+// The interface that clients expect of a component's factory: "IDL:demo/n_orderHome:1.0" for "demo/n_order", and also
+// for "com/demo/n_order".
 std::string home_of(const std::string& component) {
   return "IDL:" + to_utf8(vek_with_last_package(to_utf16(component))) + "Home:1.0";
 }
@@ -76,8 +77,9 @@ void log_refusal(std::string_view user, const orb::Caller& caller, std::u16strin
 
 }  // namespace
 
-// The place of an object, to which a client has got a reference. The object itself comes with the first call. When the
-// work for the client is done, the object leaves, and the next call gets another object.
+// The place of an object, to which a client has got a reference. The object itself comes with the first call. It can
+// leave when its work for the client is done and the transaction of this work has ended, and the next call gets another
+// object. `transaction_of_others` is that transaction, if the object hasn't begun it itself.
 struct Server::Seat {
   explicit Seat(std::shared_ptr<Component> c) : component(std::move(c)) {}
 
@@ -106,8 +108,8 @@ struct Server::Seat {
     for (;;) {
       if (!instance) component->await_database(ended);
       if (!instance && !ended) {
-        if (refusing) replace(component->make(client));
-        else replace(component->take(client));
+        if (refusing) replace(component->make(client));  // a new object
+        else replace(component->take(client));           // a free one if there is any
       }
       if (!instance) break;
       const Instance::Answer answer = instance->invoke(stream, operation, client);
@@ -512,7 +514,7 @@ void Server::end_unused(SteadyClock::duration unused_for) {
   for (const auto& component : components) component->end_free_ones(unused_for);
 
   for (const std::shared_ptr<Login>& login : logins()) {
-    login->transactions.end_late();
+    login->transactions.end_late();  // the transactions whose time is over
     if (login->last_use.ago() > unused_for && !login->is_busy()) login->transactions.end_all();
     std::vector<std::shared_ptr<Seat>> seats;
     {
@@ -550,8 +552,9 @@ void Server::end_left() {
   for (const std::shared_ptr<Login>& login : logins()) {
     const auto left = login->callers.gone_since(open);
     if (!left || SteadyClock::now() - *left < time_to_reconnect) continue;
-    const bool left_soon = *left - login->last_use.when() < soon;
-    if (left_soon && !login->is_busy()) remove(login);
+    // A connection that closes later may only have been quiet for too long, and its client may come back.
+    const bool left_after_call = *left - login->last_use.when() < soon;
+    if (left_after_call && !login->is_busy()) remove(login);
   }
 }
 

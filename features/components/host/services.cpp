@@ -80,6 +80,8 @@ int32_t connect_automation(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*&
 
 // ---- transactionserver
 
+// An object of this class calls the first two functions when it is created and destroyed. It needs no handle, since the
+// session knows the host.
 int32_t fn_txnservice_srvobj_create(ObThis* s, uint32_t) { return Arguments(s).answer(node_integer(0)); }
 int32_t fn_txnservice_srvobj_destroy(ObThis* s, uint32_t) { return nothing(s); }
 
@@ -150,6 +152,7 @@ int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
 
 // ---- errorlogging
 
+// An object of this class, too, calls the first two functions when it is created and destroyed.
 int32_t fn_txnservice_log_create(ObThis* s, uint32_t) { return Arguments(s).answer(node_long(0)); }
 int32_t fn_txnservice_log_close(ObThis* s, uint32_t) { return nothing(s); }
 int32_t fn_txnservice_log_report(ObThis* s, uint32_t) {

@@ -65,7 +65,7 @@ std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& ty
   auto routine = std::make_shared<ComponentRoutine>();
   routine->slot = slot;
   routine->operation = operation_of(found);
-  routine->null_marks = routine->operation.ends_with("__N");
+  routine->null_marks = routine->operation.ends_with("__N");  // its messages also tell which values are null
   routine->event = prototype.is_event();
   routine->result = declared_type(s, group, prototype.return_type);
   for (int i = 0; i < prototype.parameter_count(); ++i) {

@@ -159,7 +159,7 @@ void write_exception(ObThis* s, orb::Stream& to, OB_OBJECT_BASE& exception, std:
     return write_runtime_error(to, e);
   }
   to.begin_user_exception("IDL:" + to_utf8(package) + "/" + to_utf8(exception.getClassName()) + ":1.0");
-  if (ComponentValueWriter(s, to).write_fields(exception, field::text)) return;
+  if (ComponentValueWriter(s, to).write_fields(exception, /*first=*/field::text)) return;
   to.fail(orb::marshal);  // a member that can't travel
 }
 
@@ -172,7 +172,8 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
     return {_rt_build_error_struct(s, err_system_exception, name), std::u16string(known.class_name)};
   }
   const std::u16string id = to_utf16(from.exception_id);
-  if (to_lower(id).find(u"kxuserexception") != id.npos) return {split_error(s, to_utf16(from.get<std::string>()))};
+  const bool is_runtime_error = to_lower(id).find(u"kxuserexception") != id.npos;  // in any module, of any version
+  if (is_runtime_error) return {split_error(s, to_utf16(from.get<std::string>()))};
 
   // An exception of the application: its class is named "Bank_Overdrawn", or else "Overdrawn".
   ReceivedException received{_rt_build_error_struct(s, err_user_exception, id)};

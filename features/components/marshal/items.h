@@ -50,6 +50,7 @@ class TracedValue {
  private:
   std::unique_ptr<SmiTraceScope> indented_;
 };
+// Writes the line of a value that holds no others.
 void trace_simple(SMI_TRACE*, bool written, const OBDATA& value);
 
 // ---- Classes (writer.cpp)

@@ -2,8 +2,8 @@
 // both sides know the types from the declaration of the routine or field. Callers and called components use the same
 // code.
 //
-// Null marks: an item can't be null, so a null arrives as a space, 0 or 1900-01-01. Only a routine whose name outside
-// ends in "__N" also sends, behind all values, a boolean for each of them: whether it is null.
+// Null marks: an item can't be null, so a null arrives as a space, 0 or 1900-01-01. Only if the routine is
+// called by a name that ends in "__N", all values are followed by a boolean for each: whether it is null.
 #pragma once
 #include <functional>
 #include <optional>
@@ -29,8 +29,8 @@ class ComponentLink : public ObInterfaceBase, public std::enable_shared_from_thi
   };
   // Answers a new proxy, which nobody holds yet; null when the target has no reference.
   OB_OBJECT_REMOTE* make_proxy(ObThis*, Target, OB_RUNTIME_CLASS& type);
-  const Target& target(uint32_t number) const;  // empty for a number that no proxy has
-  void detachProxy(OB_OBJECT_REMOTE&) override;
+  const Target& target(uint32_t number) const;   // empty for a number that no proxy has
+  void detachProxy(OB_OBJECT_REMOTE&) override;  // called when nobody holds the proxy any more
 
  private:
   std::vector<Target> targets_;         // by the numbers of their proxies
@@ -58,7 +58,7 @@ struct ComponentRoutine {
     bool out = false;  // passed by reference, but only the new value travels
   };
   uint16_t slot = no_entry;  // its place in the class's table of functions and events
-  std::string operation;     // its name outside
+  std::string operation;     // the name by which clients call it
   bool null_marks = false;
   bool event = false;
   ValueType result;
@@ -112,6 +112,7 @@ class ComponentValueReader {
   // Called after all values are read. `top` gets the result's mark and one for each argument, all false when the other
   // side sends none. Fields and items that are marked have become null afterwards.
   bool read_null_marks(size_t arguments, std::vector<bool>& top);
+  // False when read_null_marks() has found no marks for fields and items.
   bool had_nested_marks() const { return had_nested_marks_; }
 
  private:
@@ -157,7 +158,8 @@ struct ReceivedException {
   void raise(ObThis*) const;
 };
 // From a stream whose status is a failure. `is_script_component` tells whether the called component is written in
-// scripts; it is asked only when the exception doesn't show it.
+// scripts: such a component sends the exception's text in front of its other fields. The function is called only when
+// the exception itself doesn't show whether it has a text.
 ReceivedException read_exception(ObThis*, orb::Stream&, Arrivals&, const std::shared_ptr<ComponentLink>&,
                                  const std::function<bool()>& is_script_component);
 

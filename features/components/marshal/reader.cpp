@@ -171,7 +171,8 @@ bool ComponentValueReader::read_reference(const OBDATA& declared, OBDATA& value)
   return true;
 }
 
-// Reads the fields of a structure, which may be structures and arrays themselves.
+// Reads the fields of a structure, or those of an exception from the number `first` on. They may be structures and
+// arrays themselves.
 bool ComponentValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return fail(orb::marshal);
   ++depth_;

@@ -1,4 +1,4 @@
-// Result sets as items: column after column, each with all its values. In IDL:
+// Result sets as they travel on a stream: column after column, each with all its values. In IDL:
 //
 //   typedef sequence<octet> Octets;
 //   struct Moment { double day, fraction; };
@@ -145,7 +145,8 @@ class TabularResultSet final : public IKX_NativeResultSet {
   std::vector<Column> columns;
 };
 
-// The value of a date, time or timestamp. A date's `fraction` is 0, so it has no time; a time loses its date here.
+// The value of a date, time or timestamp. Dates come with a `fraction` of 0, so their time is 00:00:00. A time loses
+// its date here.
 ResultCell moment(int32_t type, double day, double fraction) {
   DateTime value;
   if (!datetime_from_daynum(value, day, fraction)) return {};
@@ -370,6 +371,7 @@ std::shared_ptr<IKX_NativeResultSet> read_rows(orb::Stream& from) {
   set->rows = from.get<uint32_t>();
   const uint32_t columns = from.get<uint32_t>();
   constexpr uint32_t least_column = 30;  // no column takes fewer bytes, even without names and values
+  // The number of rows is checked against the values of each column. Without columns, any number could be claimed.
   const bool has_rows_without_columns = columns == 0 && set->rows > 0;
   bool good = columns <= from.left() / least_column && !has_rows_without_columns;
   for (uint32_t i = 0; i < columns && good; ++i) good = read_column(from, set->columns.emplace_back(), set->rows);

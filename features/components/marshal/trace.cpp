@@ -1,4 +1,5 @@
-// Simple values as lines of a connection's trace.
+// Simple values as lines of a connection's trace. Some lines are worded differently for reading and for writing, as
+// they are in features/network/marshal/.
 #include "features/components/marshal/items.h"
 #include "runtime/values/values.h"
 

@@ -1,5 +1,9 @@
-// Values on their way out. A union is an object of a class that descends from corbaunion: it has one value, of one of
-// several types, and a tag that tells which. items.h lists its functions.
+// Values on their way out. A null travels as some other value; null marks, which follow behind all values, tell what is
+// null.
+//
+// A union is an object of a class that descends from corbaunion: it has one value, of one of several types, and a tag
+// that tells which. items.h lists its functions. One of them tells the value's type by a letter, whose code is the
+// number of the type.
 #include <algorithm>
 
 #include "features/components/marshal/items.h"
@@ -24,8 +28,8 @@ uint16_t built_in_class(ObThis* s, const OB_OBJECT_BASE& object) {
 
 CallOutcome call_union(ObThis* s, OB_OBJECT_BASE& object, std::u16string_view function, CallArguments arguments) {
   OT_EXPR_STACK_SLOT result;
-  const CallResult status =
-      object.invokeDynamic(nullptr, false, function, uint32_t(arguments.size()), arguments.begin(), result.node);
+  const CallResult status = object.invokeDynamic(/*type=*/nullptr, /*event=*/false, function,
+                                                 uint32_t(arguments.size()), arguments.begin(), result.node);
   return {s, status, result};
 }
 
@@ -42,7 +46,7 @@ uint16_t union_member_type(const OBDATA& letter) {
 
 namespace {
 
-constexpr DateTime default_moment = {};  // what stands for null
+constexpr DateTime default_moment = {};  // travels in place of a null
 
 // Puts a value that has the declared type already. False for types that don't travel, and for a character that the
 // other side can't have.
@@ -95,7 +99,7 @@ bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
   }
 }
 
-// What stands for null where there are no null marks.
+// The value that travels in place of a null.
 OBDATA null_default(uint16_t type) { return type == type_character ? node_character(u' ') : node_empty(type); }
 
 // Whether an array has the declared type and as many items in each dimension as declared. The number of the first item
@@ -169,7 +173,8 @@ bool ComponentValueWriter::write_object(const OBDATA& value, const ValueType& de
   return true;
 }
 
-// Writes the fields of a structure. The null mark of each is kept for write_null_marks().
+// Writes the fields of a structure, or those of an exception from the number `first` on. The null mark of each is kept
+// for write_null_marks().
 bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return false;
   ++depth_;
@@ -259,8 +264,9 @@ bool ComponentValueWriter::write_union(OB_OBJECT_BASE& object) {
   return member.succeeded() && write_simple(member.value(), member_type);
 }
 
+// `top` has the marks of the result and the arguments; `nested_` has those of the fields and items within them.
 void ComponentValueWriter::write_null_marks(const std::vector<bool>& top) {
-  if (!nested_wanted_) nested_.clear();
+  if (!nested_wanted_) nested_.clear();  // the other side has sent no nested marks itself
   stream_.put(uint32_t(top.size() + nested_.size()));
   for (const bool mark : top) stream_.put(mark);
   for (const bool mark : nested_) stream_.put(mark);

@@ -37,10 +37,11 @@ ssl_ctx_st* shared_context();  // with which all encrypted connections begin
 
 // ---- What start() calls
 
-void prepare_tls();   // before the ORB starts
-void prepare_port();  // before, too: clients reach the ORB by a port of ours, which strangers can't fill up
+void prepare_tls();  // before the ORB starts
+// Before the ORB starts, too: replaces its port for clients by one where strangers can't use up threads and memory.
+void prepare_port();
 // The next three need an ORB that has been started.
-void watch_connections();  // compares the names in the certificates of servers
+void watch_connections();  // checks that a server's certificate is for the server that we wanted to reach
 void watch_callers();      // notes whose call a thread handles, for admit_caller()
 void carry_numbers();      // sends and receives the numbers of transactions
 

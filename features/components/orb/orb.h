@@ -130,9 +130,9 @@ struct Tls {
   std::string password;   // of the key
 };
 bool set_tls(Tls);  // false: the ORB has been started already
-// Reads the files of set_tls() again, for all connections that begin from now on. Answers what is wrong with them, and
-// then the certificates that were read before stay in use; empty: nothing is wrong. As long as none are in use, even
-// those that have expired are taken.
+// Reads the files of set_tls() again, for all connections that begin from now on. Answers what is wrong with them, or
+// an empty text. If something is wrong, the certificates that were read before stay in use. If there are none yet,
+// expired ones are better than none, and are used.
 std::string read_certificates();
 bool has_certificates();  // some are in use
 

@@ -48,7 +48,7 @@ struct Upcall : omniCallDescriptor {
                            /*n_user_excns=*/1, /*is_upcall=*/true),
         handler(handler), caller(caller) {}
   void unmarshalArguments(cdrStream& from) override try {
-    // A call may not use up the memory that is kept for emergencies.
+    // A call that comes in is no emergency, so it can't use the memory that is put by for one.
     const MemoryEmergency no_reserve(/*is_one=*/false);
     StreamAccess::take(stream, from);
   } catch (const std::bad_alloc&) {
@@ -139,7 +139,8 @@ std::string new_secret() {
 
 }  // namespace
 
-// Where a key stands in a message depends on the protocol's version, and doesn't matter.
+// Whoever names such a key is a client, not a stranger, so the port admits him (port.cpp). Where a key stands in a
+// message depends on the protocol's version, and doesn't matter.
 bool names_secret_object(std::string_view message) {
   const size_t at = message.find(secret_mark);
   if (at == message.npos) return false;

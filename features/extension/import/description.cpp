@@ -71,6 +71,7 @@ class ObZorvParser {
     if (section_.empty()) return begin_section();
     if (take(u"end")) return end_section();
     if (next() == u"function" || next() == u"subroutine" || next() == u"event") return read_routine();
+    // A section can't begin within another one.
     if (next() == u"forward") expected(u"forward");
     if (next() == u"globalfunctions") expected(u"globalfunctons");
     if (next() != u"class") expected(u"<start of command>");

@@ -8,7 +8,8 @@
 
 namespace kx::extension {
 
-// All names are in lower case. A type can be any word: whether it exists is found out when the classes are built.
+// What the text declares; `ObZorv` marks names that have to do with extensions. All names are in lower case. A type can
+// be any word: whether it exists is found out when the classes are built.
 struct ObZorvParamDesc {
   std::u16string name;
   std::u16string type;
@@ -20,7 +21,7 @@ struct ObZorvRoutineDesc {
   std::u16string name;
   std::u16string result;  // the type of the result; "void" for a subroutine
   bool event = false;
-  std::u16string system_event;  // runs this event, and gives it its parameters; empty: none
+  std::u16string system_event;  // the system event that runs this event, which has the same parameters; empty: none
   std::vector<ObZorvParamDesc> parameters;
 };
 

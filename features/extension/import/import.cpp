@@ -106,6 +106,7 @@ class ObZorvImporter {
     constexpr int no_reference = 3;  // the levels of references are lower
     ob_add_glbsym_class(*group, name, /*declaration=*/true, no_reference, group->id, id, group->object_type);
     if (kind == kind_function) return type;
+    // `.variable` is true only for variables that somebody has declared. This one is made for the object.
     const uint16_t variable = ob_global_var_declare(s_, *group, {.name = name, .type = id, .variable = false});
     if (variable != none) ob_add_glbsym_var(*group, name, /*declaration=*/true, id, variable);
     return type;
@@ -171,9 +172,9 @@ class ObZorvImporter {
           .name = event, .result = u"void", .event = true, .system_event = {}, .parameters = {}};
       const uint16_t symbol = declare_routine(type, routine).module;
       const bool is_topmost = descends(type, ids::type::nonvisualobject) && !has_ancestor_with(type, event);
-      if (is_topmost) type.entry->modules.entries[symbol].a |= symbol_runs_life_event;
+      if (is_topmost) type.entry->modules.entries[symbol].attributes |= symbol_runs_life_event;
     }
-    // Empties the routine: the module has the code.
+    // The routines stay in the list, but are empty: the module has their code.
     for (Routine& routine : type.entry->routines) ob_del_routine(routine);
     complete(type);
   }
@@ -263,8 +264,8 @@ bool prepare_library(const fs::path& library, bool keep) {
 }  // namespace
 }  // namespace kx::extension
 
-// The command line's words are [+] LIBRARY MODULE..., where a module may be a pattern. Answers whether any module was
-// imported.
+// The first word can be anything, such as the name of the program. The others are [+] LIBRARY MODULE..., where a module
+// may be a pattern. Answers whether any module was imported.
 int32_t ob_save_dll_to_kxd(int32_t count, const char16_t* const* words) {
   using namespace kx;
   using namespace kx::extension;

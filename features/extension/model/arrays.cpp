@@ -1,4 +1,4 @@
-// Arrays and their bounds.
+// Arrays of the script language and their bounds, as objects for native code (kx/object_model.h).
 #include "features/extension/model/model.h"
 #include "runtime/classes/declare.h"
 #include "runtime/engine/arguments.h"
@@ -29,6 +29,7 @@ class Bounds final : public Counted<KXIArrayBounds> {
 // has ended.
 class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession {
  public:
+  // When this throws, create() answers a failure.
   Array(const OBDATA& given, KXISession* session) : OfSession(session) {
     take(given);  // copies it into `node`
     if (!node.is_array() || !node.array) throw std::invalid_argument("no array");
@@ -76,9 +77,10 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
 };
 
 // With `bounded` false, the new array begins at 1 and has as many items as the bounds would give it.
-KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item, bool bounded, KXISession* session, KXIArray** out) {
+KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item_class, bool bounded, KXISession* session,
+                    KXIArray** out) {
   ObThis* const s = runtime_of(session);
-  const uint16_t type = handle_class(item);
+  const uint16_t type = handle_class(item_class);
   if (!s || !list || type == type_void || type == no_class) return nothing(out);
 
   std::vector<ArrayBound> bounds;
@@ -93,9 +95,9 @@ KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item, bool bounded, 
   if (bounds.empty() || bounds.size() > UINT16_MAX) return nothing(out);
 
   ScriptArray* array;
-  if (bounded) array = ot_array_create_bounded(s, item, /*item_flags=*/0, bounds);
-  else array = ot_array_create_unbounded(s, item, /*item_flags=*/0, uint32_t(count));
-  NativeVariable made(s, node_array(array, type, handle_group(item)));
+  if (bounded) array = ot_array_create_bounded(s, item_class, /*item_flags=*/0, bounds);
+  else array = ot_array_create_unbounded(s, item_class, /*item_flags=*/0, uint32_t(count));
+  NativeVariable made(s, node_array(array, type, handle_group(item_class)));
   if (type == type_decimal) made.value.flags |= places_mask;  // any number of decimal places
   return new_array(made.value, session, out);
 }
@@ -146,5 +148,6 @@ KXRESULT CreateKXIUnboundedArrayOfObject(KXIArrayBoundsList* bounds, KXIString* 
 }
 KXRESULT CreateKXIArrayRuntime(KXINode* node, KXISession* session, KXIArrayRuntime** out) {
   if (!node) return nothing(out);
-  return create<Array>(out, *from(node), session);
+  const OBDATA& value = *from(node);  // the opposite of for_native_code()
+  return create<Array>(out, value, session);
 }

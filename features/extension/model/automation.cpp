@@ -20,8 +20,8 @@ Function* entry(void* library, const char* name) {
 
 }  // namespace
 
-// If the host has loaded the library already, each start of a runtime counts as a KXROI_Init of its thread. Nothing
-// more is needed, since automation works on any thread without KXROI_Init.
+// A host that uses automation itself has loaded the library, which counts each thread's uses: KXROI_Init begins a use,
+// and KXROI_Term ends one. For such hosts, each start of a runtime counts as a use of its thread, too.
 void enter_automation() {
   void* const library = dlopen(library_name, RTLD_NOW | RTLD_NOLOAD);  // null unless it is loaded already
   if (const auto init = entry<int32_t()>(library, "KXROI_Init")) init();

@@ -202,11 +202,11 @@ struct Variable final : WithProperties<Face<VariableDefinition, KXIVariableDef>>
   KXRESULT GetBoundsKind(int32_t* out) override { return answer(out, d->cardinality()->cardinality); }
 };
 
-// `Class` is the one of the classes above that fits the definition.
-template <class Class, class Definition, class Main>
+// `Chosen` is the one of the classes above that fits the definition.
+template <class Chosen, class Definition, class Main>
 KXRESULT face_of(const Shared<Definition>& d, KXISession* session, Main** out) {
   if (!d) return share(out, nullptr);  // null, but a success: a class without an ancestor, say
-  return create<Class>(out, d, session);
+  return create<Chosen>(out, d, session);
 }
 
 KXRESULT wrap(Shared<TypeDefinition> d, KXISession* session, KXITypeDef** out) {

@@ -74,6 +74,7 @@ class GeneratorRegistry final : public Counted<KXIGeneratorRegistry> {
     const auto generator = query<KXIGenerator>(load_generator(id, library));
     Held<KXIString> name;
     if (!generator || generator->GetDisplayName(name.out()) < 0) return fail;
+    // Of these values, this system itself reads only InProcServer32 and KXObjectType.
     const std::pair<std::u16string_view, std::u16string> values[] = {
         {u"InProcServer32", library},
         {u"", std::u16string(text_of(name).value_or(u""))},  // the key's own value

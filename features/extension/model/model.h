@@ -228,7 +228,7 @@ KXRESULT new_bounds(ArrayBound, KXIArrayBounds**);
 
 // ---- automation.cpp
 
-void enter_automation();
+void enter_automation();  // has the start of a runtime count as a KXROI_Init of its thread
 KXRESULT new_recordset(ObThis*, OB_OBJECT_BASE* result_set, void** dispatch);  // answers an IDispatch
 
 // ---- instances.cpp, definitions.cpp

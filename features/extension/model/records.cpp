@@ -196,9 +196,10 @@ class Time final : public OfRecord<Time, DateTime, KXITime, KXITimeRuntime> {
   KXRESULT FromText(KXIString* text) override { return parse(record_, text, DateKind::time); }
 
  private:
+  using TimeBlob = KXIBlobConversion<0x5D>;
+  using TimeText = KXITextConversion<0x61>;
   bool is_also(const KXIID& id) const override {
-    return KXUtil_IsEqualKXIID(id, KXIBlobConversion<0x5D>::iid) ||
-           KXUtil_IsEqualKXIID(id, KXITextConversion<0x61>::iid);
+    return KXUtil_IsEqualKXIID(id, TimeBlob::iid) || KXUtil_IsEqualKXIID(id, TimeText::iid);
   }
 };
 

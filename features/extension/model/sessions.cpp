@@ -132,7 +132,7 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
     Held<KXIHostContext> host;
     if (const auto inner = query<KXIContextRuntime>(context_)) inner->GetHostContext(host.out());
     if (host) ob_set_session_icontext(made, std::make_shared<ContextOfHost>(host));
-    enter_automation();  // counts as a KXROI_Init of this thread
+    enter_automation();  // if the host has loaded the library for automation, that library hears of this thread
     enter(made);
     return 0;
   }
@@ -218,7 +218,7 @@ void InRuntime::take(const OBDATA& given) {
   const KeptValue copy(s, ot_own_value(s, node_borrowed(*source)));
   ot_free_out_node(s, node);
   node = copy.value;
-  node.flags &= uint16_t(~(flag_any | mode_mask));
+  node.flags &= uint16_t(~(flag_any | mode_mask));  // these flags describe the place that the value came from
   if (node.is_object() && node.object) node.object->addHolder(&node, /*counted=*/true, /*inside=*/true);
 }
 

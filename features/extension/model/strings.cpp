@@ -54,6 +54,7 @@ class String final : public Counted<KXIString> {
 // Why an operation has failed, as a text.
 class Exception final : public Counted<KXIException> {
  public:
+  // An object begins without references. `message_` adds one, which is the only one to a string that is made here.
   explicit Exception(KXIString* message) : message_(message ? message : new String(std::nullopt)) {}
   // Unlike other operations, this releases the string to which `out` has led before.
   KXRESULT GetMessage(KXIString** out) override {

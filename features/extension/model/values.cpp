@@ -149,6 +149,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   static int32_t kind_of(const OBDATA& value) {
     if (value.is_array()) return KXI_ARRAY;
     if (value.is_object()) return KXI_OBJECT;
+    // The search passes over KXI_UNKNOWN, which has type_any as well.
     const auto found = std::find(kind_types + KXI_ANY, std::end(kind_types), value.type);
     if (found == std::end(kind_types)) return KXI_UNKNOWN;
     return int32_t(found - kind_types);
@@ -164,7 +165,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     return answer(out, value);
   }
   // Answers an object around a copy of the value's record: a decimal, a blob, a date or time. If the value is null, the
-  // object has no record.
+  // object has no record. `make` gives the new object by its interface for the runtime, `Access`. The caller gets the
+  // object by its interface for native code, `Main`.
   template <class Record, class Access, class Main>
   KXRESULT get_record(uint16_t type, KXRESULT (*make)(const Record*, Access**), Main** out) {
     alignas(16) static constexpr uint8_t zeros[16] = {};  // the record of a decimal 0, and of an empty blob
@@ -177,7 +179,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     else if (node.p) record = node.p;
     Held<Access> made;
     make(static_cast<const Record*>(record), made.out());
-    return share<Main>(out, query<Main>(made), fail);
+    return share<Main>(out, query<Main>(made), /*absent=*/fail);
   }
 
   KXRESULT set(OBDATA value) {
@@ -199,6 +201,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
       return set(node_blob(s, bytes_of(theirs)));
     }
     if (type == type_decimal) return set(node_decimal(s, *static_cast<const Decimal*>(record)));
+    // A date has no time, and a time no date. datetime_normal puts 00:00:00 or 1900-01-01 in place of the missing part.
     DateTime date = *static_cast<const DateTime*>(record);
     if (type == type_date) date.hour = DateTime::no_time;
     if (type == type_time) date.year = DateTime::no_date;
@@ -251,6 +254,7 @@ OBDATA* node_of(KXIValue* given, ObThis* s) {
 // the type of its new place.
 bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   OBDATA copy = node_borrowed(value);
+  // A variable of type any gets the type of its value. Then only flag_any tells how it was declared.
   const bool is_any_itself = target.type == type_any && !target.is_array();
   const bool takes_any = target.flags & flag_any || is_any_itself;
   const bool takes_null = value.is_null() && !target.is_array();
@@ -261,9 +265,9 @@ bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
 
   // A number becomes an enumerated value if the target is enumerated. Otherwise target and value have to be of one
   // sort.
-  const bool is_number = value.type == type_integer || value.type == type_long;
-  const bool is_whole = is_number && !value.is_array();
-  if (target.is_enumerated() && is_whole) copy = node_enumerated(uint16_t(value.u), target.type, target.group);
+  const bool has_whole_type = value.type == type_integer || value.type == type_long;
+  const bool is_whole_number = has_whole_type && !value.is_array();
+  if (target.is_enumerated() && is_whole_number) copy = node_enumerated(uint16_t(value.u), target.type, target.group);
   if (copy.is_array() != target.is_array()) return false;
   if (copy.is_enumerated() != target.is_enumerated()) return false;
   if (copy.type == type_any) return false;

@@ -1,7 +1,8 @@
 // How scripts call extensions. A module is the library of an extension. It makes a native object for each script object
 // of its classes, and the native object is destroyed with the script object. Scripts call methods of native objects,
 // and global functions of modules. The module gets the arguments of a call as a CallInfo, in which it also leaves the
-// result.
+// result. While a module's code runs, there is a NativeCall. It notes the first thing that the code does wrong, the
+// `mistake`.
 #include <cstring>
 
 #include "features/extension/modules/module.h"
@@ -54,6 +55,7 @@ bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Paramet
 
 }  // namespace
 
+// The list of arguments is an `incoming` one: a script calls the extension, not the extension a script.
 CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
     : context_(context), routine_(routine), list_(context.new_list(ValueList::incoming)),
       parameters_(routine.group->types.arguments.at(routine.prototype->parameters,
@@ -71,18 +73,18 @@ CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
 bool CallInfo::add(const OBDATA& argument) {
   const int index = list_.GetCount();
   const bool declared = parameters_ && index < routine_.prototype->parameter_count();
-  Parameter parameter;  // at first as it is stored, which is enough to tell whether the quick way below will do
+  Parameter parameter;  // without a declaration, its type stays void, which no argument has
   if (declared) std::memcpy(static_cast<void*>(&parameter), parameters_ + index * sizeof parameter, sizeof parameter);
   // Most arguments are numbers of the declared type that are passed by value. They are added as they are.
-  const bool wants_single_value = !parameter.bits;  // no array, and not by reference
-  const bool by_value = !(argument.flags & (mode_mask | flag_any));
-  const bool lies_elsewhere = ot_type_loc(argument);  // as texts, objects and arrays do
-  const bool is_plain = wants_single_value && argument.type == parameter.type && by_value && !lies_elsewhere;
+  const bool wants_single_value = !parameter.bits;                      // no array, and not by reference
+  const bool is_unmarked = !(argument.flags & (mode_mask | flag_any));  // as a reference, as readonly, or as an `any`
+  const bool lies_elsewhere = ot_type_loc(argument);                    // as texts, objects and arrays do
+  const bool is_plain = wants_single_value && argument.type == parameter.type && is_unmarked && !lies_elsewhere;
   if (is_plain) {
     list_.add().own = make_node(argument.u, argument.flags, argument.type, argument.group);
     return true;
   }
-  if (declared) parameter = get_parameter(*routine_.group, *routine_.prototype, index);
+  if (declared) parameter = get_parameter(*routine_.group, *routine_.prototype, index);  // the same, but checked
   return add_converted(argument, parameter, declared);
 }
 
@@ -122,7 +124,7 @@ bool CallInfo::add_converted(const OBDATA& argument, const Parameter& parameter,
   }
   const bool is_structure = node.is_object() && node.object && ob_is_rtinst_autoinstantiate(*node.object);
   if (is_structure && !value.readonly) node.object = ob_copy_rtinst(s, node.object);
-  value.take(node);
+  value.take(node);  // copies what belongs to the caller
   return true;
 }
 
@@ -144,7 +146,7 @@ void CallInfo::take_result(Slot& slot) {
     slot.node = make_node(own.u, own.flags & ~flag_any, own.type, own.group);
     return;
   }
-  if (own.is_object() && !own.is_null()) ot_init_var_node(context_.s, own);  // a structure that nobody has set
+  if (own.is_object() && !own.is_null()) ot_init_var_node(context_.s, own);  // makes a structure that nobody has set
   OBDATA value = own;
   value.flags &= uint16_t(~flag_any);
   if (value.is_object() && value.object) {
@@ -152,7 +154,8 @@ void CallInfo::take_result(Slot& slot) {
     ob_clear_instance_ref_no_del(context_.s, &own);
   }
   slot.set(value);
-  const bool is_copied = value.type == type_decimal && !value.is_array();  // only a decimal lies in the slot itself
+  // The slot has a copy of a decimal. Anything else now belongs to the slot alone, so the list must not free it.
+  const bool is_copied = value.type == type_decimal && !value.is_array();
   if (!is_copied) own.u = 0;
 }
 
@@ -176,7 +179,7 @@ void run_event(ObThis* s, OB_RUNTIME_CLASS* type, const KeptValue& object, uint1
   OBDATA unused;
   OB_RUNTIME_CLASS* const asked = type ? type : object.value.object->getClassInfo();
   asked->invokeStatic(s, object.value.object, slot, {}, unused);
-  if (!unused.is_object()) ot_free_out_node(s, unused);
+  if (!unused.is_object()) ot_free_out_node(s, unused);  // a result doesn't hold its object, so there is none to let go
 }
 
 // Each class runs its ancestor's `create` and `destroy`. But only the topmost of these classes may run the scripts of
@@ -184,7 +187,7 @@ void run_event(ObThis* s, OB_RUNTIME_CLASS* type, const KeptValue& object, uint1
 bool runs_life_event(const ExtensionRoutine& routine) {
   const std::vector<LookupEntry>& symbols = routine.type->modules.entries;
   const uint32_t symbol = routine.prototype->module;  // its number in `symbols`, by which the module knows the method
-  return symbol < symbols.size() && symbols[symbol].a & symbol_runs_life_event;
+  return symbol < symbols.size() && symbols[symbol].attributes & symbol_runs_life_event;
 }
 
 // Has the module make its native object for the script's object, the instance, and ties the two together.
@@ -316,7 +319,8 @@ extern "C" bool kx_call_extension(ObThis* s, const ExtensionRoutine& routine, OB
 using namespace kx;
 using namespace kx::extension;
 
-// Has the module of a visual class draw a picture of the class, although there is no object.
+// Hosts call this function, by this name, for a picture of a visual class of which there is no object. The class's
+// module draws it.
 int32_t DrawZorvObject(KXSession* session, IKX_Canvas* canvas, intptr_t x, intptr_t y, intptr_t width, intptr_t height,
                        KXGroup* handle, uint16_t class_id, intptr_t name, intptr_t tag, intptr_t back_color,
                        intptr_t enabled, intptr_t visible, intptr_t border) {

@@ -1,5 +1,6 @@
 // Extension modules: shared libraries with the entry points of kx/extension.h, and the calls that go to them. For each
-// script object of its classes, a module makes a native object (IKX_Object), which carries out the functions.
+// script object of its classes, a module makes a native object (IKX_Object), which carries out the functions. A Context
+// has what extensions need of one session, such as the modules that the session uses.
 #pragma once
 #include <functional>
 
@@ -69,12 +70,14 @@ class CallInfo : public KXCallInfo {
   CallInfo(const CallInfo&) = delete;
   CallInfo& operator=(const CallInfo&) = delete;
 
-  bool add(const OBDATA& argument);       // false after a runtime error
-  bool is_complete();                     // no argument is missing; false after a runtime error
-  void take_result(OT_EXPR_STACK_SLOT&);  // nobody holds an object in the result yet
+  bool add(const OBDATA& argument);  // false after a runtime error
+  bool is_complete();                // no argument is missing; false after a runtime error
+  // Moves the result into the slot. An object in the slot has no holder, so whoever calls this has to hold it.
+  void take_result(OT_EXPR_STACK_SLOT&);
 
  private:
-  bool add_converted(const OBDATA& argument, const Parameter&, bool declared);  // declared: there is a parameter for it
+  // If the routine declares no parameter for the argument, `declared` is false and the Parameter is an empty one.
+  bool add_converted(const OBDATA& argument, const Parameter&, bool declared);
   Context& context_;
   const ExtensionRoutine& routine_;
   ValueList& list_;

@@ -19,7 +19,7 @@ namespace {
 struct Marshaler {
   Context& context;
   IKX_Marshaler* const native;
-  const std::shared_ptr<OBExtensionModule> module;
+  const std::shared_ptr<OBExtensionModule> module;  // its `wide`: texts are UTF-16, not bytes
   ~Marshaler() {
     NativeCall(context, module->wide, /*group=*/nullptr).run([this] { native->Destroy(); });
   }
@@ -126,7 +126,8 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& typ
   proxy->stacked = true;  // so the engine searches the script's temporaries for the proxy before ending it
   proxy->class_ = &type;
   proxy->group_ = context.s->group_table[type.group->id].share;
-  if (proxy->group_) ob_lock_group_readwrite(context.s, type.group->id);  // the collector would unload it
+  // The collector can't unload the group until destroy() unlocks it.
+  if (proxy->group_) ob_lock_group_readwrite(context.s, type.group->id);
   const TraceSpan traced(Activity::create, *proxy);
   proxy->fields.assign(type.image(), type.image() + type.field_count());
   for (OBDATA& field : proxy->fields) ot_copy_data_node(context.s, field);

@@ -1,4 +1,5 @@
-// Making arrays, and finding their items.
+// Making arrays for extensions, and finding their items. An extension knows an array by its handle.
+// `ScriptArray::empty` is what each new item begins as: a value of the items' type.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -7,12 +8,12 @@
 namespace kx::extension {
 
 // Null when there is no such type, or the bounds make no array.
-KXArray* new_array(Context& context, OB_CLASS_HNDL item, std::span<const KXArrayBound> given) {
-  const uint16_t type = handle_class(item);
+KXArray* new_array(Context& context, OB_CLASS_HNDL item_class, std::span<const KXArrayBound> given) {
+  const uint16_t type = handle_class(item_class);
   // The numbers of simple types run from integer to datetime, but two came later and stand apart.
   const bool is_in_row = type >= type_integer && type <= type_datetime;
   const bool is_simple = is_in_row || type == type_character || type == type_longlong;
-  const bool is_class = type >= first_class_type && ob_find_class(context.s, item);
+  const bool is_class = type >= first_class_type && ob_find_class(context.s, item_class);
   if (!is_simple && !is_class) return nullptr;
 
   std::vector<ArrayBound> bounds;
@@ -23,7 +24,8 @@ KXArray* new_array(Context& context, OB_CLASS_HNDL item, std::span<const KXArray
     count *= bound.extent();
     if (count == 0 || count > ScriptArray::max_items) return nullptr;
   }
-  Value& value = context.give_to_frame(ob_init_array(context.s, {.unbounded = bounds.empty(), .bounds = bounds}, item));
+  const OBDATA made = ob_init_array(context.s, {.unbounded = bounds.empty(), .bounds = bounds}, item_class);
+  Value& value = context.give_to_frame(made);  // the extension's innermost frame keeps the array, as `value.own`
   if (!value.own.array) return nullptr;
   return as<KXArray>(context.handles.of(value));
 }
@@ -68,8 +70,9 @@ Place item_place(Context& context, KXArray* handle, const int32_t* index, bool g
   }
   const int64_t number = ob_array_get_index_from_subs(*array, {index, array->dimensions});
   if (number < 0) return {};
-  const Part item{token(handle), uint32_t(number)};
-  return {.node = array->at(item.index), .part = item, .readonly = whole.readonly};
+  // The address `node` is good until a script runs. By `part` the item is found again after that.
+  const Part part{.whole = token(handle), .index = uint32_t(number)};
+  return {.node = array->at(part.index), .part = part, .readonly = whole.readonly};
 }
 
 // What can go wrong is found out first: an array doesn't grow for a value that it refuses.

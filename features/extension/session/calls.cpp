@@ -1,4 +1,5 @@
-// Extensions and hosts call scripts: they make a list of arguments, fill it in, and call with it.
+// Extensions and hosts call scripts: they make a list of arguments, fill it in, and call with it. Each argument is a
+// Value, which has a variable of its own (`own`) or stands for one of a script; `place()` finds the variable.
 #include "features/extension/session/operations.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
@@ -66,7 +67,7 @@ CallArguments arguments_of(ObThis* s, std::span<Value* const> values, size_t fix
   CallArguments arguments(s);
   for (size_t i = 0; i < values.size(); ++i) {
     OBDATA* const variable = values[i]->place().node;
-    if (!variable) arguments.add(node_null(type_any));
+    if (!variable) arguments.add(node_null(type_any));  // what the Value stood for is gone
     else if (i < fixed) arguments.add_reference(*variable);
     else arguments.add(ot_own_value(s, node_borrowed(*variable)));
   }
@@ -152,6 +153,7 @@ int32_t invoke(Context& context, const ClassPlace& type, OB_OBJECT_BASE* object,
   const PrototypePlace method = ob_type_vtable_module_srch(s, type, id);
   if (!method || receiver.value.object != object) return KXR_INVALID_ARGUMENT;
   if (const int32_t wrong = check_arguments(method, list->values())) return wrong;
+  // An exception of an outer call is still pending, since that call may handle it.
   if (s->engine.pending_exception) return KXR_INVOKE_FAILED;
 
   CallArguments arguments = arguments_of(s, list->values(), fixed_parameters(method));

@@ -385,7 +385,8 @@ Context& context_of(IKX_Session*);  // works for an IKX_SessionAnsi, too
 // ---- ended.cpp
 
 // The objects that extensions have as their session, live or ended, fit into places of one size: the address of the
-// virtual functions, and a reference to the Context.
+// virtual functions, and a reference to the Context. When a session ends, leave_ended_session() makes another
+// object in the same place. It refuses all calls of foreign code that still has the address.
 constexpr size_t session_size = 2 * sizeof(void*);
 void* place_for_session();
 template <class Char>

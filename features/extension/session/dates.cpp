@@ -44,16 +44,17 @@ std::optional<std::u16string> date_text(Context& context, const void* handle, ui
   KXCallInfo info;
   if (!handle) return {};
   if (init_call(context, Context::handle(functions), method, &info) != KXR_OK) return {};
-  ValueList& list = *context.list(&info);
+  ValueList& call = *context.list(&info);  // the arguments, and later the result
 
   // No script runs while an exception is pending, but the code that handles the exception may want the text of a date.
   // So the exception is set aside.
   OB_OBJECT_BASE* const waiting = context.s->engine.pending_exception;
   set_exception(context, /*exception=*/nullptr);
-  int32_t status = store(context, list.values()[0]->place(), given_handle(context, handle, type));
-  if (status == KXR_OK) status = invoke(context, functions, /*object=*/nullptr, method, &list);
+  const std::optional<OBDATA> date = given_handle(context, handle, type);
+  int32_t status = store(context, call.values()[0]->place(), date);
+  if (status == KXR_OK) status = invoke(context, functions, /*object=*/nullptr, method, &call);
   std::optional<std::u16string> text;
-  if (status == KXR_OK) text = text_of(list.result.own);
+  if (status == KXR_OK) text = text_of(call.result.own);
   if (waiting) set_exception(context, waiting);
   free_call(context, &info);
   return text;

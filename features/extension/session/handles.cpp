@@ -114,7 +114,8 @@ std::vector<NativeObject> Handles::take_orphans(bool all) {
 }
 
 // ---- These functions make handles for the machine's data, and find the data for a handle. A mistake of the foreign
-// code is noted by Context::refuse.
+// code is noted by Context::refuse. A Place is where a script's value lies now, with the Part or the value object
+// through which it was found.
 
 KXGroup* Context::handle(const OB_GROUP_DATA* group) {
   if (!group) return nullptr;
@@ -190,7 +191,7 @@ Place Context::place(const Part& part) {
 Value* Context::value(IKX_Value* given) {
   if (all_values_.contains(given)) {
     Value* const value = static_cast<Value*>(given);
-    if (value->owner) return value;
+    if (value->owner) return value;  // without an owner, the value object has ended and waits for its next use
   }
   if (given) refuse(u"it has used a value that doesn't exist");
   return nullptr;
@@ -199,7 +200,7 @@ Value* Context::value(IKX_Value* given) {
 ValueList* Context::list(const KXCallInfo* info) {
   if (!info || !info->args) return nullptr;
   const auto found = lists_.find(info->args);
-  if (found != lists_.end() && found->second->use) return found->second.get();
+  if (found != lists_.end() && found->second->use != ValueList::none) return found->second.get();
   refuse(u"it has used the arguments of a call that is over");
   return nullptr;
 }

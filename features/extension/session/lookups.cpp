@@ -107,6 +107,8 @@ OB_CLASS_HNDL find_enumeration(Context& context, std::u16string_view name) {
 
 }  // namespace
 
+// `signature` has the letters by which the compiler writes the types, such as "SA". If it is empty, the first method of
+// that name is found.
 KXId find_method(Context& context, KXClass* handle, std::u16string_view name, bool event, std::u16string_view signature,
                  bool public_only) {
   const ClassPlace type = context.type(handle);
@@ -165,6 +167,7 @@ KXClass* find_class(Context& context, KXGroup* handle, std::u16string_view name)
   OB_GROUP_DATA* const group = context.group(handle);
   if (!group) return nullptr;
   const ClassPlace type = ob_find_class(context.s, group, ob_type_reference(*group, to_lower(name)));
+  // The group lists a class within another group's class as OUTER`INNER, and such a name isn't taken here.
   if (!same_name(type.name(), name)) return nullptr;
   return Context::handle(type);
 }

@@ -1,6 +1,8 @@
 // The operations of a session (IKX_Session in kx/extension.h) that take more than a line of code, by topic. session.cpp
 // has all shorter operations, and converts the texts of multibyte modules to UTF-16 before it calls the functions here.
 //
+// A Context (context.h) is what extensions and hosts have of one session.
+//
 // Where a value is an `optional`, it is empty if the extension has given the handle of something that is gone. A null
 // value isn't empty.
 #pragma once
@@ -30,7 +32,8 @@ KXId find_field(Context&, KXClass*, std::u16string_view name);
 // The field as it is declared; type_void when there is no such field.
 OBDATA declared_field(Context&, KXClass*, KXId);
 std::u16string_view field_name(Context&, KXClass*, KXId);
-// The value of an indirect field, or of an object that lives elsewhere, is fetched into the innermost frame.
+// For an indirect field, or an object that lives elsewhere, this is the place of a copy. The copy ends with the
+// innermost frame: a frame is a set of values that end together.
 Place field_place(Context&, KXObject*, KXId);
 int32_t store_field(Context&, KXObject*, KXId, std::optional<OBDATA>);
 void clear_field(Context&, KXObject*, KXId);
@@ -46,7 +49,7 @@ OBDATA declared_variable(Context&, KXGroup*, KXId);
 // ---- arrays.cpp
 
 // Without bounds the new array is unbounded.
-KXArray* new_array(Context&, OB_CLASS_HNDL item, std::span<const KXArrayBound>);
+KXArray* new_array(Context&, OB_CLASS_HNDL item_class, std::span<const KXArrayBound>);
 const ScriptArray* array_of(Context&, KXArray*);
 KXArrayInfo* array_info(Context&, KXArray*);
 // `index` has a subscript for each dimension. With `grow`, an unbounded array becomes as large as it must for the item.
@@ -55,8 +58,8 @@ int32_t store_item(Context&, KXArray*, const int32_t* index, std::optional<OBDAT
 
 // ---- calls.cpp
 
-// First init_call makes the arguments, then the extension or host fills them in, `invoke` calls the method, and
-// free_call frees the arguments.
+// First init_call makes the list of arguments and puts it into the KXCallInfo. Then the extension or host fills in the
+// arguments, `invoke` calls the method with that list, and free_call frees the list.
 int32_t init_call(Context&, KXClass*, KXId method, KXCallInfo*);
 void free_call(Context&, KXCallInfo*);
 int32_t add_argument(Context&, KXCallInfo*, std::optional<OBDATA>, bool null);

@@ -27,6 +27,7 @@ bool has_type(const OBDATA& value, uint16_t type) {
   return value.type == type;
 }
 
+// A date has no time, and a time no date. datetime_normal puts 00:00:00 or 1900-01-01 in place of the missing part.
 DateTime date_as(const OBDATA& value, uint16_t type) {
   DateTime record = date_of(value);
   if (type == type_date) record.hour = DateTime::no_time;
@@ -140,7 +141,8 @@ void drop(Context& context, OBDATA value) {
 bool fits(Context& context, const OBDATA& target, const OBDATA& value) {
   if (is_declared_any(target)) return true;
   if (target.is_array() != value.is_array()) return false;
-  if (target.is_array()) return !ot_check_types(context.s, DeclaredType(target), DeclaredType(value));
+  if (target.is_array())
+    return ot_check_types(context.s, DeclaredType(target), DeclaredType(value)) == 0;  // 0: they fit
   // Extensions may give an enumerated value as its number.
   const bool is_number = value.type == type_long || value.type == type_integer;
   if (target.is_enumerated() && !value.is_class()) return is_number;
@@ -300,7 +302,7 @@ void Value::take(OBDATA value) {
   own = kept.value;
   own.flags &= uint16_t(~flags_of_place);
   const bool is_object = own.is_class() && !own.is_array() && !own.is_enumerated();
-  // `inside`, since the collector finds the object through Context::mark.
+  // `inside` tells the collector not to count this place as an outside one: it finds the object by Context::mark.
   if (is_object && own.object) own.object->addHolder(&own, /*counted=*/true, /*inside=*/true);
 }
 

@@ -187,7 +187,7 @@ class Receiver final : public IKX_ItemDataReceiver {
 class CKX_AccessorResultSet final : public IKX_NativeResultSet {
  public:
   explicit CKX_AccessorResultSet(IKX_ResultSetAccessor& source)
-      : source_(source), module_(module_at(table_of(source))) {
+      : source_(source), module_(module_at(address_in_module(source))) {
     const uint32_t count = source.GetColumnCount();
     for (uint32_t i = 0; i < count; ++i) {
       std::u16string name(KX_COLUMN_NAME_SIZE, 0);
@@ -225,8 +225,9 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
   }
 
  private:
-  // An object begins with the address of its table of virtual functions, which lies in the module that has its class.
-  static const void* table_of(const IKX_ResultSetAccessor& source) {
+  // An address in the module that has the object's class: the table of virtual functions, with whose address each
+  // object begins.
+  static const void* address_in_module(const IKX_ResultSetAccessor& source) {
     return *reinterpret_cast<const void* const*>(&source);
   }
 

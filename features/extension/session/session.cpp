@@ -91,7 +91,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   IKX_Marshaler* GetProxyNativeObject(KXObject* proxy) override { return marshaler_of(c.object(proxy)); }
 
-  // ---- Calls
+  // ---- Calls. A KXCallInfo stands for a call's arguments and result, which c.list() finds.
 
   int32_t InitCallInfo(KXClass* type, KXId method, KXCallInfo* info) override {
     return init_call(c, type, method, info);
@@ -266,7 +266,8 @@ class CKX_Session final : public KXSessionOf<Char> {
     else c.refuse(u"it has released a value that it hasn't acquired");
   }
 
-  // ---- Strings and blobs
+  // ---- Strings and blobs. content() finds the value behind a handle. It answers a value of type_void if the handle
+  // doesn't stand for a value of the wanted type.
 
   KXString* NewString(const Char* text) override { return made<KXString>(node_string(c.s, wide_text(text))); }
   int32_t SetString(KXString* string, const Char* text) override {
@@ -390,8 +391,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   Handle* made(OBDATA value) {
     return as<Handle>(c.handles.of(c.give_to_frame(value)));
   }
-  // The value behind a handle. For a null it is an empty value, and type_void says that the handle has no value of that
-  // type.
+  // The value behind a handle; for a null, an empty value.
   OBDATA content(const void* handle, uint16_t type) {
     const Place place = typed_place(c, handle, type);
     if (!place) return {};

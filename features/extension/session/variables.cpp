@@ -1,5 +1,9 @@
 // Finds, reads and stores fields, shared variables and global variables by their ids. An indirect field has no place in
 // its object: functions of the class get and set it, so that reading or writing one runs a script.
+//
+// A Place is where a value lies. Context::place finds it by a Part: the handle of an object or group, and the id of the
+// field or variable in it. What has no place in this session is copied into a Value, whose `own` is the copy; the
+// extension's innermost frame keeps it (give_to_frame). Context::refuse notes a mistake of the extension.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -40,7 +44,7 @@ KXId accessor(Context& context, const FieldInfo& field, FieldFunction::Kind kind
   return ob_find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
 }
 
-// Calls the function that gets the field. The value lives at least as long as the extension's innermost frame.
+// Calls the function that gets the field.
 Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(context, type, id);
@@ -81,8 +85,8 @@ int32_t write_indirect(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA
   return status;
 }
 
-// Sets a field of an object that lives elsewhere, such as a proxy. The value is first stored in a copy of the field, so
-// that it gets the declared type or is refused.
+// Sets a field of an object that lives elsewhere, such as a proxy. The value is first stored over a copy of the field's
+// initial value, which the class has in its `image`. So the value gets the declared type or is refused.
 int32_t write_elsewhere(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
   if (id >= object.getNumFields()) {
     context.refuse(no_field);
@@ -103,8 +107,10 @@ int32_t write_elsewhere(Context& context, OB_OBJECT_BASE& object, KXId id, OBDAT
 // a number.
 KXId find_field(Context& context, KXClass* handle, std::u16string_view name) {
   const ClassPlace type = context.type(handle);
-  const FieldPlace field = type ? ob_type_field_ref(context.s, type, to_lower(name)) : FieldPlace();
-  if (!field || field.slot != KX_NO_ID) return field.slot;
+  if (!type) return KX_NO_ID;
+  const FieldPlace field = ob_type_field_ref(context.s, type, name);
+  if (!field) return KX_NO_ID;
+  if (field.slot != KX_NO_ID) return field.slot;
   const std::vector<FieldInfo> all = indirect_fields(context.s, type);
   const auto found = std::ranges::find(all, field.entry, &FieldInfo::entry);
   if (found == all.end()) return KX_NO_ID;  // the name belongs to a constant
@@ -154,6 +160,7 @@ Place field_place(Context& context, KXObject* handle, KXId id) {
   return copy.place();
 }
 
+// There is no `value` if the extension has given the handle of something that is gone.
 int32_t store_field(Context& context, KXObject* handle, KXId id, std::optional<OBDATA> value) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!value) return KXR_INVALID_ARGUMENT;
@@ -165,12 +172,16 @@ int32_t store_field(Context& context, KXObject* handle, KXId id, std::optional<O
 void clear_field(Context& context, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!object) return;
-  // An indirect field keeps its value: no function is called with null.
-  if (id & indirect_field && find_indirect(context, class_of(*object), id)) return;
+  if (id & indirect_field) {
+    // An indirect field keeps its value: no function is called with null. Only an id without a field is refused.
+    find_indirect(context, class_of(*object), id);
+    return;
+  }
   if (!object->isNonLocal()) store_null(context, field_place(context, handle, id));
   else if (id < object->getNumFields()) object->setField(id, node_null(object->getClassInfo()->image()[id].type));
 }
 
+// Has a control show the field's new value.
 void update_field(Context& context, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!object || object->isNonLocal() || id & indirect_field) return;
@@ -183,7 +194,8 @@ void update_field(Context& context, KXObject* handle, KXId id) {
 // The group of the application object, which has the global variables.
 KXGroup* application_group(Context& context) {
   OB_CLASS_HNDL application = context.s->appl_class;
-  if (handle_class(application) == no_class) application = ob_get_appl_info(context.s);
+  const bool runs = handle_class(application) != no_class;
+  if (!runs) application = ob_get_appl_info(context.s);  // the application that the library list names
   return Context::handle(ob_find_class(context.s, application).group);
 }
 
@@ -197,7 +209,7 @@ KXId find_variable(Context& context, KXGroup* handle, std::u16string_view name) 
 // of these objects, and have no id here.
 KXId find_global_variable(Context& context, std::u16string_view name) {
   const OB_GROUP_DATA* const group = context.group(application_group(context));
-  const bool global = group && ob_glbsym_decl_search(*group, to_lower(name), GlobalSymbol::variable);
+  const bool global = group && ob_glbsym_decl_search(*group, name, GlobalSymbol::variable);
   if (!global) return KX_NO_ID;
   return ob_looksym_reference(group->shared, name);
 }
@@ -206,7 +218,7 @@ Place variable_place(Context& context, KXGroup* handle, KXId id) {
   if (!context.group(handle)) return {};
   Place place = context.place(Part{token(handle), id});
   if (!place) context.refuse(u"it has used a variable that doesn't exist");
-  else place.readonly = context.group(handle)->shared.entries[id].a & field_constant;  // `a`: its attributes
+  else place.readonly = context.group(handle)->shared.entries[id].attributes & field_constant;
   return place;
 }
 

@@ -8,6 +8,8 @@
 namespace kx::inspect {
 namespace {
 
+bool has_magic(const TraceHeader& h) { return header_text(h.magic) == header_text(TraceHeader().magic); }
+
 // The name that belongs to a number. A damaged file can have a number without a name.
 const char* name_in(std::span<const char* const> names, uint32_t number) {
   return number < names.size() ? names[number] : "INVALID";
@@ -48,8 +50,8 @@ std::string title_of(const TraceActivity& a) {
   return std::string(name_in(kinds, uint32_t(a.kind))) + " " + name_in(categories, uint32_t(a.category));
 }
 
-// Prints the kind, the time, the words as hexadecimal numbers, and then the text. A trace's title has its length in
-// front of it.
+// Prints the kind, the time, the words, which are numbers, as hexadecimal, and then the text. A trace's
+// title has its length in front of it.
 void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
   std::fprintf(to, "%-14s ", title_of(a).c_str());
   if (timed) std::fprintf(to, "%016" PRIX64, uint64_t(a.time));
@@ -60,8 +62,8 @@ void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
   std::fprintf(to, "%s\n", to_utf8(a.text).c_str());
 }
 
-// The words of an activity in readable form, which depends on the kind of activity. A class is split into its group and
-// its type.
+// The words of an activity in readable form. For a routine, they are its class, its slot and the object; for an object
+// that is made or destroyed, its class and the object; else at most one number. Group and type tell a class.
 std::u16string details_of(const TraceActivity& a) {
   const auto [first, second, third] = a.words;
   const uint32_t group = first & 0xFFFF;
@@ -93,9 +95,8 @@ TraceResult dump_trace(TraceFile& file, std::FILE* to) {
   print_tables(file, to);
   const bool timed = header.timer != OB_TIMER_NONE;
   for (TraceActivity a; !std::ferror(to) && file.next(a);) print_activity(a, timed, to);
-  const bool is_trace = header_text(header.magic) == header_text(TraceHeader().magic);
   const bool lacks_tables = header.group_table && !file.has_whole_tables();  // a trace that wasn't closed has no tables
-  if (!is_trace || lacks_tables || file.damaged()) return TraceResult::read_error;
+  if (!has_magic(header) || lacks_tables || file.damaged()) return TraceResult::read_error;
   const bool written = std::fflush(to) == 0 && !std::ferror(to);
   return written ? TraceResult::success : TraceResult::write_error;
 }
@@ -105,7 +106,7 @@ extern "C" TraceResult kx_dump_trace(const char* path, std::FILE* to) {
   TraceFile file;
   const TraceResult opened = file.open_unchecked(path);
   if (opened != TraceResult::success) return opened;
-  if (header_text(file.header().magic) != header_text(TraceHeader().magic)) return TraceResult::invalid_format;
+  if (!has_magic(file.header())) return TraceResult::invalid_format;  // dump_trace() would print it all the same
   return dump_trace(file, to);
 }
 

@@ -16,12 +16,12 @@ namespace kx::inspect {
 class TraceSource : public ObNativeObject {
  public:
   TraceResult open(std::u16string_view file_name);
-  TraceResult find_names(ObThis*);               // finds the names of the open file
+  TraceResult find_names(ObThis*);               // makes `names` for the open file
   OBDATA seconds(ObThis*, int64_t ticks) const;  // converts ticks of this trace's timer to seconds, as a decimal
 
   std::u16string name;
   TraceFile file;
-  std::unique_ptr<TraceGroupMap> names;
+  std::unique_ptr<TraceGroupMap> names;  // finds the names of the classes and routines in the trace
 };
 
 // The native object behind a script object of the class profiling or tracetree.
@@ -67,6 +67,7 @@ struct NodeOfThis {
 };
 
 // Stores an array with the script objects of these nodes in the script's variable, and gives the native's result.
+// That is no_model, too, when the array can't be made or there is no variable.
 template <class Node, class ClassOf>
 int32_t answer_list(ObThis* s, RefPackage* variable, TraceModel& model, uint16_t item_class,
                     const std::vector<Node*>& nodes, ClassOf class_of) {

@@ -45,6 +45,7 @@ ClassPlace TraceGroupMap::find_class(OB_CLASS_HNDL type) {
   return found.is_object() ? found : ClassPlace();
 }
 
+// Answers no routine if the class or the slot isn't found.
 PrototypePlace TraceGroupMap::find_routine(OB_CLASS_HNDL type, uint32_t slot) {
   return ob_type_vtable_module_srch(session_.get(), find_class(type), uint16_t(slot));
 }

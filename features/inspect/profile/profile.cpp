@@ -169,7 +169,7 @@ bool Profile::add(const TraceActivity& a) {
     reach_line(a.words[0], time);
     return true;
   }
-  if (a.kind == Activity::begin) {
+  if (a.kind == Activity::begin) {  // a call of `tracebegin` or `traceend`: tracing begins or ends
     abandon();
     return true;
   }
@@ -185,13 +185,13 @@ bool Profile::add(const TraceActivity& a) {
     return true;
   }
 
-  // The root's entry is written within the call of `tracebegin`, whose exit then ends it; and the root's exit ends the
-  // call of `traceend`, within which it is written. So the exit of the root ends whatever is innermost, and any exit
-  // ends the root.
+  // An exit ends the innermost call, which must be a call of the same routine. Only two exits end a call of another
+  // routine. A trace begins with the entry of the root and the exit of `tracebegin`, which ends the root. The trace
+  // finishes with the entry of `traceend` and the exit of the root, which ends the call of `traceend`.
   if (running_.empty()) return true;
   const uint64_t innermost = running_.back().key;
-  const bool is_root = key == root_key || innermost == root_key;
-  if (is_root || key == innermost) {
+  const bool concerns_root = key == root_key || innermost == root_key;
+  if (concerns_root || key == innermost) {
     leave(time);
     return true;
   }

@@ -109,7 +109,8 @@ double share_of_all(Profiling& model, const ProfileRoutine& routine) {
 
 }  // namespace
 
-// ---- profiling
+// ---- profiling. The class tracetree has the same natives: source_* tell of the trace file, and model_* make and end
+// the model.
 
 int32_t prof_GetCollectionTime(ObThis* s, uint32_t) { return source_collection_time(s); }
 int32_t prof_GetNumberOfActivities(ObThis* s, uint32_t) { return source_activities(s); }

@@ -11,15 +11,14 @@
 
 namespace kx::inspect {
 
-// The numbers of 32 bits that a record holds after its time. They stand in the order of the activities, from 1 on.
 size_t word_count(Activity kind) {
-  constexpr uint8_t counts[] = {0, 3, 1, 2, 1, 2, 2, 1, 1, 0, 0};
+  constexpr uint8_t counts[] = {0, 3, 1, 2, 1, 2, 2, 1, 1, 0, 0};  // in the order of Activity, which begins at 1
   return counts[size_t(kind)];
 }
 
 bool has_text(const TraceActivity& a) {
   if (a.kind == Activity::user || a.kind == Activity::error) return true;
-  return a.kind == Activity::begin && a.category == TraceCategory::entry;
+  return a.kind == Activity::begin && a.category == TraceCategory::entry;  // tracebegin has a text, traceend none
 }
 
 std::u16string_view header_text(const char16_t (&field)[32]) { return {field, std::ranges::find(field, u'\0')}; }
@@ -152,8 +151,10 @@ bool TraceFile::next(TraceActivity& a) {
   uint8_t head[2];
   if (!read(head, sizeof head)) return false;
   const auto [kind, category] = head;
-  const bool has_kind = kind != 0 && kind <= uint8_t(Activity::collect);
-  const bool has_category = category != 0 && category <= uint8_t(TraceCategory::atomic);
+  constexpr Activity last_kind = Activity::collect;
+  constexpr TraceCategory last_category = TraceCategory::atomic;
+  const bool has_kind = kind != 0 && kind <= uint8_t(last_kind);
+  const bool has_category = category != 0 && category <= uint8_t(last_category);
   if (!has_kind || !has_category) return false;
   a.kind = Activity(kind);
   a.category = TraceCategory(category);

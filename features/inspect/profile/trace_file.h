@@ -21,8 +21,8 @@ struct TraceActivity {
   std::u16string text;
 };
 
-// A group of the traced application. Activities name a group only by its id; a table behind the activities has the
-// names.
+// A group of the traced application. A class in an activity has only the id of its group, in its low 16 bits; a table
+// behind the activities has the names.
 struct TraceGroup {
   uint16_t id = 0;
   uint32_t edit_time = 0;  // when its source was last changed, in seconds since 1970
@@ -81,6 +81,8 @@ class TraceFile {
 
 // A text field of the header.
 std::u16string_view header_text(const char16_t (&field)[32]);
+
+// ---- dump.cpp
 
 std::u16string activity_text(const TraceActivity&);  // for the debug trace
 

@@ -6,12 +6,14 @@
 namespace kx::inspect {
 namespace {
 
-// The words of a routine are its class, its slot and its object. The root isn't a real routine, but a trace has its
-// entry and exit around all other routines. Its class has the group 0xFFFF, which is the lower half of the word.
+// The words of a routine are its class, its slot and its object. The root isn't a real routine: a trace
+// begins with the root's entry and ends with its exit. The root's class has the group 0xFFFF, which is the lower half
+// of the word.
 bool is_root(const uint32_t (&words)[3]) { return uint16_t(words[0]) == uint16_t(root_class); }
 
-// Whether an exit belongs to that entry. The root's entry pairs with the exit of `tracebegin`, within which it is
-// written, and the entry of `traceend` with the root's exit.
+// Whether an exit belongs to that entry. A trace begins while the function `tracebegin` runs, and ends while `traceend`
+// runs. So it has only the exit of `tracebegin`, which is paired with the root's entry, and only the entry of
+// `traceend`, which is paired with the root's exit.
 bool matches(const TraceTreeNode& node, const TraceActivity& exit) {
   if (node.kind != exit.kind) return false;
   if (node.kind != Activity::routine) return true;

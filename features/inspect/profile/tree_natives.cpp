@@ -37,7 +37,7 @@ uint16_t class_of_node(const TraceTreeNode& node) {
 
 }  // namespace
 
-// ---- tracetree
+// ---- tracetree. The functions source_* (the source is the trace file) and model_* are shared with other classes.
 
 int32_t trTree_GetCollectionTime(ObThis* s, uint32_t) { return source_collection_time(s); }
 int32_t trTree_GetNumberOfActivities(ObThis* s, uint32_t) { return source_activities(s); }

@@ -48,7 +48,7 @@ std::shared_ptr<TypeInfoContext> OBGetTypeInfoContext(ObThis*, Libraries);
 bool descends_from(ObThis*, const ClassPlace&, uint16_t system_class);
 Access access_of(int code);  // from an AccessCode
 
-// Whether a name is hidden from scripts: it is empty, or begins with the character that marks such names.
-inline bool is_internal(std::u16string_view name) { return name.empty() || name.front() == u'\1'; }
+// A hidden name is empty, or begins with the character that marks such names.
+inline bool is_hidden_from_scripts(std::u16string_view name) { return name.empty() || name.front() == u'\1'; }
 
 }  // namespace kx::inspect

@@ -92,7 +92,8 @@ class TypeDefinition : public ClassDefinitionObject {
 
 class SimpleTypeDefinition final : public TypeDefinition {
  public:
-  SimpleTypeDefinition(ObThis*, uint16_t type, uint16_t group);  // type_void: no type
+  // `group` mentions the type, and its library becomes `library_name`. type_void: no type.
+  SimpleTypeDefinition(ObThis*, uint16_t type, uint16_t group);
 };
 
 class EnumerationItemDefinition final : public ClassDefinitionObject {
@@ -149,7 +150,7 @@ class ScriptDefinition final : public ClassDefinitionObject {
   uint8_t exception_count = 0;
   bool is_event = false;
   bool is_rpc = false;
-  bool is_external_event = false;
+  bool is_external_event = false;    // an event of an outside object
   bool is_scripted = true;           // false: an event for which neither the class nor an ancestor has a script
   bool is_locally_scripted = false;  // the inspected class has a script of its own
   bool is_locally_defined = true;    // the inspected class declares the event
@@ -202,8 +203,8 @@ class VariableDefinition final : public ClassDefinitionObject {
   Access write_access = Access::is_public;
   Convention convention = Convention::by_reference;
   bool is_constant = false;
-  bool is_control = false;  // it holds a control, or another object that can be seen
-  bool is_user_defined = true;
+  bool is_control = false;      // it holds a control, or another object that can be seen
+  bool is_user_defined = true;  // no built-in class declares it
   bool overrides_ancestor_value = false;
   bool has_application_class = false;  // the type of this field is a class of the application, not a built-in one
   std::optional<ArrayBounds> declared_bounds;

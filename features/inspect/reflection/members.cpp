@@ -114,6 +114,7 @@ const Routine* ScriptDefinition::routine() const {
 std::u16string ScriptDefinition::source() const {
   if (!routine()) return {};
   const ClassPlace type = where_.place();
+  // The source is an entry of its own in the library that has the compiled group.
   const auto bytes = ob_read_beside(where_.session(), type.group->id, ob_src_entry_name(type.group->entry_name));
   if (bytes.empty() || !ob_load_compiler()) return {};
 
@@ -155,7 +156,7 @@ const List<VariableDefinition>& ScriptDefinition::arguments() {
     const Parameter parameter = get_parameter(group, *p, i);
     std::u16string_view called;
     if (script && i < script->locals.entries.size()) called = script->locals.name(i);
-    if (is_internal(called)) called = text_at(group.types.names, parameter.name);
+    if (is_hidden_from_scripts(called)) called = text_at(group.types.names, parameter.name);
     list.push_back(std::make_shared<VariableDefinition>(where_, called, parameter, slot, i));
   }
   return list;
@@ -171,7 +172,7 @@ const List<VariableDefinition>& ScriptDefinition::local_variables() {
   for (size_t i = size_t(prototype()->parameter_count()); i < script->locals.entries.size(); ++i) {
     const LookupEntry& entry = script->locals.entries[i];
     if (!entry.in_use() || entry.reference_kind() == refers_to_symbol) continue;
-    if (is_internal(script->locals.name(uint16_t(i)))) continue;
+    if (is_hidden_from_scripts(script->locals.name(uint16_t(i)))) continue;
     list.push_back(std::make_shared<VariableDefinition>(where_, VariableKind::local, script->locals, entry));
   }
   return list;
@@ -200,17 +201,17 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
       kind(kind), type_id_(entry.node.type), value_owner_(where_) {
   const ClassPlace owner = where_.place();
   is_user_defined = !owner.is_system();
-  is_constant = entry.a & field_constant;
+  is_constant = entry.attributes & field_constant;
   if (entry.node.is_array()) declared_bounds = get_array_bounds(table.names, entry.extra).value_or(ArrayBounds());
-  else if (!(entry.a & field_indirect)) stored_value_ = entry.node;  // an indirect field is read by a function
+  else if (!(entry.attributes & field_indirect)) stored_value_ = entry.node;  // an indirect field is read by a function
   if (kind == VariableKind::local) {
     convention = Convention::by_value;
     stored_value_.reset();  // a local variable gets its value when the script runs
     return;
   }
   const int access = entry.node.flags >> access_shift;
-  read_access = narrowed(access, entry.a >> 4 & 3);  // bits 4 and 5 say who may read, 6 and 7 who may write
-  write_access = narrowed(access, entry.a >> 6 & 3);
+  read_access = narrowed(access, entry.attributes >> 4 & 3);  // bits 4 and 5 say who may read, 6 and 7 who may write
+  write_access = narrowed(access, entry.attributes >> 6 & 3);
   if (kind != VariableKind::instance || !owner) return;
   const auto index = uint32_t(&entry - table.entries.data());
   property_owner_ = PropertyOwner{PropertyOwner::field, index};  // tools can attach named texts to the field

@@ -245,7 +245,8 @@ TELLS(VariableDef_GetArgumentKind,         VariableDefinition::convention)
 TELLS(VariableDef_GetKind,                 VariableDefinition::kind)
 TELLS(VariableDef_GetIsUserDefined,        VariableDefinition::is_user_defined)
 TELLS(VariableDef_GetIsControl,            VariableDefinition::is_control)
-TELLS(VariableDef_GetIsLocallyDefined,     VariableDefinition::has_application_class)  // by name only: no property
+// No property has the last one, which can only be called by its name.
+TELLS(VariableDef_GetIsLocallyDefined,     VariableDefinition::has_application_class)  // despite the native's name
 
 TELLS(VariableCardinalityDef_GetCardinality, VariableCardinalityDefinition::cardinality)
 TELLS(VariableCardinalityDef_GetArrayDefns,  VariableCardinalityDefinition::bounds)
@@ -263,6 +264,7 @@ TELLS(EnumerationItemDefinition_getValue,  EnumerationItemDefinition::value)
 int32_t fn1DLowerBound(ObThis* s, uint32_t count) { return tell_bound(s, count, /*bound=*/1); }
 
 int32_t ClassDef_GetNumScripts(ObThis* s, uint32_t count) {
+  // Without a definition, this list has the bound -1, while the others have null.
   return tell_bound(s, count, length(s, &ClassDefinition::scripts).value_or(-1));
 }
 

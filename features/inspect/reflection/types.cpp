@@ -22,10 +22,10 @@ void add_group_variables(const ClassReference& where, const ClassPlace& type, Li
   for (const LookupEntry& entry : table.entries) {
     const std::u16string_view name = table.names.text(entry.name);
     if (!entry.in_use() || entry.reference_kind()) continue;  // such a reference stands for a variable of another file
-    if (is_internal(name) || same_name(name, type.name()))
+    if (is_hidden_from_scripts(name) || same_name(name, type.name()))
       continue;  // every class has a variable with the name of the class
     const bool is_global = ob_glbsym_decl_search(*type.group, name, GlobalSymbol::variable);
-    if (is_global && !is_application) continue;
+    if (is_global && !is_application) continue;  // in all other files, a global variable only stands for a class
     const VariableKind kind = is_global ? VariableKind::global : VariableKind::shared;
     list.push_back(std::make_shared<VariableDefinition>(where, kind, table, entry));
   }
@@ -35,7 +35,8 @@ void add_group_variables(const ClassReference& where, const ClassPlace& type, Li
 void add_classes_within(TypeInfoContext& context, const ClassPlace& outer, List<ClassDefinition>& list) {
   for (const TypeName& declared : ob_list_group_classes(*outer.group)) {
     const ClassPlace inner = ob_find_class(context.session(), outer.group, declared.id);
-    if (!inner.is_object() || inner.group != outer.group) continue;
+    const bool is_class_of_file = inner.is_object() && inner.group == outer.group;  // not an enumeration
+    if (!is_class_of_file) continue;
     if (ob_get_within_class(context.session(), inner) == outer) list.push_back(context.describe_class(inner));
   }
 }
@@ -148,11 +149,12 @@ TypeDefinition::TypeDefinition(uint16_t script_class, ClassReference where)
   if (!type) return;
   ObThis* const s = where_.session();
   const QuietErrors quiet(s);  // while this lives, a class that can't be found raises no error
+  // The data type of a class is its first built-in ancestor.
   data_type = type.is_enum() ? type.name() : ob_get_ancestor_system_class(s, type).name();
   const bool has_own_file = type.is_system() || is_primary(type);
   if (has_own_file) name = type.name();
-  else name = ob_build_qual_sec_class_name(type.group->group_name(), type.name());
-  if (is_internal(type.name())) name.clear();
+  else name = ob_build_qual_sec_class_name(type.group->group_name(), type.name());  // FILE`CLASS
+  if (is_hidden_from_scripts(type.name())) name.clear();
   library_name = ob_get_group_lib(s, type.group->id);
   category = type.is_enum() ? TypeCategory::enumerated : TypeCategory::class_or_structure;
   is_system = type.is_system();
@@ -166,7 +168,8 @@ std::shared_ptr<ClassDefinition> TypeDefinition::data_type_class() const {
   return where_.context()->describe_class(ob_get_ancestor_system_class(where_.session(), type));
 }
 
-// Without a type (type_void), the name stays empty, and `library_name` and `is_system` are left as they are.
+// `group` is the group that mentions the type. Without a type (type_void), the name stays empty, and `library_name` and
+// `is_system` have no value.
 SimpleTypeDefinition::SimpleTypeDefinition(ObThis* s, uint16_t type, uint16_t group)
     : TypeDefinition(ids::type::simpletypedefinition, {}) {
   data_type = u"[No Type]";
@@ -223,7 +226,8 @@ const List<VariableDefinition>& ClassDefinition::variables() const {
   if (!type) return list;
   const QuietErrors quiet(where_.session());
   for (const FieldInfo& field : ob_get_type_field_info(where_.session(), type)) {
-    if (is_internal(field.name) || field.entry->node.type == no_class) continue;
+    const bool has_type = field.entry->node.type != no_class;
+    if (is_hidden_from_scripts(field.name) || !has_type) continue;
     // A field that is no variable is an object within the class, such as a control.
     const bool is_variable = field.entry->node.flags & flag_variable;
     const bool is_private_object = !is_variable && field.access() == access_private;
@@ -258,6 +262,8 @@ const List<ScriptDefinition>& ClassDefinition::scripts() const {
 }
 
 // The list has the classes within this class, then the structures of its file, then the classes within its ancestors.
+// It ends before the first ancestor that is built in, or that lies in the same file as the class which descends from
+// it.
 const List<ClassDefinition>& ClassDefinition::nested_classes() const {
   if (lists_->nested) return *lists_->nested;
   List<ClassDefinition>& list = lists_->nested.emplace();
@@ -269,13 +275,13 @@ const List<ClassDefinition>& ClassDefinition::nested_classes() const {
   add_classes_within(context, type, list);
   if (is_primary(type)) {
     const ClassPlace structure = ob_find_class(s, s->typedef_group, ids::type::structure);
-    for (const ClassPlace& local : ob_get_classes_within_group(s, *type.group, structure))
+    for (const ClassPlace& local : ob_get_classes_within_group(s, *type.group, /*ancestor=*/structure))
       if (local != type && ob_get_within_class(s, local) != type) list.push_back(context.describe_class(local));
   }
-  const OB_GROUP_DATA* searched = type.group;
+  const OB_GROUP_DATA* group_of_descendant = type.group;
   for (const ClassPlace& above : ancestors_of(s, type)) {
-    if (above.is_system() || above.group == searched) break;
-    searched = above.group;
+    if (above.is_system() || above.group == group_of_descendant) break;
+    group_of_descendant = above.group;
     add_classes_within(context, above, list);
   }
   return list;

@@ -23,6 +23,7 @@ constexpr uint32_t no_id = 0xFFFFFFFF;  // stands for a session or object that t
 
 // ---- Failures
 
+// connection.h says what `retry`, `substitute` and `raise` are for, and what the answer means.
 uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiError& error, bool& retry,
                                  OBDATA* substitute, bool raise) {
   using namespace ids::exceptionaction;
@@ -146,8 +147,8 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   if (!transport_) {
     dkx_register_session_service();
     transport_ = smi_get_service_manager().createConnection(properties_, trace_);
-    transport_->user = weak_from_this();  // hears when the link is lost
-    dkx_session_service(*transport_).attachSession(s);
+    transport_->user = weak_from_this();                // hears when the link is lost
+    dkx_session_service(*transport_).attachSession(s);  // this session waits for replies, and answers calls back
   }
   report(SMI_TRACE::object_calls, smi_begins, /*code=*/0);
   uint32_t session_id = no_id;
@@ -221,7 +222,7 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
   if (!transport_) return smi_error(smi_not_connected);
   if (postpone()) return {};
-  ob_send_changed_values(s);  // of the objects that end here
+  ob_send_changed_values(s);  // sends the server what scripts have changed in copies of its objects' fields
   trace_->traceMessage(SMI_TRACE::object_calls, line_close_connection, transport_->id, smi_begins, 0);
   const bool connected = remote_ != nullptr;  // as the script sees it, even if the link is lost
   finish(s);

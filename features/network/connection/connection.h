@@ -24,8 +24,8 @@ class ObConnection {
   // which nobody holds yet. Without a `name`, the server's class has the same name as ours.
   virtual SmiError createInstance(ObThis*, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                   OB_OBJECT_BASE*& made) = 0;
-  // `proxy` is an object of a class that was made for clients, and names one of the server's. The server makes an
-  // object of that class, and all variables that hold `proxy` hold the new object from then on.
+  // `proxy` is an object of a class that was made for clients, and its field `proxyname` names a class of the server.
+  // The server makes an object of that class, and all variables that hold `proxy` hold the new object from then on.
   virtual SmiError createInstanceFromProxy(ObThis*, OB_OBJECT_BASE& proxy) = 0;
   // Finds a component, an object that an application server already has, by its name. Without a `name`, the name of our
   // class `proxy` is used. Other servers have no components.
@@ -84,7 +84,7 @@ class DKX_RemoteSession final : public ObInterfaceBase, public std::enable_share
   DKX_RemoteSession(std::shared_ptr<SMI_CONNECTION> connection, uint32_t session_id)
       : connection(std::move(connection)), session_id(session_id) {}
 
-  std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) override;
+  std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) override;  // for one call and its answer
   int32_t addRequest(const RequestPtr&) override;  // sends the message of the request's channel
   void detachProxy(OB_OBJECT_REMOTE&) override;    // tells the other side that the object isn't needed here any more
 

@@ -22,6 +22,7 @@ int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {
 void DKX_RemoteSession::detachProxy(OB_OBJECT_REMOTE& proxy) {
   if (closing_) return;
   SMI_TRACE& trace = *connection->trace;
+  // The message has no values to trace, so this block is only its heading, and ends at once.
   SmiTraceBlock(trace, u"Write Release Request: %u\r\n", proxy.getRemoteHandle());
   trace.traceMessage(SMI_TRACE::object_life, line_release_object, session_id, proxy.getRemoteHandle());
   SMIMSG message;

@@ -71,14 +71,14 @@ class DKX_MARSHALING final : public OB_MARSHALING {
 
 // A function or event. A call by name, which the compiler couldn't check, has no signature.
 SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
-  std::u16string name = call.event ? u"+" + call.name : call.name;
+  std::u16string name = call.event ? u"+" + call.name : call.name;  // a "+" marks the names of events
   std::u16string_view signature;
   PrototypePlace found;
   if (call.name.empty()) {
     found = ob_get_prototype(s, type, call.number);
     if (!found) return smi_error(smi_internal);
     const OB_GROUP_DATA& group = *found.owner.group;
-    name = group.types.names.text(found.prototype->name);  // the name of an event begins with "+"
+    name = group.types.names.text(found.prototype->name);  // with its "+"
     signature = group.types.arguments.text(found.prototype->signature);
     declared_ = {found.prototype->return_type, group.id};
   }
@@ -90,12 +90,12 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
   ValueWriter writer(s, *peer_, service_->exports, message_);
   const int parameters = found ? found.prototype->parameter_count() : 0;
   for (size_t i = 0; i < arguments.size(); ++i) {
-    std::u16string_view as;
+    std::u16string_view declared_class;
     if (int(i) < parameters) {
       const Parameter parameter = get_parameter(*found.owner.group, *found.prototype, int(i));
-      as = class_name(s, {parameter.type, found.owner.group->id});
+      declared_class = class_name(s, {parameter.type, found.owner.group->id});
     }
-    if (!writer.write(arguments[i], as)) break;
+    if (!writer.write(arguments[i], declared_class)) break;
   }
   traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, line_invoke, peer_->session_id, call.target, name, signature,
@@ -110,17 +110,17 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
   if (field == fields.end()) return smi_error(smi_internal);
   declared_ = {handle_class(field->type), handle_group(field->type), bool(field->bounds)};
   // The peer compares the type's name with that of its own field, also for a simple type.
-  const std::u16string_view as = ot_get_class_name(s, declared_.type, declared_.group);
+  const std::u16string_view declared_type = ot_get_class_name(s, declared_.type, declared_.group);
   const bool set = call.kind == RemoteCall::set_field;
   message_.writeString(field->name);
-  message_.writeString(as);
+  message_.writeString(declared_type);
   SmiTraceBlock traced(trace(), set ? u"Write SetProp Request: %u.%s(%s)\r\n" : u"Write GetProp Request: %u.%s(%s)\r\n",
-                       call.target, field->name, as);
+                       call.target, field->name, declared_type);
   ValueWriter writer(s, *peer_, service_->exports, message_);
-  if (set) writer.write(arguments.front(), as);
+  if (set) writer.write(arguments.front(), declared_type);
   traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, set ? line_set : line_get, peer_->session_id, call.target, field->name,
-                       as);
+                       declared_type);
   return writer.error;
 }
 
@@ -133,7 +133,7 @@ int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
   const ClassPlace type = ob_find_class(s, call.type);
   SmiError error;
   if (call.kind == RemoteCall::destroy) {
-    SmiTraceBlock(trace(), u"Write Destroy Request: %u\r\n", call.target);
+    SmiTraceBlock(trace(), u"Write Destroy Request: %u\r\n", call.target);  // a heading without values below it
     trace().traceMessage(SMI_TRACE::object_life, line_destroy, peer_->session_id, call.target);
   } else if (!type) {
     error = smi_error(smi_no_class, u"");
@@ -234,13 +234,13 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     if (error.failed()) break;
     const OBDATA* const place = ot_ref_place(s, *variable);
     const bool any = variable->type == type_any && !(variable->flags & flag_array);
-    if (!reader.read(value)) {
+    if (reader.read(value)) {
+      bool fits = place != nullptr;
+      if (fits && !any) fits = fits_place(s, DeclaredType(*place), value);
+      if (!fits) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
+    } else {
       error = reader.error;
-      continue;
     }
-    bool fits = place != nullptr;
-    if (fits && !any) fits = fits_place(s, DeclaredType(*place), value);
-    if (!fits) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
   }
 
   for (auto& [variable, value] : changed) {

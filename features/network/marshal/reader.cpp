@@ -286,7 +286,7 @@ bool ValueReader::array(OBDATA& out) {
   if (bounded) made = ot_array_create_bounded(s_, items_type, /*item_flags=*/0, bounds);
   else made = ot_array_create_unbounded(s_, items_type, /*item_flags=*/0, count);
   if (!made) return fail(smi_error(smi_no_memory, u"array"));
-  out = node_array(made, made->item_type(), made->empty.group);
+  out = node_array(made, made->item_type(), made->empty.group);  // `empty`: what a new item begins as
   return items(*made, structures);
 }
 
@@ -354,7 +354,7 @@ bool ValueReader::object(OBDATA& out) {
     if (!can_be_proxy) return fail(smi_error(smi_no_class, name));
     OB_RUNTIME_CLASS* const runtime = ob_get_runtime_class(s_, type.group, type.id());
     instance = OB_OBJECT_REMOTE::find(s_, peer_, id, *runtime);
-    if (instance) giveBack(id);  // one proxy counts only once
+    if (instance) giveBack(id);  // the peer counts each sending, but one proxy is given back only once
     else instance = OB_OBJECT_REMOTE::create(s_, peer_.shared_from_this(), id, *runtime);
   }
   out = node_object(arrivals_.keep(instance), instance->getClassInfo()->id, instance->getClassInfo()->group->id);
@@ -417,7 +417,8 @@ bool ValueReader::put(OBDATA& place, OBDATA& value) {
 }
 
 // An argument by reference has the tag of a variable, its declared class, its flags and its value. For such an
-// argument, a variable is made here, which the call may change.
+// argument, a variable is made here, which the call may change. If the routine has a parameter by reference, `wanted`
+// is its type, and a plain value is refused.
 bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   const uint8_t tag = in_.readByte();
   if (tag != tag_variable && !wanted) return value(tag, argument);

@@ -40,7 +40,7 @@ class ValueWriter {
   bool simple(const OBDATA&);
   bool enumerated(const OBDATA&);
   bool object(const OBDATA&, std::u16string_view declared);
-  bool structure(OB_OBJECT_BASE&, bool named);  // not `named`: an item of an array, which has the class already
+  bool structure(OB_OBJECT_BASE&, bool trace_name);  // not for an item of an array: the trace has the class already
   bool fail(SmiError);
   template <class... Values>
   void trace(std::u16string_view format, const Values&... values) {
@@ -51,7 +51,7 @@ class ValueWriter {
   DKX_RemoteSession& peer_;
   DKX_Exports& exports_;
   SMIMSG& message_;
-  std::vector<uint32_t> given_;  // the numbers of the objects that this message gives to the peer
+  std::vector<uint32_t> given_;  // the objects that this message gives to the peer; on failure they are taken back
   int depth_ = 0;                // how many values the current value is nested in
 };
 

@@ -26,7 +26,8 @@ bool ValueWriter::fail(SmiError why) {
   return false;
 }
 
-// Values can be nested, so the functions below call this one again.
+// Values can be nested, so the functions below call this one again. `declared` is the class with which the value's
+// variable or field is declared, since the value itself can be of a descendant's class.
 bool ValueWriter::write(const OBDATA& value, std::u16string_view declared) {
   if (depth_ == deepest_value) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
   const auto write_content = [&] {
@@ -148,35 +149,36 @@ bool ValueWriter::enumerated(const OBDATA& value) {
 bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
   const ScriptArray& list = *value.array;
 
-  // A simple type is written as a number, and a class by its name.
-  const bool named = list.item_type() >= first_class_type;
-  uint8_t items = uint8_t(list.item_type());
+  // The type of the items is written as a tag: a simple type is its own tag, and behind that of a class comes its name.
+  const bool of_class = list.item_type() >= first_class_type;
+  uint8_t item_tag = uint8_t(list.item_type());
   std::u16string_view name;
-  if (named) {
+  if (of_class) {
     const ClassPlace type = ob_find_class(s_, list.item_class());
     if (!type) return fail(smi_error(smi_no_class, declared));
-    if (type.is_enum()) items = tag_enumerated;
-    else if (type.entry->descriptor.autoinstantiate()) items = tag_structure;
-    else items = tag_object;
+    if (type.is_enum()) item_tag = tag_enumerated;
+    else if (type.entry->descriptor.autoinstantiate()) item_tag = tag_structure;
+    else item_tag = tag_object;
     name = type.name();
     trace(u"Write Array: type(%s), asType(%s), %s, numItems(%u)\r\n", name, declared,
           list.unbounded ? u"Unbounded" : u"Bounded", list.count);
-  } else if (!can_travel(items)) {
-    return fail(unknown_there(s_, items));
+  } else if (!can_travel(item_tag)) {
+    return fail(unknown_there(s_, item_tag));
   } else {
-    trace(u"Write Array: type(%d), %s, numItems(%u)\r\n", items, list.unbounded ? u"Unbounded" : u"Bounded",
+    trace(u"Write Array: type(%d), %s, numItems(%u)\r\n", item_tag, list.unbounded ? u"Unbounded" : u"Bounded",
           list.count);
   }
 
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   message_.writeByte(tag_array);
-  message_.writeByte(list.unbounded ? items : uint8_t(items | bounded_items));
-  if (named) {
+  message_.writeByte(list.unbounded ? item_tag : uint8_t(item_tag | bounded_items));
+  if (of_class) {
     message_.writeString(name);
     message_.writeString(declared);
   }
-  // The flags of an item. In those of a class, the bits for decimal places mean something else.
-  const auto sent_flags = named ? style_mask : style_mask | places_mask;
+  // The flags of an item say how it is stored, and a decimal's say how many places it has. In the flags of an object,
+  // the bits for the places mean something else.
+  const auto sent_flags = of_class ? style_mask : style_mask | places_mask;
   message_.writeUShort(uint16_t((list.empty.flags & sent_flags) | flag_in_use));
   if (!list.unbounded) message_.writeShort(int16_t(list.dimensions));
   int dimension = 0;
@@ -190,17 +192,17 @@ bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
   message_.writeULong(list.count);
   for (uint32_t i = 0; i < list.count; ++i) {
     const OBDATA& item = *list.at(i);
-    if (items != tag_structure) {
+    if (item_tag != tag_structure) {
       if (!write(item, declared)) return false;
     } else if (item.object) {
-      if (!structure(*item.object, /*named=*/false)) return false;
+      if (!structure(*item.object, /*trace_name=*/false)) return false;
     } else {
       // The reader expects the fields of each item, also of one that has never been used. `fresh` holds a new object
       // until its fields are written.
       Arrivals fresh(s_);
       OB_OBJECT_BASE* const empty = fresh.keep(ob_create_object(s_, list.item_class()));
       if (!empty) return fail(smi_error(smi_no_object, name));
-      if (!structure(*empty, /*named=*/false)) return false;
+      if (!structure(*empty, /*trace_name=*/false)) return false;
     }
   }
   return true;
@@ -219,7 +221,7 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
   if (ob_is_rtinst_autoinstantiate(instance)) {
     message_.writeByte(tag_structure);
     message_.writeString(instance.getClassName());
-    return structure(instance, /*named=*/true);
+    return structure(instance, /*trace_name=*/true);
   }
 
   // Objects that show something can't be called from elsewhere.
@@ -233,8 +235,9 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
   // An object of the peer's is sent back with the number that it has there.
   const auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(&instance);
   const bool is_of_peer = proxy && proxy->getRemoteInterface().get() == &peer_;
-  // If an object of ours came back after its end, it became a proxy, too. Its number has the bit `of_peer` already, and
-  // the peer has no such object.
+  // The bit `of_peer` in a message tells the receiver that an object is its own. If the peer has sent us one of ours
+  // that had ended, we have a proxy whose number has this bit. The peer has no such object, so it gets
+  // the proxy like an object of ours.
   const bool goes_home = is_of_peer && !(proxy->getRemoteHandle() & DKX_Exports::of_peer);
   const std::shared_ptr<ObExport> object = ob_get_session_object(s_)->getObjectWrapper(instance);
   uint32_t session = 0;
@@ -260,9 +263,9 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
 }
 
 // Writes the fields of a structure, each with the class with which it is declared.
-bool ValueWriter::structure(OB_OBJECT_BASE& instance, bool named) {
+bool ValueWriter::structure(OB_OBJECT_BASE& instance, bool trace_name) {
   const uint32_t count = instance.getNumFields();
-  if (named) trace(u"Write Structure: name(%s), numFields(%u)\r\n", instance.getClassName(), count);
+  if (trace_name) trace(u"Write Structure: name(%s), numFields(%u)\r\n", instance.getClassName(), count);
   else trace(u"Write Structure: numFields(%u)\r\n", count);
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   message_.writeULong(count);

@@ -1,6 +1,7 @@
 // Answers clients who ask about the server's connections, and lets administrators end connections or the server. In
 // each function, `answer` is the sequence number of the request, which the answer repeats. If the function returns an
-// error, the connection sends this as the answer.
+// error, the connection sends this as the answer. Traces of `smi_calls` show that a request begins, and those of
+// `object_life` how it has ended.
 #include "features/network/session/requests.h"
 
 namespace kx {
@@ -17,6 +18,7 @@ DateTime time_ago(uint32_t milliseconds) {
   double fraction = 0;
   datetime_to_daynum(datetime_now(), day, fraction);
   DateTime result;
+  // A fraction below 0 leads to an earlier day.
   datetime_from_daynum(result, day, fraction - milliseconds / milliseconds_of_day);
   return result;
 }
@@ -28,7 +30,7 @@ void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
   const std::lock_guard lock(mutex_);
   if (!session_) return;
   all.push_back({.busy = pending_ > 0,
-                 .client_id = format_text(u"Connection:%d", connection_.id),
+                 .client_id = format_text(u"Connection:%u", connection_.id),
                  .location = client_.location,
                  .user = client_.user,
                  .connect_user = client_.connect_user,
@@ -90,7 +92,7 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
     std::shared_ptr<SMI_CONNECTION> stopped;
     // A damaged request names nobody, even if a number can be made out.
     const bool names_client = !in.failed() && is_number(id);
-    if (names_client) stopped = connection_.listener->findConnection(uint32_t(parse_longlong(id)));
+    if (names_client) stopped = connection_.listener->findConnection(parse_longlong(id));
     if (stopped) stopped->forceDisconnect(requester);
     else error = smi_error(smi_no_such_connection, client);
   }

@@ -38,7 +38,7 @@ void begin_request(ObThis* s, SMIMSG& message, DKX_Request kind) {
   dkx_write_queue_id(s, message);
 }
 
-// The names by which the server lists this client. Old servers expect that they are no longer than this.
+// The names by which the server lists this client. They are cut to the lengths that old servers expect.
 std::u16string computer_name() {
   char name[HOST_NAME_MAX + 1] = {};
   if (::gethostname(name, sizeof name - 1) || !*name) return u"<unknown>";
@@ -69,7 +69,7 @@ void dkx_write_reply_header(SMIMSG& message, DKX_Reply kind, uint32_t sequence) 
 
 void dkx_write_queue_id(ObThis* s, SMIMSG& message) { message.writeString(guid_text(ob_get_queue_id(s))); }
 
-// The name of the service is checked here. The caller has to check the version.
+// Checks the name of the service. The version is checked only in requests, by whoever reads them.
 DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {
   const uint16_t length = reader.readUShort();
   if (!reader.failed() && length != header_length) reader.fail(bad_length);

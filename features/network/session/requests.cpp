@@ -98,7 +98,8 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
     default: dkx_serve_call(s, service_, kind_, sequence(), reader_);
   }
 
-  // When no other posted call waits, the objects that the peer has given back aren't needed any more.
+  // When no other posted call waits, the objects that the peer has given back aren't needed any more. They are taken
+  // from its exports, and then the session lets go of those that no other peer has.
   const uint32_t this_post = kind_ == invoke_async ? 1 : 0;
   const bool others_wait = service_->posts_ > this_post;
   if (!others_wait && service_->exports.takeBackReturned()) ob_get_session_object(s)->releaseUnused();
@@ -193,7 +194,7 @@ void DKX_SESSION_SERVICE::begin(ObThis* s, uint32_t answer) {
 void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   const auto report = [&](uint32_t flag, const SmiError& error, std::u16string_view result) {
     connection_.trace->traceMessage(flag, line_client_disconnects, connection_.id, client_.connect_user,
-                                    client_.connect_string, connection_.id, result, error.code);
+                                    client_.connect_string, /*session=*/connection_.id, result, error.code);
   };
   report(SMI_TRACE::smi_calls, /*error=*/{}, smi_begins);
   releaseObjects(s);
@@ -247,7 +248,8 @@ OB_OBJECT_BASE* dkx_create_object(ObThis* s, std::u16string_view class_name, Smi
 void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READER& in) {
   const std::u16string name = in.readText();
   SmiError error;
-  // A client makes no objects for its server. A connection without a listener is the client's end.
+  // A client makes no objects for its server. Without a listener, this is the client's end of the connection. A local
+  // connection leads to itself, so the same end also serves.
   const bool is_for_server = !connection_.listener && !connection_.isLocal();
   if (in.failed()) error = smi_read_error(in.error());
   else if (is_for_server) error = smi_error(smi_no_class, name);

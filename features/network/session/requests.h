@@ -21,6 +21,7 @@ class DKX_SessionRequest final : public ObOutsideRequest {
   bool isSync() const override { return kind_ != invoke_async && kind_ != disconnect_session; }
 
  private:
+  // The number by which the peer knows the answer; 0: nobody has asked, so no answer is sent.
   uint32_t sequence() const { return message_ ? message_->getSequenceNumber() : 0; }
 
   const std::shared_ptr<SMI_CONNECTION> connection_;

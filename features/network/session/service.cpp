@@ -165,7 +165,7 @@ SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind,
   if (in.failed()) return smi_read_error(in.error());
   if (kind == disconnect_session) leaves_ = true;
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), kind, message, in);
-  request->id = parse_guid(queue_id).value_or(RequestId());
+  request->id = parse_guid(queue_id).value_or(CallId());
   if (session->addRequest(request) < 0) return connection_.shuttingDown();
   return {};
 }
@@ -204,7 +204,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     }
     const auto request =
         std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), create_session, message, in);
-    request->id = parse_guid(queue_id).value_or(RequestId());
+    request->id = parse_guid(queue_id).value_or(CallId());
     if (made->addRequest(request) < 0) made = nullptr;
   }
 
@@ -257,9 +257,10 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
   return session_ends || !web_session_.load().expired();
 }
 
-// The client has to go, because an administrator wants that (`requester`) or for another reason. Its session ends when
-// it has done its work. If the client has no session, its connection is closed at once, unless a request is still
-// running. An administrator doesn't wait for such a request either, unless it comes from a web server.
+// The client has to go. If an administrator wants that, `requester` is the id of the queue in which the administrator
+// waits for an answer; else it is empty. The client's session ends when it has done its work. If the client has no
+// session, its connection is closed at once, unless a request is still running. An administrator doesn't wait for such
+// a request either, unless it comes from a web server.
 void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;
@@ -287,7 +288,7 @@ bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {
   const SMIMSG_READER nothing{std::span<const uint8_t>()};
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), disconnect_session,
                                                             /*message=*/nullptr, nothing);
-  request->id = parse_guid(requester).value_or(RequestId());
+  request->id = parse_guid(requester).value_or(CallId());
   return session->addRequest(request) >= 0;
 }
 

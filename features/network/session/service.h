@@ -39,8 +39,8 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   // ---- For the client's connection object, on its session's thread
 
   void attachSession(ObThis*);  // this session waits for replies from now on, and answers calls back
-  void setRemoteSession(std::shared_ptr<DKX_RemoteSession>);
-  void releaseObjects(ObThis*) { exports.clear(); }  // lets go of the objects that the peer was given
+  void setRemoteSession(std::shared_ptr<DKX_RemoteSession>);  // the peer's session, which the proxies here call
+  void releaseObjects(ObThis*) { exports.clear(); }           // lets go of the objects that the peer was given
 
   // ---- For the connection
 
@@ -54,7 +54,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   // it ends.
   void countWork(int change) { pending_ += uint32_t(change); }
 
-  // ---- For a client's session that waits for a reply
+  // ---- For a client's session that waits for a reply. Meanwhile its own thread can read the connection.
 
   int beginReceiving() override { return connection_.beginReading(); }
   void endReceiving(bool arrived) override { connection_.endReading(arrived); }
@@ -89,8 +89,8 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void addInfo(std::vector<DKX_ConnectionInfo>&) const;
   void connectionLost(uint32_t reason);
   bool queueEnd(std::u16string_view requester);
-  void turnAway();
-  void leave(ObThis*);
+  void turnAway();      // refuses the client
+  void leave(ObThis*);  // ends the session with its connection, whether the client was let in or not
 
   SMI_CONNECTION& connection_;
   mutable std::mutex mutex_;  // guards the next four members

@@ -78,9 +78,9 @@ struct SmiLimits {
   static constexpr size_t strangers = 100;               // peers that are connected and haven't logged in yet
   // A stranger has this long before another one may take its place.
   static constexpr uint32_t stranger_milliseconds = 1000;
-  static constexpr uint32_t login_seconds = 30;
-  static constexpr uint32_t send_seconds = 60;
-  static constexpr uint32_t answer_seconds = 120;  // for the answer to the login
+  static constexpr uint32_t login_seconds = 30;    // a stranger who is silent for longer has to go
+  static constexpr uint32_t send_seconds = 60;     // for a peer that takes nothing of what it is sent
+  static constexpr uint32_t answer_seconds = 120;  // for the server's answer to a login
 };
 
 // Numbers about a server's work, for the program that hosts it.
@@ -239,7 +239,7 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
   void stopListening();
   std::u16string getAddress() const;  // "127.0.0.1:4711"; empty unless it listens
   std::vector<std::shared_ptr<SMI_CONNECTION>> connections() const;
-  std::shared_ptr<SMI_CONNECTION> findConnection(uint32_t id) const;
+  std::shared_ptr<SMI_CONNECTION> findConnection(int64_t id) const;
   void closeAllConnections();  // ends the clients in an orderly way, and waits until the last one has gone
 
   // ---- For its connections

@@ -33,7 +33,8 @@ enum SmiCode : uint32_t {
 };
 // clang-format on
 
-constexpr uint16_t smi_general_number = 50;  // what scripts see for a failure without a number of its own
+// What scripts see for a failure without a number of its own: that of "Distributed Service Error".
+constexpr uint16_t smi_general_number = 50;
 
 // The codes of failures have the highest bit.
 constexpr bool is_smi_failure(uint32_t code) { return int32_t(code) < 0; }

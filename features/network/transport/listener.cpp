@@ -27,6 +27,7 @@ SmiError SMI_LISTENER::startListening() {
   const std::u16string name = properties->getString(u"__DriverName");
   const std::u16string location = properties->getString(u"__Location");
   const std::u16string application = properties->getString(u"__ApplicationName");
+  // `line_start` and its like say which line of the trace to write (trace.h).
   const auto report = [&](std::u16string_view result, uint32_t code) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_start, listener_id, location, application, name, result, code);
   };
@@ -114,7 +115,7 @@ void SMI_LISTENER::awaitRoomForStranger() {
     oldest->standing = SMI_CONNECTION::leaving;  // so that it can't log in any more
   }
   constexpr std::u16string_view what = u" hasn't logged in, and makes room for others";
-  write_log_sparingly(oldest->who().append(what), what);
+  write_log_sparingly(oldest->who().append(what), /*kind=*/what);
   oldest->close();
 }
 
@@ -132,7 +133,7 @@ bool SMI_LISTENER::takePlace(SMI_CONNECTION& connection, std::u16string_view use
     }
   }
   constexpr std::u16string_view what = u" was refused: all places are taken";
-  write_log_sparingly(connection.who(user).append(what), what);
+  write_log_sparingly(connection.who(user).append(what), /*kind=*/what);
   return false;
 }
 
@@ -146,7 +147,7 @@ std::vector<std::shared_ptr<SMI_CONNECTION>> SMI_LISTENER::connections() const {
   return connections_;
 }
 
-std::shared_ptr<SMI_CONNECTION> SMI_LISTENER::findConnection(uint32_t id) const {
+std::shared_ptr<SMI_CONNECTION> SMI_LISTENER::findConnection(int64_t id) const {
   const std::lock_guard lock(mutex_);
   const auto found = std::ranges::find(connections_, id, [](const auto& connection) { return connection->id; });
   if (found == connections_.end()) return nullptr;

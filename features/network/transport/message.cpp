@@ -25,7 +25,7 @@ bool plausible(const DateTime& v) {
   const bool is_empty = !v.year && !v.month && !v.day;
   if (is_empty || !v.has_date()) return true;
   DateTime unused;
-  return datetime_set(unused, v.year + 1900, v.month + 1, v.day);
+  return datetime_set(unused, v.year + 1900, v.month + 1, v.day);  // a DateTime has 0 for 1900, and for January
 }
 
 }  // namespace
@@ -89,7 +89,7 @@ void SMIMSG::writeBlob(std::span<const uint8_t> value) {
 void SMIMSG::writeDateTime(const DateTime& value) {
   writeULong(value.microseconds);
   writeShort(value.year);
-  writeBytes({{value.month, value.day, value.hour, value.minute, value.second}});
+  for (const uint8_t part : {value.month, value.day, value.hour, value.minute, value.second}) writeByte(part);
 }
 
 void SMIMSG::replaceULong(size_t place, uint32_t v) {

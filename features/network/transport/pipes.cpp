@@ -207,7 +207,7 @@ class PipeListener final : public SocketListener {
       return set_system_error(error, errno);
     if (!folder_.empty()) ::chmod(path_.sun_path, 0666);  // everybody who can reach the folder may connect
     socket_ = std::move(socket);
-    address_ = u"pipe:" + std::u16string(address.service);
+    address_ = u"pipe:" + std::u16string(address.service);  // what getAddress() answers
     return true;
   }
 

@@ -340,7 +340,7 @@ bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& err
   return true;
 }
 
-void SharedConnection::wakeReader(uint32_t events) {
+void SharedConnection::wakeReaderOn(uint32_t events) {
   epoll_event event{.events = events, .data = {}};
   ::epoll_ctl(readable_.get(), EPOLL_CTL_MOD, socket_.get(), &event);
 }
@@ -371,20 +371,21 @@ bool SharedConnection::awaitTurn() {
     turn_ = reading_thread;
     if (incomplete_) {  // the session's thread has left a message to the reading thread
       incomplete_ = false;
-      wakeReader(EPOLLIN);  // no longer on EPOLLOUT, which endTurn() has used to wake this thread
+      wakeReaderOn(EPOLLIN);  // no longer on EPOLLOUT, which endTurn() has used to wake this thread
       return true;
     }
   } while (!has_input());
   return true;
 }
 
-// Called by the reading thread. It waits for a new turn, unless it has read something ahead in its last turn. For the
-// first answer it doesn't wait for a turn either, but at the socket itself, since only there the time is limited.
+// The session's thread only calls this in its own turn, and reads at once. The reading thread first waits for a new
+// turn, unless it has read something ahead in its last turn. For the first answer it doesn't wait for a turn either,
+// but at the socket itself, since only there the time is limited.
 bool SharedConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR& error) {
   std::unique_lock lock(mutex_);
-  const bool has_turn = turn_ == reading_thread;
+  const bool is_reading_thread = turn_ == reading_thread;
   const bool is_first = limited_;  // see limitFirstAnswer()
-  const bool turn_is_over = readable_ && has_turn && !is_first && held().empty();
+  const bool turn_is_over = readable_ && is_reading_thread && !is_first && held().empty();
   lock.unlock();
   if (turn_is_over && !awaitTurn()) return false;
   return SocketConnection::receive(message, error);
@@ -395,7 +396,7 @@ int SharedConnection::beginTurn() {
   if (!readable_ || over_) return -1;
   if (incomplete_ || turn_ != nobody) return -1;
   turn_ = session;
-  wakeReader(/*events=*/0);
+  wakeReaderOn(/*events=*/0);
   return socket_.get();
 }
 
@@ -417,7 +418,7 @@ bool SharedConnection::hasMessage() {
 // If the session's thread has read only a part of a message, the reading thread must wake for the rest, even if nothing
 // more has arrived yet. EPOLLOUT wakes it at once, since the socket can nearly always be written to.
 void SharedConnection::endTurn() {
-  wakeReader(incomplete_ ? EPOLLIN | EPOLLOUT : EPOLLIN);
+  wakeReaderOn(incomplete_ ? EPOLLIN | EPOLLOUT : EPOLLIN);
   free();
 }
 

@@ -66,8 +66,9 @@ class SharedConnection final : public SocketConnection {
  private:
   enum Turn : uint8_t { nobody, reading_thread, session };
   bool awaitTurn();
-  void free();                       // gives the turn back
-  void wakeReader(uint32_t events);  // the epoll events of the socket that end the reading thread's wait; 0: none
+  void free();  // gives the turn back
+  // The reading thread, which waits for the socket, wakes on these epoll events from now on; 0: on none.
+  void wakeReaderOn(uint32_t events);
 
   FileDescriptor readable_;  // an epoll set, with which the reading thread waits for input
   std::mutex mutex_;         // guards the next three members

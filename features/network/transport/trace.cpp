@@ -75,7 +75,8 @@ std::u16string SMI_TRACE::getOptions() const {
   return options_;
 }
 
-// Writes a text, with two blanks in front for each step that is under way. The file is UTF-16 with the low byte first.
+// Writes a text, with two blanks in front for each step that is under way. The text has its own line end. The file is
+// UTF-16 with the low byte first.
 void SMI_TRACE::write(std::u16string_view text) {
   const auto blanks = size_t(std::max(depth_.load(), 0)) * 2;
   const std::u16string line = std::u16string(blanks, u' ').append(text);

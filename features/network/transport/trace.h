@@ -50,8 +50,8 @@ enum TraceLine {
 // The trace of one connection, or of a server with all its connections.
 class SMI_TRACE {
  public:
-  // Most flags say which lines are wanted. `console` and `log` say where the lines go. Each flag belongs to an option
-  // (trace.cpp).
+  // Each flag belongs to an option (trace.cpp). Most flags say which lines are wanted. With `console`, the lines go to
+  // standard error. `log` and `activity_log` are never set: they only mark the two options that name a file.
   // clang-format off
   enum Flag : uint32_t {
     memory = 0x2, connection = 0x4, object_life = 0x8, object_calls = 0x10, ref_count = 0x20, smi_calls = 0x40,

@@ -77,8 +77,9 @@ class Parameters {
         const char16_t first = SysStringLen(home.bstrVal) ? home.bstrVal[0] : u'\0';
         home = Variant::of_type(wanted, first);
       }
-      // If this fails, the component decides what to do with the value.
-      if (com::size_of(wanted)) VariantChangeType(&home, &home, wanted);
+      // If this fails, or no value can have the wanted type, the component decides what to do with the value.
+      const bool is_type_of_values = com::size_of(wanted) != 0;
+      if (is_type_of_values) VariantChangeType(&home, &home, wanted);
       by_reference = type.vt == VT_PTR || type.vt & VT_BYREF || described->wParamFlags & PARAMFLAG_FOUT;
       may_change_type = wanted == VT_VARIANT;
       if (!by_reference) variables_[i] = nullptr;  // the component can't change the variable

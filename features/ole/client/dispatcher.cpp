@@ -24,6 +24,7 @@ std::optional<CLSID> class_named(std::u16string_view given) {
 // Connects with another object, or with none. The numbers of members are forgotten, as they mean nothing to the new
 // object.
 void Dispatcher::Attach(Ref<IDispatch> object) {
+  // Hosts can ask how many oleobjects of a thread are connected (KXROI_GetActiveObjectCount).
   if (object_) --thread_counts().connections;
   if (object) ++thread_counts().connections;
   std::swap(object, object_);  // the old object is released when this function returns
@@ -127,7 +128,8 @@ std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u
   return {};
 }
 
-// Other objects have no member "NAME[]", so they are asked for it only once.
+// Only objects of this runtime have a member "NAME[]" for the items of an array. If an object doesn't have it, it isn't
+// asked again.
 std::optional<Dispatcher::Member> Dispatcher::LookUpItems(Access access, const std::u16string& name) {
   if (!foreign_items_.contains(name)) {
     const std::optional<Member> own = LookUpMember(access, name + u"[]");

@@ -13,8 +13,8 @@ namespace kx::ole {
 // clang-format off
 enum Connected : int16_t {
   connected = 0, of_a_control = -1, no_such_class = -2, not_created = -3, not_callable = -4, not_running = -5,
-  no_such_file = -6, file_without_object = -7, takes_no_files = -8, other_connect_failure = -9, no_host_name = -11,
-  host_unavailable = -14, no_transaction_context = -15, not_for_transactions = -16
+  no_such_file = -6, file_without_object = -7, takes_no_files = -8, other_connect_failure = -9, no_machine_name = -11,
+  machine_unavailable = -14, no_transaction_context = -15, not_for_transactions = -16
 };
 // clang-format on
 

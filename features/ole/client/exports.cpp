@@ -27,6 +27,7 @@ struct Connection {
     }
     Variant result;
     HRESULT outcome = E_UNEXPECTED;
+    // guarded() returns even if the component's code faults or throws. The outcome is then still E_UNEXPECTED.
     guarded(session, [&] { outcome = com::invoke(object.get(), name, way, arguments, result); });
     if (out) *out = result.take();
     return outcome;

@@ -55,11 +55,11 @@ Connected check_host(ObThis* s, std::u16string_view host) {
   char own[256] = "";
   gethostname(own, sizeof own - 1);
   if (in_transaction(s)) return not_for_transactions;
-  if (host.empty()) return no_host_name;
+  if (host.empty()) return no_machine_name;
   if (host.starts_with(u"\\\\")) host.remove_prefix(2);  // as in \\machine
   const bool here = host == u"." || host == u"127.0.0.1" || same_name(host, u"localhost");
   if (here || same_name(host, to_utf16(own))) return connected;
-  return host_unavailable;
+  return machine_unavailable;
 }
 
 // When a script uses a component as a text, the runtime calls this function. It is registered when the library is
@@ -125,7 +125,7 @@ std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* objec
 OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
   const RunsAllTheSame runs(s);
   OB_OBJECT_BASE* const object = ob_create_object(s, class_handle(s->typedef_group_id, ids::type::oleobject));
-  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
+  const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);  // made by the object's event `create`
   if (!dispatcher) return nullptr;
   dispatcher->Attach(given);
   return object;

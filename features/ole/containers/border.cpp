@@ -2,7 +2,8 @@
 // frame is the window around the control, menu_window(); if that window is a sheet, the frame is the window that has
 // the sheets within it.
 //
-// Everything that runs code of the component goes through `ask`, also getting an interface and releasing it.
+// Everything that runs code of the component goes through `ask`, also getting an interface and releasing it. `paint` is
+// an `ask` during which the component may only paint.
 #include "features/ole/containers/sites.h"
 #include "features/windows/painter.h"
 #include "features/windows/sheets.h"

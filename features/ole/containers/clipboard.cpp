@@ -1,5 +1,6 @@
 // Copying and pasting. The clipboard gets the component in several forms: its whole storage, from which another program
-// of this system makes the component anew; its own forms and its picture, which any program can use.
+// of this system makes the component anew; its own forms and its picture, which any program can use. An OleRecord is
+// what is known of a control on a window, and its KXOLEIP holds the component that the control has in it.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "features/ole/containers/transfer.h"
@@ -92,7 +93,7 @@ bool accepts(const KXOLEIP& control, IDataObject* data, bool link) {
 }
 
 HRESULT put_in(KXOLEIP& control, IDataObject* data, bool link) {
-  const Ref held(data);
+  const Ref held(data);  // until Replace() is done, which may run scripts
   return control.Replace(
       [&](IOleClientSite* site, IOleObject** out) { return OleCreateFromData(held.get(), link, site, out); });
 }
@@ -102,6 +103,7 @@ Ref<IDataObject> data_of_component(KXOLEIP& control) {
   const std::shared_ptr<Component> component = control.component();
   Ref<IDataObject> data;
   if (!component) return {};
+  // ask() guards the call: if the component faults, the call fails, and the program goes on.
   const HRESULT made =
       component->ask([&] { return OleGetData(component->object.get(), message_text(own_name).data(), data.out()); });
   if (FAILED(made)) return {};
@@ -147,6 +149,7 @@ int32_t fnOLECut(ObThis* s, uint32_t) {
       },
       not_shown);
 }
+// In scripts, paste() is declared with a long as its result, and the other functions with an integer.
 int32_t fnOLEPaste(ObThis* s, uint32_t) {
   return method<int32_t>(
       s, [](OleRecord& record) { return int32_t(ole::paste(record, /*link=*/false)); }, not_shown);

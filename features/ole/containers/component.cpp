@@ -79,7 +79,7 @@ void Component::CloseOleObject() {
   if (!owner_) return;
   in_place_locks = 0;  // or the component would stay active
   InPlaceDeactivate();
-  leave_frame(*this);
+  leave_frame(*this);   // takes the component's menus and bars out of the frame
   if (!owner_) return;  // a script has closed it meanwhile
   owner_ = nullptr;
   if (!object) return;

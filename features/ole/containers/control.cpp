@@ -1,5 +1,6 @@
 // Putting a component into a control, working it, and saving it. KXOLEIP does that for the scripts. Its `site_` shows
-// the component, and is null once the site has ended.
+// the component, and is null once the site has ended. Every call into the component goes through Component::ask(),
+// since the component may fault.
 #include "features/ole/containers/control.h"
 
 #include <bit>
@@ -221,7 +222,7 @@ std::shared_ptr<com::Element> KXOLEIP::SaveToStorage() {
   const HRESULT saved =
       component->ask([&] { return OleSave(component->object.get(), storage.get(), /*clear_dirty=*/1); });
   if (FAILED(saved)) return nullptr;
-  if (component->pages) {
+  if (component->pages) {  // the view of a document that fills the control
     Ref<IStream> state;
     const HRESULT created = storage->CreateStream(view_stream, state.out());
     if (SUCCEEDED(created)) component->ask([&] { return Ref(component->pages)->SaveViewState(state.get()); });

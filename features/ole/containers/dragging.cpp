@@ -2,7 +2,8 @@
 // is copied, with Ctrl and Shift linked. The script of the control under the pointer follows the drag by events and can
 // refuse the component.
 //
-// An OleRecord stands between a control's widget, its script and the component in it (record.h).
+// An OleRecord stands between a control's widget, its script and the component in it (record.h). The record's
+// `control`, a KXOLEIP, holds the component.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/transfer.h"
 #include "features/windows/resources.h"
@@ -52,7 +53,7 @@ int16_t DoDragDrop(OleRecord& source) {
   constexpr int16_t cancelled = 1;
   constexpr int16_t moved = 2;
   const auto keep = source.self();  // scripts run during the drag, and may close the window
-  if (source.classId == ids::type::olecustomcontrol) return failed;
+  if (source.classId == ids::type::olecustomcontrol) return failed;  // only an olecontrol's component can be dragged
   if (!source.control->object()) return empty;
   const Ref<IDataObject> data = data_of_component(*source.control);
   if (!data) return failed;

@@ -1,5 +1,9 @@
 // The events of an OLE control run events of the script: `Click` runs `click`, or `OCX_Click` where that name means
 // something else.
+//
+// A Component stands for the OLE control. Its site() is the object of ours that shows the OLE control, and
+// site()->script() is the script object whose events run. Any script can close the component; site() is null after
+// that.
 #include <deque>
 
 #include "features/ole/containers/sites.h"
@@ -14,8 +18,7 @@ namespace {
 
 constexpr std::u16string_view clash_prefix = u"OCX_";
 
-// The control's events as it describes them; null when it has none. The description is an object of the component, so
-// the caller guards this function.
+// The control's events as it describes them; null when it has none.
 Ref<ITypeInfo> event_description(IUnknown* object) {
   constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   const Ref provider = com::query<IProvideClassInfo>(object);
@@ -46,7 +49,8 @@ HRESULT script_failed(EXCEPINFO* exception, std::u16string_view source) {
 
 }  // namespace
 
-// Learns the names of the control's events and properties, and asks the control to tell us of them.
+// Learns the names of the control's events and properties, and asks the control to tell us of them. This runs
+// within ask(), which survives a fault of the control.
 void Component::InitOCX() {
   ReadControlInfo();
   const Ref points = com::query<IConnectionPointContainer>(object.get());
@@ -78,7 +82,7 @@ void Component::InitOCX() {
 }
 
 uint16_t Component::event_named(std::u16string_view name, size_t arguments) const {
-  const CallReceiver script{site() ? site()->script() : nullptr, {}};
+  const CallReceiver script{.instance = site() ? site()->script() : nullptr};
   if (!script.instance) return no_slot;
   const uint16_t slots = rtRoutineCount(s_, script).value_or(RoutineCounts{}).slots;
   for (uint16_t slot = 0; slot < slots; ++slot) {

@@ -141,6 +141,7 @@ ui::Ref<WindowRecord> menu_window(ControlSite* site) {
   const ui::Ref<CtlData> record = FN_FindRecordOfWindowOrParent(&site->shown_on());
   const ui::Ref<WindowRecord> window = record ? record->window() : nullptr;
   if (!window || window->kind != WindowKind::child) return window;
+  // A child window lies within another one. The menu bar is that of the top-level window.
   return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window->widget->top_level().get()));
 }
 

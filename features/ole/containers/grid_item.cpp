@@ -1,5 +1,8 @@
 // A grid can have components in a blob column. A person works with such a component in a dialog, and OK stores it.
 // Changes that another program makes in the meantime, for example to an embedded file, are stored as well.
+//
+// In the dialog, a KXOLEIP holds the component and runs its verbs, which are what a component can do, such as "open"
+// (control.h). A direct call into the component goes through ask(), since it may fault.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/record.h"
 #include "features/windows/painter.h"

@@ -1,4 +1,5 @@
-// The functions of olecontrol and olecustomcontrol; those of the clipboard are in clipboard.cpp.
+// The functions of olecontrol and olecustomcontrol; those of the clipboard are in clipboard.cpp. A control that is
+// shown has an OleRecord, whose KXOLEIP holds the component and knows where it is saved.
 #include "features/ole/client/dispatcher.h"
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/dialogs/dialogs.h"
@@ -12,6 +13,11 @@ namespace kx {
 namespace {
 
 using namespace ole;
+
+// The record of the control whose function the script has called; null if the control isn't shown.
+std::shared_ptr<OleRecord> called_record(ObThis* s) {
+  return std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
+}
 
 // The place where a script stores a component: an omstorage, and the name of a member in it. The constructor reads both
 // from the arguments of the call.
@@ -29,7 +35,7 @@ struct StoragePlace {
 // code is 0 and there is a `place`, the control's field `parentstorage` gets the storage object, and keeps it alive.
 template <class Work>
 int32_t answer(ObThis* s, Arguments& arguments, const std::optional<StoragePlace>& place, Work&& work) {
-  const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
+  const auto record = called_record(s);
   int16_t code = not_shown;
   if (record && !arguments.null) {
     const std::shared_ptr<KXOLEIP> control = record->control;
@@ -62,7 +68,7 @@ std::optional<StoragePlace> storage_place(ObThis* s, Arguments& arguments) {
 // A text of the control whose function runs; empty when its window is closed.
 template <class Work>
 int32_t text_answer(ObThis* s, Work&& work) {
-  const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
+  const auto record = called_record(s);
   std::u16string text;
   if (record) text = work(*record->control);
   return Arguments(s).answer_text(text);
@@ -123,7 +129,7 @@ int32_t set_data(ObThis* s, bool as_text) {
   return answer(s, arguments, /*place=*/{}, [&](KXOLEIP& control) -> int16_t {
     const auto component = control.component();
     if (!component) return -1;
-    const Variant array(com::byte_array(bytes));
+    const Variant array(com::byte_array(bytes));  // VT_EMPTY if there are too many bytes
     const HRESULT set = component->ask([&]() -> HRESULT {
       const com::Ref data = com::query<IDataObject>(component->object.get());
       if (!data || array.vt == VT_EMPTY) return E_NOINTERFACE;
@@ -192,8 +198,9 @@ int32_t fnOLESaveAs(ObThis* s, uint32_t count) {
   });
 }
 
-// Saving, clearing and verbs run the component, which may close the window. So each function holds the control, by a
-// shared_ptr of its own, until it is done.
+// method() calls the given function with the control's record and the script's arguments, and answers what it returns,
+// or `not_shown`. Saving, clearing and verbs run the component, which may close the window. So each function holds the
+// KXOLEIP, by a shared_ptr of its own, until it is done.
 int32_t fnOLESave(ObThis* s, uint32_t) {
   return method<int16_t>(
       s, [](OleRecord& record) { return std::shared_ptr(record.control)->Save(); }, not_shown);
@@ -261,7 +268,7 @@ int32_t KXROI_ControlsysGetLinkItem(ObThis* s, uint32_t) {
 }
 
 int32_t KXROI_ControlsysGetObjectData(ObThis* s, uint32_t) {
-  const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
+  const auto record = called_record(s);
   std::vector<uint8_t> bytes;
   if (record) bytes = std::shared_ptr(record->control)->GetBinary();
   return Arguments(s).answer(node_blob(s, bytes));
@@ -269,10 +276,10 @@ int32_t KXROI_ControlsysGetObjectData(ObThis* s, uint32_t) {
 int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const Bytes bytes = arguments.blob();
-  const auto record = std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
+  const auto record = called_record(s);
   if (record) std::shared_ptr(record->control)->SetBinary(arguments.null ? Bytes() : bytes);
   ot_no_return_val(s);
-  return 1;
+  return 1;  // the call has succeeded
 }
 
 // Scripts get a number in place of the component's address, for external functions.

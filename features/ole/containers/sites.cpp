@@ -1,6 +1,10 @@
 // What a component asks of its control, and tells it. Each function begins with `link_.lock()`: the component may call
 // long after it has been closed, and then gets E_FAIL. While the component is painting (`drawing`), nothing may run a
 // script, so calls that could run one are refused.
+//
+// A component is a control itself, or a document; for a document, `component->control` is null. The component's site()
+// is the control around it: shown_on() is the widget there, and notify() runs an event of the script. The component's
+// owner() knows how the component is to be shown, and saves it.
 #include "features/ole/containers/sites.h"
 
 #include "features/ole/containers/record.h"
@@ -32,6 +36,7 @@ class Neighbours final : public com::Object<IOleContainer> {
   }
 
  private:
+  // Looks through all controls within `container`. An OleRecord is the record of a control that can hold a component.
   static void collect(const CtlData& container, std::vector<Ref<IOleObject>>& found) {
     for (const ui::Ref<CtlData>& child : container.children) {
       const auto* const record = dynamic_cast<OleRecord*>(child.get());
@@ -144,7 +149,8 @@ HRESULT ClientSite::SaveObject() {
   const auto owner = component->owner()->shared_from_this();
   component->site()->notify(kxm_omnsaveobject);
   if (!component->site()) return S_OK;  // the script has closed the window
-  return owner->Save() ? E_FAIL : S_OK;
+  const int16_t error = owner->Save();
+  return error ? E_FAIL : S_OK;
 }
 
 HRESULT ClientSite::GetContainer(IOleContainer** out) {
@@ -163,6 +169,7 @@ HRESULT ClientSite::RequestNewObjectLayout() {
   const auto component = link_.lock();
   if (!component || !component->object) return E_FAIL;
   SIZE size{};
+  // The Ref holds the component's object during the call, which may close the component.
   const HRESULT known = Ref(component->object)->GetExtent(&size);
   if (FAILED(known)) return known;
   const RECT wanted{0, 0, size.width, size.height};

@@ -1,5 +1,8 @@
 // The interfaces through which a component reaches the control that holds it. Only the files that implement Component
 // and these interfaces include this header.
+//
+// There are two kinds of sites. The component calls its ClientSite. The ClientSite passes the call on to the
+// ControlSite, which is the control itself; Component::site() answers the ControlSite.
 #pragma once
 #include <thread>
 
@@ -7,15 +10,15 @@
 
 namespace kx::ole {
 
-// The way from a site to its Component. lock() answers null once the Component or its control has ended, and on any
-// thread but the control's.
+// The way from one of these interfaces to its Component. lock() answers null once the Component or its control has
+// ended, and on any thread but the control's.
 class ComponentLink {
  public:
   explicit ComponentLink(const std::shared_ptr<Component>& component) : component_(component) {}
   std::shared_ptr<Component> lock() const {
     if (thread_ != std::this_thread::get_id()) return nullptr;
     std::shared_ptr<Component> component = component_.lock();
-    if (!component || !component->site()) return nullptr;
+    if (!component || !component->site()) return nullptr;  // without a site, the control has ended
     return component;
   }
 
@@ -104,6 +107,7 @@ class EventSink final : public com::Object<com::UntypedDispatch> {
 // The window whose menu bar shows a component's menus: the sheet that the control is on, else the top-level window.
 // Null without a site.
 ui::Ref<WindowRecord> menu_window(ControlSite*);
+// The interface by which the component reaches the window around its control.
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>&);
 // The frame shows these menus in place of those that the component had in it before. False when there is no frame.
 bool enter_frame(const std::shared_ptr<Component>&, std::span<const OLEMENUITEM> menus);

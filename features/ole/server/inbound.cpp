@@ -19,7 +19,7 @@ constexpr std::u16string_view items_suffix = u"[]";
 
 // What a client wants of a member.
 struct Request {
-  const Symbol& symbol;
+  const Symbol& symbol;          // the member: a field to read, a field to write, or a function
   bool in_order;                 // the subscripts come in the order of the script
   std::span<VARIANT> arguments;  // the last one first
   VARIANT* result;               // this and the next two may be null
@@ -38,10 +38,10 @@ const FieldFunction* function_of(const VariableInfo& field, FieldFunction::Kind 
 // One script object for its clients. When a script has destroyed the object, clients get RPC_E_DISCONNECTED.
 class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IObjectControl> {
  public:
-  InboundObject(Session& session, OB_OBJECT_BASE* object, const CLSID& id, bool made)
+  InboundObject(Session& session, OB_OBJECT_BASE* object, const CLSID& id, bool made_for_client)
       : session_(&session), s_(session.runtime()), address_(object), name_(object->getClassName()), id_(id),
-        made_(made) {
-    ob_insert_outside_ref(s_, &instance_, object);
+        made_for_client_(made_for_client) {
+    ob_insert_outside_ref(s_, &instance_, object);  // from now on, `instance_` keeps the object alive
     session.objects[object] = this;
   }
   ~InboundObject() override {
@@ -49,7 +49,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     const auto known = session_->objects.find(address_);
     if (known != session_->objects.end() && known->second == this) session_->objects.erase(known);
     session_->run([this] {
-      if (made_ && instance_.object) instance_.object->destroy(/*even_on_failure=*/true);
+      if (made_for_client_ && instance_.object) instance_.object->destroy(/*even_on_failure=*/true);
       ob_clear_instance_ref(s_, &instance_);
       return S_OK;
     });
@@ -85,7 +85,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   HRESULT GetIDsOfNames(const IID* reserved, const OLECHAR* const* names, uint32_t count, LCID, DISPID* ids) override {
     if (reserved && *reserved != IID_NULL) return DISP_E_UNKNOWNINTERFACE;
     if (!count || !names || !names[0] || !ids) return E_INVALIDARG;
-    return enter([&]() -> HRESULT {
+    return run_in_session([&]() -> HRESULT {
       std::u16string_view name = names[0];
       const bool wants_items = name.ends_with(items_suffix);
       if (wants_items) name.remove_suffix(items_suffix.size());
@@ -100,7 +100,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       }
       ids[0] = DISPID(found - table_.begin());
       if (wants_items) ids[0] += in_order;
-      for (uint32_t i = 1; i < count; ++i) ids[i] = DISPID(i + 2);  // parameters, though Invoke takes none by name
+      // The other names are those of parameters. Any number will do for them, since Invoke takes no arguments by name.
+      for (uint32_t i = 1; i < count; ++i) ids[i] = DISPID(i + 2);
       return S_OK;
     });
   }
@@ -110,7 +111,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     if (!given) return E_INVALIDARG;
     if (given->cArgs > 0 && !given->rgvarg) return E_INVALIDARG;
     if (reserved && *reserved != IID_NULL) return E_INVALIDARG;
-    return enter([&]() -> HRESULT {
+    return run_in_session([&]() -> HRESULT {
       const bool ordered = id >= in_order;
       const size_t number = size_t(ordered ? id - in_order : id);
       if (number >= table_.size()) return DISP_E_MEMBERNOTFOUND;
@@ -133,7 +134,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   }
   void Deactivate() override {
     trigger(u"kxm_component_deactivate");
-    enter([this] {
+    run_in_session([this] {
       rtdb_disconnect_all(s_);
       return S_OK;
     });
@@ -161,7 +162,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
 
   // Does `work`, in which scripts may run, as a call of the session. Whatever the scripts do, this object lives until
   // the work is done.
-  HRESULT enter(const std::function<HRESULT()>& work) {
+  HRESULT run_in_session(const std::function<HRESULT()>& work) {
     if (!session_->on_own_thread()) return RPC_E_WRONG_THREAD;
     if (!instance_.object) return RPC_E_DISCONNECTED;  // a script has destroyed it
     const Ref keep(this);
@@ -174,7 +175,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   // Runs an event that the class may have or not, and answers what it returns.
   int16_t trigger(std::u16string_view event) {
     int16_t answer = 0;
-    enter([&] {
+    run_in_session([&] {
       OB_RUNTIME_CLASS& type = *instance_.object->getClassInfo();
       const uint16_t slot = ob_get_event_id_from_token(*type.entry, FN_SysEvtSrch(event));
       if (slot == no_slot) return S_OK;
@@ -274,7 +275,9 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       place = ot_build_field_refpak(s_, instance_.object, field.index, /*notify=*/true);
     }
     const DeclaredType declared(place->type, place->group, sets_array);
-    const auto value = value_for_place(s_, request.arguments[0], declared, sets_array ? now.array : nullptr);
+    // If the present array has fixed bounds, the new one gets them.
+    const ScriptArray* const shape = sets_array ? now.array : nullptr;
+    const auto value = value_for_place(s_, request.arguments[0], declared, shape);
     if (value) ot_assign_ref_any(s_, place, *value);
     ot_free_refpak(s_, place);
     return value ? S_OK : DISP_E_TYPEMISMATCH;
@@ -283,7 +286,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   // Calls the function that reads or sets a property. Such functions are usually private, so they are called by their
   // slots, not by name.
   HRESULT call_accessor(const Request& request, std::u16string_view name) {
-    const CallReceiver receiver{instance_.object, {}};
+    const CallReceiver receiver{instance_.object, /*type=*/{}};  // the object's own class
     const uint16_t slots = rtRoutineCount(s_, receiver).value_or(RoutineCounts{}).slots;
     for (uint16_t slot = 0; slot < slots; ++slot) {
       const std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, receiver, slot);
@@ -308,6 +311,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   // Arguments by reference get back what the function has made of them.
   HRESULT call(const Request& request, std::u16string_view name) {
     const size_t count = request.arguments.size();
+    // Null unless exactly one function has this name and this number of parameters.
     const RT_ROUTINE_INFO* const routine = only_function(table_, name, count);
     CallArguments arguments(s_);
     std::vector<size_t> references;
@@ -341,17 +345,17 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   const OB_OBJECT_BASE* const address_;  // by which the session finds this; never used as an object
   const std::u16string name_;            // of the class
   const CLSID id_;                       // as which the class is registered, or IID_NULL
-  const bool made_;                      // for the client: the script object ends with this one
+  const bool made_for_client_;           // the script object ends with this one
   OBDATA instance_;                      // a holder: empty once the object has been destroyed
   std::vector<Symbol> table_;
   Ref<ITypeLib> library_;
 };
 
-Ref<IDispatch> inbound_object(Session& session, OB_OBJECT_BASE* object, const CLSID& id, bool made) {
+Ref<IDispatch> inbound_object(Session& session, OB_OBJECT_BASE* object, const CLSID& id, bool made_for_client) {
   const auto known = session.objects.find(object);
-  const bool may_be_known = !made && known != session.objects.end();
+  const bool may_be_known = !made_for_client && known != session.objects.end();
   if (may_be_known && known->second->instance(session.runtime())) return known->second;
-  return new InboundObject(session, object, id, made);
+  return new InboundObject(session, object, id, made_for_client);
 }
 
 OB_OBJECT_BASE* script_object_behind(ObThis* s, IDispatch* given) {

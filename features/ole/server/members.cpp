@@ -14,9 +14,10 @@ std::vector<Symbol> BuildSymbolTable(ObThis* s, OB_OBJECT_BASE* object) {
     if (field.write == access_public && !field.constant)
       table.push_back({Symbol::put, std::u16string(field.name), field});
   }
-  const uint16_t slots = rtRoutineCount(s, {object, {}}).value_or(RoutineCounts{}).slots;
+  const CallReceiver receiver{.instance = object, .type = {}};  // without a type, the object's own class counts
+  const uint16_t slots = rtRoutineCount(s, receiver).value_or(RoutineCounts{}).slots;
   for (uint16_t slot = 0; slot < slots; ++slot) {
-    std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s, {object, {}}, slot);
+    std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s, receiver, slot);
     if (!routine || routine->is_event || routine->access != access_public) continue;
     if (routine->name.starts_with(u"__")) continue;  // the runtime's own
     table.push_back({Symbol::function, routine->name, {}, *routine});
@@ -56,9 +57,9 @@ bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, cons
   if (!value && !to_reference) value = KXOLE_VariantToObData(s, plain, /*bytes_as_blob=*/false);
   if (!value) return false;
 
-  // Through a reference the script can store something else in the variable: values of the type that `initial` has.
-  // That is the type of the `ref` parameter, or else of the value that the client has given. Only if the client's own
-  // variable is a VARIANT, it can be anything.
+  // The variable is made with the empty value `initial`, and keeps the type of `initial` when the script stores
+  // something else there through a reference. This is the type of the `ref` parameter, or else of the value that the
+  // client has given. But if the client's own variable is a VARIANT, the script can store anything.
   OBDATA initial = node_empty(type_any);
   const bool keeps_type = by_reference && given.vt != (VT_BYREF | VT_VARIANT);
   if (to_reference || keeps_type) {

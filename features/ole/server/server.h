@@ -17,7 +17,7 @@ Ref<ITypeLib> session_type_library();
 // object of a registered script class it stands unseen.
 class Session final : public com::Members {
  public:
-  Session() { ++thread_counts().sessions; }
+  Session() { ++thread_counts().sessions; }  // as long as there is one, the library can't be unloaded
   ~Session() override;
 
   // New objects; null when they can't be made. The registry says which class has this number, and in which libraries.
@@ -60,19 +60,20 @@ class Session final : public com::Members {
 
 // ---- property_page.cpp
 
-// The other class that the library makes itself: a property page for what painters know of a component.
+// Clients can also make a property page. Painters, the tools in which people design windows, show it for a component.
 inline constexpr CLSID CLSID_PainterPropertyPage = KX_GUID(0x105);
 Ref<IUnknown> new_property_page();
 
 // ---- session.cpp
 
 Session* session_of(ObThis*);  // null for a runtime that serves nobody
+
 // ---- inbound.cpp
 
 OB_OBJECT_BASE* script_object_behind(ObThis*, IDispatch*);  // null unless it is an object of this runtime
 // What clients get for a script object, which is of the registered class, or of none (IID_NULL). An object that was
-// `made` for the client is destroyed when the client lets go.
-Ref<IDispatch> inbound_object(Session&, OB_OBJECT_BASE*, const CLSID&, bool made);
+// made for the client is destroyed when the client lets go.
+Ref<IDispatch> inbound_object(Session&, OB_OBJECT_BASE*, const CLSID&, bool made_for_client);
 
 // ---- members.cpp
 

@@ -1,4 +1,5 @@
-// A runtime that works for clients, and the members through which they steer it.
+// A Session is a runtime that works for a client: another program, or a component in this one. The client steers it
+// through its members, such as CreateObject.
 #include "features/ole/server/server.h"
 #include "features/ole/type_tables.h"
 #include "platform/message/queue.h"
@@ -51,10 +52,12 @@ constexpr FUNCDESC session_members[] = {
 // The two types of the library: an interface with the members above, and the class that has it.
 constexpr IMPLDESC on_first[] = {{0, IMPLTYPEFLAG_FDEFAULT}};  // the class has the interface that is type 0
 constexpr TYPEATTR types[] = {
-    {u"IApplication", u"", KX_GUID(0x104), TKIND_DISPATCH, 0, std::size(session_members),
-     session_members, 0, nullptr, 1, on_dispatch},
-    {u"Application", u"", CLSID_QuarvelstoneApplication, TKIND_COCLASS, 0, 0, nullptr, 0, nullptr, 1, on_first}};
-constexpr TLIBATTR tables{u"Quarvelstone", u"Quarvelstone Automation Type Library", session_library_id, 1, 0, 0, 2, types};
+    {.name = u"IApplication", .documentation = u"", .guid = KX_GUID(0x104), .typekind = TKIND_DISPATCH,
+     .cFuncs = std::size(session_members), .rgFuncs = session_members, .cImplTypes = 1, .rgImplTypes = on_dispatch},
+    {.name = u"Application", .documentation = u"", .guid = CLSID_QuarvelstoneApplication, .typekind = TKIND_COCLASS,
+     .cImplTypes = 1, .rgImplTypes = on_first}};
+constexpr TLIBATTR tables{.name = u"Quarvelstone", .documentation = u"Quarvelstone Automation Type Library",
+                          .guid = session_library_id, .wMajorVerNum = 1, .cTypes = std::size(types), .rgTypes = types};
 // clang-format on
 
 // ---- What the scripts of such a runtime learn through getcontextservice
@@ -66,6 +69,7 @@ struct ServerContext final : HostContext, ComponentHost {
     if (same_name(name, u"Keyword")) return rt_create_obinst(s, u"ContextKeyword");
     if (!same_name(name, u"ContextInformation")) return nullptr;
     OB_OBJECT_BASE* const service = rt_create_obinst(s, name);
+    // The functions of the new object tell the names of the host.
     if (service) ob_set_host_service(s, service, ob_host_information(kind()));
     return service;
   }
@@ -114,7 +118,7 @@ Session* session_of(ObThis* s) {
 }
 
 Session::~Session() {
-  --thread_counts().sessions;
+  --thread_counts().sessions;  // the library can't be unloaded while there are sessions
   if (!runtime_) return;
   state_of<Served>(runtime_).session = nullptr;
   end_runtime(runtime_);
@@ -151,11 +155,11 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
   // An earlier call may have halted the runtime. This call mustn't notice that.
   if (!rt_nesting_level(runtime_)) {
     runtime_->engine.set_halt_flag(false);
-    FN_RtSuspend(runtime_, false);
+    FN_RtSuspend(runtime_, /*on=*/false);
   }
   HRESULT result;
   {
-    const RtLevelGuard outside(runtime_);
+    const RtLevelGuard outside(runtime_);  // collects garbage when the outermost call from outside ends
     try {
       result = work();
     } catch (const std::bad_alloc&) {
@@ -181,8 +185,8 @@ void Session::report(const ErrorStruct& error) {
   script_error_ = KX_E_SCRIPT_ERROR + (error.number & room);
 }
 
-// ---- Objects. What a client gets for a script's object is made by inbound_object(). With `made`, the object is
-// destroyed when the client lets go.
+// ---- Objects. What a client gets for a script's object is made by inbound_object(). With `made_for_client`, the
+// object is destroyed when the client lets go.
 
 OB_OBJECT_BASE* Session::create(std::u16string_view class_name) {
   OB_OBJECT_BASE* const object = rt_create_obinst(runtime_, class_name);
@@ -196,7 +200,7 @@ Ref<IDispatch> Session::CreateObjectInstance(std::u16string_view class_name, con
   Ref<IDispatch> made;
   run([&] {
     OB_OBJECT_BASE* const object = create(class_name);
-    if (object) made = inbound_object(*this, object, id, /*made=*/true);
+    if (object) made = inbound_object(*this, object, id, /*made_for_client=*/true);
     return S_OK;
   });
   return made;
@@ -216,7 +220,7 @@ Ref<IDispatch> Session::CreateObjectInstance(const CLSID& id) {
 }
 
 Ref<IDispatch> Session::WrapobInst(OB_OBJECT_BASE* object) {
-  return inbound_object(*this, object, IID_NULL, /*made=*/false);
+  return inbound_object(*this, object, IID_NULL, /*made_for_client=*/false);
 }
 
 // ---- Calls of clients

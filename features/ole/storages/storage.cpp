@@ -253,7 +253,8 @@ int16_t KXROISTORAGE::refusal_to_change(std::u16string_view member) const {
 
 int16_t KXROISTORAGE::MemberDelete(std::u16string_view name) {
   if (const int16_t code = refusal_to_change(name)) return code;
-  document_->changed = element_->remove(name);
+  element_->remove(name);
+  document_->changed = true;
   return 0;
 }
 

@@ -23,7 +23,7 @@ class StoredControl {
  public:
   virtual void save_in_storage() = 0;
   virtual void move_to(com::Element& storage) = 0;  // from now on the component is saved there, beginning at once
-  virtual void storage_cleared() = 0;               // the control must take itself off `controls`
+  virtual void storage_cleared() = 0;               // the control must take itself off the storage's list `controls`
 
  protected:
   ~StoredControl() = default;

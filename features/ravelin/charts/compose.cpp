@@ -1,4 +1,7 @@
 // Composes a graph: first the title and the legend, which all types have, then the data in the room that is left.
+//
+// Each text can have an expression that gives what is shown in its place: `shown` asks for that. Besides the text, the
+// expression gets what the text is about, such as a series (`TextAbout`).
 #include "features/ravelin/charts/scene.h"
 
 namespace kx::ravelin {
@@ -6,6 +9,7 @@ namespace {
 
 // In pixels.
 constexpr int32_t swatch_room = 15;      // for the swatch in front of a name: a bit of line or a little square
+constexpr double swatch_middle = 5;      // from the left of that room
 constexpr int32_t entry_gap = 14;        // between entries of the legend that share a row
 constexpr int32_t row_gap = 3;           // between rows of the legend
 constexpr int32_t gap_beside_data = 10;  // between the data and a legend to their left or right
@@ -91,7 +95,7 @@ class Legend {
     return model_.series().size();
   }
 
-  // The name of a series or category, as the script wants it shown.
+  // The entry for a series or category.
   Entry entry(size_t index, int32_t widest) const {
     const bool pie = is_pie(look_.type);
     const Datum& label = pie ? model_.categories()[index] : model_.series()[index].label;
@@ -173,7 +177,7 @@ class Legend {
   // Adds the entries of a row to the scene, from `x` to the right. `y` is the middle of their height.
   void place(Row& row, int32_t x, double y) {
     for (Entry& each : row.entries) {
-      if (each.index) add_swatch(*each.index, {x + 5., y}, each.caption.hit);
+      if (each.index) add_swatch(*each.index, {x + swatch_middle, y}, each.caption.hit);
       x += each.width();
       each.caption.middle = {x - each.caption.extent().width / 2., y};  // the name ends where its entry does
       scene_.add_if_free(std::move(each.caption));
@@ -185,7 +189,7 @@ class Legend {
   void add_swatch(size_t index, ScenePoint at, GraphHit hit) {
     const bool pie = is_pie(look_.type);
     const Paint paint = pie ? Paint(model_, /*series=*/0, /*point=*/index) : Paint(model_, index, /*point=*/{});
-    const bool is_overlay = !pie && model_.style(index, {}, Style::overlay);
+    const bool is_overlay = !pie && model_.style(index, {}, Style::overlay);  // drawn as a line over other series
     const bool is_line = look_.type == GraphType::line || look_.type == GraphType::scatter || is_overlay;
     if (is_line) {
       // The line is a hair off the horizontal: add_line() would move an exactly horizontal line away from the symbol's

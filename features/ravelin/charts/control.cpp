@@ -183,7 +183,9 @@ class GraphRecord final : public CtlData, public GraphControl {
   void model_changed() override {
     stale_ = true;
     widget->invalidate();
-    if (!calls_scripts_ || posted_) return;
+    if (!calls_scripts_) return;  // paint() makes the new scene
+    // No script may run while the graph is painted, so a request makes the scene.
+    if (posted_) return;
     posted_ = true;
     ob_add_request(runtime, std::make_shared<Renewal>(self()));
   }
@@ -205,8 +207,7 @@ class GraphRecord final : public CtlData, public GraphControl {
   }
 
  private:
-  // A request that makes the scene. No script may run while the graph is painted, so a scene whose expressions call
-  // scripts is made by this request.
+  // The request that makes a scene whose expressions call scripts.
   class Renewal final : public ObRequest {
    public:
     explicit Renewal(Ref<CtlData> record) : record_(std::static_pointer_cast<GraphRecord>(record)) {}

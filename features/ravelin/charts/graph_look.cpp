@@ -44,7 +44,8 @@ class Reader {
   TextLook text(const std::u16string& part, const Usual& usual) {
     TextLook text;
     text.font = from_.font(part);
-    if (text.font.face.empty() && !text.font.fixed_pitch) text.font.face = font_.face;
+    const bool has_font = !text.font.face.empty() || text.font.fixed_pitch;  // `fixed_pitch` alone chooses one, too
+    if (!has_font) text.font.face = font_.face;
     if (text.font.height <= 0) text.font.height = float(std::round(font_.height * usual.size));
     if (!whole(part + u"weight")) text.font.weight = std::max(usual.weight, font_.weight);
     if (whole(part + u"autosize")) text.font.height = float(std::round(text.font.height * growth_));
@@ -168,6 +169,7 @@ std::u16string TextLook::formatted(const Datum& datum, Text usual_format) const 
 
 Display display_by(Store& store, std::shared_ptr<const Expression> expression) {
   return [store = store.shared_from_this(), expression](Text text, const TextAbout& about) {
+    // `stopped`: a script has ended the store or the run, or thrown an exception.
     if (store->stopped()) return std::u16string(text);
     // What the expression can use: text, series, category, value and percent, in the order of graph_variables.
     const Value variables[] = {text, about.series, about.category, Datum(about.value).value(),

@@ -71,9 +71,9 @@ struct AxisLook {
   enum Ticks { no_ticks, inside, outside, across };
   enum Unit { automatic, years, months, days, hours, minutes, seconds, microseconds };
 
-  std::u16string label;  // the title of the axis
-  TextLook text;         // of the labels at the marks
-  TextLook label_text;
+  std::u16string label;     // the title of the axis
+  TextLook label_text;      // how that title looks
+  TextLook text;            // how the labels at the marks look
   bool autoscale = true;    // false: the script has chosen the ends of the axis
   bool shaded = false;      // the wall of the axis has the colour GraphLook::shade
   bool cumulative = false;  // each value is shown as the sum of all values up to it

@@ -96,7 +96,7 @@ class Marks {
   }
   // The part of the axis that one category has.
   double slot() const { return 1 / double(std::max<size_t>(plot_.model.categories().size(), 1)); }
-  // The length of the categories' axis in pixels.
+  // The length of the categories' axis in pixels. In a lying graph, this axis runs down and that of the values across.
   double length() const { return project_.lying ? project_.front.height : project_.front.width; }
   void add_shape(Shape shape) { plot_.scene.shapes.push_back(std::move(shape)); }
 
@@ -134,9 +134,10 @@ class Marks {
       if (facing) {
         if (signed_area(side) * facing <= 0) continue;  // seen from inside
         const ScenePoint way = side[0] - side[1];
+        // One looks from above, so a side that is rather level is a top.
         const bool is_top = std::abs(way.x) > std::abs(way.y) * .5;
         if (is_top) color = lit(paint.color);
-      } else if (signed_area(side) > 0) {
+      } else if (signed_area(side) > 0) {  // the ribbon's upper side is seen
         color = paint.color;
       }
       const Stroke edge{draw::Dashes::solid, color, facing ? .4 : 1.2};  // closes the gaps between sides
@@ -296,7 +297,7 @@ class Marks {
 
   // A line through points without a gap, as far as it lies in the box. With depth it is a ribbon.
   void add_run(const Outline& run, Depth z, const Paint& paint, Stroke stroke) {
-    if (!stroke.dashes) return;
+    if (!stroke.dashes) return;  // the style of the line is "none"
     Outline piece;
     const auto finish = [&] {
       const bool is_line = piece.size() > 1;

@@ -219,6 +219,7 @@ void add_pies(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
       const std::u16string name = look.series.text.formatted(model.series()[size_t(i)].label);
       Caption caption = scene.caption(look.series.text.shown(name, {.series = name}), look.series.text, size.width - 4,
                                       {GraphPart::series, i + 1});
+      // A high cell keeps only its middle, so that the name stands close to the pie.
       cell = cell.middle(cell.width, std::min(cell.height, cell.width + caption.extent().height));
       const Rect strip = cell.cut_top(caption.extent().height);
       caption.middle = {strip.x + strip.width / 2., strip.y + strip.height / 2.};

@@ -211,7 +211,7 @@ class Axis {
     for (size_t i = 0; i < scale.marks().size(); i += stride) {
       const double mark = scale.marks()[i];
       GraphHit hit{part_};
-      if (scale.of_categories()) hit = {GraphPart::category, 0, int32_t(i) + 1};
+      if (scale.of_categories()) hit = {.part = GraphPart::category, .point = int32_t(i) + 1};
       labels_.push_back({scene_.caption(scale.label(mark, look_.text), look_.text, widest, hit), scale.at(mark)});
       labels_.back().caption.degrees = degrees;
     }
@@ -431,7 +431,7 @@ Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   in_rows = is_one_of(type, {area_3d, bar_3d, column_3d, line_3d});
 
   for (size_t index = 0; index < model.series().size(); ++index) {
-    const bool overlay = model.style(index, {}, Style::overlay);
+    const bool overlay = model.style(index, /*point=*/{}, Style::overlay);
     std::vector<Series>& list = overlay ? overlays : series;
     std::vector<Point>& points = list.emplace_back(Series{index, {}}).points;
     for (size_t i = 0; i < model.point_count(index); ++i) {
@@ -440,7 +440,8 @@ Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
     }
   }
 
-  const bool numbers = values.type == type_double || values.type == type_void;
+  const bool all_null = values.type == type_void;
+  const bool numbers = values.type == type_double || all_null;
   if (!numbers) stacked = false;  // moments and texts have no sum
   const auto prepare = [&](std::vector<Point>& points, bool part_of_stack) {
     for (Point& p : points)

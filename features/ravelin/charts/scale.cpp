@@ -89,12 +89,12 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   }
 
   // The axis begins with the ends of the data, and with zero where that is near or bars need it.
-  if (type_ == type_double) base_ = look.base;
+  if (type_ == type_double) log_base_ = look.base;
   if (extent.least <= extent.most) {
     least_ = std::max(extent.least, -vast);
     most_ = std::min(extent.most, vast);
   }
-  if (base_) {
+  if (log_base_) {
     least_ = 1;  // kept if the data have no positive number, as only those have a logarithm
     if (extent.least_positive <= most_) {
       least_ = extent.least_positive;
@@ -109,7 +109,7 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   }
 
   // Around a single number or moment there has to be some room.
-  if (!base_ && !has_length(least_, most_)) {
+  if (!log_base_ && !has_length(least_, most_)) {
     const bool at_zero = std::abs(most_) < 1 / vast;
     double room = std::abs(most_) / 10;
     if (type_ == type_time) room = 1 / 24.;  // an hour
@@ -121,23 +121,23 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
 
   // The script may have chosen other ends. Ends that it hasn't chosen move out to round marks.
   const bool given = take_bounds(look);
-  const bool rounded = !given && look.round_to > 0 && !base_;
+  const bool rounded = !given && look.round_to > 0 && !log_base_;
   if (rounded) round_bounds(look);
   const bool free = !given && !rounded;
   const int parts = look.major_divisions;  // 0 unless the script has chosen a number
-  if (base_) mark_powers(steps, !given);
+  if (log_base_) mark_powers(steps, !given);
   else if (is_moment(type_)) mark_moments(steps, free);
   else mark_numbers(parts ? parts : steps, free);
 
-  // If the script has chosen a number of divisions, the axis has exactly so many. The marks stay round numbers if there
-  // are few enough of them.
+  // If the script has chosen a number of divisions, the axis has exactly so many. Round marks go on at the upper end if
+  // there are too few of them. Otherwise the axis is divided evenly, whether the marks are round numbers or not.
   if (parts) {
-    const bool round_numbers = free && !base_ && type_ == type_double;
+    const bool round_numbers = free && !log_base_ && type_ == type_double;
     if (round_numbers && int(marks_.size()) <= parts + 1) most_ = least_ + (marks_[1] - marks_[0]) * parts;
     marks_.clear();
     for (int i = 0; i <= parts; ++i) {
       const double part = double(i) / parts;
-      if (base_) marks_.push_back(std::exp(std::lerp(std::log(least_), std::log(most_), part)));
+      if (log_base_) marks_.push_back(std::exp(std::lerp(std::log(least_), std::log(most_), part)));
       else marks_.push_back(std::lerp(least_, most_, part));
     }
   }
@@ -155,7 +155,7 @@ bool Scale::take_bounds(const AxisLook& look) {
     most = look.last_moment.as(type).value_or(Datum()).number;
   }
   if (!has_length(least, most)) return false;  // also if a moment isn't set, whose number is NAN
-  if (base_ && least <= 0) return false;
+  if (log_base_ && least <= 0) return false;
   least_ = least;
   most_ = most;
   return true;
@@ -173,9 +173,16 @@ void Scale::round_bounds(const AxisLook& look) {
     most_ = std::max(most_, start_of_month(last));
     return;
   }
-  // The lengths of the units in days, in the order of AxisLook::Unit. Years and months have no fixed length; they were
-  // dealt with above.
-  constexpr double days[] = {1, 0, 0, 1, 3600 * second, 60 * second, second, second / 1e6};
+  // The lengths of the units in days, by AxisLook::Unit. Years and months have no fixed length; they were dealt with
+  // above.
+  constexpr double days[] = {/*automatic=*/1,
+                             /*years=*/0,
+                             /*months=*/0,
+                             /*days=*/1,
+                             /*hours=*/3600 * second,
+                             /*minutes=*/60 * second,
+                             /*seconds=*/second,
+                             /*microseconds=*/second / 1e6};
   double unit = std::min(look.round_to, vast);
   if (is_moment(type_)) unit *= days[look.round_unit];
   const double least = std::floor(least_ / unit + hair) * unit;
@@ -197,7 +204,7 @@ void Scale::mark_evenly(double step, double offset, bool widen) {
     first = std::floor(from + hair);
     last = std::ceil(to - hair);
   }
-  constexpr int most_marks = 1000;  // never reached, since steps are chosen for at most 200
+  constexpr int most_marks = 1000;  // never reached, since a script can choose at most 200 divisions
   for (int i = 0; i <= last - first && i <= most_marks; ++i) marks_.push_back((first + i) * step + offset);
   if (widen && marks_.size() > 1) {
     least_ = marks_.front();
@@ -212,7 +219,7 @@ void Scale::mark_numbers(int steps, bool widen) {
 
 // Marks powers of the base: 1, 10, 100 ...
 void Scale::mark_powers(int steps, bool widen) {
-  const double unit = std::log(base_);
+  const double unit = std::log(log_base_);
   const double from = std::log(std::max(least_, 1 / vast)) / unit;
   const double to = std::log(most_) / unit;
   double first = std::ceil(from - hair);
@@ -220,11 +227,11 @@ void Scale::mark_powers(int steps, bool widen) {
   if (widen) {
     first = std::floor(from + hair);
     last = std::max(std::ceil(to - hair), first + 1);
-    least_ = std::pow(base_, first);
-    most_ = std::pow(base_, last);
+    least_ = std::pow(log_base_, first);
+    most_ = std::pow(log_base_, last);
   }
   const double step = std::max(1., std::ceil((last - first) / steps));
-  for (double power = first; power <= last; power += step) marks_.push_back(std::pow(base_, power));
+  for (double power = first; power <= last; power += step) marks_.push_back(std::pow(log_base_, power));
   if (marks_.size() < 2) marks_ = {least_, most_};
 }
 
@@ -267,7 +274,7 @@ void Scale::mark_moments(int steps, bool widen) {
 // Labels have as many decimals as the marks need, the same number for all. Vast and tiny numbers have an exponent.
 void Scale::choose_number_format() {
   double smallest = least_;  // what the labels have to show at least: the first mark, or the step between marks
-  if (!base_) smallest = marks_[1] - marks_[0];
+  if (!log_base_) smallest = marks_[1] - marks_[0];
   const double largest = std::max(std::abs(least_), std::abs(most_));
   if (largest >= 1e15 || smallest < 1e-7) {
     format_ = u"0.###E+00";
@@ -288,33 +295,34 @@ void Scale::choose_number_format() {
   while (places < most_places && !is_exact(places)) ++places;
   format_ = u"#,##0";
   // On a logarithmic scale only the small marks need their decimals: `#` leaves out zeros at the end.
-  if (places) format_ += u'.' + std::u16string(size_t(places), base_ ? u'#' : u'0');
+  if (places) format_ += u'.' + std::u16string(size_t(places), log_base_ ? u'#' : u'0');
 }
 
 // 0 at the lower end of the axis, 1 at the upper one.
 double Scale::at(double number) const {
-  if (base_ && !(number > 0)) return NAN;
+  if (log_base_ && !(number > 0)) return NAN;
   double part = (number - least_) / (most_ - least_);
-  if (base_) part = (std::log(number) - std::log(least_)) / (std::log(most_) - std::log(least_));
+  if (log_base_) part = (std::log(number) - std::log(least_)) / (std::log(most_) - std::log(least_));
   return std::clamp(part, -1e6, 1e6);
 }
 
 double Scale::origin() const {
-  if (base_ || type_ != type_double) return 0;
+  if (log_base_ || type_ != type_double) return 0;
   return std::clamp(at(0), 0., 1.);
 }
 
 std::vector<double> Scale::places_between(int divisions) const {
   std::vector<double> places;
-  if (!divisions) divisions = base_ == 10 ? 9 : 2;  // from 10 to 100, the marks lie at 20, 30 ...
-  if (marks_.size() > 500) return places;           // so many marks are close enough without minor ones
+  if (!divisions) divisions = log_base_ == 10 ? 9 : 2;  // from 10 to 100, the marks lie at 20, 30 ...
+  if (marks_.size() > 500) return places;               // so many marks are close enough without minor ones
   for (size_t i = 1; i < marks_.size(); ++i)
     for (int part = 1; part < divisions; ++part)
       places.push_back(at(std::lerp(marks_[i - 1], marks_[i], double(part) / divisions)));
   return places;
 }
 
-// The text at a mark: a category, a number, a moment or a percentage.
+// The text at a mark: a category, a number, a moment or a percentage. look.shown() answers what the graph's
+// `displayexpression` makes of that text, or the text itself if there is no such expression.
 std::u16string Scale::label(double mark, const TextLook& look) const {
   if (type_ == type_string) {
     const auto index = size_t(mark);

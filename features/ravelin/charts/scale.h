@@ -27,12 +27,12 @@ class Scale {
   double at(double number) const;  // less than 0 or more than 1 outside the axis; NAN: can't be shown
   double origin() const;           // where bars begin
   bool has_zero() const {
-    if (base_ || type_ != type_double) return false;
+    if (log_base_ || type_ != type_double) return false;
     return least_ <= 0 && most_ >= 0;
   }
   const std::vector<double>& marks() const { return marks_; }  // the numbers that are worth a label
-  // Where minor marks lie, from 0 to 1. They divide the way from mark to mark into so many parts; 0: into the usual
-  // number.
+  // Where minor marks lie, from 0 to 1, when they divide the way from mark to mark into `divisions` parts. 0 stands for
+  // the usual number of parts.
   std::vector<double> places_between(int divisions) const;
   std::u16string label(double mark, const TextLook&) const;
   bool of_categories() const { return categories_; }
@@ -49,7 +49,7 @@ class Scale {
 
   double least_ = 0;
   double most_ = 1;
-  double base_ = 0;  // of a logarithmic scale
+  double log_base_ = 0;  // of a logarithmic scale; 0: the scale is linear
   uint16_t type_ = type_double;
   bool percent_ = false;
   std::vector<double> marks_;

@@ -176,7 +176,8 @@ bool Scene::add_if_free(Caption caption) {
   return true;
 }
 
-// On the screen, a horizontal or vertical line is moved onto whole pixels, or it would be blurred.
+// On the screen, a horizontal or vertical line is moved to the middle of a row or column of pixels, or it would be
+// blurred.
 void Scene::add_line(ScenePoint from, ScenePoint to, Stroke stroke, GraphHit hit) {
   if (!stroke.dashes) return;
   if (from.x == to.x && !for_paper) {

@@ -32,7 +32,9 @@ struct Shape {
   bool closed = true;  // the shape is an area
   draw::Fill fill = {};
   Stroke stroke = {};
-  GraphHit hit = {};  // what scripts hear when the pointer is here; `itself`: the shapes behind count
+  // What scripts hear when the pointer is here. If its part is `itself` (the graph as a whole), the pointer finds the
+  // shapes behind this one.
+  GraphHit hit = {};
 };
 
 // A text at its place.

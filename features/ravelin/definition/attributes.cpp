@@ -12,7 +12,8 @@
 namespace kx::ravelin {
 namespace {
 
-// The words that open blocks, in the order of Kind. Arguments have none: see word_of().
+// The words that open blocks, in the order of Kind. Arguments are no blocks in the text: RETRIEVE
+// lists them.
 constexpr Text block_words =
     u"ravelin SOURCE COLUMN CHOICE RETRIEVE - HEADER DETAIL FOOTER TOTALS GROUP LABEL FORMULA PICTURE LINE BUTTON GRAPH "
     u"CROSSTAB PAGE DOCUMENT";

@@ -1,6 +1,6 @@
 // The definition of a data store consists of blocks, such as "COLUMN(name=city type=varchar)". Here are the kinds of
-// blocks, and the attributes that each can have. This one table serves reading and writing definitions, describe,
-// modify and the object notation.
+// blocks, and the attributes that each can have. This one table serves reading and writing definitions, the functions
+// describe and modify, and paths in scripts, such as store.object.city.width.
 #pragma once
 #include <optional>
 #include <span>
@@ -97,7 +97,7 @@ struct Attribute {
     sort
   };
   enum Flag : uint8_t {
-    computable = 1,  // it can be given as formula.NAME
+    computable = 1,  // formula.NAME can give an expression that computes it for each row
     fixed = 2,       // modify can't change it
     read_only = 4,   // the store answers it
     of_window = 8    // no definition has it: the store answers it, and modify passes it on to the window

@@ -1,5 +1,5 @@
 // Blocks, such as "COLUMN(name=city ...)", are what the definition of a store is made of. Here their attributes are
-// read and set, and blocks are found by their paths.
+// read and set, and blocks are found by their paths. mistake() throws what is wrong with a definition or a change.
 #include <algorithm>
 #include <stdexcept>
 
@@ -84,7 +84,8 @@ Block& Block::own_child(Kind wanted) {
   return found == children.end() ? children.emplace_back(Block{wanted}) : *found;
 }
 
-// Each setting is checked before it gets into the block, so nobody needs to check it again.
+// Each setting is checked before it gets into the block, so nobody needs to check it again. Only expressions are
+// checked later, when all blocks are there and the expressions are compiled (complete.cpp).
 void Block::set(Text path, std::u16string value, size_t value_at) {
   const auto [attribute, computed] = attribute_or_formula(kind, path);
   if (!attribute) mistake(value_at, u"%s has no attribute '%s'", word_of(kind), path);
@@ -120,8 +121,9 @@ Text take_step(Text& path) {
   return step;
 }
 
-// Whether the next step of a path leads into a block within the head or a group, such as "footer". There is at most one
-// such block of each kind, so these blocks need no names.
+// The kind of the block that the next step of a path names, such as "footer". Such blocks lie directly in the
+// definition or in a group, at most one of each kind, so they need no names of their own. Nothing: the step names no
+// such block.
 std::optional<Kind> inner_kind(Kind outer, Text path) {
   const std::optional<Kind> kind = kind_of(take_step(path));
   if (!kind) return {};
@@ -214,7 +216,7 @@ void set_path(Block& root, Text path, std::u16string value, size_t path_at, size
   Block& block = own_block(root, path, path_at);
   const Attribute* attribute = attribute_or_formula(block.kind, path).first;
   if (!attribute) mistake(path_at, u"%s has no attribute '%s'", word_of(block.kind), path);
-  if (attribute->flags & Attribute::fixed)
+  if (attribute->flags & Attribute::fixed)  // only the text of a definition can set it
     mistake(path_at, u"the %s of a %s can't be changed", path, word_of(block.kind));
   block.set(path, std::move(value), value_at);
 }
@@ -229,6 +231,7 @@ void add_block(Block& parent, Block child) {
   if (parent.kind == Kind::ravelin && is_element(child.kind))
     return add_block(parent.own_child(Kind::detail), std::move(child));
   if (!inner_kind(parent.kind, word_of(child.kind))) return parent.children.push_back(std::move(child));
+  // There can be only one such block, so the new one is merged with the old one.
   Block& merged = parent.own_child(child.kind);
   if (merged.at == nowhere) merged.at = child.at;
   for (Setting& setting : child.settings) merged.set(setting.attribute->path, std::move(setting.text), setting.at);

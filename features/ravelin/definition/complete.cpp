@@ -68,11 +68,12 @@ void read_dbtype(Text dbtype, Field& field) {
 }
 
 // The value of an attribute, in the type of the column. An empty text is null, unless it was set for a column of texts.
+// A Kept is a Value with its own copy of a text.
 Kept typed_value(const Block& block, Text path, const Field& field) {
   const Text text = block.text(path);
-  const bool is_empty_text = field.type == type_string && block.find(path);
+  const bool is_set_for_texts = field.type == type_string && block.find(path);
   Value value;
-  if (text.empty() && !is_empty_text) return value;
+  if (text.empty() && !is_set_for_texts) return value;
   if (!parse(text, field, value)) mistake(place_of(block, path), u"'%s' is not %s", text, type_words(field));
   return value;
 }

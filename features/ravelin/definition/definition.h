@@ -28,12 +28,13 @@ template <class... Values>
 [[noreturn]] void mistake(size_t at, Text format, const Values&... values) {
   throw Mistake{at, format_text(format, values...)};
 }
+// The reason with the line and column in the text that was read.
 RavelinProblem problem_in(Text text, const Mistake&);
 
 // An attribute that is set in a block.
 struct Setting {
   const Attribute* attribute;
-  bool computed = false;  // formula.NAME
+  bool computed = false;  // set as "formula.NAME": `expression` computes the attribute NAME for each row
   std::u16string text;
   double number = 0;  // the value of a numeric attribute, a switch or a word
   std::shared_ptr<const Expression> expression;

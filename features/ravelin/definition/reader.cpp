@@ -97,7 +97,7 @@ Reader::Item Reader::item() {
 bool Reader::value_ends() const {
   const char16_t c = peek(at_);
   if (at_ == text_.size() || c == u',' || c == u')') return true;
-  if (c == u'#') {  // "#3.label=", without a blank in front
+  if (c == u'#') {  // a path that begins with a column's number needs no blank in front: "width=80#3.label=Day"
     const size_t end = end_of_path(at_);
     const bool has_attribute = text_.substr(at_, end - at_).find(u'.') != Text::npos;
     return has_attribute && peek(end) == u'=';
@@ -151,7 +151,8 @@ void Reader::contents(Block& block, const Item& opening) {
     if (!next.opens) {
       size_t value_at;
       std::u16string text = value(value_at);
-      // Where a mistake is shown: at the value, or at the name if there is no such attribute.
+      // A mistake is shown at the value, or at the name if there is no such attribute. "formula.ink=EXPRESSION", which
+      // computes the attribute `ink` for each row, is always shown at the value.
       const bool is_formula = same_name(next.path.substr(0, Text(u"formula.").size()), u"formula.");
       const bool known = is_formula || find_attribute(block.kind, next.path);
       block.set(next.path, std::move(text), known ? value_at : next.at);

@@ -106,8 +106,8 @@ Value convert_number(const Value& number, uint16_t type) {
   if (is_null(number)) return {};
   if (type == type_real || type == type_double) return floating(to_double(number), type);
   Value result = number;
-  std::u16string unused;
-  if (!fit(result, {type}, unused)) return {};
+  std::u16string no_text;  // where fit() would put a new text, but this is a number
+  if (!fit(result, {type}, no_text)) return {};
   return result;
 }
 

@@ -49,10 +49,10 @@ enum class Op : uint8_t {
   mod,
   sqrt,
   log,
-  round,
-  truncate,
+  round,       // to some decimal places
+  truncate,    // to some decimal places, towards zero
   round_down,  // to a whole number
-  cut_off,     // towards zero
+  cut_off,     // to a whole number, towards zero
   built_in,    // a function that a native computes
   global,      // a function of the application
   sum,
@@ -77,8 +77,8 @@ struct Expression {
   int index = 0;
   bool descending = false;  // for an operand of a sort
   uint8_t uses = 0;
-  int depth = 1;  // of the tree below; leaves have 1
-  Kept constant;
+  int depth = 1;        // of the tree below; leaves have 1
+  Kept constant;        // a Value with a copy of its text
   uint64_t serial = 0;  // for a sum: the number by which its results are remembered
   NativeFunction native = nullptr;
   OB_CLASS_HNDL function_class{};  // for a global function, whose slot is `index`

@@ -4,6 +4,7 @@
 
 #include "features/ravelin/expression/expression.h"
 #include "platform/date/order.h"
+#include "platform/trace/levels.h"
 #include "runtime/classes/declare.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/groups/loader.h"
@@ -17,8 +18,11 @@ namespace {
 struct BuiltIn {
   enum Care : uint8_t {
     none,
-    reads_date,     // reads a date in a text, which must mean the same to everybody
-    runs_each_time  // runs for each row, even if all its arguments are constants
+    reads_date,  // reads a date in a text, which must mean the same to everybody
+    // Runs for each row, even if all its arguments are constants: the result of string() depends on the user's
+    // settings, and fill() may make a long text that nobody asks for. Functions without arguments run for each row
+    // anyway.
+    runs_each_time
   };
 
   Text name;
@@ -230,7 +234,7 @@ Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, st
     bool return_set = s->call.return_set;
     ~Outer() {
       for (OBDATA& node : nodes) ot_free_out_node(s, node);
-      ot_no_return_val(s);
+      ot_no_return_val(s);  // frees the result of this call
       s->call.arguments = arguments;
       s->call.result = result;
       s->call.return_set = return_set;
@@ -253,10 +257,9 @@ std::u16string alike_for_everybody(Text text) {
 
 // Runs a global function of the application, like any other call from outside the interpreter.
 Value call_global(ObThis* s, const Expression& call, std::span<const Value> values, std::u16string& text) {
-  constexpr int calls = 30;  // the level at which the trace writes calls
-  if (s->debug_trace.on(calls)) {
+  if (s->debug_trace.on(debug_calls)) {
     const ClassPlace type = ob_find_class(s, call.function_class);
-    if (type) s->debug_trace.write(calls, u"Executing ZQ function %s\n", to_upper(type.name()));
+    if (type) s->debug_trace.write(debug_calls, u"Executing ZQ function %s\n", to_upper(type.name()));
   }
   CallArguments arguments(s);
   for (size_t i = 0; i < values.size(); ++i) arguments.add(node_of(s, values[i], call.operands[i].type));
@@ -266,8 +269,7 @@ Value call_global(ObThis* s, const Expression& call, std::span<const Value> valu
   return take_result(called.value(), call.type, text);
 }
 
-// Whether a call has the same result for every row and at any time. The result of string() depends on the user's
-// settings, and fill() may make a long text that nobody asks for.
+// Whether the call can be computed once for all rows.
 bool is_settled(const BuiltIn& function, std::span<const Expression> arguments) {
   return !arguments.empty() && are_constant(arguments) && function.care != BuiltIn::runs_each_time;
 }

@@ -17,8 +17,9 @@ constexpr Operator comparisons[] = {{u"=", Op::equal},     {u"<>", Op::unequal},
 constexpr Operator sums[] = {{u"+", Op::add}, {u"-", Op::subtract}};
 constexpr Operator products[] = {{u"*", Op::multiply}, {u"/", Op::divide}};
 
-// Reads one text from its start to its end. `at` is always a place in the definition, for a Mistake. `at_` is the place
-// in the text from which the parser reads next.
+// Reads one text from its start to its end. The text is a part of the definition of a grid or report. `at` is always a
+// place in that definition: mistake() throws an error that names the place. `at_` is the place in the text from which
+// the parser reads next.
 class Parser {
  public:
   Parser(const Scope& scope, Text text, size_t start) : scope_(scope), text_(text), start_(start) {}
@@ -216,7 +217,7 @@ Expression Parser::among(Expression value, size_t at) {
   std::vector<Expression> all = list();
   if (all.empty()) mistake(at, u"the list is empty");
   all.insert(all.begin(), std::move(value));
-  unify(all, at);
+  unify(all, at);  // converts the value and the list to one type
   return make_node(Op::among, type_boolean, std::move(all), at);
 }
 
@@ -393,6 +394,8 @@ Expression Parser::special(size_t at) {
   const auto number = word_number(u"row rows page pages current selected new changed", name);
   if (!number) mistake(at, u"there is no @%s", name);
   const Op op = Op(int(Op::row) + *number);  // the words above are in the order of Op
+
+  // What the result depends on besides the row's items.
   int uses = 0;
   if (op == Op::row) uses = Expression::uses_order;
   else if (op == Op::page || op == Op::pages) uses = Expression::uses_pages;

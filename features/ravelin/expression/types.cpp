@@ -44,7 +44,7 @@ Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, siz
   const bool is_operator = op >= Op::negate && op <= Op::join;
   const bool is_math = op >= Op::abs && op <= Op::cut_off;
   if ((is_operator || is_math) && are_constant(node.operands)) {
-    std::u16string text;
+    std::u16string text;  // until the constant has its own copy
     return make_constant(calculate_constant(node, text), type);
   }
   // The whole expression also looks at what its operands look at.

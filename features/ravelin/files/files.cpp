@@ -30,10 +30,10 @@ std::vector<int> file_columns(const Definition& definition) {
 // The table of a store's columns, with the values as they are stored.
 class StoredValues final : public Table {
  public:
-  explicit StoredValues(Store& store) : rows_(store.rows()), columns_(file_columns(store.definition())) {
+  explicit StoredValues(Store& store) : stored_rows_(store.rows()), columns_(file_columns(store.definition())) {
     for (const int index : columns_) {
       const Field& field = store.definition().field(index);
-      headings.push_back({.name = std::u16string(field.name), .type = field});
+      headings.push_back({.name = std::u16string(field.name), .type = ItemType(field)});
     }
     rows = store.row_count();
   }
@@ -43,19 +43,21 @@ class StoredValues final : public Table {
     constexpr int32_t cells_ahead = 8;
     constexpr int32_t texts_ahead = 4;
     if (column == 0 && row < rows - cells_ahead) {
-      rows_.prefetch(slot_of(row + cells_ahead));
+      stored_rows_.prefetch(slot_of(row + cells_ahead));
       for (size_t i = 0; i < columns_.size(); ++i)
-        if (headings[i].type.type == type_string) prefetch_text(rows_.get(slot_of(row + texts_ahead), columns_[i]));
+        if (headings[i].type.type == type_string)
+          prefetch_text(stored_rows_.get(slot_of(row + texts_ahead), columns_[i]));
     }
-    return rows_.get(slot_of(row), columns_[column]);
+    return stored_rows_.get(slot_of(row), columns_[column]);
   }
 
  private:
-  RowSlot slot_of(int32_t row) const { return rows_.slot(Buffer::primary, row + 1); }  // a store counts its rows from 1
+  // A store counts its rows from 1.
+  RowSlot slot_of(int32_t row) const { return stored_rows_.slot(Buffer::primary, row + 1); }
   static void prefetch_text(const Value& value) {
     if (const auto* text = std::get_if<Text>(&value)) __builtin_prefetch(text->data());
   }
-  const Rows& rows_;
+  const Rows& stored_rows_;
   const std::vector<int> columns_;
 };
 
@@ -89,7 +91,7 @@ class ShownValues final : public Table {
     const bool hidden = block.formula(u"visible") && calculator_.number(block, u"visible", place) == 0;
     text_.clear();
     if (!hidden) text_ = calculator_.shown(fields_[column], place);
-    if (store_.stopped()) throw_file_problem(u"a script has failed");  // a formula or a format has called this script
+    if (store_.stopped()) throw_file_problem(u"a script has failed");  // formulas and formats can call scripts
     return Text(text_);
   }
 
@@ -152,7 +154,7 @@ class Import {
       apply_range();
       read(names, [this](std::span<const Cell> cells) { return add(cells); });
     });
-    reader_.reset();  // no row may be added while a calculator works on the rows
+    reader_.reset();  // as long as there is a calculator, scripts can't add or move rows
     if (!done) return -1;
     const std::vector<RowSlot> added = std::exchange(slots_, {});  // so the destructor drops none of them
     constexpr int32_t at_the_end = 0;
@@ -183,17 +185,17 @@ class Import {
     const bool is_blank_line = cells.size() == 1 && !cells[0];
     if (!order_.empty() && !is_blank_line) cells = ordered;
 
-    // The field `first` belongs to the first column, the next field to the next column, and so on. Only fields from
-    // `wanted` up to `end` are taken.
-    const size_t wanted = size_t(std::max(range_.first_field, 1) - 1);
-    const size_t first = by_name_ ? passed_over_ : wanted;  // a field with a name stays with the column of that name
-    const size_t last = range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field);
-    const size_t end = std::min({cells.size(), first + columns_.size(), last});
+    // The next column always takes the next field. The first column takes the first field of the range; but where
+    // fields have names, it takes the field of its own name. Fields count from 0 here.
+    const size_t range_begin = size_t(std::max(range_.first_field, 1) - 1);
+    const size_t range_end = range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field);
+    const size_t field_of_first_column = by_name_ ? passed_over_ : range_begin;
+    const size_t end = std::min({cells.size(), field_of_first_column + columns_.size(), range_end});
     const bool is_passed_over = is_blank_line && !one_column_ && !by_name_;
     if (line_ >= range_.first_line && !is_passed_over) {
       const RowSlot slot = slots_.emplace_back(store_.rows().make(Status::new_changed));
-      for (size_t i = std::max(first, wanted); i < end; ++i)
-        if (cells[i]) fill(slot, columns_[i - first], *cells[i], i);
+      for (size_t i = std::max(field_of_first_column, range_begin); i < end; ++i)
+        if (cells[i]) fill(slot, columns_[i - field_of_first_column], *cells[i], i);
       if (by_person) check(slot);
     }
     return range_.last_line < 0 || line_ < range_.last_line;

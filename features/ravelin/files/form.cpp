@@ -22,7 +22,8 @@ std::u16string css_color(double color) {
 // ---- Writing
 
 // Writes the rows as a form in which each item is a field. The field's name has the id of the row, and behind it the
-// name of the column: "17.city".
+// name of the column: "17.city". What the definition says of a column, such as whether it is visible, is in the
+// column's Block.
 class FormWriter {
  public:
   FormWriter(Store& store, const FormRange& range) : store_(store), calculator_(store), range_(range) {
@@ -249,7 +250,8 @@ bool same_lines(std::u16string a, std::u16string b) {
 }  // namespace
 
 bool write_html_form(Store& store, Text action, FormRange range, std::u16string& form, std::u16string& style) {
-  if (range.buffer > Buffer::filtered) return store.fail(u"there is no such buffer");
+  if (range.buffer > last_buffer) return store.fail(u"there is no such buffer");
+  // A bound of 0 or less is open.
   const bool no_rows = range.last_row > 0 && range.first_row > range.last_row;
   const bool no_columns = range.last_column > 0 && range.first_column > range.last_column;
   if (no_rows || no_columns) return store.fail(u"the range is empty");
@@ -263,7 +265,7 @@ bool write_html_form(Store& store, Text action, FormRange range, std::u16string&
   FormWriter writer(store, range);
   form = writer.form(action);
   style = writer.style();
-  return !store.stopped();
+  return !store.stopped();  // formulas may have run scripts, which can end the store
 }
 
 // Each item is typed in as a person would do it, with all checks and events. If an item is refused, the rest is left

@@ -24,7 +24,9 @@ GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s
   if (!store_) return;
   definition_ = store_->hold_definition();
   element_ = definition_->named(name);
-  if (!element_ || (element_->kind != Kind::graph && element_->kind != Kind::crosstab)) {
+  // A cross table shows the same data as a graph, but as figures.
+  const bool is_graph = element_ && (element_->kind == Kind::graph || element_->kind == Kind::crosstab);
+  if (!is_graph) {
     store_->fail(u"there is no graph '%s'", name);
     return;
   }
@@ -54,7 +56,7 @@ GraphCall::Place GraphCall::series_by_name() {
 }
 
 Datum GraphCall::datum() {
-  std::u16string buffer;  // for the text of a single character
+  std::u16string buffer;  // for the text of a single character, until the datum has copied it
   const OBDATA node = any();
   return {value_of(node, buffer), node.type};
 }

@@ -18,12 +18,12 @@ Datum::Datum(const Value& value, uint16_t value_type) {
     *this = Datum(*words);
   } else if (const auto* when = std::get_if<DateTime>(&value)) {
     type = is_moment(value_type) ? value_type : uint16_t(type_datetime);
+    // datetime_normal() adds a part that is missing: 1900-01-01 to a time, and midnight to a date.
     moment = unpack(pack(datetime_normal(*when)), type);  // without the parts that the type doesn't have
     double day = 0;
     double fraction = 0;  // of the day
     datetime_to_daynum(datetime_normal(moment), day, fraction);
-    // To count in days, a time was given some date, and a date was given midnight. These additions don't matter here.
-    number = type == type_time ? 0 : day;
+    number = type == type_time ? 0 : day;  // the day that was added to a time doesn't count
     if (type != type_date) number += fraction;
   } else if (!is_null(value) && value_type != type_blob) {
     *this = Datum(to_double(value));

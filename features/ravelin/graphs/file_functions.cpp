@@ -10,6 +10,7 @@ using namespace ravelin;
 
 namespace {
 
+// The headings of a saved table. In XML that is imported, elements with these names have the fields.
 const std::u16string field_names[] = {u"series", u"category", u"value"};
 
 // A graph as the table that is saved, with a line for each value.
@@ -150,7 +151,8 @@ struct ImportCall : GraphCall {
   int32_t first_field = 1;
 };
 
-// Saves the picture as a PDF, or the data as a file of any other type.
+// Saves the picture as a PDF, or the data as a file of any other type. After a failure, call.fail() leaves the reason
+// in the data store and answers false.
 bool save(GraphCall& call, const std::string& path, FileType type, bool headings, Encoding encoding) {
   if (type == FileType::pdf) {
     const std::shared_ptr<GraphPicture> picture = call.picture();

@@ -132,7 +132,7 @@ void announce_creation(Store& store) {
 class PostedCreation final : public ObRequest {
  public:
   explicit PostedCreation(Store& store) : store_(store.weak_from_this()) {}
-  bool isLocal() const override { return true; }
+  bool isLocal() const override { return true; }  // the request comes from this process
   int32_t execute(ObThis*) override {
     if (const StorePtr store = store_.lock(); store && !store->stopped()) announce_creation(*store);
     return 0;

@@ -16,8 +16,8 @@ using ModelPtr = std::shared_ptr<GraphModel>;
 // run. The element's expressions may call scripts, too, so the caller must hold the store and the definition.
 enum class Announce { now, later };
 ModelPtr element_model(Store&, const Block& element, int32_t first, int32_t last, Announce);
-// The first and last row of the data that an element shows beside the current row. An element in the band of a group
-// shows the group of the current row; any other element shows all rows.
+// The first and last of the rows whose data an element shows. An element in the band of a group shows the rows of that
+// group around the current row; any other element shows all rows.
 std::pair<int32_t, int32_t> current_rows_of(Store&, const Block& element);
 
 // ---- Controls, and the pictures of controls and elements. The classes are implemented in the library that draws.

@@ -31,7 +31,8 @@ constexpr Order order_of(int code) {
   return exists ? Order(code) : Order::unsorted;
 }
 
-// What a script has chosen for a series or a point.
+// What a script has chosen for a series or a point. `shade` is the colour of sides and outlines. A series with
+// `overlay` is a line over the others.
 struct Style {
   enum Key { foreground, background, shade, fill, symbol, line, width, explode, overlay, keys };
   std::optional<int32_t> chosen[keys];

@@ -65,8 +65,7 @@ OB_OBJECT_BASE* transaction_argument(Call& call) {
 int32_t fnSetTransObject(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
-  std::shared_ptr<Link> link;
-  if (transaction) link = Link::borrow(s, transaction);  // without a transaction, `link` stays null
+  const std::shared_ptr<Link> link = Link::borrow(s, transaction);  // null without a transaction that is connected
   if (!call.ready()) return call.status(false);
   if (!link) return call.status(call->fail(u"the transaction object isn't connected"));
   call->use_link(link);

@@ -1,5 +1,8 @@
 // Natives that give a store its definition, and read and change that. A definition consists of blocks, such as one for
 // each column, and the blocks have attributes.
+//
+// Scripts call most of them for a host, which is a data store or a control. `call.` reads the arguments and gives the
+// answer, and `call->` works on the host's store. `call.ready()` says that there is a store, and no argument was null.
 #include "features/ravelin/natives/call.h"
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
@@ -74,7 +77,8 @@ int32_t fnzqCreate(ObThis* s, uint32_t count) {
   return call.status(call.install(store, error));  // without a store, the object keeps the error for scripts that ask
 }
 
-// (column, ref child): the variable gets the child of a lookup, the store in which the column looks its values up.
+// (column, ref child): the variable gets the child of a lookup, the store in which the column looks its values up. The
+// variable may hold null before, so it is read with place(): variable() would take that for a null argument.
 int32_t fnzqGetChild(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text name = call.text();
@@ -198,6 +202,7 @@ int32_t fnzqSetPosition(ObThis* s, uint32_t count) {
   return call.status(call->change_definition([&](Block& root) { move_element(root, name, band, to_front); }));
 }
 
+// (long first, long last, long height): sets the height of these rows.
 int32_t fnzqSetDetailHeight(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t first = call.whole();
@@ -215,6 +220,7 @@ int32_t fnGetValue(ObThis* s, uint32_t count) {
   const Block* block = block_with(call, column, u"editor");
   if (!block || index < 1 || size_t(index) > block->children.size()) return call.answer_text({});
   const Text value = block->children[size_t(index - 1)].text(u"value");
+  // The field's list also has a label for a choice whose block has none.
   const Text label = call->definition().field(column - 1).choices[size_t(index - 1)].second;
   return call.answer_text(format_text(u"%s=%s", value, label));
 }

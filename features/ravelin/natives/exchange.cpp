@@ -9,6 +9,9 @@ namespace kx {
 
 using namespace ravelin;
 
+// Each native reads its arguments from a Call, in order. call.ready() says whether the object has a store and no
+// argument was null, call.status() answers 1 or -1 to the script, and `call->` works on the store.
+//
 // Arguments by reference are read in two ways: with call.variable(), a variable that holds null is a null argument, for
 // which nothing is done; with call.place() its value doesn't matter.
 
@@ -55,7 +58,8 @@ int32_t fnzqGetFullState(ObThis* s, uint32_t count) {
   return call.long_result(rows);
 }
 
-// install() gives the object the new store. If there is none, the object keeps its own store, and the error.
+// The object gets the new store in place of its own. If the state can't be read, `store` is null: then install() leaves
+// the object its own store, and notes the error there.
 int32_t fnSetFullState(ObThis* s, uint32_t count) {
   Call call(s, count);
   const std::optional<Bytes> bytes = bytes_in(call.any());
@@ -108,7 +112,8 @@ int32_t fnGenerateResultSet(ObThis* s, uint32_t count) {
 
 // (ref variable [, buffer]): the variable gets the result set. With (buffer) alone it goes to the caller.
 int32_t fnGenerateResultSet_RS(ObThis* s, uint32_t count) {
-  if (!s->call.arguments.nodes->is_reference()) return fnGenerateResultSet(s, count);
+  const OBDATA& first = *s->call.arguments.nodes;
+  if (!first.is_reference()) return fnGenerateResultSet(s, count);
   Call call(s, count);
   RefPackage* const variable = call.place();
   Buffer buffer = Buffer::primary;
@@ -141,7 +146,8 @@ int32_t ZQ_GenerateHTMLForm(ObThis* s, uint32_t count) {
   RefPackage* const style_place = call.place();
   const Text action = call.text();
   FormRange range;
-  if (call.more()) range = {call.whole(), call.whole(), call.integer(), call.integer()};  // braces keep the order
+  // Rows are longs, and columns integers. Braces read the arguments in their order.
+  if (call.more()) range = {call.whole(), call.whole(), call.integer(), call.integer()};
   if (call.more()) range.buffer = call.buffer();
   std::u16string form;
   std::u16string style;

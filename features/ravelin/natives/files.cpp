@@ -66,7 +66,8 @@ struct ImportCall : Call {
     if (first && first->is_class() && !first->is_array()) type = FileType(choice());
     null_type = std::exchange(null, false);
     if (with_text) source = text();
-    null_source = std::exchange(null, !store);  // without a store the range isn't read, and the answer is null
+    null_source = null;
+    null = !store;  // without a store the range isn't read, and the answer is null
     if (more() && !null) range.first_line = whole();
     if (more() && !null) range.last_line = whole();
     if (more() && !null) range.first_field = column();  // a number, or the name of the column with that number

@@ -84,7 +84,8 @@ int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
     digits = plain_text(value, type_real);  // 0.1, as people see it
     value = Text(digits);
   }
-  if (!fit(value, {type_decimal}, digits)) {
+  std::u16string new_text;  // fit() would need it for a text, which a decimal isn't
+  if (!fit(value, {type_decimal}, new_text)) {
     value = {};
     rt_error(s, err_overflow);
   }
@@ -105,8 +106,8 @@ int32_t fnGetItemFormattedString(ObThis* s, uint32_t count) {
 static bool set_item(Store& store, int32_t row, int column, const OBDATA& node) {
   if (!store.has_column(column)) return store.fail(u"there is no column %d", column);
   const Field& field = store.definition().field(column - 1);
-  if (field.type == type_blob || !is_of_kind(node, field.type))
-    return store.fail(u"%s takes %s", field.name, type_words(field));
+  if (field.type == type_blob) return store.fail(u"%s is a blob: set object.%s[row]", field.name, field.name);
+  if (!is_of_kind(node, field.type)) return store.fail(u"%s takes %s", field.name, type_words(field));
   std::u16string buffer;
   return store.set_item(row, column, item_value(node, field.type, buffer));
 }
@@ -247,6 +248,7 @@ static bool put_quickly(QuickCall call, const QuickItem& item, const Put& put) {
 
 bool fnzqSetItem(QuickCall call) {
   const QuickItem item(call, Buffer::primary);
+  // The usual form deals with references, objects and enumerated values.
   if (!item || call[2].is_reference() || call[2].is_class()) return false;
   const auto put = [&](const auto& value) {
     item.store->rows().set_cell(item.slot, item.column - 1, value, item.row);

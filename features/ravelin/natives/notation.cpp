@@ -1,6 +1,6 @@
 // The object notation, in which scripts reach what a store has by a path. `store.object.price.width` is an attribute,
 // `.price[3]` the item of row 3, `.price.was[3]` its original, and `.price.items` an array of all items. Each step but
-// the last gives a zqobject that knows the path so far.
+// the last gives a script object of class zqobject. What that object knows, the store and the path so far, is its Part.
 #include <cfloat>
 #include <cmath>
 

@@ -1,4 +1,7 @@
 // Natives that are for those who show a store: the view, which is its window, and its pages.
+//
+// A Call is the call of a native. `call.` reads its arguments and answers; `call->` works on the store behind the
+// script object. The call is ready() if there is a store, and no argument so far was null.
 #include "features/ravelin/natives/call.h"
 
 namespace kx {

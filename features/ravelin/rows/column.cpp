@@ -11,6 +11,7 @@ namespace kx::ravelin {
 // Copies the bytes behind the others, and answers their place. Places and lengths count in characters of two bytes.
 uint32_t Arena::add(const void* data, size_t bytes) {
   const size_t length = (bytes + 1) / sizeof(char16_t);  // a blob can have half a character more
+  // One character always stays free, so that an empty text, too, has a place within the arena.
   if (used_ + length >= pages_.size() * page) {
     // Blocks grow with the arena, so that small stores stay small.
     constexpr size_t most_ahead = 128;

@@ -47,6 +47,7 @@ int64_t pack(const DateTime& moment) {
   int64_t day = 0;
   int64_t second = 0;
   int64_t fraction = 0;
+  // In an empty DateTime, which stands for 1900-01-01, `day` is 0.
   if (moment.has_date()) day = ((moment.year + 1900) * 16 + moment.month) * 32 + std::max<int>(moment.day, 1);
   if (moment.has_time()) {
     second = (moment.hour * 64 + moment.minute) * 64 + moment.second;
@@ -91,6 +92,7 @@ static bool fits(const Value& value, uint16_t type) {
 bool fit(Value& value, const ItemType& to, std::u16string& buffer) {
   if (is_null(value) || fits(value, to.type)) return true;
   auto* const moment = get_if<DateTime>(&value);
+  // A date without a time gets 00:00:00, a time without a date 1900-01-01.
   if (moment && is_moment(to.type)) *moment = datetime_normal(*moment);
   if (!db::convert(value, database_type(to.type), buffer)) return false;
   if (to.type == type_real) {

@@ -51,7 +51,7 @@ DateTime unpack(int64_t packed, uint16_t type);
 // Turns a value into what an item of the type holds; false when it doesn't fit. A new text lies in `buffer`.
 bool fit(Value&, const ItemType&, std::u16string& buffer);
 // Reads a text that was typed or imported as a value of the type. A value that is a text refers to the one given. False
-// when more than decimal places would be lost, or when a text is too long.
+// when the text is no value of the type, or when it is too long. A decimal is rounded to the places that it can have.
 bool parse(Text, const ItemType&, Value&);
 std::u16string type_words(const ItemType&);  // "a date", for messages
 

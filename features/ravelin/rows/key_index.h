@@ -59,7 +59,7 @@ class KeyIndex {
   void add(SearchKey, RowSlot);
   void remove(SearchKey, RowSlot);
   // The first row from the row `from` on that may have values with this key; 0: there is none. Both count from 1. A
-  // negative `step` searches backwards.
+  // negative `step` searches backwards. The key is never `null_key` or `any_key`.
   int32_t next(SearchKey, int32_t from, int step) const;
 
  private:

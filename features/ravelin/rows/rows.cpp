@@ -42,7 +42,7 @@ std::vector<uint16_t> Rows::types() const {
 }
 
 int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
-  if (buffer > Buffer::filtered || wanted < 1) return 0;
+  if (buffer > last_buffer || wanted < 1) return 0;
   // As long as no row has moved, its number is its id.
   if (has(buffer, wanted) && id(slot(buffer, wanted)) == wanted) return wanted;
 
@@ -74,7 +74,8 @@ void Rows::note_search(KeyColumns columns, int32_t looked_at) {
   if (!known) {
     constexpr size_t most = 16;  // each index costs time when an item changes; indexes still in use are soon made again
     if (searched_.size() == most) searched_.clear();
-    searched_.push_back({columns, KeyIndex(buffers_[size_t(Buffer::primary)])});
+    SlotList& order = buffers_[size_t(Buffer::primary)];  // tells the index which of its rows comes first
+    searched_.push_back({columns, KeyIndex(order)});
     known = &searched_.back();
   }
   known->looked_at += looked_at;

@@ -17,6 +17,7 @@ namespace kx::ravelin {
 enum class Buffer : uint8_t { primary, deleted, filtered };
 enum class Status : uint8_t { unchanged, changed, new_row, new_changed };
 constexpr Buffer all_buffers[] = {Buffer::primary, Buffer::deleted, Buffer::filtered};
+constexpr Buffer last_buffer = Buffer::filtered;  // a script can give a higher number, which is no buffer
 constexpr bool is_new(Status status) { return uint8_t(status) & 2; }
 constexpr bool is_changed(Status status) { return uint8_t(status) & 1; }
 constexpr Status as_changed(Status status) { return is_new(status) ? Status::new_changed : Status::changed; }
@@ -93,7 +94,7 @@ class Rows {
   // Columns count from 0 here, and the numbers of rows from 1.
   int columns() const { return int(columns_.size()); }
   int32_t count(Buffer buffer) const { return int32_t(list(buffer).size()); }
-  bool has(Buffer buffer, int64_t row) const { return buffer <= Buffer::filtered && row >= 1 && row <= count(buffer); }
+  bool has(Buffer buffer, int64_t row) const { return buffer <= last_buffer && row >= 1 && row <= count(buffer); }
   RowSlot slot(Buffer buffer, int32_t row) const { return list(buffer)[size_t(row - 1)]; }
   const SlotList& list(Buffer buffer) const { return buffers_[size_t(buffer)]; }
   // All slots are below this one. Some are free.
@@ -125,6 +126,7 @@ class Rows {
   Value get(RowSlot slot, int column) const { return columns_[size_t(column)].get(slot); }
   const Column& column(int number) const { return columns_[size_t(number)]; }
   Value original(RowSlot, int column) const;
+  // Has the processor fetch items that are needed soon into its cache.
   void prefetch(RowSlot) const;
   void prefetch(RowSlot slot, int column) const { columns_[size_t(column)].prefetch(slot); }
   // Another value makes the item and its row changed. `row` is the row's number, for those who are told; 0 if it lies

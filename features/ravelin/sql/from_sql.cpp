@@ -56,8 +56,8 @@ bool mixes_rows(db::Connection& connection, Text statement, Text table) {
     if (!token.depth && ends_tables) among_tables = false;
     const bool ends_one_table = !token.depth && token.is(u",");
     const bool table_follows = token.is(u"from") || token.is(u"join") || ends_one_table;
-    const bool goes_on = tokens.next(token);
-    if (!goes_on || !among_tables || !table_follows) continue;
+    if (!tokens.next(token)) break;
+    if (!among_tables || !table_follows) continue;
     if (token.is(u"(")) continue;  // a statement within this one
     // Of `owner.table` only the last part counts.
     Text name = token.text;
@@ -91,7 +91,8 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
   }
   // The owner is named only where the table isn't found without the owner.
   const std::optional<db::TableName> plain = connection.find_table({first->table});
-  const bool is_found_plainly = plain && (plain->owner.empty() || plain->owner == first->owner);
+  const std::optional<db::TableName> meant = connection.find_table({first->table, first->owner});
+  const bool is_found_plainly = plain && meant && plain->owner == meant->owner;
   table = first->table;
   if (!first->owner.empty() && !is_found_plainly) table.insert(0, first->owner + u".");
   return key;
@@ -142,7 +143,7 @@ Block& add_column(Block& root, Text wanted, ColumnType type) {
 std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text statement, Text head,
                                std::u16string& error) try {
   Block root{Kind::ravelin};
-  read_modifications(root, head);
+  read_modifications(root, head);  // `head` has settings of the definition, as the function modify takes them
   std::vector<db::Column> columns;
   if (!describe(connection, statement, columns)) {
     error = connection.outcome().message;

@@ -165,7 +165,8 @@ bool Operation::execute(db::StatementPtr* result) {
   db::Connection* const connection = connect();
   if (!connection) return false;
   bound_.assign(values_.begin(), values_.end());
-  // What an update writes stays a parameter in any case, since some columns take a number only as a parameter.
+  // Only the values of a retrieval may be written into the text. An update always has parameters, since some columns
+  // take a number only as a parameter.
   const bool writes_values = request_ == Request::retrieve && !connection->capabilities().binds;
   std::u16string written;
   if (writes_values) written = connection->with_literals(text_, bound_);

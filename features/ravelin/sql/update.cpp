@@ -60,14 +60,17 @@ struct FilledItem {
   bool is_changed;
   Kept before;
   Kept now;
-  std::optional<uint64_t> author;  // the other store that had sent `before`: the entry in Exchange::authors, if any
+  // Stores can send each other their changes, and note in Exchange::authors which store an item's value came from. This
+  // is what was noted for `before`, if anything.
+  std::optional<uint64_t> author;
 };
 
 // The transaction was rolled back, and the database may give the keys of its new rows to other rows. So the items get
 // their old values back. An item that a script has set since keeps its value. So does a new row that a script has
 // marked as unchanged, which counts as written.
 void take_back(Rows& rows, uint64_t rows_number, std::span<const FilledItem> items) {
-  // When all rows are cleared, `sender` gets a new number, and other rows get the old ids.
+  // `exchange.sender` is the number of this set of rows. When all rows are cleared, it changes, and new rows get the
+  // old ids.
   if (rows.exchange.sender != rows_number) return;
   // Backwards, since an item that was filled twice must get its first value back.
   for (size_t i = items.size(); i-- > 0;) {
@@ -143,7 +146,8 @@ void RowOperation::write_where(std::span<const Condition> conditions) {
       text_.append(name).append(u" is null");
       continue;
     }
-    // A text in a key is compared with a plain "=", as the index of the key does it.
+    // A text must be the same in case and accents, too, for which `text_conditions` has the server's words. Only a text
+    // in a key is compared with a plain "=", as the index of the key does it.
     const Field& field = column(condition.column);
     if (field.type == type_string && !field.key) text_ += names_.text_conditions[size_t(condition.column)];
     else text_.append(name).append(u" = ?");
@@ -288,7 +292,7 @@ bool Update::run(bool reset) {
   text_.clear();
   buffer_ = Buffer::primary;
   row_ = 0;
-  connection = connect();
+  connection = connect();  // asked for again, since scripts have run, which may end a connection
   if (!connection) return false;
   if (own_transaction_ && !connection->commit().ok()) return report(connection->outcome());
   const bool is_committed = std::exchange(own_transaction_, false);
@@ -397,8 +401,8 @@ bool Update::insert(RowSlot slot) {
   for (int index = 0; index < count_; ++index) {
     const Field& field = column(index);
     const bool null = is_null(rows_->get(slot, index));
-    const bool can_be_given = field.automatic || (field.key && names_.returning);  // by the database
-    if (can_be_given && null) read.push_back(index);
+    const bool database_can_fill = field.automatic || (field.key && names_.returning);
+    if (database_can_fill && null) read.push_back(index);
     else if (field.written && (!null || rows_->changed(slot, index))) given.push_back(index);
     else if (field.written) left_out.push_back(index);
     if (!field.written || !rounds(slot, index)) continue;
@@ -432,7 +436,7 @@ bool Update::insert(RowSlot slot) {
   }
 
   // Columns that the statement hasn't returned are read back later, if the table may have other values there than the
-  // row.
+  // row. A table that `rewrites_rows`, as by triggers, may also have changed what was returned.
   std::erase_if(left_out, [&](int index) { return names_.stored[size_t(index)].default_text.empty(); });
   left_out.insert(left_out.end(), rounded.begin(), rounded.end());
   if (names_.rewrites_rows || !returns) expect_changes(slot, std::move(left_out));
@@ -593,7 +597,7 @@ class Reselection final : RowOperation {
       rows_->fill_from_database(slot, wanted[i], value);
     }
     rows_->set_status(slot, Status::unchanged);
-    rows_->tell({Change::item, row, 1});
+    rows_->tell({.kind = Change::item, .row = row, .count = 1});
     return true;
   }
 };

@@ -22,7 +22,7 @@ bool is_possible(const DateTime& moment) {
   int year = 1900;
   int month = 1;
   int day = 1;
-  if (moment.has_date()) {
+  if (moment.has_date()) {  // a DateTime counts years from 1900, and months from 0
     year = moment.year + 1900;
     month = moment.month + 1;
     day = moment.day;

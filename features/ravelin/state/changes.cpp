@@ -58,7 +58,7 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
     return is_settled ? Told::settled : 0;
   }
   const auto value_of = [&](size_t column) { return rows.get(slot, int(column)); };
-  // A new row that an update has stored since.
+  // An update has stored this new row since. Stores that still have it as new learn its key, and don't store it again.
   if (exchange.stored.contains(id) && has_given_key(store.definition().columns(), value_of)) return Told::settled;
   return {};
 }
@@ -325,16 +325,16 @@ bool Merge::conflicts(const Sent& sent) const {
 void Merge::take_key(const Sent& sent) {
   const RowSlot slot = sent.target;
   const bool was_new = is_new(rows_.status(slot));
-  std::u16string unused;
+  std::u16string text;  // fit() may have to turn a value into one
   bool changed = false;
   for (size_t column = 0; column < columns_.size(); ++column) {
     Value stored = sent.row.original(column);
-    fit(stored, columns_[column], unused);
+    fit(stored, columns_[column], text);
     const bool is_stored_one =
         is_untouched(slot, column) || by_sender(slot, column) || same(rows_.get(slot, int(column)), stored);
     if (columns_[column].key || (was_new && is_stored_one)) {
       rows_.mark_unchanged(slot, int(column));
-      rows_.fill(slot, int(column), stored);
+      rows_.fill(slot, int(column), stored);  // unlike set(), this doesn't count as a change
     }
     changed |= rows_.changed(slot, int(column));
   }
@@ -349,11 +349,11 @@ void Merge::set_items(const Sent& sent) {
     rows_.append_quietly(Buffer::primary, slot);
     exchange_.authors[{rows_.id(slot), Exchange::whole_row}] = sender_;
   }
-  std::u16string unused;
+  std::u16string text;  // fit() may have to turn a value into one
   for (size_t column = 0; column < columns_.size(); ++column) {
     if (!wants(sent, column)) continue;
     Value value = sent.row.values[column];
-    fit(value, columns_[column], unused);
+    fit(value, columns_[column], text);
     // An item that was emptied elsewhere may never have had a value here. Then the null is news, although the item is
     // null already.
     bool is_emptied = false;
@@ -372,8 +372,9 @@ void Merge::set_items(const Sent& sent) {
     const int32_t before = exchange_.id_of(name);
     exchange_.learn(name, rows_.id(slot));
     if (!appends || !before) continue;
-    exchange_.withdrawn.erase(before);  // the row is back, and other stores may know it by its old id
-    exchange_.learn({exchange_.sender, before}, rows_.id(slot));
+    exchange_.withdrawn.erase(before);                        // the row is back
+    const Exchange::Name old_name{exchange_.sender, before};  // our own number, and the id that the row had here
+    exchange_.learn(old_name, rows_.id(slot));                // other stores may still use that name
   }
 }
 
@@ -402,8 +403,10 @@ int32_t Merge::apply(bool skip_conflicts) {
   // The last row in the buffer `deleted` comes back first, so that the numbers of the others there stay right.
   std::ranges::stable_sort(sent_, std::greater(), &Sent::restores);
   for (const Sent& sent : sent_) {
-    if (sent.restores)
-      rows_.put(Buffer::primary, /*before=*/0, rows_.take(Buffer::deleted, sent.restores, sent.restores));
+    if (sent.restores) {
+      const std::vector<RowSlot> back = rows_.take(Buffer::deleted, /*first=*/sent.restores, /*last=*/sent.restores);
+      rows_.put(Buffer::primary, /*before=*/0, back);  // 0: at the end
+    }
     if (!sent.deleted) {
       if (brings_key(sent)) take_key(sent);
       set_items(sent);

@@ -192,7 +192,7 @@ DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
 
 // In a result set, a 64-bit number becomes a decimal, which has room for all its digits.
 std::shared_ptr<IKX_NativeResultSet> result_set_from(Store& store, Buffer buffer) {
-  if (buffer > Buffer::filtered) {
+  if (buffer > last_buffer) {
     store.fail(u"there is no such buffer");
     return nullptr;
   }

@@ -1,4 +1,5 @@
-// Runs expressions on the rows of a store. While it lives, it holds the definition and the rows.
+// Runs expressions on the rows of a store. While it lives, it holds the definition and the rows. What has to do with
+// sums is in sums.cpp.
 #pragma once
 #include <forward_list>
 
@@ -10,7 +11,7 @@ namespace kx::ravelin {
 // The row that an expression is calculated for.
 struct Place {
   RowSlot slot = no_slot;  // where its items are (rows/rows.h); without a slot, all columns are null
-  int32_t row = 0;         // its number in the primary buffer; 0: in another buffer, or not asked for
+  int32_t row = 0;         // its number, from 1; 0 for a deleted or filtered row, or if nobody needs the number
 };
 
 // Makes a sum, count, average, lowest or highest value. Values are added one by one, and nulls don't count.
@@ -22,7 +23,7 @@ class Total {
   Value result() const;
 
  private:
-  bool chooses() const { return op_ == Op::lowest || op_ == Op::highest; }
+  bool is_lowest_or_highest() const { return op_ == Op::lowest || op_ == Op::highest; }
   void take(const Value&, int64_t count);  // the value is the sum of so many, or the best of them
 
   Op op_;
@@ -67,8 +68,9 @@ class Calculator {
   std::u16string example(int index, Place);
   void prefetch(const Expression&, RowSlot) const;  // for a row that will be needed soon
 
-  // The attribute `path` of a block, for one row. Its formula decides. Without a formula, or if that gives null, the
-  // attribute has the value that stands in the definition.
+  // The attribute `path` of a block, for one row. (A block is a piece of the definition, such as a column or a text.)
+  // The attribute's formula decides. Without a formula, or if that gives null, the attribute has the value that stands
+  // in the definition.
   double number(const Block&, Text path, Place);
   std::u16string text(const Block&, Text path, Place);
 
@@ -80,9 +82,11 @@ class Calculator {
   std::span<const Value> variables;  // the values of Scope::variables, in the same order
   // The rows that a graph shows in one value. Sums of all rows then only count these rows.
   std::optional<std::span<const int32_t>> subset;
-  int32_t page = 0;           // the value of @page; 0: the page of the row
-  int32_t page_of_sums = 0;   // the page whose sums are wanted, since sheets side by side share sums; 0: the row's page
-  bool begun_before = false;  // in a page's header: the row has begun on an earlier page (see sum())
+  int32_t page = 0;  // the value of @page; 0: the page of the row
+  // The page whose sums are wanted; 0: the page of the row. This isn't `page` where a report is wider than the paper:
+  // the sheets that belong side by side have the same rows, and count as one page here.
+  int32_t page_of_sums = 0;
+  bool begun_before = false;  // in a page's header: the row has begun on an earlier page, which matters to running sums
 
  private:
   void begin(Place);

@@ -1,4 +1,5 @@
-// The current item, and the text that is typed into it.
+// The current item, and the text that is typed into it. Functions that raise events hold the definition first, since a
+// script may give the store another one.
 #include "features/ravelin/store/calculator.h"
 #include "platform/date/order.h"
 #include "platform/message/queue.h"
@@ -29,6 +30,7 @@ bool Store::can_be_typed_in(int32_t row, int column, Buffer buffer) {
 // ---- Moving
 
 void Store::set_current(int32_t row, int column) {
+  // Those who are told learn which item was the current one before.
   const Change change{.kind = Change::current, .row = current_row_, .count = 1, .column = current_column_};
   current_row_ = row;
   current_id_ = row_id(row);
@@ -101,7 +103,7 @@ int32_t Store::run_action(Action action) {
     case Action::update: return update(/*accept=*/true, /*reset=*/true) ? 1 : -1;
     case Action::deleterow: return delete_row(/*row=*/0) ? 1 : -1;
     case Action::print:
-      // The same check as for scripts that call print().
+      // As when scripts call print(): a session that may not work with databases can't print either.
       if (refused_when_secured(session, u"Print", no_databases)) return -1;
       if (!pages_or_error()) return -1;
       return pages()->print(/*cancel_dialog=*/true, /*print_dialog=*/false) ? 1 : -1;
@@ -163,7 +165,8 @@ static std::u16string spoken(std::u16string label) {
   return label;
 }
 
-// Whether a script that gets the text would read this value in it. It reads a date if the text begins with the year.
+// Whether a script that gets the text would read this value in it. Dates in three numbers have only one meaning if the
+// year comes first. With `year_first` all others are refused, so it is enough that the text can be read.
 static bool reads_as(Text text, const Field& field, const Value& value) {
   if (is_moment(field.type) && field.type != type_time) {
     DateTime moment;

@@ -63,7 +63,9 @@ int32_t Store::raise(SystemEvent event, std::vector<OBDATA> arguments) {
 int32_t Store::raise_for_item(SystemEvent event, int32_t row, Text name, std::optional<Text> data) {
   if (stopped()) return -1;
   if (!has_script(event)) return 0;
-  OBDATA part;  // keeps the zqobject while the script runs
+  // The script gets the column, or other part of the layout, that has this name: as a zqobject, which is made for the
+  // event. `part` keeps this object while the script runs.
+  OBDATA part;
   ob_insert_outside_ref(session, &part, make_part(*this, name));
   std::vector<OBDATA> arguments{node_long(row),
                                 node_object(part.object, ids::type::zqobject, session->typedef_group_id)};

@@ -52,8 +52,8 @@ class TermReader {
  public:
   TermReader(const Store& store, Text text) : store_(store), at_(text.data()), end_(text.data() + text.size()) {}
 
-  // False when the condition has anything but such terms. In a loop mostly only the values are new, so `heads` keeps
-  // what stood before each value last time.
+  // False when the condition has anything but such terms. In a loop mostly only the values are new. So `heads` keeps
+  // what stood before each value last time (such as "and year ="), and which column and operator that means.
   bool read(Terms& terms, std::span<TermHead> heads) {
     // `is_open`: the reader is within parentheses, where further terms are alternatives.
     for (bool is_open = false; at_ < end_; ++terms.count) {
@@ -275,6 +275,7 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
     if (all_hold(terms, rows, slot) && (!others_hold || (*others_hold)(Place{slot, row}))) found = row;
     if (index && others_hold) index = rows.keys(wanted.columns);  // a script may have changed the index
   }
+  // After such searches have taken long enough, rows.keys() makes an index for these columns.
   constexpr int few = 8;  // for so few rows, no index would be quicker
   if (looked_at > few && !has_index && !wanted.columns.empty()) rows.note_search(wanted.columns, looked_at);
   return found;
@@ -340,7 +341,8 @@ std::shared_ptr<const Expression> Store::other_condition(Text text) try {
   // In `A and B or C`, the rest `B or C` is no part by itself. And a script function may count on being called for each
   // row, not only for rows where the terms hold.
   const bool is_part = condition->op != Op::either || is_enclosed(text);
-  const bool stands_alone = is_part && !(condition->uses & Expression::uses_order);
+  const bool needs_each_row = condition->uses & Expression::uses_order;
+  const bool stands_alone = is_part && !needs_each_row;
   if (stands_alone) other_condition_.condition = std::move(condition);
   return other_condition_.condition;
 } catch (const Mistake&) {

@@ -17,8 +17,8 @@ struct Host {
   std::u16string error;        // why `dataobject` or `create` gave no definition
 };
 
-// Makes a host of an object, and loads the definition that its field `dataobject` names. A control begins and ends with
-// its window. False: the object was a host already.
+// Makes a host of an object, and loads the definition that its field `dataobject` names. A control is a host as long as
+// it has a widget. False: the object was a host already.
 bool FN_ZQBeginHost(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<View> = nullptr);
 void FN_ZQLoadDataObject(ObThis*, OB_OBJECT_BASE*);  // to be called when a script has changed `dataobject`
 bool FN_ZQEndHost(ObThis*, OB_OBJECT_BASE*);         // false: the object was no host

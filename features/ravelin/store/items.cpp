@@ -11,7 +11,7 @@ std::optional<Value> Store::item(int32_t row, int column, Buffer buffer, bool or
     const RowSlot slot = rows_->slot(buffer, row);
     return original ? rows_->original(slot, column - 1) : rows_->get(slot, column - 1);
   }
-  if (!has_field(column)) return {};
+  if (!has_field(column)) return {};  // a formula is a field, too, but no column
   if (!rows_->has(buffer, row)) {
     // A formula may be a total, which can be read even when there are no rows.
     const bool of_nothing = buffer == Buffer::primary && !row_count() && (row == 0 || row == 1);
@@ -89,7 +89,7 @@ int32_t Store::modified_count() const {
 }
 
 int32_t Store::next_modified(int32_t after, Buffer buffer) const {
-  if (after < 0 || buffer > Buffer::filtered) return -1;
+  if (after < 0 || buffer > last_buffer) return -1;
   // Counts the row before the one that is looked at, since `after` may be the highest number there is.
   for (int32_t before = after; before < rows_->count(buffer); ++before) {
     if (is_changed(rows_->status(rows_->slot(buffer, before + 1)))) return before + 1;
@@ -99,7 +99,7 @@ int32_t Store::next_modified(int32_t after, Buffer buffer) const {
 
 // `row` and `column` say with which item to begin, and afterwards which item was found.
 bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates_only) {
-  if (buffer > Buffer::filtered || row < 0 || column < 0) return fail(u"there is no such item");
+  if (buffer > last_buffer || row < 0 || column < 0) return fail(u"there is no such item");
   const std::span<const Field> columns = definition_->columns();
   row = std::max(row, 1);
   column = std::max(column, 1);  // only in the first row, the search may begin at a later column

@@ -27,9 +27,9 @@ std::vector<const Expression*> sort_keys(const Definition& definition) {
 }
 
 // Calls `visit` for each row of the list `slots`, to calculate an expression. `uses` says what the expression depends
-// on (Expression::Use). If it depends on the order or the selection, the rows come in the order of the list, and the
-// first `numbered` rows have their row number. Otherwise the rows come in the order in which they lie in memory, which
-// after a sort is many times quicker.
+// on (Expression::Use). If it depends on the order or the selection, the rows come in the order of the list. The first
+// `numbered` rows then have their row number; those behind them were filtered out, and have none. Otherwise the rows
+// come in the order in which they lie in memory, which after a sort is many times quicker.
 template <class Visit>
 void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbered, uint8_t uses, Visit&& visit) {
   if (uses & (Expression::uses_order | Expression::uses_selection)) {
@@ -170,7 +170,7 @@ void Store::arrange(bool apply_filter, bool always_sort) {
     primary = merge_by_id(rows, primary, std::move(returning));
   }
   if (sorts) sort_slots(calculator, keys, primary);
-  // A script may have ended the store, which then has no use for the rows.
+  // Expressions can call functions of scripts. If such a function has ended the store, the rows aren't needed any more.
   if (!stopped()) rows.arrange(std::move(primary), std::move(filtered));
 }
 
@@ -205,15 +205,15 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
   // Without keys all rows are one group, and the first one tells where it begins.
   const int32_t rows = keys.empty() ? std::min(row_count(), 1) : row_count();
   auto starts = std::make_shared<std::vector<int32_t>>();
-  std::vector<Kept> values(keys.size());
-  constexpr int32_t ahead = 8;  // how many rows early memory is asked to load a row
+  std::vector<Kept> previous(keys.size());  // the keys of the row before, with their own copies of texts
+  constexpr int32_t ahead = 8;              // how many rows early memory is asked to load a row
   for (int32_t row = 1; row <= rows; ++row) {
     bool begins = row == 1;
     for (size_t i = 0; i < keys.size(); ++i) {
       if (row <= rows - ahead) calculator.prefetch(*keys[i], calculator.place(row + ahead).slot);
       const Value value = calculator(*keys[i], calculator.place(row));
-      if (compare(value, values[i]) != 0) {
-        values[i] = value;
+      if (compare(value, previous[i]) != 0) {
+        previous[i] = value;
         begins = true;
       }
     }

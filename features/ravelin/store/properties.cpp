@@ -84,7 +84,7 @@ const Store::Named& Store::search_column(Text name) const {
   const Column* const cells = has_column(number) ? &rows_->column(number - 1) : nullptr;
   const Spelling spelling(name);
   Named& recent = recent_names_[spelling.hash()];
-  recent = {spelling, known->first.data(), number, cells};
+  recent = {.spelling = spelling, .name = known->first.data(), .number = number, .cells = cells};
   return recent;
 }
 
@@ -101,7 +101,7 @@ void Store::use_definition(DefinitionPtr definition) {
   term_heads_ = {};  // `find` has kept these two for the old definition
   other_condition_ = {};
   if (!can_be_current(current_column_)) {
-    pending_.reset();
+    pending_.reset();  // what was being typed into the current column
     current_column_ = 0;
     double lowest = 0;
     for (int column = 1; column <= definition_->column_count(); ++column) {

@@ -284,7 +284,7 @@ bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, i
   }
   if (!rows_->has(from, first) || !rows_->has(from, last) || first > last)
     return fail(u"there are no rows %d to %d", first, last);
-  if (before < 0 || to > Buffer::filtered) return fail(u"there is no place %d", before);
+  if (before < 0 || to > last_buffer) return fail(u"there is no place %d", before);
   if (rows_->types() != target.rows_->types()) return fail(u"the columns have other types");
   if (!target.may_move_rows()) return fail(u"%s", target.error_);
   if (move && !may_move_rows()) return false;

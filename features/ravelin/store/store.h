@@ -23,7 +23,7 @@ using StorePtr = std::shared_ptr<Store>;
 
 // A retrieval argument.
 struct Argument {
-  std::vector<Kept> values;
+  std::vector<Kept> values;  // each is a Value with its own copy of a text or blob
   bool array = false;
 };
 
@@ -106,8 +106,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   const Definition& definition() const { return *definition_; }
   DefinitionPtr hold_definition() const { return definition_; }
   std::u16string describe(Text paths) override;
-  std::u16string property(const Target&);
-  std::u16string modify(Text items) override;
+  std::u16string property(const Target&);      // the attribute to which find_target() has followed a path
+  std::u16string modify(Text items) override;  // such as "price.width=200"; answers an error, or ""
   // `text` is what the change was read from, if anything: an error then tells the line and column there.
   bool change_definition(const std::function<void(Block& root)>&, Text text = {});
   bool set_property(Text path, Text value);
@@ -164,10 +164,13 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::optional<std::u16string> shown(int32_t row, int column, Buffer, bool original);  // the item as people see it
   std::u16string shown(int32_t row, int column) override;
   bool set_item(int32_t row, int column, const Value&) override;
+  // Column 0 stands for the row as a whole.
   std::optional<Status> status(int32_t row, int column, Buffer) const;
   bool set_status(int32_t row, int column, Buffer, Status);
   bool item_changed(int32_t row, int column) const override;
-  bool mark_unchanged(int32_t row) override { return set_status(row, 0, Buffer::primary, Status::unchanged); }
+  bool mark_unchanged(int32_t row) override {
+    return set_status(row, /*column=*/0, Buffer::primary, Status::unchanged);
+  }
   bool reset_statuses();
   int32_t modified_count() const;
   int32_t next_modified(int32_t after, Buffer) const;

@@ -16,7 +16,7 @@ void Total::take(const Value& value, int64_t count) {
   const bool is_first = !count_;
   count_ += count;
   if (op_ == Op::count) return;
-  if (chooses()) {
+  if (is_lowest_or_highest()) {
     if (!is_first) {
       const int order = compare(value, best_);
       const bool is_better = op_ == Op::lowest ? order < 0 : order > 0;
@@ -25,8 +25,8 @@ void Total::take(const Value& value, int64_t count) {
     best_ = value;
   } else if (is_first) {
     sum_ = value;
-  } else if (!is_null(sum_)) {  // a null sum has overflowed
-    if (is_null(value)) sum_ = value;
+  } else if (!is_null(sum_)) {         // a null sum has overflowed, and stays null
+    if (is_null(value)) sum_ = value;  // the sum of another total, which has overflowed
     else sum_ = calculate(Op::add, type_, sum_, value);
   }
 }
@@ -37,14 +37,14 @@ void Total::add(const Value& value) {
 
 // This has the same result as adding each value of the other total.
 void Total::add(const Total& other) {
-  if (other.count_) take(chooses() ? Value(other.best_) : other.sum_, other.count_);
+  if (other.count_) take(is_lowest_or_highest() ? Value(other.best_) : other.sum_, other.count_);
 }
 
 // Without any values, a sum and a count are 0, and an average, lowest or highest value is null. A sum that has
 // overflowed stays null.
 Value Total::result() const {
   if (op_ == Op::count) return count_;
-  if (chooses()) return best_;
+  if (is_lowest_or_highest()) return best_;
   if (!count_) return op_ == Op::sum ? convert_number(int64_t(0), type_) : Value();
   if (op_ != Op::average || is_null(sum_)) return sum_;
   return calculate(Op::divide, type_, sum_, convert_number(count_, type_));
@@ -87,7 +87,7 @@ static bool adds_exactly(const Expression& e) {
 // Whether the expression's value depends on the items of its row, and on nothing else.
 static bool is_of_row(const Definition& definition, const Expression& e) {
   if (e.op == Op::formula) return is_of_row(definition, *definition.field(e.index).formula);
-  // In the enumeration Op, the operations that only calculate stand together in the three stretches that follow.
+  // In the enumeration Op, the operations that only calculate stand together in these three ranges.
   const auto lies_in = [&e](Op first, Op last) { return e.op >= first && e.op <= last; };
   const bool calculates =
       lies_in(Op::convert, Op::among) || lies_in(Op::both, Op::is_null) || lies_in(Op::abs, Op::cut_off);
@@ -181,6 +181,7 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
 }
 
 // The value of a sum for the current place: the sum of the row's group or page, or a running sum up to the row.
+// keep_value() keeps the text of an answer alive.
 Value Calculator::sum(const Expression& e) {
   Total total(e);  // a total of no rows so far
   const bool is_of_all_rows = e.index == 0;

@@ -39,7 +39,8 @@ class Pages : public Listener {
 
 enum class Scroll { to_row, next_row, prior_row, next_page, prior_page };
 
-// The window of a control, or the open list of a child: the store behind a lookup column.
+// The window of a control that shows a store; or, for a lookup column, the open list of the store in which the column
+// looks up its values.
 class View : public Listener {
  public:
   // The control has another store, or none. The first call comes when the control is made.
@@ -54,7 +55,8 @@ class View : public Listener {
   virtual int clicked_column() = 0;
   virtual std::u16string band_at_pointer() = 0;
   virtual std::u16string object_at_pointer() = 0;
-  // A value of rowfocusind or a picture control, and offsets in the units of scripts.
+  // Sets what marks the current row: a value of the enumeration rowfocusind, or the picture of a picture control. The
+  // offsets are in the units of scripts.
   virtual bool set_indicator(const OBDATA& indicator, std::optional<int> x, std::optional<int> y) = 0;
   virtual bool crosstab_dialog() = 0;
   virtual void graph_restyled() {}  // a graph has to be painted anew

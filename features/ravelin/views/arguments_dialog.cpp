@@ -42,8 +42,8 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
     store->set_item(row, type_column, Text(argument.type));
   }
   const auto viewer = std::make_shared<Viewer>();
-  store->child_view = viewer;
-  viewer->replaced(store);  // the viewer shows this store from now on
+  store->child_view = viewer;  // where every store without a script object has its view
+  viewer->replaced(store);     // the viewer shows this store from now on
   viewer->set_border(ui::Border::lowered);
   viewer->set_vscrollbar(true);
 
@@ -70,7 +70,7 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
     argument.text = store->shown(row, value_column);
     ++row;
   }
-  store->detach();
+  store->detach();  // whoever still holds the store finds it empty
   viewer->replaced(nullptr);
   return accepted;
 }

@@ -183,9 +183,8 @@ Document Reader::read(std::string_view bytes) {
   groups_.push_back({.opens_band = true});
   while (!groups_.empty()) {
     const Token token = tokens.next();
-    // Any other token ends a run of text, and with it the characters that stand for a \u.
     const bool is_text = token.kind == Token::bytes || token.kind == Token::escaped;
-    if (!is_text) {
+    if (!is_text) {  // this ends a run of text, and with it the characters that stand for a \u
       flush_bytes();
       to_skip_ = 0;
     }

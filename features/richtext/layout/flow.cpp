@@ -35,7 +35,6 @@ void Flow::set_height(size_t paragraph, int32_t height) {
   if (paragraph < summed_) sum_ += growth;
 }
 
-// Paragraphs were replaced by others. Only the first call, which comes from the constructor, removes none.
 void Flow::spliced(size_t first, size_t removed, size_t added) {
   for (size_t i = first; i < first + removed; ++i) set_height(i, 0);
   const auto at = heights_.begin() + ptrdiff_t(first);
@@ -48,11 +47,12 @@ void Flow::spliced(size_t first, size_t removed, size_t added) {
   else if (summed_ > first) summed_ = first;
   for (size_t i = first; i < first + added; ++i) set_height(i, guess(*paragraphs()[i]));
 
-  // The window's top stays with its paragraph. If that was replaced itself, the top goes to the first new paragraph,
-  // unless as many have come as have gone and others are left: then somebody has typed or formatted, and nothing should
-  // jump.
+  // The window's top stays with its paragraph. If that paragraph was replaced itself, the top goes to the first new
+  // one. But when a part of the text was replaced by as many paragraphs as before, somebody has typed or formatted, and
+  // nothing should jump.
   const bool is_other_text = added != removed || removed == heights_.size();
-  if (removed > 0 && top_ >= first + removed) {
+  const bool is_first_call = removed == 0;  // the constructor's, when there is no top to keep
+  if (!is_first_call && top_ >= first + removed) {
     top_ += added - removed;
   } else if (top_ > first && is_other_text) {
     top_ = first;

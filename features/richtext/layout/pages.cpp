@@ -5,6 +5,12 @@
 
 namespace kx::richtext {
 
+namespace {
+
+constexpr Ink ink_on_paper;  // without the signs that can show tabs, blanks and the like
+
+}  // namespace
+
 // Header and footer begin halfway into their margins. Header, footer and margins can take room from the body only as
 // long as a third of the page is left for it.
 Pages::Pages(const Document& document, draw::Size paper, bool with_header_and_footer)
@@ -111,7 +117,7 @@ void Pages::paint_band(draw::Canvas& canvas, const Document& document, Band band
   for (const ParagraphRef& paragraph : document.bands[band]) {
     if (y >= bottom) break;
     const ShapeRef shape = shape_of(*paragraph, room(), document.values, numbers);
-    shape->paint(canvas, {body_.x, y}, 0, shape->line_count(), Ink());
+    shape->paint(canvas, {body_.x, y}, 0, shape->line_count(), ink_on_paper);
     y += shape->height();
   }
 }
@@ -120,7 +126,7 @@ void Pages::paint(draw::Canvas& canvas, int32_t page, const Document& document) 
   const Numbers numbers{.page = page, .pages = count()};
   paint_band(canvas, document, header, numbers);
   for (const Piece& piece : pages_[size_t(page - 1)])
-    piece.shape->paint(canvas, {body_.x, body_.y + piece.y}, piece.first, piece.end, Ink());
+    piece.shape->paint(canvas, {body_.x, body_.y + piece.y}, piece.first, piece.end, ink_on_paper);
   paint_band(canvas, document, footer, numbers);
 }
 

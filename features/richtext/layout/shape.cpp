@@ -295,7 +295,7 @@ void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink&
   for (size_t line = first; line < end; ++line) {
     const Rect bounds = line_bounds(line).moved(0, at.y).inset(0, -4);  // accents and tails reach beyond their line
     if (bounds.bottom() <= seen.y || bounds.y >= seen.bottom()) continue;
-    canvas.text_line(layout, line, at, {});
+    canvas.text_line(layout, line, at, /*color=*/{});  // black, where the style gives no colour
     if (ink.returns || ink.spaces || ink.tabs) paint_signs(canvas, at, line, ink);
   }
 }

@@ -126,7 +126,7 @@ Paragraphs slice(const Paragraphs& all, Range range) {
       continue;
     }
     Paragraph cut{.format = all[i]->format, .end_style = all[i]->style_at(from)};
-    const bool has_start = from == 0 && to > 0;
+    const bool has_start = from == 0 && to > 0;  // a range that ends at 0 has nothing of this paragraph
     if (!has_start) cut.format.new_page = false;
     cut.append(*all[i], from, to);
     part.push_back(share(std::move(cut)));

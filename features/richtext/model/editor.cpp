@@ -127,7 +127,7 @@ void Editor::replace(const Paragraphs& part) {
 // gone. A new field of that name begins without it, unless another field still shows it.
 bool Editor::has_unselected_field(Text name) const {
   for (const Band band : {detail, header, footer}) {
-    Range replaced;
+    Range replaced;  // stays empty in bands without the selection
     if (band == band_) replaced = selection();
     const Paragraphs& all = document_.bands[band];
     if (find_field(all, replaced.from, /*forward=*/false, name)) return true;
@@ -152,7 +152,7 @@ void Editor::insert(const Document& other) {
   for (const Band band : {header, footer}) {
     const bool is_wanted = is_blank(document_.bands[band]) && !is_blank(other.bands[band]);
     if (!in_body || !is_wanted) continue;
-    Step step = splice(band, 0, 1, other.bands[band]);
+    Step step = splice(band, /*first=*/0, /*count=*/1, other.bands[band]);
     const bool is_first = edits_ == edits_before + 1;  // `splice` has counted this one
     step.joined = !is_first;
     remember(std::move(step));

@@ -33,7 +33,8 @@ int32_t RichRecord::procedure(const Message& m) {
     case WM_KEYDOWN:
       if (is_enter) enter_is_text_ = ui::desktop().modifiers().shift || !FN_HasDefaultButton(*this);
       if (is_enter && enter_is_text_) return dispatch(m);
-      if (FN_ControlKeyNavigate(*this, m) || !live) return 0;
+      if (FN_ControlKeyNavigate(*this, m)) return 0;
+      if (!live) return 0;  // a script has ended the control
       return dispatch(m);
     case WM_KEYUP:
       if (is_enter && FN_HasDefaultButton(*this)) return 0;

@@ -1,6 +1,7 @@
 // The functions for input fields and rows, scrolling, files and printing. text_method() reads a call's arguments, gives
-// them to the lambda together with the text that the function was called for, and returns the lambda's answer to the
-// script. For most functions that is 1, or -1 on failure, which status() makes of a bool.
+// them to the lambda, and returns the lambda's answer to the script. For most functions that is 1, or -1 on failure,
+// which status() makes of a bool. The lambda's first parameter is what the function was called for: the text
+// (RichText), or the control that shows it (RichRecord).
 #include <filesystem>
 
 #include "features/printing/printing.h"

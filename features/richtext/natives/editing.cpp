@@ -1,7 +1,8 @@
 // The functions that select, search, edit and format. Most answer a status: 1, or -1 after a failure.
 //
 // `text_method` (control.h) calls the function that it is given with the rich text for which a script has called, and
-// with the script's arguments. The script gets what that function returns.
+// with the script's arguments. The script gets what that function returns. If `text_method` has a third argument, the
+// script gets that when there is no text. A text's flow() has its lines as they are laid out.
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/natives/control.h"
 #include "features/windows/resources.h"
@@ -229,6 +230,7 @@ int32_t rtcClear(ObThis* s, uint32_t) { return send(s, WM_CLEAR); }
 int32_t rtcCopy(ObThis* s, uint32_t) { return send(s, WM_COPY); }
 int32_t rtcCut(ObThis* s, uint32_t) { return send(s, WM_CUT); }
 
+// Like the three functions above, but the script gets an integer, not a long.
 int32_t rtcPaste(ObThis* s, uint32_t) {
   return text_method<int16_t>(s, [](RichRecord& c) { return c.widget->send(WM_PASTE); });
 }

@@ -52,7 +52,7 @@ void set_pointer(RichRecord& c, const OBDATA& value) {
 
 // Texts lie on light paper even on a dark desktop (see View::on_palette). So a system colour means what it is on paper.
 void set_back_color(RichRecord& c, const OBDATA& value) {
-  std::optional<ui::look::OnPaper> light;
+  std::optional<ui::look::OnPaper> light;  // while this exists, system colours are those of a light desktop
   if (draw::on_dark_ground()) light.emplace();
   c.back_color = int32_t(value.u);
   ui::Color color = FN_ResolveColor(c.back_color);
@@ -74,7 +74,7 @@ void set_modified(RichRecord& c, const OBDATA& value) {
 
 void set_has_bands(RichRecord& c, const OBDATA& value) {
   c.content().has_bands = flag_of(value);
-  if (!c.content().has_bands) c.content().enter(detail);
+  if (!c.content().has_bands) c.content().enter(Band::detail);  // the caret can't stay in the header or footer
 }
 
 constexpr Property properties[] = {

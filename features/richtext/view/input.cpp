@@ -184,7 +184,7 @@ bool View::on_key(Key key) {
   }
   if (ended() || key.with.alt) return false;
 
-  // With control, the page keys go to the next row or the one before.
+  // If the text's fields show a row of a data store, the page keys with Control go to the next row or the one before.
   const bool is_page_key = key.code == key_page_up || key.code == key_page_down;
   if (is_page_key && key.with.control && content_->source()) {
     const int32_t direction = key.code == key_page_up ? -1 : 1;

@@ -83,7 +83,6 @@ class Scale : public Strip {
   // A press takes a mark, moves drag it, and a release drops it. Anything else that ends the drag leaves the format as
   // it was.
   void on_mouse(const Mouse& mouse) override {
-    const bool lets_go = mouse.releases() || mouse.action == Mouse::cancel;
     if (mouse.presses() && can_change() && grab(mouse.at)) {
       held_at_ = mouse.at;
       moved_ = false;
@@ -91,7 +90,7 @@ class Scale : public Strip {
     } else if (held_at_ && mouse.action == Mouse::move) {
       if (mouse.at != *held_at_) moved_ = true;
       held_at_ = mouse.at;
-    } else if (held_at_ && lets_go) {
+    } else if (held_at_ && mouse.lets_go()) {
       const Point at = *held_at_;
       held_at_.reset();
       release_mouse();

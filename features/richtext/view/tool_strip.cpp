@@ -135,7 +135,7 @@ class ToolStrip : public Strip {
 // Opens the tool's list, or does what its button says.
 void ToolStrip::use(int32_t index) {
   if (index < 0 || index >= tool_count) return;
-  if (ended() || !can_change()) return;
+  if (ended() || !can_change()) return;  // the strip is gone, or the text can't be edited
   const Tool& tool = tools[index];
   if (is_list(tool)) return offer(tool, places_in(client().width)[size_t(index)]);
   const bool on = !is_on(tool);
@@ -200,7 +200,7 @@ void ToolStrip::on_mouse(const Mouse& mouse) {
 void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigned state) const {
   if (is_list(tool)) {
     const Color edge = state & look::hot ? look::frame : look::outline;
-    look::plate(canvas, place, look::field_back(state, look::window), edge, 3);
+    look::plate(canvas, place, look::field_back(state, look::window), edge, /*radius=*/3);
     look::chevron(canvas, place.cut_right(look::arrow_width + 2), look::Direction::down);
     place.cut_left(6);
     canvas.label(choice_of(tool), place, look::font(), look::ink_for(state), {.ellipsis = true});

@@ -1,4 +1,7 @@
 // The view's layout, scrolling and painting. Its strips, such as the tools and the ruler, lie above the text.
+//
+// Each band has a Flow, which knows how far the band is scrolled. It lays out the paragraphs that show, and guesses the
+// heights of all others. A paragraph that is laid out in lines is a shape.
 #include "features/richtext/view/view.h"
 
 #include <cmath>
@@ -45,7 +48,8 @@ void View::on_begin() {
   strips_ = make_strips(*this);
   for (const auto& strip : strips_) strip->begin(this);
   set_options(options_);
-  if (content_->source()) fetch_soon();
+  const bool has_rows = content_->source() != nullptr;  // whose values the fields of the text show
+  if (has_rows) fetch_soon();
 }
 
 // A scroll bar that is wanted is always there. If it came and went with the length of the text, lines would break anew.
@@ -212,7 +216,8 @@ std::vector<View::Painted> View::to_be_painted() {
   return painted;
 }
 
-// Has the paragraphs of `these` painted again that look different, or lie elsewhere, in the other list.
+// Orders the paragraphs of `these` to be painted again, except for those that have the same look and place in
+// `unless_like`.
 void View::damage(const std::vector<Painted>& these, const std::vector<Painted>& unless_like) {
   for (size_t i = 0; i < these.size(); ++i) {
     const Painted& one = these[i];
@@ -314,17 +319,18 @@ void View::paint_preview(Canvas& canvas) {
 
 // ---- Scrolling
 
-// The scroll bar has moved. For a step of up to a page, the paragraphs that are passed are measured. Longer steps go by
-// guessed heights, as the scroll bar does. Otherwise the whole text would have to be laid out.
+// The scroll bar has moved. For a step of up to a page, the paragraphs that are passed are measured. Longer steps are
+// jumps by guessed heights, as the scroll bar has them. Otherwise the whole text would have to be laid out. A step to
+// the very top or end is a jump, too: if the guesses were wrong, measured heights would lead elsewhere.
 void View::on_scroll(Axis axis, int32_t position) {
   Flow& flow = content_->flow();
   const ui::ScrollRange range = scroll(axis);
   const int32_t distance = position - flow.position();
-  const bool is_near = position != 0 && std::abs(distance) <= range.page;
+  const bool is_near = std::abs(distance) <= range.page;
   if (previewing()) invalidate(client());
   else if (axis == Axis::horizontal) left_ = position;
   else if (position == range.last()) flow.jump_to(flow.height());
-  else if (is_near) flow.scroll_by(distance);
+  else if (is_near && position != 0) flow.scroll_by(distance);
   else flow.jump_to(position);
   refresh();
   tell(axis == Axis::vertical ? scrolled_down : scrolled_across);

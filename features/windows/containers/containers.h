@@ -96,6 +96,7 @@ class OpenControlRequest {
 
 Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE*, CtlData& container);  // the caller then runs its constructor
 bool FN_CloseOpenedControl(CtlData&);
-void FN_RebuildControlArray(CtlData& container);  // from its record's children
+// Makes the array field anew in which scripts find the container's controls.
+void FN_RebuildControlArray(CtlData& container);
 
 }  // namespace kx

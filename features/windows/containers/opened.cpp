@@ -152,8 +152,9 @@ namespace {
 
 // (variable [, parameter] [, class name] [, x, y])
 int32_t open_user_object(ObThis* s, uint32_t count, bool with_parameter) {
-  namespace f = ids::dragobject;  // the fields
-  const Ref<CtlData> container = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
+  namespace f = ids::dragobject;                              // the fields
+  OB_OBJECT_BASE* const called = ot_get_curr_obinst_expr(s);  // the object whose function runs
+  const Ref<CtlData> container = FN_GetObjectWindowRecord(called);
   OpenControlRequest request(s, count, with_parameter);
   const int16_t x = request.number();
   const int16_t y = request.number();

@@ -74,7 +74,8 @@ constexpr Field fields[] = {
      Field::when_assigned},
 };
 
-// The codes of drags. Those from 0 to 24 are for the events that a control from outside would have.
+// The codes by which a user object tells its parent that something is dragged over it. The codes from 0 to 24 are for
+// the events that a control from outside would have.
 enum Code : int32_t { drop = 25, enter, leave, within };
 
 constexpr auto notifications = [] {
@@ -111,8 +112,9 @@ int32_t UserObject::procedure(const Message& m) {
     case WM_VSCROLL:
       if (!m.lparam) return FN_WindowScroll(*this, m);  // from its own bar, not from a control
       break;
-    case WM_KEYDOWN:  // mostly a key that a control has passed on
+    case WM_KEYDOWN:
       if (widget->focused()) break;
+      // A control within has passed the key on. It gets 1 if the key was used, else 0.
       if (send_to_parent(*this, m)) return 1;
       dispatch(m);
       return 0;
@@ -130,7 +132,7 @@ int32_t UserObject::procedure(const Message& m) {
 // The pages of a tab control with `createondemand` get their controls later, by create_late.
 bool UserObject::create_children() {
   const Ref<TabRecord> around = tab();
-  if (around) widget->set_visible(false);
+  if (around) widget->set_visible(false);  // until the page is selected
   if (around && around->flag(ids::tab::createondemand)) return true;
   has_controls = true;
   return stands_for_outsider() || FN_CtlCreateAll(*this);

@@ -43,6 +43,8 @@ void open_clip(CtlData& control, const Field&) {
   animation.set_clip(clip);
   animation.set_centered(!control.flag(f::originalsize));
   if (control.flag(f::autoplay)) animation.play(/*from=*/0, /*to=*/-1, /*times=*/-1);  // all of it, for ever
+  // `assigned` is the field that a script has just assigned. When the control is created there is none, and the control
+  // keeps the size that its fields say.
   if (control.assigned == f::originalsize || control.assigned == f::animationname) fit_to_clip(control);
 }
 

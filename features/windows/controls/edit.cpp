@@ -146,6 +146,7 @@ void set_scrolling(CtlData& control, const Field&) {
 // The shared rows name fields by the numbers of singlelineedit, which must be those of multilineedit, too.
 static_assert(uint16_t(one::text) == many::text && uint16_t(one::textsize) == many::textsize);
 
+// Fields of singlelineedit, multilineedit and editmask.
 constexpr Field shared_fields[] = {
     {FN_FieldSetFont, font_fields(one::textsize)}, {FN_FieldSetPointer, {one::pointer}},
     {FN_FieldSetTextColor, {one::textcolor}},      {FN_FieldSetBackColor, {one::backcolor}},
@@ -166,6 +167,7 @@ constexpr Field single_line_fields[] = {
     {FN_FieldSetText, {one::text}, Field::when_assigned},
 };
 
+// Fields of multilineedit that editmask has, too.
 constexpr Field lines_fields[] = {
     {FN_FieldSetBorder, {many::border, many::borderstyle}},
     {set_alignment, {many::alignment}},
@@ -178,6 +180,7 @@ constexpr Field lines_fields[] = {
     {set<&Edit::set_right_to_left>, {many::righttoleft}},
 };
 
+// Fields of multilineedit that editmask handles in its own way.
 constexpr Field multi_line_fields[] = {
     {set_scrolling, {many::hscrollbar, many::vscrollbar, many::autohscroll, many::autovscroll}},
     {set_first_text, {many::text}, Field::at_creation},

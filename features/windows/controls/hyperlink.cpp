@@ -17,7 +17,8 @@ namespace {
 // an address that would do more than show something.
 std::string uri_of(std::u16string_view address) {
   std::string text = to_utf8(address);
-  if (address.empty() || scripts_may_open(address)) return text;
+  if (address.empty()) return text;
+  if (scripts_may_open(address)) return text;  // it has a scheme that only shows something, such as "https:"
   std::error_code error;
   const auto path = full_path(address);
   if (path && std::filesystem::is_regular_file(*path, error)) text = *path;

@@ -22,7 +22,8 @@ int32_t InkRecord::procedure(const Message& m) {
 // Sizes are in pixels. Transparency goes from 0, which is opaque, to 255.
 void set_pen(ui::InkPen& pen, CtlData& control, const Field& row) {
   constexpr int32_t largest = 1000;
-  const auto [color, transparency, width, height, square_tip, smooth, ignores_pressure, end] = row.ids;
+  // `unused`: a row has room for eight fields, and this one names seven.
+  const auto [color, transparency, width, height, square_tip, smooth, ignores_pressure, unused] = row.ids;
   pen.style.color = control.color(color);
   pen.style.color.alpha = uint8_t(255 - std::clamp(control.number(transparency), 0, 255));
   pen.style.width = std::clamp(control.number(width), 1, largest);
@@ -46,13 +47,15 @@ class InkEditRecord : public InkRecord {
   bool was_modified = false;  // the text has changed since a script last set this
 
   bool begin() override {
-    as<InkEdit>().listener = [this](ui::Edit::Code code) {
+    as<InkEdit>().listener = [this](ui::Edit::Code code) {  // `live`: the control's events can run
       if (code == ui::Edit::changed && live) text_changed();
     };
     return true;
   }
 
-  // Enter and letters are the text's, not the window's. Tab moves the focus; only with Ctrl does it write a tab.
+  // Enter and letters are the text's: dispatch() hands them on at once, while for other messages procedure() first
+  // looks whether they move the focus or press another control. Tab moves the focus; only with Ctrl does it write a
+  // tab.
   int32_t procedure(const Message& m) override {
     const bool is_enter = m.message == WM_KEYDOWN && m.wparam == ui::key_enter;
     const bool is_tab = m.message == WM_CHAR && m.wparam == ui::key_tab;
@@ -114,6 +117,7 @@ constexpr Field fields[] = {
 constexpr Notification notifications[] = {
     {ui::Edit::changed, kxm_enchange},
     {modified, kxm_inkemodified},
+    // The event gets the gesture's number, so it is run by a function of its own.
     {.code = InkEdit::gestured, .event = kxm_none, .after = raise_gesture<kxm_inkegesture>},
     {InkEdit::stroked, kxm_inkestroke},
     {InkEdit::recognized, kxm_inkerecognitionresult},

@@ -27,6 +27,7 @@ class InkPictureRecord : public InkRecord {
 
   int32_t procedure(const Message& m) override {
     const int32_t answer = InkRecord::procedure(m);
+    // A control is live from the time when it has been made until it ends. Only then can its events run.
     if (m.message != WM_SIZE || !live) return answer;
     const ui::Rect at = widget->bounds();
     trigger(kxm_inkpsizechanged, {node_long(at.x), node_long(at.y), node_long(at.right()), node_long(at.bottom())});
@@ -67,6 +68,7 @@ constexpr Field fields[] = {
 };
 
 constexpr Notification notifications[] = {
+    // raise_gesture runs the event itself, since the event gets the gesture's number.
     {.code = InkPad::gestured, .event = kxm_none, .after = raise_gesture<kxm_inkpgesture>},
     {InkPad::stroked, kxm_inkpstroke},
     {InkPad::selection_changing, kxm_inkpselectionchanging},
@@ -157,7 +159,7 @@ int32_t fnInkPictureLoadPictureBlob(ObThis* s, uint32_t) {
 }
 
 int32_t fnInkPictureSave(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [s](InkPad& pad, Text name, int16_t format, std::optional<bool> with_ink) {
+  return method<int16_t>(s, [](InkPad& pad, Text name, int16_t format, std::optional<bool> with_ink) {
     return save_file(name, picture_bytes(pad, format, with_ink));
   });
 }
@@ -169,7 +171,7 @@ int32_t fnInkPictureSaveBlob(ObThis* s, uint32_t) {
 }
 
 int32_t fnInkPictureSaveInk(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [s](InkPictureRecord& control, Text name, Choice format, Choice packing) {
+  return method<int16_t>(s, [](InkPictureRecord& control, Text name, Choice format, Choice packing) {
     const int32_t result = save_file(name, ink_bytes(control.as<InkPad>(), format, packing));
     if (result == 1) control.ink_file = name;
     return result;
@@ -196,11 +198,12 @@ int32_t fnInkPictureResetPicture(ObThis* s, uint32_t) {
   });
 }
 
-// The enumeration's second value, 1, says that ink is being collected just now.
+// The enumeration's second value, 1, says that ink is being collected just now. The first value, 0, is also the answer
+// for a control that isn't shown, where `method` would answer -1.
 int32_t fnInkPictureGetStatus(ObThis* s, uint32_t) {
   const Ref<CtlData> control = FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s));
   return Arguments(s).answer(
-      node_enumerated(control && control->as<InkPad>().collecting(), ids::type::inkpicstatus, no_group));
+      node_enumerated(control && control->as<InkPad>().collecting(), ids::type::inkpicstatus, /*group=*/no_group));
 }
 
 // The file from which the ink came, or into which it went last.

@@ -13,7 +13,8 @@ namespace {
 namespace f = ids::monthcalendar;  // the fields
 using ui::Calendar;
 
-// The script's event for a press runs before the press can begin a drag.
+// The script's event for a press runs before the press can begin a drag. If the script has ended the control, that is
+// no longer `live`.
 class CalendarRecord final : public CtlData {
   int32_t procedure(const Message& m) override {
     if (m.message != WM_LBUTTONDOWN && m.message != WM_LBUTTONDBLCLK) return CtlData::procedure(m);
@@ -66,7 +67,7 @@ void FN_MonthCalAutoSize(CtlData& control, const Field&) {
 
 constexpr Field fields[] = {
     {FN_FieldSetEnabled, {f::enabled}},
-    {FN_FieldSetFont, font_fields(f::textsize)},
+    {FN_FieldSetFont, font_fields(f::textsize)},  // all fields of the font
     {FN_FieldSetPointer, {f::pointer}},
     {FN_FieldSetTextColor, {f::textcolor}},
     {FN_FieldSetBackColor, {f::backcolor}},
@@ -157,7 +158,7 @@ class Call : public Arguments {
     if (RefPackage* variable = place()) ot_assign_ref_date(s_, variable, value);
   }
   int32_t result(int32_t code) {
-    if (calendar) calendar->update();
+    if (calendar) calendar->update();  // people see the change at once, even if the script goes on for long
     ot_set_return_val(s_, node_integer(int16_t(code)));
     return 1;
   }

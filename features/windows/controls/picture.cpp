@@ -40,7 +40,8 @@ void show_picture(CtlData& control, bool may_resize) {
   control.store_size();
 }
 
-// At creation the control keeps the size that its fields give it.
+// Runs when a script assigns one of the fields on which the picture depends; `assigned` says which one. At creation
+// `assigned` is 0, and the control keeps the size that its fields give it.
 void load_picture(CtlData& control, const Field&) {
   ScriptPicture& picture = control.as<ScriptPicture>();
   if (!control.assigned || control.assigned == f::picturename) {

@@ -23,6 +23,7 @@ void set_picture(CtlData& control, const Field&) {
   using enum PictureButton::Fit;
   std::u16string& loaded = static_cast<PictureButtonRecord&>(control).loaded;
   const std::u16string name = control.text(control.flag(f::enabled) ? f::picturename : f::disabledname);
+  // `assigned` is the field that a script has just set, or 0 when the button is created.
   const bool names_picture = control.assigned == f::picturename || control.assigned == f::disabledname;
   if (names_picture && same_name(name, loaded)) return;
   loaded = name;
@@ -36,7 +37,7 @@ void set_picture(CtlData& control, const Field&) {
   if (stock) fit = icon;
   control.as<PictureButton>().set_picture(picture, fit);
 
-  // At creation the button has the size that its fields give it.
+  // At creation the button has the size that its fields give it. It also keeps its size when it is enabled or disabled.
   const bool resizes = control.assigned && control.assigned != f::enabled;
   if (!picture || !control.flag(f::originalsize)) return;
   if (!resizes) return;

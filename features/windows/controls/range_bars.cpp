@@ -106,7 +106,7 @@ void FN_FieldSetTrackRange(CtlData& control, const Field& row) {
 
 void set_tick_marks(CtlData& control, const Field&) {
   control.as<TrackBar>().set_ticks(
-      TrackBar::Ticks(control.choice(track_field::tickmarks, int32_t(TrackBar::Ticks::none))));
+      TrackBar::Ticks(control.choice(track_field::tickmarks, /*last=*/int32_t(TrackBar::Ticks::none))));
 }
 
 void store_track_position(CtlData& control, const ui::Notice& notice) {

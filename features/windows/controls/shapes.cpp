@@ -94,10 +94,12 @@ constexpr Field shape_fields[] = {
     {FN_FieldSetVisible, {f::visible}},
 };
 
+// When the shape is made, the row of `shape_fields` for set_look also sets the corners.
 constexpr Field corner_fields[] = {{set_look, {f::cornerheight, f::cornerwidth}, Field::when_assigned}};
 
 }  // namespace
 
+// Controls that are `drawn` lie behind all others.
 extern const ControlClass line_shape{
     .make = make_shape<Shape::line>, .fields = line_fields, .position = ids::line::beginx, .drawn = true};
 extern const ControlClass rectangle_shape{

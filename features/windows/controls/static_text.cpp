@@ -15,7 +15,7 @@ void set_alignment(CtlData& control, const Field&) {
 
 // A text that a script assigns isn't sent as a message, so no event of the control runs for it.
 constexpr Field fields[] = {
-    {FN_FieldSetFont, font_fields(f::textsize)},
+    {FN_FieldSetFont, font_fields(f::textsize)},  // the eight fields of a font, of which textsize is the first
     {FN_FieldSetPointer, {f::pointer}},
     {FN_FieldSetTextColor, {f::textcolor}},
     {FN_FieldSetBackColor, {f::backcolor}},

@@ -90,6 +90,7 @@ Conversations& Conversations::of(ObThis* s) {
   return conversations;
 }
 
+// For scripts without a window: a hidden endpoint that takes part in conversations in place of one.
 uint32_t Conversations::own_window() {
   if (!own_)
     own_ = std::make_unique<Endpoint>([this](const Message& m) { return take(m.window, m).value_or(0); },
@@ -133,7 +134,7 @@ void Conversations::update_listening() {
 uint32_t Conversations::initiate(uint32_t window, const Names& names, bool& existed) {
   const std::optional<Address> server = find_server(names, window, patience_of(s_));
   const uint32_t partner = server ? stand_in(*server) : 0;
-  existed = find(window, partner) != nullptr;
+  existed = find(window, partner, /*as_server=*/false) != nullptr;
   if (partner) begin(all, {.window = window, .partner = partner, .names = names, .as_server = false, .links = {}});
   update_listening();
   return partner;
@@ -152,7 +153,7 @@ bool Conversations::post(uint32_t window, uint32_t partner, Kind kind, Packet pa
 
 std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_t partner, Kind kind, Packet& packet) {
   packet.serial = ++last_serial_;
-  if (!post(window, partner, kind, packet)) return {};
+  if (!post(window, partner, kind, packet)) return {};  // nobody was asked; `none`, below: nobody has answered in time
   Wait wait{.window = window,
             .partner = partner,
             .serial = packet.serial,
@@ -186,14 +187,14 @@ bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server)
   return done;
 }
 
-// Gives the packet to the calls of ask() that wait for it. True: the packet had requested data, and a waiting call has
-// taken them.
+// Gives the packet to the calls of ask() that wait for it. True: it brought the data for which one of these calls had
+// asked.
 bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   bool taken = false;
   for (Wait* wait : waits_) {
     if (wait->window != window || wait->partner != partner || wait->answer) continue;
     if (kind == WM_DDE_TERMINATE) {
-      const bool is_lost = packet.flags & Packet::lost;
+      const bool is_lost = packet.flags & Packet::lost;  // the partner has gone without ending the conversation
       if (ends_role(packet, wait->as_server)) wait->answer = is_lost ? none : ended;
       continue;
     }
@@ -288,11 +289,11 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
 // open.
 void Conversations::window_ends(uint32_t window) {
   const bool was_server = services.erase(window) > 0;
-  if (was_server) withdraw(window);
+  if (was_server) withdraw(window);  // new clients no longer find it
   for (const Conversation& c : all)
     if (c.window == window) post(window, c.partner, WM_DDE_TERMINATE, end_of(c.as_server));
   all.remove_if([&](const Conversation& c) { return c.window == window; });
-  forget_on_bus(window);
+  forget_on_bus(window);  // other processes can't reach it any more
   update_listening();
 }
 

@@ -197,7 +197,8 @@ std::optional<Address> find_server(const Names& names, uint32_t client, uint32_t
 void send_over_bus(const Address& to, const Message& m) {
   const Packet* const packet = m.attached<Packet>();
   if (!packet) return;
-  // bus::run() returns only when the message has been sent, since the application may be about to end.
+  // `m.wparam` is the window that sends, as in deliver(). bus::run() returns only when the message has been sent, since
+  // the application may be about to end.
   bus::run([&](sd_bus* bus) {
     sd_bus_call_method_async(bus, nullptr, to.peer.c_str(), path, interface, "Post", nullptr, nullptr, "uuuuuuss",
                              to.window, m.wparam, m.message, packet->serial, packet->format, packet->flags,

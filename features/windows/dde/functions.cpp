@@ -31,8 +31,8 @@ class Call : public Arguments {
     const std::u16string application(text());
     return {application, std::u16string(text())};
   }
-  // Some functions can have a last argument, which names another window as the client. If there is no window of this
-  // application, the hidden endpoint of `talk` is the client.
+  // Some functions can have a last argument, which names another window as the client. If that is no window of this
+  // application, the client is own_window(), which gets messages but is never seen.
   void take_client() {
     if (more()) window = uint32_t(whole());
     const Ref<CtlData> record = FN_GetWindowRecord(window);
@@ -72,8 +72,9 @@ Packet packet_of(std::u16string_view item, std::u16string_view value = {}) {
 
 // ---- Clients
 
-// Asks the partner, and answers the code for the script. If the partner doesn't take the first format, it is asked
-// again with the other format.
+// Asks the partner, and answers the code for the script. If the partner refuses the first format, it is asked again
+// with the other one. The same is done if the partner is still there but hasn't answered, except when it was asked for
+// data.
 int exchange_with(Call& call, uint32_t partner, Kind kind, Packet& packet) {
   std::optional<Conversations::Answer> answer = call.talk.ask(call.window, partner, kind, packet);
   if (kind == WM_DDE_EXECUTE) {
@@ -235,7 +236,7 @@ int32_t start_server(Call call) {
   call.null = false;  // a null only ends the list of items
   for (const auto& [window, other] : call.talk.services)
     if (window == call.window || other.names == service.names) return call.result(failed);
-  offer(service.names, call.window);
+  offer(service.names, call.window);  // from now on clients can find the window
   call.talk.services[call.window] = std::move(service);
   call.talk.update_listening();  // without a display, an application keeps running as long as clients can come
   return call.result(success);

@@ -47,7 +47,7 @@ class DropDownRecord : public ListRecord {
     r.height = field().field_height();
     if (field().shows_list()) r.height = std::max(height_, r.height);
     widget->set_bounds(r);
-    if (live) store_size();
+    if (live) store_size();  // `live`: the control has been made, and hasn't ended
   }
 
   void close_drop_downs() override { field().close(); }
@@ -103,7 +103,7 @@ int32_t DropDownRecord::procedure(const Message& m) {
     case WM_KEYUP:
     case WM_CHAR:
       if (!field().editable()) return dispatch(m);
-      if (m.wparam == ui::key_tab || m.wparam == ui::key_enter) return 0;
+      if (m.wparam == ui::key_tab || m.wparam == ui::key_enter) return 0;  // they aren't text for the field
       return widget->behave(m);
     case WM_LBUTTONDOWN: {  // where a press begins a drag, only the arrow opens the list
       if (!flag(ids::dragobject::dragauto)) break;
@@ -138,9 +138,9 @@ void set_kind(CtlData& c, const Field&) {
 void set_bars(CtlData& c, const Field&) {
   ui::ListBox& list = record(c).list();
   const bool across = c.flag(f::hscrollbar) && c.flag(f::showlist);
-  const int32_t widest_item = -1;
-  // A list that drops down becomes as wide as its widest item.
-  c.as<DropDown>().set_list_width(c.flag(f::hscrollbar) ? widest_item : 0);
+  constexpr int32_t as_widest_item = -1;
+  constexpr int32_t as_field = 0;  // the list is never narrower than the field
+  c.as<DropDown>().set_list_width(c.flag(f::hscrollbar) ? as_widest_item : as_field);
   list.set_scrolls_across(across);
   list.set_hscrollbar(across);
   list.set_vscrollbar(c.flag(f::vscrollbar));
@@ -194,14 +194,17 @@ constexpr Field fields[] = {
 
 void store_shown(CtlData& c, const ui::Notice&) { record(c).store_shown(); }
 
+// Scripts count items from 1.
 EventArguments chosen_item(CtlData& c, const ui::Notice&) {
   return {node_integer(int16_t(from_one(c.as<DropDown>().chosen())))};
 }
 
-// A choice from the list also modifies the field.
+// A choice from the list also modifies the field. The event gets the same two parameters as the event for the choice:
+// the control's number with the notice's code, and the handle.
 int32_t then_modified(CtlData& c, const ui::Notice& notice, int32_t result) {
-  const uint32_t sender = uint32_t(pack_words(c.widget->id, notice.code));
-  const int32_t answer = c.trigger(kxm_cbnmodified, {}, sender, int32_t(c.widget->handle())).value_or(0);
+  const uint32_t wparam = uint32_t(pack_words(c.widget->id, notice.code));
+  const int32_t lparam = int32_t(c.widget->handle());
+  const int32_t answer = c.trigger(kxm_cbnmodified, /*arguments=*/{}, wparam, lparam).value_or(0);
   return answer ? answer : result;
 }
 

@@ -30,7 +30,7 @@ void ListViewRecord::ended() {
   view().forget_items();
 }
 
-// If the script has an event for removed items, the items are removed here, so that the event runs. Otherwise ended()
+// If events can run (`live`), and the script has one for removed items, the items are removed here. Otherwise ended()
 // removes them without events.
 void ListViewRecord::drop_items() {
   if (live && (has_script(kxm_lvndeleteitem) || has_script(kxm_lvndeleteallitems))) view().clear();
@@ -46,7 +46,7 @@ bool ListViewRecord::sort(SortType type, int32_t column) {
     return true;
   }
   if (type != SortType::by_script) return false;
-  if (!live || !has_script(kxm_lvnsort)) return true;  // the script has no event `sort`, so the order stays as it is
+  if (!live || !has_script(kxm_lvnsort)) return true;  // no event `sort` can run: the order stays as it is
 
   // The event `sort` gets two items and the column, and answers more than 0 when the first item comes after the second.
   // The numbers are also given as the wparam and lparam of the event's message.
@@ -281,7 +281,7 @@ int32_t set_more_style(CtlData& c, const Message& m) {
   return int32_t(before);
 }
 
-// Messages that scripts send by their numbers.
+// Messages that scripts send by their numbers. Those with `colors` run again when the desktop has new colours.
 constexpr Command commands[] = {{0x1001, set_color<&ListView::set_back_color>, /*colors=*/true},
                                 {0x1024, set_color<&ListView::set_text_color>, /*colors=*/true},
                                 {0x1026, set_color<&ListView::set_text_back>, /*colors=*/true},

@@ -52,7 +52,8 @@ std::vector<std::u16string> first_items(const CtlData& control, uint16_t field) 
 }
 
 bool is_dragged(const CtlData& control) {
-  return control.live && Windows::of(control.runtime).dragSource.lock().get() == &control;
+  if (!control.live) return false;  // it isn't made yet, or has ended
+  return Windows::of(control.runtime).dragSource.lock().get() == &control;
 }
 
 void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
@@ -66,7 +67,7 @@ void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
   pictures_changed();
 }
 
-// ---- Functions
+// ---- Functions. `method` (method.h) finds the list whose function a script has called, and reads the arguments.
 
 // Answers the new item's index, from 1: a sorted list chooses the place itself.
 int32_t fnLISTAddItem(ObThis* s, uint32_t) {

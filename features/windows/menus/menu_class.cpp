@@ -38,12 +38,13 @@ int32_t set_enabled(ObThis* s, bool on) {
   return Arguments(s).answer(node_integer(shown ? 1 : -1));
 }
 
-// The window to which a popup menu sends its commands: the application's active window, else its newest one.
+// The window to which a popup menu sends its commands: the application's active window, else the window that was opened
+// or activated last.
 Ref<ui::Widget> popup_owner(ObThis* s) {
   const Ref<CtlData> active = FN_GetWindowRecord(ui::desktop().active().get());
   if (active && active->runtime == s) return active->widget;
-  const Ref<CtlData> newest = s->app_info ? FN_GetWindowRecord(s->app_info->mainWindow) : nullptr;
-  return newest ? newest->widget : nullptr;
+  const Ref<CtlData> latest = s->app_info ? FN_GetWindowRecord(s->app_info->mainWindow) : nullptr;
+  return latest ? latest->widget : nullptr;
 }
 
 bool can_carry_menu(const WindowRecord& window) {
@@ -67,7 +68,7 @@ void FN_MenuFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
 // Makes the menus of windows anew, since scripts also call `show` and `hide` after they have changed item[] or a
 // shortcut. While an event runs after which a popup opens, menus can't be exchanged, so this does nothing.
 std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
-  if (!is_menu(s, object)) return {};
+  if (!is_menu(s, object)) return {};  // then the caller shows or hides a control
   const MenuItems items = MenuRegistry::of(s).items_of(object);
   if (items.empty()) return {};
   if (MenuRegistry::of(s).popup_opening || items[0]->visible == on) return 1;

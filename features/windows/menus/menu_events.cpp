@@ -28,10 +28,13 @@ Ref<MenuItemData> item_meant(const MenuRegistry& registry, const Message& m) {
   return nullptr;
 }
 
-// While an event runs after which a popup is shown, MenuRegistry::popup_opening keeps scripts from exchanging the menu.
+// Lives while an event runs. If a popup opens right after the event, the event's script must not exchange the menu, and
+// MenuRegistry::popup_opening keeps it from doing so.
 class PopupOpening {
  public:
-  PopupOpening(MenuRegistry& registry, bool on) : flag_(registry.popup_opening), before_(flag_) { flag_ |= on; }
+  PopupOpening(MenuRegistry& registry, bool popup_follows) : flag_(registry.popup_opening), before_(flag_) {
+    flag_ |= popup_follows;
+  }
   ~PopupOpening() { flag_ = before_; }
 
  private:
@@ -72,7 +75,7 @@ int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   // The active sheet comes first, since the bar shows its menu.
   const Ref<WindowRecord> sheet = active_sheet(w);
-  int32_t answer = 0;
+  int32_t answer = 0;  // 1: the message was about an item
   if (sheet) answer = sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment);
   if (!answer) answer = run_item_event(w, item, m);
   if (!answer && m.message == WM_COMMAND) answer = activate_listed_sheet(w, uint16_t(m.wparam));
@@ -85,6 +88,7 @@ bool FN_MenuHelp(WindowRecord& w, const Message& m) {
   if (!m.attachment) return false;  // the person wants help for something other than a menu item
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   if (!item || !item->obj()) return false;
+  // The event gets the message without its attachment.
   const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
   return FN_TriggerTokenEvent(w.runtime, item->obj(), kxm_help, question).has_value();
 }

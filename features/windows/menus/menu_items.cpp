@@ -47,7 +47,7 @@ void collect(const ui::MenuItem& menu, MenuItems& all) {
 }  // namespace
 
 bool is_menu(ObThis* s, const OB_OBJECT_BASE* object) {
-  if (!object || object->isNonLocal()) return false;
+  if (!object || object->isNonLocal()) return false;  // non-local: a proxy for an object that lives elsewhere
   const uint16_t type = ob_get_obinst_system_class(s, object);
   return type == ids::type::menu || type == ids::type::menucascade;
 }
@@ -76,7 +76,8 @@ void MenuItemData::read_state() {
   is_default = flag(f::default_);
 }
 
-// An item shows the picture of its button in the toolbar. If that is missing, the field may say "NotFound!".
+// An item shows the picture of its button in the toolbar, with the greys of old pictures adapted to our buttons ("3D").
+// For a missing picture, the field may say "NotFound!".
 void MenuItemData::read_picture(ObThis* s) {
   const std::u16string name = string(f::toolbaritemname);
   const bool has_picture = !name.empty() && name != u"NotFound!";
@@ -169,6 +170,7 @@ void MenuRegistry::release(const Ref<MenuItemData>& root) {
     item->command = 0;
     if (item != root && item->obj()) ob_clear_instance_ref_no_del(s_, &item->object_);
   }
+  // This also removes items of other menus whose objects a script has destroyed.
   std::erase_if(all_, [&](const Ref<MenuItemData>& item) { return item != root && !item->obj(); });
   // This may destroy the whole tree of objects, and run their destructors.
   if (root->obj()) ob_clear_instance_ref(s_, &root->object_);

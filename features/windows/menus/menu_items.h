@@ -54,6 +54,7 @@ class MenuRegistry final : public FeatureState {
   // True while an event runs after which a popup will be shown. During that event, scripts can't exchange the menu.
   bool popup_opening = false;
 
+  // The application can end before the run does. Both functions let go of all menus.
   void application_ends(ObThis*) override;
   void run_ends(ObThis* s) override { application_ends(s); }
 

@@ -1,4 +1,5 @@
-// Giving a window its menu, exchanging it, and the list of sheets in it.
+// Giving a window its menu, exchanging it, and the list of sheets in it. WindowRecord::frame() is the widget of a
+// window of any kind.
 #include "features/windows/menus/menu_items.h"
 #include "features/windows/menus/menus.h"
 #include "features/windows/toolbars/toolbars.h"
@@ -26,6 +27,7 @@ OB_OBJECT_BASE* menu_object(const WindowRecord& window) {
   return window.obj() ? ob_get_inst_field(window.obj(), f::menuid) : nullptr;
 }
 
+// If the menu is a proxy, it ends even if the object for which it stands can't be destroyed.
 void destroy_menu_object(WindowRecord& window) {
   if (OB_OBJECT_BASE* const menu = menu_object(window)) menu->destroy(/*even_on_failure=*/true);
 }
@@ -71,7 +73,8 @@ Ref<WindowRecord> menu_source(WindowRecord& frame) {
   return frame.self();
 }
 
-// The window whose toolbars the frame shows. A sheet without a menu can have buttons of a host.
+// The window whose toolbars the frame shows. A sheet without a menu can have buttons, too: those that the program which
+// runs the application has added.
 Ref<WindowRecord> tool_source(WindowRecord& frame) {
   const Ref<WindowRecord> sheet = front_sheet(frame);
   if (sheet && (sheet->menu || FN_ToolBarHasButtons(*sheet))) return sheet;
@@ -146,7 +149,8 @@ void FN_MenuAttach(WindowRecord& window) {
   // A sheet without a menu says under which title of its frame's menu the sheets are listed.
   const Ref<WindowRecord> holder = window.menu ? window.self() : frame_of(window);
   if (holder->menu) holder->window_list = title_for_sheets(*holder->menu, window.window_list_position);
-  if (window.menu && window.kind != WindowKind::sheet) FN_MenuShowCurrent(window);
+  const bool is_sheet = window.kind == WindowKind::sheet;  // the frame shows its menu when the sheet is activated
+  if (window.menu && !is_sheet) FN_MenuShowCurrent(window);
 }
 
 void FN_MenuDetach(WindowRecord& window) {

@@ -1,4 +1,6 @@
-// A frame's set of toolbars: its life, what scripts hear of it, and the fields and functions that work it.
+// A frame's set of toolbars: its life, what scripts hear of it, and the fields and functions that work it. The ToolSet
+// has the toolbars of the frame and of its sheets; each toolbar is a ToolGroup. The client is the area with the sheets,
+// which gets the room that the toolbars leave.
 #include "features/windows/menus/menus.h"
 #include "features/windows/method.h"
 #include "features/windows/toolbars/toolbars.h"
@@ -45,20 +47,21 @@ void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t
 }
 
 // Makes the frame's set of toolbars, and applies the application's fields to it.
-void make_set(WindowRecord& frame) {
-  const auto set = std::make_shared<ToolSet>(*frame.widget, frame.frame().mdi_client());
-  frame.tools = set;
-  set->reserve.bottom = frame.bottom_reserve;  // where the line with micro-help is
-  // When the bars leave another room for the client, the area with the sheets, and a script places the client, the
-  // script does so in the event `size`.
-  set->room_changed = [weak = std::weak_ptr(frame.self())] {
+void make_set(WindowRecord& window) {
+  const auto set = std::make_shared<ToolSet>(*window.widget, window.frame().mdi_client());
+  window.tools = set;
+  set->reserve.bottom = window.bottom_reserve;  // where the line with micro-help is
+  // If a script places the client, it does so in the event `size`. So that event has to come when the client's room
+  // changes.
+  set->room_changed = [weak = std::weak_ptr(window.self())] {
     const Ref<WindowRecord> w = weak.lock();
     if (!w || !w->opened || !w->tools) return;
     const bool script_places_client = !w->tools->moves_client;
     if (script_places_client) w->trigger(kxm_size, Message{});
   };
-  OB_OBJECT_BASE* const application = frame.runtime->app_info->applicationObject.object;
+  OB_OBJECT_BASE* const application = window.runtime->app_info->applicationObject.object;
   if (!application) return;
+  // The fields with titles aren't among these: each toolbar gets its title when it is made.
   for (const uint16_t field : {app::toolbartext, app::toolbartips, app::toolbarusercontrol, app::toolbarpopmenutext})
     apply_application_field(*set, application, field);
 }
@@ -116,7 +119,8 @@ void FN_ToolSetActivate(WindowRecord& source) {
   if (const Ref<ToolSet> set = FN_ToolBarOfWindow(source)) set->activate(sheet);
 }
 
-// Beside the bars at the top and at the left, one more pixel stays free.
+// Only a script that places the client gets an answer. Beside the bars at the top and at the left, one more pixel stays
+// free.
 std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord& w) {
   if (!w.tools || w.tools->moves_client) return {};
   const ui::Insets docked = w.tools->docked();
@@ -169,7 +173,8 @@ bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
 
 // ---- Fields
 
-// The toolbar fields of a window are about its first toolbar.
+// The toolbar fields of a window are about its first toolbar. This function serves all of them, and `assigned` tells
+// which one a script has assigned.
 void FN_FieldSetToolbar(CtlData& c, const Field&) {
   auto& w = static_cast<WindowRecord&>(c);
   const uint16_t field = c.assigned;

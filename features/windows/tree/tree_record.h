@@ -25,7 +25,7 @@ class TreeRecord final : public CtlData {
   std::vector<LevelPictures> levels;  // for new items that name no pictures of their own
 
   ui::TreeView& tree() const { return as<ui::TreeView>(); }
-  bool has(Item item) const { return tree().branches().has(item); }
+  bool has(Item item) const { return tree().branches().has(item); }  // `branches`: which items there are, and where
 
   int32_t add_picture(PictureList&, std::u16string_view name);  // its number, or -1
   void show_pictures();                                         // after a change of either list
@@ -36,10 +36,10 @@ class TreeRecord final : public CtlData {
   void sort(Item parent, Sort);      // the items just below the parent
   void sort_all(Item branch, Sort);  // all items below the branch, level by level
 
-  bool begin() override;
-  void drop_items() override;
-  void ended() override;
-  DragShape drag_shape() override;
+  bool begin() override;            // before the widget gets its properties
+  void drop_items() override;       // before the control ends: removes all items if a script listens for that
+  void ended() override;            // the widget has ended
+  DragShape drag_shape() override;  // the picture that follows the pointer while an item is dragged
 
  private:
   std::vector<HeldValue> data_;      // by handle

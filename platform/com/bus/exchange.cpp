@@ -82,6 +82,7 @@ class Waiting {
     Event* const events[] = {&done, &own.arrived};
     const uint32_t from = tick_count();
     while (bus::available()) {
+      // The index of the event that is set, or -1 if neither was in this time.
       const int woken = wait_any(events, std::chrono::milliseconds(look_interval));
       if (woken == 0 || tick_count() - from >= at_most) return true;
       if (woken > 0) own.run_waiting();
@@ -181,7 +182,7 @@ void Apartment::close() {
 }
 
 // A busy peer rejects the call, and is asked again. It may be busy for a moment only, so at first the tries follow each
-// other without a pause. Each try needs new values, since the peer has given back the objects in the old ones.
+// other without a pause.
 Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values) {
   const Waiting waiting;
   Event never;  // is never set, so waiting for it takes as long as the pause

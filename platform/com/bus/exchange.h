@@ -37,7 +37,7 @@ struct Answer {
 };
 // Calls another process and waits. The result is MK_E_UNAVAILABLE when nobody has the name `peer`, and
 // RPC_E_CALL_CANCELED after the thread's time-out. A peer that is busy rejects the call, which is then repeated.
-// `values` makes the list anew for each try, since the peer has given back the objects in the old one.
+// `values` makes the list anew for each try, since the peer has already released the objects in the old one.
 Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values);
 void tell(const std::string& peer, const char* method, Wires);  // doesn't wait for an answer
 

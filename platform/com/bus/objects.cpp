@@ -191,7 +191,8 @@ class Proxy final : public Object<UntypedDispatch> {
 Wire pack(const VARIANT& value, const std::string& peer) {
   return to_wire(value, [&](IDispatch* object) {
     Ref<Proxy> proxy;
-    if (FAILED(object->QueryInterface(&IID_Proxy, proxy.out_any()))) proxy.take();
+    const bool is_proxy = SUCCEEDED(object->QueryInterface(&IID_Proxy, proxy.out_any()));
+    if (!is_proxy) proxy.take();  // a failed call leaves no reference there, so nothing may be released
     // If the peer is another thread of this process, a number alone wouldn't tell whose object it is.
     const bool is_theirs = proxy && proxy->peer == peer && peer != own_name();
     if (is_theirs) return Wire{.type = VT_DISPATCH, .whole = proxy->number, .text = peer};
@@ -310,7 +311,8 @@ Answer answer_for_offer(const Request& r) {
   return {S_OK, {pack(Variant(object), r.sender)}};
 }
 
-// Hands a request to the thread of the object that it is for.
+// Hands a request to the thread of the object that it is for. The answer is sent when nobody holds the request any
+// more.
 void route(std::shared_ptr<Request> r) {
   if (r->values.empty()) {
     r->answer.result = E_INVALIDARG;

@@ -168,7 +168,7 @@ static Wire array_to_wire(const SAFEARRAY& array, const std::function<Wire(IDisp
 }
 
 Wire to_wire(const VARIANT& given, const std::function<Wire(IDispatch*)>& object) {
-  const VARIANT v = plain(given);
+  const VARIANT v = plain(given);  // the value that `given` refers to, if it is a reference
   if (v.vt & VT_ARRAY && v.parray) return array_to_wire(*v.parray, object);
   if (v.vt == VT_DISPATCH || v.vt == VT_UNKNOWN) {
     const Ref<IDispatch> callable = query<IDispatch>(v.punkVal);
@@ -183,7 +183,7 @@ Wire to_wire(const VARIANT& given, const std::function<Wire(IDispatch*)>& object
     w.real = v.dblVal;
   } else if (size_of(v.vt) == 8) {
     w.whole = v.llVal;
-  } else if (const std::optional<Variant> number = changed(v, VT_I8)) {
+  } else if (const std::optional<Variant> number = changed(v, VT_I8)) {  // converted to a whole number of 64 bits
     w.whole = number->llVal;
   }
   return w;

@@ -103,7 +103,7 @@ class Document {
   explicit Document(std::shared_ptr<Element> root = std::make_shared<Element>()) : root(std::move(root)) {}
   ~Document();  // flushes
 
-  // Null when the file is there but no compound file. With `use.create` a missing one is made.
+  // Null when the file exists, but isn't a compound file. With `use.create`, a missing file is made.
   static std::shared_ptr<Document> open(const std::string& path, FileUse use);
   // Makes a new file, in place of an old one unless somebody has that open. Nobody else can open the new file as long
   // as the document lives.

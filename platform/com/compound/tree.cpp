@@ -1,4 +1,6 @@
-// Streams, storages and documents in memory.
+// Compound files in memory. An Element is either a storage, which has members as a folder has files, or a stream of
+// bytes (StreamData). A Document is a tree of elements, mostly with the file to which it is written back. A Source is
+// what was read, a file or its bytes: streams that nobody has changed still lie there.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -109,6 +111,7 @@ void StreamData::write(uint64_t at, std::span<const std::byte> bytes) {
 
 // ---- Storages
 
+// The file has the members of a storage in this order, too.
 bool MemberOrder::operator()(std::u16string_view a, std::u16string_view b) const {
   if (a.size() != b.size()) return a.size() < b.size();
   const auto upper = [](char16_t c) { return to_upper(c); };
@@ -189,7 +192,7 @@ std::shared_ptr<Document> Document::create(const std::string& path, std::shared_
 
 // The new version is claimed before others can see it, so that nobody else can open it first.
 void Document::replace_file() {
-  FileReplacement next(path_, claim_.get());
+  FileReplacement next(path_, /*old=*/claim_.get());
   write_compound(*root, next.fd());
   FileDescriptor next_claim = claim(path_of(next.fd()), use_);
   // Some files can't be replaced, but only overwritten with the new version. A program that reads such a file meanwhile

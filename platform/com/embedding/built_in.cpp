@@ -1,4 +1,5 @@
-// What all built-in objects share, and the built-in object that stands in for one whose class isn't installed.
+// Built-in objects are objects in windows whose classes this library has itself. Here is what they all share, and the
+// one that stands in for an object whose class isn't installed.
 #include <bit>
 
 #include "platform/com/embedding/embedding.h"
@@ -6,6 +7,7 @@
 
 namespace kx::com {
 
+// features/ole puts another function here, which survives the faults of components.
 bool (*run_component)(const std::function<void()>&) = [](const std::function<void()>& work) {
   work();
   return true;
@@ -57,7 +59,7 @@ void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text, bo
 }
 
 std::u16string name_of_class(const CLSID& id) {
-  const std::optional<std::u16string> name = class_value(class_key(id));
+  const std::optional<std::u16string> name = class_value(class_key(id));  // from the registry
   if (!name || name->empty()) return u"Unknown Type";
   return *name;
 }

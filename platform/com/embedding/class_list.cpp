@@ -41,7 +41,7 @@ std::optional<ClassEntry> entry_of(const std::u16string& key, const CLSID& id) {
   const std::optional<std::u16string> name = class_value(key);
   if (!server || !is_there(*server)) return {};
   if (!name || name->empty()) return {};
-  return ClassEntry{*name, id, *server, class_value(key + u"\\ToolboxBitmap32").value_or(u"")};
+  return ClassEntry{*name, id, *server};
 }
 
 // A class has a key for each of its kinds. A class without the key for programmable ones also counts as programmable if

@@ -24,8 +24,8 @@ std::shared_ptr<Element> element_of(IStorage*);                             // n
 std::string read_stream(const Element& storage, std::u16string_view name);  // empty when it isn't there
 void write_stream(Element& storage, std::u16string_view name, std::string_view bytes);
 
-// Runs code of a component that nobody has called, such as an update of a link. It is a variable, since features/ole
-// puts another function there, which survives the component's faults.
+// Runs `work`, which calls a component. It is a variable, since features/ole puts another function there, which
+// survives the component's faults and then answers false.
 extern bool (*run_component)(const std::function<void()>& work);
 
 // ---- What all built-in objects have in common
@@ -79,8 +79,8 @@ void draw_name(IKX_Canvas&, SIZE, const Element& storage);
 // ---- The built-in objects
 
 Ref<IOleObject> new_file_object();  // is also an IPersistFile
-// The path of an embedded file, or of a copy that other programs can read as long as the object lives. Empty when the
-// object is no embedded file.
+// The path under which other programs find the file of such an object. If the object was loaded from a file, it is this
+// file; if it comes from a storage, a copy that is there as long as the object. Empty for all other objects.
 std::string file_of(IOleObject*);
 Ref<IOleObject> new_link(IMoniker*);
 Ref<IOleObject> new_kept_object(std::shared_ptr<Element> storage, const CLSID&);  // for a class that isn't installed
@@ -94,8 +94,7 @@ enum class ClassKind { control = CLASSKIND_CONTROL, insertable, programmable };
 struct ClassEntry {
   std::u16string name;
   CLSID id;
-  std::u16string server;  // this and `picture` are as they stand in the registry
-  std::u16string picture;
+  std::u16string server;  // the library or program that has the class, as the registry names it
 };
 std::vector<ClassEntry> list_classes(ClassKind);  // sorted by name; only classes whose file exists
 

@@ -225,7 +225,9 @@ class Link final : public BuiltIn, public IOleLink {
     following.push_back(this);
     if (clock) return;
     clock = std::make_unique<Endpoint>(look_after_all, /*gets_broadcasts=*/false);
-    MessageQueue::of_thread()->set_timer(clock->handle(), MessageQueue::private_timer, check_every, nullptr);
+    // The timer's id is one that no timer of the application has. Its messages go to the clock's look_after_all.
+    MessageQueue::of_thread()->set_timer(clock->handle(), /*id=*/MessageQueue::private_timer, check_every,
+                                         /*call=*/nullptr);
   }
   void stop_following() {
     if (std::erase(following, this) && following.empty()) clock = nullptr;

@@ -199,7 +199,7 @@ using namespace kx::com;
 
 HRESULT StgCreateStorage(IStorage** out) {
   if (!out) return E_POINTER;
-  *out = storage_on(std::make_shared<Element>()).take();
+  *out = storage_on(std::make_shared<Element>(Element{.is_storage = true})).take();
   return S_OK;
 }
 

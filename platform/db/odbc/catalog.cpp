@@ -67,7 +67,7 @@ void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
     SQLSMALLINT digits = 0;
     SQLSMALLINT nullable = 0;
     SQLULEN size = 0;
-    SQLCHAR name[1024];  // unused, but the manager reads beyond a buffer that is too short for it
+    SQLCHAR name[1024];  // unused, but the driver manager reads beyond a buffer that is shorter than the name
     SQLDescribeCol(handle, SQLUSMALLINT(i + 1), name, sizeof name, &length, &type, &size, &digits, &nullable);
     Column& column = prepared.columns[i];
     column.name = link_->column_text(handle, i, SQL_DESC_NAME);
@@ -88,8 +88,8 @@ void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
 
 // Gives each column a slot. Slots that are bound are filled by the driver with each row; the others are asked for one
 // by one. No declared length tells how long a text can be, so it may be cut when it comes into a bound slot. It is
-// bound only if the driver lets us read such a text again (`rereads`). Nothing is bound where a statement may have
-// other columns at its next run, or where the driver wants bound columns to stand in front of the others.
+// bound only if the driver lets us read such a text again (`rereads`). Nothing is bound unless a statement has the same
+// columns at each run (`keeps_columns`), and bound columns can stand behind others (`free_columns_`).
 void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
   prepared.slots.assign(prepared.columns.size(), {});
   for (size_t i = 0; i < prepared.slots.size(); i++) {
@@ -220,7 +220,7 @@ const Outcome& OdbcConnection::table_columns(const TableName& table, std::vector
     column.scale = int32_t(number_at(*found, 8));
     column.nullable = number_at(*found, 10) != SQL_NO_NULLS;
     column.default_text = text_at(*found, 12);
-    refine(column, /*statement=*/nullptr, 0);
+    refine(column, /*statement=*/nullptr, /*column=*/0);
     columns.push_back(std::move(column));
   }
   if (outcome_.has_failed()) return outcome_;

@@ -1,4 +1,5 @@
-// Server databases: finding out which server it is, and connecting as that server needs it.
+// Server databases: finding out which server it is, and connecting as that server needs it. A `Link` is the driver's
+// connection to the server. The `Connection` that callers get works with a link.
 #include <algorithm>
 #include <cstring>
 
@@ -26,7 +27,7 @@ void append_attribute(std::u16string& text, std::u16string_view key, std::u16str
 }
 
 // The text begins with `connectstring` in `dbparm`. Without one, `servername` is the data source, or `database` when it
-// stands alone. The user and the password follow.
+// stands alone. The login follows: `logid` and `logpass`, or `userid` and `dbpass` in place of an empty one.
 void write_connection_text(const Settings& settings, std::u16string& text) {
   std::u16string given = option(settings.dbparm, u"connectstring").value_or(u"");
   // Growing would leave pieces of a password behind.

@@ -63,7 +63,7 @@ OdbcConnection::OdbcConnection(const Settings& settings, std::unique_ptr<Link> l
 }
 
 OdbcConnection::~OdbcConnection() {
-  while (!open_.empty()) open_.back()->close();
+  while (!open_.empty()) open_.back()->close();  // which takes the statement out of `open_`
   cache_.clear();
   if (manual_) SQLEndTran(SQL_HANDLE_DBC, link_->handle(), SQL_ROLLBACK);
   else if (begun_by_statement_) link_->execute(OdbcPrepared(*link_).handle, u"rollback");
@@ -253,7 +253,6 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
 
 // ---- Statements
 
-// Whether the statement may be sent at all; if not, the outcome says why.
 bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> values) {
   if (link_broken_) {
     fail(code_closed, broken_message);
@@ -386,8 +385,11 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   if (prepared->named) read_one_by_one(false);
   const bool done = finish(std::move(prepared), answer, result).ok();
   const bool is_within_transaction = in_transaction_ || begun_by_statement_;
-  if (done && is_within_transaction && !changed_)  // all but these may have written something
-    changed_ = !begins_with(text, {u"select", u"show", u"set", u"reset", u"vacuum", u"analyze", u"checkpoint"});
+  if (done && is_within_transaction && !changed_) {
+    const bool writes_nothing =
+        begins_with(text, {u"select", u"show", u"set", u"reset", u"vacuum", u"analyze", u"checkpoint"});
+    changed_ = !writes_nothing;
+  }
   // Only statements out of the cache have run before, and those neither scroll nor have a named cursor.
   if (!outcome_.ok() && has_run_before && is_outdated(text, outcome_)) return run(text, values, result);
   return outcome_;

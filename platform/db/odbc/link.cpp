@@ -130,11 +130,11 @@ bool Link::open(std::u16string_view text) {
 
 bool Link::knows_source(std::u16string_view name) const {
   Answer<512> found;
-  Answer<512> driver;
+  Answer<512> unused_driver;
   SQLUSMALLINT which = SQL_FETCH_FIRST;
   while (true) {
     const SQLRETURN answer = SQLDataSourcesW(environment_, which, wide(found.room), found.units, nullptr,
-                                             wide(driver.room), driver.units, nullptr);
+                                             wide(unused_driver.room), unused_driver.units, nullptr);
     if (!SQL_SUCCEEDED(answer)) return false;
     if (same_name(found.text(/*is_narrow=*/false), name)) return true;
     which = SQL_FETCH_NEXT;
@@ -155,7 +155,7 @@ std::u16string Link::info_text(SQLUSMALLINT what) const {
 }
 
 bool Link::diagnostic(SQLSMALLINT kind, SQLHANDLE handle, int number, Diagnostic& found) const {
-  Answer<7> state;  // five characters
+  Answer<7> state;  // five characters and the zero behind them, with one unit to spare
   Answer<4000> text;
   const auto which = SQLSMALLINT(number);
   SQLRETURN answer;

@@ -218,7 +218,7 @@ class OdbcConnection : public Connection {
   void take_notices(SQLHSTMT handle);  // into the outcome's return text
 
   // When one of these gives false or null, the outcome says why. `cursor` is a name for WHERE CURRENT OF.
-  bool admit(std::u16string_view text, std::span<const Value> values);
+  bool admit(std::u16string_view text, std::span<const Value> values);  // whether the statement may be sent at all
   std::unique_ptr<OdbcPrepared> prepare(std::u16string_view text, bool scrolls, std::u16string_view cursor);
   void release(std::unique_ptr<OdbcPrepared> prepared);
   const Outcome& run(std::u16string_view text, std::span<const Value> values, StatementPtr* result,

@@ -68,8 +68,8 @@ SQLSMALLINT c_type(Group group) {
   }
 }
 
-// Readies a slot for an argument that comes back, with room for the longest result. If the argument also goes in, its
-// value is put there. False when the value doesn't fit the type.
+// Readies a slot, which is the driver's buffer for one value, for an argument that comes back. The slot gets room for
+// the longest result. If the argument also goes in, its value is put there. False when the value doesn't fit the type.
 bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longest) {
   slot.kind = c_type(group_of(argument.type));
   slot.length = SQL_NULL_DATA;
@@ -126,7 +126,8 @@ const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16stri
   const auto known = procedures_.find(name);
   if (known != procedures_.end()) return known->second;
   std::vector<std::vector<int>>& modes = procedures_[std::u16string(name)];
-  const std::u16string plain = stored_name(name.substr(name.rfind(u'.') + 1));  // without its owner
+  // The name without its owner, in the capitals or small letters in which the server stores names.
+  const std::u16string plain = stored_name(name.substr(name.rfind(u'.') + 1));
   const StatementPtr columns = catalog([&](SQLHSTMT handle) {
     return SQLProcedureColumnsW(handle, nullptr, 0, nullptr, 0, wide(plain.data()), SQLSMALLINT(plain.size()), nullptr,
                                 0);
@@ -246,7 +247,9 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   finish(std::move(prepared), answer, /*result=*/nullptr);
   if (!outcome_.ok()) return outcome_;
 
-  changed_ = in_transaction_ || begun_by_statement_;  // the procedure may have written something
+  // If a transaction is open, the procedure may have written something in it. The transaction can also have been begun
+  // by a statement such as "begin".
+  changed_ = in_transaction_ || begun_by_statement_;
   bool all_fit = !result || take_argument(called_.back(), *result);
   for (size_t i = 0; i < arguments.size(); i++) {
     const bool comes_back = arguments[i].output && used_modes[i] != SQL_PARAM_INPUT;

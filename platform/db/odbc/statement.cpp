@@ -8,8 +8,9 @@
 
 namespace kx::db {
 
-// Puts the value into the slot, and answers what the driver must know of it. With `narrow`, texts go as UTF-8. Texts
-// and blobs aren't copied: they must live until the statement has run, since the driver reads them only then.
+// Puts the value into the slot, and answers what the driver must know of it. The answer's `size` counts the digits of a
+// number, the characters of a text or the bytes of a blob. With `narrow`, texts go as UTF-8. Texts and blobs aren't
+// copied: they must live until the statement has run, since the driver reads them only then.
 Slot::Parameter Slot::set(const Value& value, bool narrow) {
   auto as_text = [&](std::u16string_view characters, bool is_long) {
     const size_t size = std::max<size_t>(characters.size(), 1);  // no type has the size 0
@@ -67,17 +68,17 @@ Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
     text.assign(written, write_datetime(value, written));
     return set(std::u16string_view(text), narrow);
   }
-  const DateTime all = datetime_normal(value);
-  const auto year = SQLSMALLINT(all.year + 1900);
-  const auto month = SQLUSMALLINT(all.month + 1);
+  const DateTime valid = datetime_normal(value);  // 1900-01-01 for an impossible date, 00:00:00 for an impossible time
+  const auto year = SQLSMALLINT(valid.year + 1900);
+  const auto month = SQLUSMALLINT(valid.month + 1);
   if (!value.has_time()) {
     kind = SQL_C_TYPE_DATE;
-    date = {year, month, all.day};
+    date = {year, month, valid.day};
     return {.type = SQL_TYPE_DATE, .size = 10, .data = &date};  // as long as 2004-03-05
   }
   kind = SQL_C_TYPE_TIMESTAMP;
-  const SQLUINTEGER nanoseconds = all.microseconds * 1000;
-  moment = {year, month, all.day, all.hour, all.minute, all.second, nanoseconds};
+  const SQLUINTEGER nanoseconds = valid.microseconds * 1000;
+  moment = {year, month, valid.day, valid.hour, valid.minute, valid.second, nanoseconds};
   return {.type = SQL_TYPE_TIMESTAMP, .size = 26, .digits = 6, .data = &moment};  // 2004-03-05 09:05:03.250000
 }
 
@@ -202,7 +203,7 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
   if (misses_last && SQL_SUCCEEDED(scroll(Direction::first))) answer = scroll(Direction::last);
   if (prepared_->named) connection_->read_one_by_one(false);
   on_row_ = SQL_SUCCEEDED(answer);
-  connection_->fetched_ = true;  // for servers that need something done after a fetch
+  connection_->fetched_ = true;  // so PostgreSQL's class renews a savepoint before the next statement
   if (answer == SQL_NO_DATA) return connection_->no_row();
   if (!on_row_) return connection_->fail_here(*prepared_);
 
@@ -219,7 +220,7 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
     if (!slot.value(row_[i]))
       return connection_->fail(code_conversion, conversion_message(columns_[i], columns_[i].type));
   }
-  return connection_->succeed(1);
+  return connection_->succeed(/*rows=*/1);
 }
 
 const Outcome& OdbcStatement::read_kept_row(Direction direction) {
@@ -227,7 +228,7 @@ const Outcome& OdbcStatement::read_kept_row(Direction direction) {
   KeptRows& rows = kept_.front().rows;
   if (rows.at_end()) return connection_->no_row();
   if (!rows.next(row_)) return connection_->fail(code_refused, KeptRows::unreadable);
-  return connection_->succeed(1);
+  return connection_->succeed(/*rows=*/1);
 }
 
 // Each value is converted to the type that the caller has bound, or else to that of its column.
@@ -246,8 +247,8 @@ const Outcome& OdbcStatement::fetch(Direction direction) {
 // The next result has columns of its own, which are described and bound anew.
 bool OdbcStatement::next_result() {
   if (!connection_) return false;
-  const bool was_last = prepared_ ? !prepared_->several : kept_.size() == 1;
-  if (was_last) {
+  const bool may_have_another = prepared_ ? prepared_->several : kept_.size() > 1;
+  if (!may_have_another) {
     connection_->no_row();
     return false;
   }

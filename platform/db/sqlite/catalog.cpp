@@ -18,6 +18,9 @@ void SqliteConnection::describe_columns(Prepared& prepared) {
       column.name = text16(sqlite3_column_name16(handle, i));
       column.table = text16(sqlite3_column_table_name16(handle, i));
       column.origin = text16(sqlite3_column_origin_name16(handle, i));
+      // The owner of a table is the attached database that has it, or that of temporary tables.
+      column.owner = text16(sqlite3_column_database_name16(handle, i));
+      if (column.owner == u"main") column.owner.clear();
       // Only columns of tables are declared as "not null". Calculated ones may always be null.
       int not_null = 0;
       if (!column.table.empty()) {

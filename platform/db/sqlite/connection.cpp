@@ -108,7 +108,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   capabilities_.positioned = true;
   capabilities_.batches = true;
   capabilities_.returning = true;
-  capabilities_.fails_whole = false;
+  capabilities_.fails_whole = false;  // a statement that fails at one row may keep the rows before it
   capabilities_.long_integers = true;
   capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;
   capabilities_.transactional_ddl = true;
@@ -169,7 +169,7 @@ const Outcome& SqliteConnection::commit() {
     lost_ = !is_writing();  // else the commit can be tried again
     return outcome_;
   }
-  committed_ = true;
+  committed_ = true;  // for callers that ask take_committed()
   in_transaction_ = false;
   work_is_kept();
   return succeed();
@@ -186,7 +186,7 @@ const Outcome& SqliteConnection::rollback() {
 
 // The database's codes become negative. The most common one, 1, would mean something else to callers (code_no_value).
 const Outcome& SqliteConnection::fail_here() {
-  if (sqlite3_errcode(database_) == SQLITE_FULL) short_of_room_ = true;
+  if (sqlite3_errcode(database_) == SQLITE_FULL) short_of_room_ = true;  // for callers that ask take_shortage()
   return fail(-sqlite3_extended_errcode(database_), text16(sqlite3_errmsg16(database_)));
 }
 
@@ -473,8 +473,8 @@ const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_vi
   StatementPtr changed;
   if (!run(std::move(prepared), all, &changed).ok()) return outcome_;
   const Outcome outcome = outcome_;
-  if (deletes) statement->row_has_moved({});
-  else if (changed->fetch().ok()) statement->row_has_moved(std::get<int64_t>(changed->row()[0]));
+  if (deletes) statement->set_current_row({});
+  else if (changed->fetch().ok()) statement->set_current_row(std::get<int64_t>(changed->row()[0]));
   outcome_ = outcome;
   return outcome_;
 }
@@ -490,6 +490,7 @@ const Outcome& SqliteConnection::call(std::u16string_view, std::span<Argument>, 
 
 const Outcome& SqliteConnection::describe(std::u16string_view text, std::vector<Column>& columns) {
   columns.clear();
+  cache_.take(text);  // a statement that was prepared before may still have the columns of an old table
   auto prepared = prepare(text);
   if (!prepared) return outcome_;
   describe_columns(*prepared);

@@ -60,6 +60,7 @@ std::optional<Value> as_number(const Decimal& value, bool is_divided) {
   const bool few_digits = value.digits() < 1'000'000'000'000'000;  // at most 15
   if (few_digits && (is_divided || value.places() > 0)) return dec_to_double(value);
   if (value.places() == 0 && value.digits() <= uint128(INT64_MAX)) return dec_to_longlong(value);
+  // A number such as 1234567890123456.00 is whole, too.
   Decimal other;
   const bool is_whole = dec_truncate(other, value, 0) && dec_compare(other, value) == 0;
   if (is_whole && other.digits() <= uint128(INT64_MAX)) return dec_to_longlong(other);
@@ -126,8 +127,8 @@ void take_declaration(std::u16string_view declared, Column& column) {
   if (tokens.next(token)) column.scale = int32_t(parse_longlong(token.text));
 }
 
-// Finds a table by its name. If several schemas have one, the wanted schema comes first, then the main one, then that
-// of temporary tables.
+// Finds a table by its name. If several schemas have one, the wanted schema comes first, then the main one. That of
+// temporary tables comes last.
 std::optional<TableName> find_table(Connection& connection, const TableName& name) {
   StatementPtr found;
   connection.execute(u"select schema, name from pragma_table_list where lower(name) = lower(?) "
@@ -168,6 +169,7 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
   const std::u16string_view schema = schema_of(table);
   const Value values[] = {table.name, schema, schema, schema};  // the first query only takes two of them
   // The primary key, else the columns of the first unique index that has only columns in it and no condition.
+  // `seq` counts the indexes from the newest one, so the first has the highest number.
   for (const auto* text : {u"select name from pragma_table_info(?, ?) where pk > 0 order by pk",
                            u"select c.name from (select name from pragma_index_list(?, ?) i where i.\"unique\" and not "
                            u"partial and not exists (select 1 from pragma_index_info(i.name, ?) where name is null) "

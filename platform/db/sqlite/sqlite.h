@@ -28,7 +28,7 @@ struct Prepared {
   std::u16string text;
   std::unique_ptr<sqlite3_stmt, Finalize> handle;
   std::vector<int> places;         // which value each marker takes, from 0
-  std::vector<bool> divided;       // for each marker: a division calculates with its value
+  std::vector<bool> divided;       // for each marker: it stands in a division, so the decimal 7 is sent as 7.0
   std::vector<std::string> texts;  // for each marker: its text or date, which SQLite reads from here
   bool large = false;              // the values are too large to be kept until the next use
   bool reads = false;              // changes nothing
@@ -39,7 +39,7 @@ struct Prepared {
   bool has_row_id = false;         // one more column at the end tells the id of the row, in `table`
   std::optional<bool> has_totals;  // a cursor reads count(*) or the like, not rows; no value: not found out yet
   TableName table;                 // the table that an UPDATE or DELETE changes, or that a cursor reads
-  std::vector<Column> columns;     // of the result, as it was at this version
+  std::vector<Column> columns;     // of the result; described again when `version` has changed
   int version = -1;                // how often SQLite has prepared the statement anew, since tables had changed
 };
 
@@ -62,11 +62,12 @@ class SqliteStatement final : public Statement {
   // and after WHERE CURRENT OF has deleted the row.
   std::optional<int64_t> current_row() const;
   const TableName& table() const { return prepared_->table; }
-  void row_has_moved(std::optional<int64_t> to) { moved_[row_id_] = to; }
+  // WHERE CURRENT OF has changed the row, which has this id now. No value: the row was deleted.
+  void set_current_row(std::optional<int64_t> new_id) { new_ids_[row_id_] = new_id; }
 
  private:
-  bool step();  // false at the end, or after an error that `failure_` tells
-  Type type_of_first_value(int column) const;
+  bool step();                                 // false at the end, or after an error that `failure_` tells
+  Type type_of_first_value(int column) const;  // the column's type, if none is declared: that of its first row's value
   static Value take_bytes(sqlite3_value* source, std::u16string& buffer);
   // Reads the row on which the database stands, with the values as they are stored.
   void take_row(std::vector<Value>& row, std::vector<std::u16string>& buffers);
@@ -88,7 +89,7 @@ class SqliteStatement final : public Statement {
   bool on_row_ = false;           // false before the first row and at the end, and on a row of a view, which has no id
   // The new ids of rows that WHERE CURRENT OF has changed, by the ids with which the rows were read. A row without a
   // new id was deleted.
-  std::map<int64_t, std::optional<int64_t>> moved_;
+  std::map<int64_t, std::optional<int64_t>> new_ids_;
   std::vector<std::u16string> buffers_;  // the texts and blobs of the row delivered last
 };
 
@@ -132,8 +133,9 @@ class SqliteConnection final : public Connection {
   SqliteConnection(const Settings& settings, sqlite3* database);
   std::unique_ptr<Prepared> prepare(std::u16string_view text);  // null: the outcome says why
   std::unique_ptr<Prepared> prepare_cursor(std::u16string_view text);
+  // `conditions_end`: where ORDER BY, LIMIT and the like begin in the text, or its end.
   bool has_totals(std::u16string_view text, size_t conditions_end);
-  void release(std::unique_ptr<Prepared> prepared);
+  void release(std::unique_ptr<Prepared> prepared);  // gives it back to `cache_`
   void describe_columns(Prepared& prepared);
   bool reads_fractions();  // whether one of `reads_` may hold fractions
   // `copy`: blobs are needed after the call.

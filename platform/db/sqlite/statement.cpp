@@ -25,7 +25,8 @@ void SqliteStatement::close() {
   connection_ = nullptr;
 }
 
-// Reads the first row, which tells the types of calculated columns.
+// Moves the database to the first row, which tells the types of calculated columns. While `ready_` is true, the
+// database stands on a row that take_row() hasn't read yet.
 bool SqliteStatement::start() {
   ready_ = step();
   if (failure_.status) return false;
@@ -47,7 +48,8 @@ Type SqliteStatement::type_of_first_value(int column) const {
   sqlite3_stmt* const handle = prepared_->handle.get();
   switch (sqlite3_column_type(handle, column)) {
     case SQLITE_INTEGER: {
-      if (prepared_->reads_fractions) return Type::real64;  // the next row may have 2.5
+      // If the statement reads a column of fractions, the next row may have 2.5.
+      if (prepared_->reads_fractions) return Type::real64;
       const int64_t value = sqlite3_column_int64(handle, column);
       return value == int32_t(value) ? Type::integer : Type::int64;
     }
@@ -174,9 +176,9 @@ const Outcome& SqliteStatement::deliver() {
 // An earlier change by way of this cursor may have given the row another id than it was read with, or deleted it.
 std::optional<int64_t> SqliteStatement::current_row() const {
   if (!connection_ || !on_row_ || !prepared_->has_row_id) return {};
-  const auto moved = moved_.find(row_id_);
-  if (moved == moved_.end()) return row_id_;
-  return moved->second;
+  const auto changed = new_ids_.find(row_id_);
+  if (changed == new_ids_.end()) return row_id_;
+  return changed->second;
 }
 
 }  // namespace kx::db

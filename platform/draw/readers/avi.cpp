@@ -53,7 +53,7 @@ struct AviReader {
   }
 
   // A frame that isn't JPEG begins as a copy of the one before: packed frames hold only what has changed, empty ones
-  // nothing.
+  // nothing. The first frame begins in the first colour of the palette, which is black when the file has no palette.
   void read_frame(Input in) {
     if (format->compression == motion_jpeg && !in.rest().empty()) {
       frames.push_back(read_with_pixbuf(in.rest(), "jpeg", budget));

@@ -1,5 +1,5 @@
-// Reads a picture file of any type, which is known by its first bytes. PNG, JPEG and SVG are left to gdk-pixbuf, which
-// is always told the format: no file can choose one of its other loaders.
+// Reads a picture file of any type, which is known by its first bytes. PNG and JPEG are left to gdk-pixbuf, which is
+// told the format: no file can choose one of its other loaders. It also draws the icons of the theme, which are SVG.
 #include <gdk-pixbuf/gdk-pixbuf.h>
 
 #include "platform/draw/fonts.h"
@@ -72,6 +72,7 @@ Bitmap read_with_pixbuf(Bytes file, const char* format, Budget& budget) {
   return bitmap_of(upright ? upright.get() : picture);
 }
 
+// Draws an icon of the theme. The file comes from the system's own folders, and gdk-pixbuf finds out the format itself.
 std::optional<Bitmap> render_svg(const std::string& path, Size size, double opacity) {
   Owned<GdkPixbuf> picture(gdk_pixbuf_new_from_file_at_scale(path.c_str(), size.width, size.height, false, nullptr));
   if (!picture) return std::nullopt;

@@ -61,14 +61,16 @@ std::vector<uint8_t> unpack(Input in, int least_bits, size_t count) {
       continue;
     }
 
-    // Each code makes a new entry: the stretch before it, and one byte of its own, which comes to stand right behind.
+    // Each code adds an entry to the table: the stretch that the last code stood for, and the first byte of this code's
+    // stretch. In `out` that byte comes right behind the last stretch, so the entry is one byte longer.
     if (last.length && first_entry + table.size() < 4096) table.push_back({last.start, last.length + 1});
     last.start = out.size();
     if (code < clear) {
       out.push_back(uint8_t(code));
     } else {
       if (code < first_entry || code - first_entry >= table.size()) throw Damaged();
-      Stretch known = table[code - first_entry];  // byte by byte, since the last of them may only just be written
+      // Copied byte by byte, since the end of the known stretch may be the byte that the first step of the loop writes.
+      Stretch known = table[code - first_entry];
       for (size_t i = 0; i < known.length; ++i) out.push_back(uint8_t(out[known.start + i]));
     }
     last.length = out.size() - last.start;
@@ -112,8 +114,9 @@ struct GifReader {
   uint32_t plays = 1;  // how often all frames are shown
   std::vector<Bitmap> frames;
 
-  // Of the extensions, two matter: what holds for the next frame (0xF9), and how often all are shown. The latter
-  // belongs to those of single programs (0xFF): eleven characters name the program, and a 1 stands before the number.
+  // Two kinds of extensions matter. The kind 0xF9 has what holds for the next frame. The kind 0xFF is for single
+  // programs, and tells how often all frames are shown: eleven characters name the program, and a 1 and the number
+  // follow.
   void read_extension() {
     uint8_t kind = in.u8();
     std::vector<uint8_t> data = read_blocks(in);
@@ -169,7 +172,6 @@ struct GifReader {
 
 }  // namespace
 
-// A clip's frames are drawn onto one screen, each over those before.
 ImageRef read_gif(Bytes file, Budget& budget) {
   GifReader reader{Input(file), budget};
   Input& in = reader.in;

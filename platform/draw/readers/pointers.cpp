@@ -30,7 +30,7 @@ Bitmap read_pointer(Bytes file, int32_t side, Budget& budget) {
   chunk.take(uint64_t(best_place) + 16);  // and the picture's header, which repeats its kind and size
   const uint32_t width = chunk.u32();
   const uint32_t height = chunk.u32();
-  // The budget refuses a side of 0x8000, and so whatever is cut to it here to be an int32_t.
+  // A number that is too large for an int32_t becomes 0x8000, which the budget refuses as well.
   const Size size{int32_t(std::min(width, 0x8000u)), int32_t(std::min(height, 0x8000u))};
   budget.pay(size);
   chunk.take(12);  // the hot spot and the delay

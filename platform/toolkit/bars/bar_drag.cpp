@@ -1,4 +1,5 @@
-// Where a dragged toolbar lands.
+// Where a dragged toolbar lands. What people see as one toolbar is a ToolGroup. The widget ToolBar shows all groups at
+// one edge of the frame, in rows, or one group that floats. ToolSet has all groups of the frame.
 #include "platform/toolkit/bars/bar_drag.h"
 
 #include "platform/toolkit/bars/floating_bar.h"
@@ -14,7 +15,8 @@ int32_t pixels_between(Point a, Point b) { return std::max(std::abs(a.x - b.x), 
 
 }  // namespace
 
-// The outline begins where the group is, so that it seems to be lifted out of its bar.
+// The outline begins where the group is, so that it seems to be lifted out of its bar. In a frame that reads from the
+// right, as_seen() mirrors the group's place.
 BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function<void()> give_up)
     : set_(std::move(set)), group_(std::move(group)), target_(group_->place->alignment) {
   const ToolBar& bar = *group_->place->bar;

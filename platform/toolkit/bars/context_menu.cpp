@@ -23,7 +23,8 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
     own.remove_prefix(std::min(own.size(), part.size() + 1));
   }
 
-  // The menu has all bars, then the places where the clicked bar can go, then the settings for all bars.
+  // The menu has the bars of all active windows (the frame and one window in it), also the hidden bars. Then come the
+  // places where the clicked bar can go, and last the settings for all bars.
   const auto menu = std::make_shared<MenuItem>();
   const auto add = [&](int id, bool on) { menu->add(uint16_t(id), names[id - first_alignment])->checked = on; };
   for (const Ref<ToolGroup>& group : set.groups())

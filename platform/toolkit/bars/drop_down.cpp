@@ -38,7 +38,7 @@ class ChoiceGrid final : public GridPopup {
     if (button_->changed) button_->changed(*button_);
     if (button_->kind == ToolItem::palette) set_->set_down(*group_, *button_, /*down=*/true);
     set_->repaint();
-    if (tell_host(choices_[cell])) return;  // a host's own button is no menu item
+    if (tell_host(choices_[cell])) return;  // the program around the application has added this choice, and hears of it
     const Ref<Widget> owner = Widget::find(group_->owner);
     if (owner) owner->post(WM_COMMAND, choices_[cell]->command);
   }
@@ -65,8 +65,9 @@ Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, c
 
 }  // namespace
 
-// Before the popup opens, scripts may run: for the menu item for which the button stands, and for the colours on offer.
-// These scripts may take the button away.
+// Before the popup opens, scripts may run, which may take the button away. If the button stands for a menu item, the
+// frame is told as if a person had clicked this item or opened its menu. For a colour button, make_color_well() asks
+// the owner.
 void ToolSet::open_drop_down(const ToolGroup& its_group, const Ref<ToolItem>& item, Rect button) {
   const Ref<ToolGroup> kept = group(its_group.id);
   if (!item->path.empty()) {

@@ -27,7 +27,7 @@ Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay
   int32_t space = 0;  // the gap between the last item and the next; none if the next item begins a row
   for (const Ref<ToolItem>& item : group.items) {
     if (item->visible) space += item->space * m.separator;
-    if (!item->in_bar()) continue;
+    if (!item->in_bar()) continue;  // such as a choice, which only its drop-down shows
     const int32_t needed = m.width_of(*item);
     const bool row_full = at.x > left && at.x + space + needed > limit;
     if (row_full) at = {left, at.y + m.button.height + row_gap};
@@ -57,7 +57,7 @@ bool FloatingBar::lay_out(ToolGroup& group) {
   // A bar that comes up is moved to where a person can reach it.
   if (!visible()) {
     const Rect whole = set_->frame().client();
-    const Rect area = set_->area();
+    const Rect area = set_->area();  // the part of the frame that toolbars may cover
     if (wanted.origin() == Point{})  // it has never been placed
       wanted = wanted.moved(whole.width / 2 - size.width / 2, whole.height / 3 - size.height / 2);
     if (set_->frame().visible()) {
@@ -65,7 +65,7 @@ bool FloatingBar::lay_out(ToolGroup& group) {
       wanted.y = std::max(0, std::min(wanted.y, area.height - size.height));
     }
   }
-  group.place->bounds = {0, 0, size.width, size.height};
+  group.place->bounds = {0, 0, size.width, size.height};  // in the bar, which the group fills
   const bool differs = wanted != bounds();
   set_bounds(wanted);
   laid_out();  // shows the bar
@@ -145,7 +145,7 @@ void FloatingBar::on_mouse(const Mouse& mouse) {
 // stays where it is.
 void FloatingBar::go_on_holding(const ToolGroup& group, const Mouse& mouse) {
   const Part held = held_;
-  if (mouse.lets_go()) {
+  if (mouse.lets_go()) {  // the button is released, or the bar has lost the mouse
     held_ = Part::inside;
     release_mouse();
     invalidate();

@@ -1,5 +1,5 @@
 // A floating toolbar: one group of tools in a small window within the frame. Its buttons wrap to the width that the bar
-// is given. Then the bar shrinks to fit the buttons.
+// is given. Then the bar shrinks to fit the buttons. The ToolSet has all toolbars of the frame.
 #pragma once
 #include "platform/toolkit/bars/tool_bar.h"
 

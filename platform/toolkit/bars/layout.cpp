@@ -9,7 +9,7 @@ namespace kx::ui {
 namespace {
 
 constexpr int32_t end_margin = 3;     // pixels behind the last item of a group
-constexpr int32_t bottom_margin = 2;  // below the rows at the foot of the frame
+constexpr int32_t bottom_margin = 2;  // above the rows at the bottom edge of the frame
 
 // Gives each item its place in the bar, and answers where the group ends in its row. A lying row goes from left to
 // right, and `across` is its top; an upright one goes from top to bottom, and `across` is its left side.
@@ -20,11 +20,12 @@ int32_t lay_out_group(ToolGroup& group, const ToolMetrics& m, int32_t across) {
   if (m.with_text && !upright) ++grip;
   int32_t at = place.offset + grip;
   for (const Ref<ToolItem>& item : group.items) {
-    if (item->visible) at += item->space * m.separator;
+    if (item->visible) at += item->space * m.separator;  // `space` counts the separators in front of the item
+    const bool in_bar = item->in_bar();                  // not hidden, and not a choice that a drop-down offers
     // A split item has the arrow of its drop-down beside it, or shows its widget. Upright bars are too narrow for that.
     const bool needs_width = item->drops() || item->widget;
-    item->split = item->in_bar() && !upright && needs_width;
-    if (!item->in_bar()) item->bounds = {};
+    item->split = in_bar && !upright && needs_width;
+    if (!in_bar) item->bounds = {};
     else if (upright) item->bounds = {across + m.gap + 1, at, m.button.width, m.button.height};
     else item->bounds = {at, across + m.gap + 1, m.width_of(*item), m.button.height};
     at += upright ? item->bounds.height : item->bounds.width;
@@ -61,6 +62,7 @@ int32_t far_edge(const BarPlace& place) {
 
 }  // namespace
 
+// The client area of the frame, less the parts that the bars leave free (`reserve`).
 Rect ToolSet::area() const {
   Rect area = frame_->client();
   area.cut_left(reserve.left);

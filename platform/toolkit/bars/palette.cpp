@@ -17,8 +17,8 @@ std::u16string_view next_field(std::u16string_view& rest) {
   return field;
 }
 
-// Adds the choice for an entry "2,picture,command,tip". An entry that begins with another number is only the name of a
-// picture, and has no command.
+// Adds the choice for an entry "2,picture,command,tip". Behind any other number stands only a picture, as in
+// "1,picture": such a choice has no command, and "0" for a tip.
 Ref<ToolItem> add_entry(ToolGroup& group, std::u16string_view entry) {
   if (next_field(entry) != u"2") return group.add(0, u"0", draw::stock_picture(entry));
   const std::u16string_view picture = next_field(entry);

@@ -14,7 +14,9 @@ namespace {
 
 constexpr uint32_t tip_timer = 1;
 constexpr uint32_t tip_delay = 500;  // milliseconds
-constexpr int32_t grip_size = 10;    // pixels
+// In pixels. The layout leaves this room in front of the items of a group.
+constexpr int32_t grip_width = 10;
+constexpr int32_t grip_height = 12;  // in an upright bar
 
 }  // namespace
 
@@ -83,7 +85,7 @@ void ToolBar::paint(Canvas& canvas) {
     Rect bounds = group->place->bounds;
     if (set_->user_control) {
       const bool upright = is_upright(alignment_);
-      const Rect grip = upright ? bounds.cut_top(grip_size + 2) : bounds.cut_left(grip_size);
+      const Rect grip = upright ? bounds.cut_top(grip_height) : bounds.cut_left(grip_width);
       look::toolbar_grip(canvas, as_seen(grip));
     }
     paint_items(canvas, *group);
@@ -192,6 +194,7 @@ void ToolBar::press_item(const Spot& spot) {
   const bool still_there = std::ranges::count(spot.group->items, spot.item);
   if (ended() || !usable() || !still_there) return;
 
+  // Closes the drop-down that is open, if any, and answers whether it belonged to this item.
   const bool was_open = set_->close_drop_down(spot.item.get());
   pressed_ = spot;
   const bool can_press = spot.on_drop_part || spot.item->face().enabled;
@@ -252,7 +255,8 @@ void ToolBar::on_end() {
 }
 
 // Tells of a click. The program around the application, its host, can have added items, and is told of clicks on these
-// items. For all other items the frame gets the command, or opens the menu that the item stands for.
+// items. For all other items the frame gets the command, or opens the menu that the item stands for:
+// the last one in `path`.
 void ToolBar::click(const Spot& spot) {
   const Ref<ToolItem> shown = spot.item->current ? spot.item->current : spot.item;  // the item's face
   if (tell_host(shown)) return;

@@ -34,7 +34,7 @@ class ToolBar : public Widget {
   void on_mouse(const Mouse&) override;
   void on_timer(uint32_t) override;
   void on_end() override;
-  int32_t on_other(const Message&) override;
+  int32_t on_other(const Message&) override;  // in context_menu.cpp
   void begin_drag(const Ref<ToolGroup>&, Point);
 
   const Ref<ToolSet> set_;

@@ -81,7 +81,8 @@ int32_t ToolSet::next_row(Alignment edge) const {
   for (const Ref<ToolGroup>& group : groups_) {
     const BarPlace& place = *group->place;
     if (place.alignment != edge || !place.visible) continue;
-    if (active(*group) || place.bar) row = std::max(row, place.row + 1);
+    const bool was_shown = place.bar != nullptr;  // by the last layout
+    if (active(*group) || was_shown) row = std::max(row, place.row + 1);
   }
   return row;
 }
@@ -180,12 +181,11 @@ void ToolSet::repaint() {
     if (group->place->bar) group->place->bar->invalidate();
 }
 
-// The frame is told that the menus around the item open.
+// The frame is told that two menus open: the one in the menu bar, and the one that has the item. If they are the same,
+// it is told once.
 void ToolSet::refresh_from_menu(const ToolItem& item) {
-  const std::vector<Ref<MenuItem>> path = item.path;
+  const std::vector<Ref<MenuItem>> path = item.path;  // the menu bar, the menus from the outermost on, and the item
   const auto open = [&](size_t at) { send_popup_opening(*frame_, path[at], path[at - 1]->position_of(*path[at])); };
-  // The path begins with the menu bar and ends with the item. Two menus are opened, which may be the same: the one in
-  // the menu bar and the one that has the item.
   if (path.size() > 3) open(1);
   if (path.size() > 2) open(path.size() - 2);
 }

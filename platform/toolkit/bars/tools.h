@@ -83,13 +83,13 @@ struct BarPlace {
 
   // From the last layout
   std::weak_ptr<ToolGroup> shown;  // of the groups that share the place, the one that is shown
-  Ref<ToolBar> bar;                // the widget that shows the group
-  Rect bounds;                     // in the bar
+  Ref<ToolBar> bar;                // the widget that shows the group, and all others at the same edge
+  Rect bounds;                     // of the group, in that widget
 };
 
 // A toolbar of a window.
 struct ToolGroup {
-  uint16_t id = 0;           // 500 to 599
+  uint16_t id = 0;           // 500 to 599; the frame is told this number when a person uses the bar
   uint32_t owner = 0;        // the handle of the window
   bool of_frame = false;     // that window is the frame, not a sheet
   uint16_t slot = 0;         // which of the window's bars the group is, from 0

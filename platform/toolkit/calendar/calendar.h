@@ -93,10 +93,10 @@ class Calendar : public Widget {
     // Row 0 has the names of the days, column -1 the weeks' numbers. Empty: the cell is missing.
     Rect cell(int32_t column, int32_t row) const;
   };
-  // What can be pointed at: a day, the two arrows that turn the months (`back` and `on`), and the line with today's
+  // What can be pointed at: a day, the two arrows that turn the months (`back` and `next`), and the line with today's
   // date.
   struct Spot {
-    enum Kind : uint8_t { nothing, day, back, on, today } kind = nothing;
+    enum Kind : uint8_t { nothing, day, back, next, today } kind = nothing;
     Day date = {};
     bool operator==(const Spot&) const = default;
   };

@@ -17,7 +17,7 @@ constexpr int32_t title_extra = 6;  // pixels by which a title is higher than a 
 constexpr int32_t most_months = 12;
 constexpr draw::Label centered{.align = draw::Align::center, .ellipsis = false};
 // The numbers by which screen readers know what can be pressed.
-enum Part : uint16_t { back_part = 1, on_part, today_part, first_day_part };
+enum Part : uint16_t { back_part = 1, next_part, today_part, first_day_part };
 
 std::u16string digits(int32_t number) { return to_utf16(std::to_string(number)); }
 
@@ -160,7 +160,7 @@ void Calendar::each_day(int32_t index, const Visit& visit) const {
 // What can be pressed at that point.
 Calendar::Spot Calendar::spot_at(Point p) const {
   if (arrow(/*back=*/true).contains(p)) return {Spot::back};
-  if (arrow(/*back=*/false).contains(p)) return {Spot::on};
+  if (arrow(/*back=*/false).contains(p)) return {Spot::next};
   if (today_line().contains(p)) {
     if (allowed().contains(today())) return {Spot::today};
     return {};
@@ -238,7 +238,7 @@ void Calendar::paint(Canvas& canvas) {
     look::chevron(canvas, place, way, colors_.title.faded(possible ? .7 : .25));
   };
   paint_arrow(Spot::back, look::Direction::left, allowed().first);
-  paint_arrow(Spot::on, look::Direction::right, allowed().last);
+  paint_arrow(Spot::next, look::Direction::right, allowed().last);
   if (!style_.today_line) return;
   Font link = font();
   if (hot_.kind == Spot::today) link.underline = true;
@@ -260,7 +260,7 @@ void Calendar::describe(Accessible& self) const {
   self.role = "panel";  // screen readers say the name of a panel that is entered, but not that of a calendar
   self.value = title_of(first_);
   self.parts = {{.role = "push button", .name = u"Previous month", .bounds = arrow(/*back=*/true), .part = back_part},
-                {.role = "push button", .name = u"Next month", .bounds = arrow(/*back=*/false), .part = on_part}};
+                {.role = "push button", .name = u"Next month", .bounds = arrow(/*back=*/false), .part = next_part}};
   if (style_.today_line)
     self.parts.push_back({.role = "push button", .name = today_word(), .bounds = today_line(), .part = today_part});
   for (int32_t index = 0; index < months(); ++index)
@@ -285,7 +285,7 @@ void Calendar::on_invoke(uint16_t part) {
   const Day day = part == today_part ? today() : start + days(distance);
   focus();
   if (part == back_part) return turn(-1);
-  if (part == on_part) return turn(1);
+  if (part == next_part) return turn(1);
   if (part && allowed().contains(day)) choose(day, /*extend=*/false);
 }
 

@@ -149,7 +149,7 @@ void Picture::stamp(Point in_parent) {
   stamp->set_visible(true);
   stamp->set_filter(std::make_shared<Wiper>(*stamp));
   stamps_.push_back(stamp);
-  stamp->update();
+  stamp->update();  // paints at once, without the WM_PAINT that would end the stamp
 }
 
 // ---- Animation

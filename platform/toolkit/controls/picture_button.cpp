@@ -30,7 +30,7 @@ Rect PictureButton::take_picture_place(Rect& content) const {
   const Size size = picture_.image()->size();
   if (fit_ == Fit::stretched) return content;
   if (fit_ == Fit::original) return {content.x, content.y, size.width, size.height};
-  const int32_t side = std::min({size.height, content.width, content.height});
+  const int32_t side = std::min({size.height, content.width, content.height});  // of an icon, which is square
   if (text().empty()) return content.middle(side, side);
   const int32_t text_height = draw::measure(text(), font(), label_, content.width - 2 * beside_text).height;
   const bool has_room = content.height >= side + text_height;
@@ -49,9 +49,10 @@ Rect PictureButton::take_picture_place(Rect& content) const {
 // picture has a ring instead.
 void PictureButton::paint(Canvas& canvas) {
   const unsigned state = plate_state();
+  const bool is_default = state & look::preferred;
   const unsigned unfilled = state & ~unsigned(look::preferred);
   const Color ink = look::button(canvas, client(), picture_.image() ? unfilled : state);
-  if (picture_.image() && state & look::preferred) canvas.ring(client(), look::accent, 3);
+  if (picture_.image() && is_default) canvas.ring(client(), look::accent, 3);
   Rect content = client().inset(margin);
   if (picture_.image()) {
     const Canvas::Clipped clipped(canvas, content);

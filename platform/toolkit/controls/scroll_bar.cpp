@@ -42,8 +42,8 @@ void ScrollBar::describe(Accessible& about) const {
 }
 
 void ScrollBar::paint(Canvas& canvas) {
-  scroller_.hover(hot());
-  scroller_.paint(canvas, look::window, enabled(), focused());
+  scroller_.hover(/*over=*/hot());
+  scroller_.paint(canvas, /*back=*/look::window, enabled(), focused());
 }
 
 // The scroller counts positions from 0, and the parent gets them within the bar's range. Only requests of the thumb

@@ -177,8 +177,8 @@ void TrackBar::on_timer(uint32_t) {
 
 // A person can drag the thumb. A press beside the thumb moves the thumb by pages towards the pointer.
 void TrackBar::on_mouse(const Mouse& mouse) {
-  // When the pointer leaves the bar, a move to the same point follows. If this function noted the point here already,
-  // the move wouldn't count as a movement.
+  // When the thumb is dragged out of the bar, `leave` comes first, and then the move itself, with the same point. If
+  // `leave` changed `pointer_`, the move would look as if the mouse had stood still.
   if (mouse.action == Mouse::leave) return;
   const int32_t before = pointer_;
   pointer_ = axis_ == Axis::vertical ? mouse.at.y : mouse.at.x;

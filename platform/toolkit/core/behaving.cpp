@@ -42,7 +42,7 @@ int32_t to_parent(Widget& w, const Message& m) {
 bool open_menu(Widget& w, char16_t mnemonic) { return w.top_level()->send(WM_SYSCOMMAND, SC_KEYMENU, mnemonic); }
 
 // If no item of the menu bar has this letter, the widget gets the Latin letter on the same key, as if a person had
-// typed that letter.
+// typed that letter. For a letter that is Latin itself, latin_letter() answers 0.
 void take_access_key(Widget& w, char16_t letter) {
   const char16_t latin = desktop().latin_letter(letter);
   if (!open_menu(w, letter) && latin) w.send(WM_SYSCHAR, latin);
@@ -57,7 +57,7 @@ void system_key(Widget& w, Key key) {
 // A window that becomes active gives the focus back to the control that had it last. If that control can't have the
 // focus now, the desktop gives the focus to the window itself.
 void restore_focus(Widget& top) {
-  const Ref<Widget> last = Inside::pane(top).last_focus.lock();  // only top-level widgets have a pane
+  const Ref<Widget> last = Inside::pane(top).last_focus.lock();  // a pane is the record of a top-level widget
   if (last && top.contains(*last) && last->showing()) last->focus();
 }
 
@@ -77,7 +77,8 @@ class InputTime {
 }  // namespace
 
 // Two timers of a widget belong to the toolkit: `caret_timer` and `repeat_timer`. The others belong to the widget's
-// class.
+// class. `repeat_timer` runs while a person holds down a scroll bar at the widget's edge. A tracker then follows the
+// mouse, and scrolls on each time.
 void Inside::take_timer(Widget& w, uint32_t timer) {
   if (timer == caret_timer) return state().blink();
   if (timer != repeat_timer) return w.on_timer(timer);
@@ -89,6 +90,7 @@ void Inside::take_timer(Widget& w, uint32_t timer) {
 int32_t Inside::receive(Widget& w, const Message& m) {
   const Ref<Widget> keep = w.ref();
   const InputTime time(m);
+  // Timers without the bit `private_timer` belong to the application. Their messages go the way of all others.
   if (m.message == WM_TIMER && m.wparam & MessageQueue::private_timer) {
     take_timer(w, m.wparam & ~MessageQueue::private_timer);
     return 0;

@@ -1,4 +1,5 @@
-// A window's widgets as the tree that screen readers get.
+// A window's widgets as the tree that screen readers get. `Inside` (inside.h) gives access to the private members of
+// widgets.
 #include <limits>
 #include <map>
 
@@ -134,8 +135,8 @@ class Describer {
     return pane_.node_ids.try_emplace(key, next).first->second;
   }
 
-  Pane& pane_;  // what the toolkit stores of the window
-  const Point origin_;
+  Pane& pane_;          // what the toolkit stores of the window
+  const Point origin_;  // where the window's content begins on the screen; the bounds of nodes count from there
 };
 
 // The static text that a person takes for the name of a field: the nearest on its left, else the one just above it.
@@ -214,8 +215,10 @@ void Desktop::State::invoke(Widget& top, uint32_t node) {
       if (key_of(*w, cell, &part) == wanted) return w->on_invoke(cell.part);
   }
   const bool is_cell = wanted >> 48 && uint16_t(wanted);
-  if (is_cell) return;             // the widget no longer has this cell among its parts, for example after scrolling
-  w->on_invoke(uint16_t(wanted));  // the number of a part that lies deeper; 0: the whole widget
+  if (is_cell) return;  // the widget no longer has this cell among its parts, for example after scrolling
+  // The key ends with the number of a part that lies deeper. It ends with 0 if the widget itself is pressed, or an item
+  // that has been scrolled away; then the widget hears that it was pressed as a whole.
+  w->on_invoke(uint16_t(wanted));
 }
 
 }  // namespace kx::ui

@@ -183,7 +183,8 @@ void Desktop::State::change_active(Widget* to) {
   desktop.set_focus(next->enabled() ? next.get() : nullptr);
 }
 
-// The window comes to the top even if it is active already. Later, present() tells the display.
+// The window comes to the top even if it is active already. The display is told later, by present(), which `damaged`
+// asks for.
 void Desktop::activate(Widget& widget) {
   const Ref<Widget> top = widget.top_level();
   if (top->ended() || top->ending() || never_active(*top)) return;
@@ -277,6 +278,7 @@ void Desktop::State::change_capture(Widget* to, bool willingly) {
   old->send(WM_CAPTURECHANGED, 0, int32_t(handle_of(next)), told);
 }
 
+// The old widget loses the mouse without having wished it: to let go willingly, it calls Widget::release_mouse().
 void Desktop::set_capture(Widget* widget) { state_->change_capture(widget, /*willingly=*/false); }
 
 void Desktop::grab_keys(Widget* widget) {

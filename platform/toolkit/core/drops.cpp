@@ -1,5 +1,6 @@
 // Finds the control that takes what is dragged over a window, and lets a person drag things away from one. In comments,
-// the desktop is the user's, with the windows of all programs; this program reaches it through `display`.
+// the desktop is the user's, with the windows of all programs; this program reaches it through `display`. The functions
+// of `Inside` use private members of widgets.
 #include "platform/toolkit/drops.h"
 
 #include <sstream>
@@ -162,8 +163,8 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   // The drag exists only in this function. So however the function ends, `s.outgoing` is cleared.
   const std::shared_ptr<void> forgotten(nullptr, [&](void*) { s.outgoing = nullptr; });
   s.outgoing = &drag;
-  desktop().cancel_modes();
-  desktop().set_capture(source.get());
+  desktop().cancel_modes();             // closes popups, and takes the mouse from the widget that has it
+  desktop().set_capture(source.get());  // now the source has the mouse
 
   // Until the button is up, all input belongs to the drag.
   const auto watcher = desktop().watch_input([&, start = s.pointer](Widget&, const Message& m) {

@@ -7,6 +7,7 @@
 
 namespace kx::ui {
 
+// The wanted window or, if it is disabled, the topmost window that takes input.
 Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   if (wanted->enabled()) return wanted;
   for (const Ref<Widget>& window : state().windows) {

@@ -13,7 +13,8 @@
 
 namespace kx::ui {
 
-// The toolkit's own timers, with ids above those of the controls' timers.
+// The toolkit's own timers, with ids above those of the controls' timers. The caret blinks by `caret_timer`. While a
+// person holds down a scroll bar at a widget's edge, `repeat_timer` scrolls on.
 enum InnerTimer : uint32_t { caret_timer = 0x8000, repeat_timer };
 
 // What the toolkit stores of a top-level widget for showing it on the screen.
@@ -23,7 +24,7 @@ struct Pane {
   std::function<void(Canvas&)> overlay;  // drawn over the content; see Desktop::set_overlay
   std::weak_ptr<Widget> last_focus;      // the widget in it that had the focus last
   Rect beside;                           // for a popup: the place on the screen that it must not cover
-  double scale = 0;                      // device pixels to one of ours; 0: as on the screen
+  double scale = 0;  // device pixels to one of ours, once the display has told it; 0: that of the main monitor counts
 
   // What the display has been told
   std::optional<display::WindowSpec> shown;
@@ -38,7 +39,7 @@ struct Pane {
 // Members that only some widgets need. They are kept apart so that all other widgets stay small.
 struct Widget::Extras {
   Scroller scrollers[2] = {Scroller(Axis::horizontal), Scroller(Axis::vertical)};
-  Bar bars[2] = {};
+  Bar bars[2] = {};  // when each of the two scroll bars is shown
   std::optional<Rect> caret;
   Cursor cursor;
   std::u16string tip;
@@ -154,11 +155,11 @@ struct Desktop::State final : MessageSource {
   std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
   std::optional<Message> key_message(const display::Event&);
-  void activate_by_key(Widget& window, const display::Event&);
+  void activate_by_key(Widget& window, const display::Event&);  // a person types in the window, so it becomes active
   void type(Widget&, std::u16string_view, bool system, uint32_t time);
-  void type_what_waits(Widget& next);
+  void type_what_waits(Widget& next);  // the characters of the key at work, before `next` gets another key
   int32_t deliver_key(Widget&, const Message&, const Input&);
-  bool began_elsewhere(const display::Event&, Widget& target);
+  bool began_elsewhere(const display::Event&, Widget& target);  // the key is held since it went down in another window
   Ref<Widget> key_target() const;
 
   // ---- pointer.cpp
@@ -177,14 +178,14 @@ struct Desktop::State final : MessageSource {
   Cursor forced_cursor;  // see Desktop::force_cursor
   bool forced_until_input = false;
   std::optional<Message> mouse_message(const display::Event&);
-  bool move_to_frame(Widget&, Message&, Input&);
+  bool move_to_frame(Widget&, Message&, Input&);  // makes the message one for the frame if a script wants that
   int32_t deliver_mouse(Widget&, const Message&, const Input&);
   void end_press(Widget& pressed);
   void set_hot(Widget*);
   void track(Tracker);
   void end_tracking(Mouse::Action);
   void choose_cursor();
-  void dismiss_popups(const Widget* pressed = nullptr);
+  void dismiss_popups(const Widget* pressed = nullptr);  // but not those that a press on `pressed` leaves open
 
   // ---- drops.cpp
   std::weak_ptr<Filter> drop_target;    // the control over which something is dragged
@@ -203,12 +204,13 @@ struct Desktop::State final : MessageSource {
   bool damaged = false;            // the display must be told of changes
   bool caret_lit = true;
   int32_t blinks_left = 0;  // how often the caret still blinks before it stays lit
-  std::optional<std::chrono::steady_clock::time_point> busy_since;  // the first `update` since the queue was empty
-  std::chrono::steady_clock::duration painting_time{};              // the time that `update` has needed since then
+  // Widget::update() paints while a script runs, but only for a limited part of the time.
+  std::optional<std::chrono::steady_clock::time_point> busy_since;  // the first update() since the queue was empty
+  std::chrono::steady_clock::duration painting_time{};              // the time that update() has needed since then
   bool next_paint(Message&, bool remove) override;
   void restart_caret();
   void blink();
-  void damage(Widget& top_level, Rect outer);
+  void damage(Widget& top_level, Rect from_outer_corner);
   // The window's pixels, brought up to date. An extension that paints may hide or end the window; the pixels exist as
   // long as the caller keeps the Ref.
   Ref<draw::Surface> pixels(Widget& top_level, std::vector<Rect>* repainted = nullptr);
@@ -219,7 +221,8 @@ struct Desktop::State final : MessageSource {
   bool display_tried = false;  // open_display has looked for one
   // When the user logs out, the windows are asked first (Desktop::join_session).
   bool joins_session = false;  // join_session was called; the display is told as soon as there is something to show
-  Desktop* waits_for_us = nullptr;  // the desktop of another thread, whose windows are no longer asked from then on
+  // The desktop of a thread that waits for this one, and so couldn't answer. Once we are asked, it is asked no more.
+  Desktop* waits_for_us = nullptr;
   // Set by a test, whose display wants no pixels; answers whether the simulated user has more to do.
   std::function<bool()> test_user;
   uint32_t to_activate = 0;  // the window that we have activated, until the display is told
@@ -227,7 +230,7 @@ struct Desktop::State final : MessageSource {
   void take_screen();  // reads the screen's properties and the desktop's colours
   void present();
   void take_off_screen(Widget& top_level);
-  void hand_over_keyboard();
+  void hand_over_keyboard();  // asks the display to give it to the window `to_activate`
   // False: the display can't take the drag now.
   bool drag_by_display(Widget& source, const std::vector<display::Clip>&, const Cursor& icon);
   void show_cursor();
@@ -248,7 +251,7 @@ struct Inside {
   static void compose(Widget& w, std::u16string_view text, size_t caret) { w.on_composition(text, caret); }
 
   // ---- presenting.cpp
-  static void repaint_with_palette(Widget&);
+  static void repaint_with_palette(Widget&);  // after a change of the desktop's colours
 
   // ---- widget.cpp
   static void start(Widget&);
@@ -273,7 +276,7 @@ struct Inside {
   static void paint_bars(Widget&, Canvas&);
   static void press_bar(Widget&, Axis, Point on_screen);
   static void hover_bars(Widget&, Hit);
-  static void restyle(Widget&);
+  static void restyle(Widget&);  // calls Widget::restyled, since font, border, direction or size have changed
 
   // ---- painting.cpp
   static void damage(Widget&, Rect from_outer_corner);

@@ -60,6 +60,8 @@ Modifiers Desktop::modifiers() const {
   return {queue.key_down(key_shift), queue.key_down(key_control), queue.key_down(key_alt)};
 }
 
+// Access keys such as Alt+S also work while the keyboard writes Greek or Russian. This finds the Latin letter on the
+// key that has typed the letter `typed`.
 char16_t Desktop::latin_letter(char16_t typed) const {
   constexpr char16_t first_greek = 0x370;  // all letters before it are Latin
   const auto [letter, code] = state_->last_letter;
@@ -100,7 +102,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   }
 
   // While a person drags a frame or works a scroll bar with the mouse, Escape cancels that, and all other keys do
-  // nothing.
+  // nothing. A `call_message` goes to no widget, but runs a function when its turn comes.
   if (tracker) {
     if (!down || code != key_escape) return {};
     return call_message([this] { end_tracking(Mouse::cancel); });
@@ -182,7 +184,7 @@ void Desktop::State::type(Widget& target, std::u16string_view text, bool system,
 // Hands the key to its widget, and then types the key's characters unless the widget has used up the key. F1 also asks
 // for help, and the menu key or Shift+F10 for a context menu.
 int32_t Desktop::State::deliver_key(Widget& target, const Message& message, const Input& input) {
-  if (taken_by_watcher(target, message)) return 0;
+  if (taken_by_watcher(target, message)) return 0;  // watchers are functions that see all input before the widgets
 
   // The widget may run scripts, after which the keyboard may be in another state.
   const bool down = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;

@@ -1,5 +1,8 @@
 // Painting the tree of widgets into the surface of its top-level window; the damage, which is the part that must be
 // painted anew; paint messages; and the caret.
+//
+// Inside has the functions of the toolkit's own files that use private members of widgets. A widget's Extras are
+// members that few widgets need, such as a caret. A top-level widget also has a Pane, with its pixels and its damage.
 #include <algorithm>
 
 #include "platform/toolkit/core/inside.h"
@@ -50,7 +53,7 @@ void Desktop::State::damage(Widget& top, Rect outer) {
   const Insets around = Inside::decoration(top);
   const Rect content = Inside::content(top);
   Rect rect = outer.moved(-around.left, -around.top).intersection({0, 0, content.width, content.height});
-  damaged = true;
+  damaged = true;  // also for an empty rectangle: the display may have to be told of more than pixels
   if (rect.empty()) return;
   std::vector<Rect>& list = Inside::pane(top).damage;
   const bool has_too_many = list.size() >= most_damaged_rects;

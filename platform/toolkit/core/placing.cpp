@@ -85,7 +85,8 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
   bounds.width = std::max(bounds.width, 0);
   bounds.height = std::max(bounds.height, 0);
   if (bounds == w.bounds_ && !new_state) return;
-  const Ref<Widget> keep = w.ended() ? nullptr : w.ref();  // while it is being constructed, a widget has no Ref
+  // ended() is also true for a widget that hasn't begun. While it is being constructed, it has no Ref.
+  const Ref<Widget> keep = w.ended() ? nullptr : w.ref();
   Ref<Area> area;
   if (w.filter_) {  // the filter gets the messages first, and only for it are these two sent
     area = std::make_shared<Area>();
@@ -101,7 +102,7 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
   if (sized || w.parent_) w.invalidate();  // a window that has only moved keeps its pixels
   if (w.ended()) return;
 
-  if (!w.parent_) Desktop::State::of_thread().damaged = true;
+  if (!w.parent_) Desktop::State::of_thread().damaged = true;  // so the display is told of the window's new place
   if (area) w.send(WM_WINDOWPOSCHANGED, 0, 0, area);
   if (old.origin() != bounds.origin()) send_move(w);
   if (sized) send_size(w);
@@ -109,7 +110,8 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
 
 void Widget::set_bounds(Rect bounds) { Inside::place(*this, bounds); }
 
-// All children are moved before the first one gets a message, which may run a script.
+// All children are moved before the first one gets a message, which may run a script. Those that lie on the frame, like
+// a menu bar, stay there.
 void Widget::move_children(int32_t dx, int32_t dy) {
   std::vector<Ref<Widget>> moved = children();
   std::erase_if(moved, [](const Ref<Widget>& child) { return child->outside_client; });
@@ -166,6 +168,7 @@ Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled
   const Point p = w.from_screen(on_screen);
   const bool in_client = w.client().contains(p);
   for (const Ref<Widget>& child : w.children_) {
+    // Backdrops are lines and ovals, which take no input.
     if (!child->visible_ || child->backdrop || !child->bounds_.contains(p)) continue;
     if (!in_client && !child->outside_client) continue;
     if (!child->enabled_ && !also_disabled) continue;

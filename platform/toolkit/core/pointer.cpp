@@ -1,7 +1,9 @@
 // The mouse: who gets it, double clicks, activation by a press, popups that close, and the cursor.
 //
 // Each event becomes a message. If no widget is to get a message for the event, it becomes a `call_message`, which runs
-// a function when its turn comes.
+// a function when its turn comes. A message for a widget has an Input attached, which says what part of the widget was
+// hit. When the message's turn comes, deliver() in events.cpp takes the Input off and hands both to move_to_frame() and
+// deliver_mouse().
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
 
@@ -73,7 +75,7 @@ Ref<Widget> under_pointer(Widget& window) {
   const bool in_popup = found && never_active(*found->top_level());
   if (in_popup || !window.bounds().contains(at)) return found;
   if (!window.enabled() || !window.visible()) return nullptr;
-  return Inside::descendant_at(window, at, false);
+  return Inside::descendant_at(window, at, /*also_disabled=*/false);
 }
 
 // After a double click, the next press counts as a first click again.

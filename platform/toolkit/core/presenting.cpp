@@ -31,7 +31,7 @@ void with_pixels(const draw::Image& image, Size size, Use use) {
   use(pixels_of(surface));
 }
 
-// All that the display has to know of a window.
+// All that the display has to know of a window. `beside` is the place on the screen that a popup must not cover.
 display::WindowSpec spec_of(Widget& top) {
   display::WindowSpec spec{
       .role = display::Role(top.role()), .content = Inside::content(top), .beside = Inside::pane(top).beside};

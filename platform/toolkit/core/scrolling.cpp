@@ -1,4 +1,5 @@
-// The scroll bars at a widget's edges.
+// The scroll bars at a widget's edges. The functions of `Inside` are for the toolkit's own files, and use the private
+// members of widgets. One of these members is `extras_`, which holds what few widgets have, such as scroll bars.
 #include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
@@ -21,6 +22,7 @@ Scroller::Request scroll_request(const Message& m) {
   return {ScrollCode(code), uint16_t(m.wparam >> 16)};
 }
 
+// `control`: the handle of the scroll bar or slider if it is a widget of its own; 0 for a bar at the edge of `to`.
 int32_t send_scroll(Widget& to, Axis axis, Scroller::Request request, uint32_t control) {
   const auto notice = std::make_shared<ScrollNotice>();
   notice->request = request;

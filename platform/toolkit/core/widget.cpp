@@ -29,11 +29,14 @@ Ref<Widget> Widget::find(uint32_t handle) {
   return found->second->ref();
 }
 
+// `Inside` has the functions of the toolkit's own files that use the private members of widgets. Extras are the members
+// that only some widgets need.
 Inside::Extras& Inside::extras(Widget& w) {
   if (!w.extras_) w.extras_ = std::make_unique<Extras>();
   return *w.extras_;
 }
 
+// What is stored of a top-level widget for showing it on the screen.
 Pane& Inside::pane(Widget& w) {
   std::unique_ptr<Pane>& pane = extras(w).pane;
   if (!pane) pane = std::make_unique<Pane>();
@@ -99,9 +102,10 @@ void Inside::release(Widget& w) {
   Desktop::State& all = state();
   for (std::weak_ptr<Widget>* role : {&all.focus, &all.active, &all.capture, &all.key_grab, &all.hot})
     if (role->lock().get() == &w) role->reset();
+  // The tracker follows the mouse while a person drags a frame or works a scroll bar.
   if (all.tracker && all.tracker->widget.lock().get() == &w) all.tracker.reset();
   if (!w.parent_) all.take_off_screen(w);
-  if (w.extras_) w.extras_->pane.reset();
+  if (w.extras_) w.extras_->pane.reset();  // with the window's pixels
   std::vector<Ref<Widget>>& list = siblings(w);
   const auto place = std::find(list.rbegin(), list.rend(), w.ref());  // from the back, where children are taken off
   list.erase(std::next(place).base());                                // the same place as a forward iterator
@@ -126,7 +130,7 @@ void Widget::end() {
   Inside::announce_end(*this);
   end_owned_windows(*this);  // scripts may have opened more windows since the first call
   Inside::release(*this);
-  state().hand_over_keyboard();
+  state().hand_over_keyboard();  // tells the display which window is active now
 }
 
 // ---- The tree
@@ -155,7 +159,8 @@ void Widget::set_parent(Widget& parent) {
   Inside::repaint_with_children(*this);
 }
 
-// Top-level windows have layers, so a top-level window is brought to the top by raise().
+// Null for the sibling brings the widget to the top. For a top-level window raise() does this, since such windows have
+// layers.
 void Widget::place_behind(const Widget* sibling) {
   if (ended() || sibling == this) return;
   if (sibling && (sibling->ended() || sibling->parent_ != parent_)) return;
@@ -207,6 +212,7 @@ void Widget::set_visible(bool visible) {
   invalidate();
   visible_ = visible;
   if (visible) {
+    // Other windows come to the top when they are activated.
     if (!parent_ && never_active(*this)) state().raise(*this);
     Inside::repaint_with_children(*this);
   } else {
@@ -223,7 +229,7 @@ void Widget::set_enabled(bool enabled) {
   enabled_ = enabled;
   if (ended()) return;
   const Ref<Widget> keep = ref();
-  if (parent_) invalidate();
+  if (parent_) invalidate();  // the frame of a top-level window looks the same
   if (!enabled) {
     state().release_input(*this);
     // A top-level window is disabled while it waits for a dialog. It keeps the focus until the dialog is activated.
@@ -249,7 +255,7 @@ void Widget::on_text(std::u16string_view text) {
 void Widget::set_font(const Font& font) {
   if (font == font_) return;
   font_ = font;
-  reframe();
+  reframe();  // lays the widget out anew, and repaints it
 }
 
 // The widget whose background colour is seen behind this widget. For a see-through widget, that is a widget around it.

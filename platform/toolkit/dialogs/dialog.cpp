@@ -79,7 +79,7 @@ void Dialog::add_page(std::u16string_view title) {
 void Dialog::show_page(int32_t index) {
   if (!tabs_ || index < 0 || index >= tabs_->count()) return;
   tabs_->set_tabs(pages_, index);
-  if (handle()) page_changed();
+  if (handle()) page_changed();  // without a window yet, run() will begin with this page
 }
 
 // The fields of the new page are shown, and the first field that can be used gets the focus.
@@ -177,6 +177,7 @@ int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
       row.text_bounds = {left, y, label_width, field_height};
       row.field->set_bounds({x, y, field_width, height});
     } else {
+      // Only message boxes can be written from right to left, and they have no labelled fields.
       const int32_t x = right_to_left() ? right - width : left;
       row.text_bounds = {x, y, width, height};
     }
@@ -447,8 +448,8 @@ bool Dialog::take_mnemonic(char16_t letter) {
 
 static constexpr uint32_t pause_of_typing = 1000;  // milliseconds
 
-// If no window of ours is active, the person is in another application. A box that follows an unasked box comes
-// unasked, too, as long as the person hasn't stopped typing.
+// If there are windows of ours, but none is active, the person is in another application. A box that follows an unasked
+// box comes unasked, too, as long as the person hasn't stopped typing.
 bool Dialog::comes_unasked() {
   const Ref<Widget> active = desktop().active();
   if (const auto* under = dynamic_cast<const Dialog*>(active.get())) {

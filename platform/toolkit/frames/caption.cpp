@@ -48,7 +48,7 @@ bool is_caption_button(Hit hit) {
 void paint_plain_icon(Canvas& canvas, Rect place, Color color) {
   const Rect outline = place.middle(12, 10);
   canvas.ring(outline, color, 1.5);
-  canvas.fill(outline.inset(1).cut_top(2), color);
+  canvas.fill(outline.inset(1).cut_top(2), color);  // cut_top() takes a strip off a rectangle, and answers the strip
 }
 
 // Where a window lies after it has been moved, or pulled at an edge or corner, by `way`. The opposite edge or corner
@@ -141,7 +141,8 @@ void Window::paint_frame(Canvas& canvas) {
   const Rect outer{0, 0, bounds().width, bounds().height};
   const Ref<Widget> focus = desktop().focus();
   const bool holds_focus = focus && contains(*focus);
-  const bool plain_child = parent() && !client_around();  // such a window isn't told that it is active
+  // A sheet has a client around it. Any other window within another one isn't told that it is active.
+  const bool plain_child = parent() && !client_around();
   const bool active = caption_active_ || (plain_child && holds_focus);
   Color ink = look::ink;
   const bool has_thick_edge = frame_.edge > Frame::line;
@@ -206,7 +207,7 @@ void Window::hover(Hit hit) {
   if (!is_caption_button(hit)) hit = Hit::nothing;
   if (hit == hot_button_) return;
   hot_button_ = hit;
-  Inside::damage_frame(*this);
+  Inside::damage_frame(*this);  // the frame will be painted anew
 }
 
 // ---- The mouse. A Tracker gets all that the mouse does until the button is up. The Tracker ends with its widget, so

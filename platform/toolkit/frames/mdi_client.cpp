@@ -126,8 +126,9 @@ void MdiClient::changed_state(Window& sheet) {
   if (sheet.state() != State::minimized) {
     activate(sheet);
     const Ref<Widget> focus = desktop().focus();
-    const bool no_control_has_focus = focus && focus->contains(sheet);  // the sheet or a widget around it may have it
-    if (active().get() == &sheet && no_control_has_focus) {
+    // If the sheet itself or a widget around it has the focus, none of the sheet's controls has it.
+    const bool sheet_or_outer_has_focus = focus && focus->contains(sheet);
+    if (active().get() == &sheet && sheet_or_outer_has_focus) {
       // On WM_SETFOCUS, the sheet gives the focus back to one of its controls.
       if (focus.get() == &sheet) sheet.send(WM_SETFOCUS);
       else sheet.focus();
@@ -359,7 +360,9 @@ int32_t MdiClient::on_other(const Message& m) {
     case WM_HSCROLL:
     case WM_VSCROLL:
       Widget::on_other(m);
-      if (scroll_request(m).code == ScrollCode::end) fit_bars();  // the scroll ranges may be smaller now
+      // The scroll ranges cover all sheets and whatever is in sight. So they shrink when an empty part has gone out of
+      // sight.
+      if (scroll_request(m).code == ScrollCode::end) fit_bars();
       return 0;
     default: return Widget::on_other(m);
   }

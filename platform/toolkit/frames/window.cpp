@@ -221,6 +221,7 @@ void Window::set_state(State state) {
   if (parent()) {
     const Ref<Widget> focused = desktop().focus();
     const bool has_focus = focused && contains(*focused);
+    // A minimized window has no room for the control with the focus, so the window takes the focus itself.
     if (state == State::minimized && has_focus) focus();
   } else if (state == State::minimized) {
     Desktop::State::of_thread().withdraw(*this);
@@ -280,7 +281,8 @@ int32_t Window::system_command(const Message& m) {
     return 0;
   }
   const Ref<MdiClient> client = client_around();
-  switch (m.wparam & 0xFFF0) {
+  const uint32_t command = m.wparam & 0xFFF0;  // the low four bits aren't part of a command
+  switch (command) {
     case SC_CLOSE: send(WM_CLOSE); break;
     case SC_MINIMIZE: set_state(State::minimized); break;
     case SC_MAXIMIZE: set_state(State::maximized); break;
@@ -292,7 +294,7 @@ int32_t Window::system_command(const Message& m) {
     case SC_CONTEXTHELP: ask_for_help(); break;
     case SC_NEXTWINDOW:
     case SC_PREVWINDOW:
-      if (client) client->activate_next((m.wparam & 0xFFF0) == SC_PREVWINDOW);
+      if (client) client->activate_next(command == SC_PREVWINDOW);
       break;
     case SC_KEYMENU: {
       const Ref<MdiClient> own = mdi_client();

@@ -63,7 +63,7 @@ InkEdit::Status InkEdit::status() const {
 // Turns the waiting strokes into text, or keeps them as ink.
 bool InkEdit::recognize() {
   stop_timer(recognition_timer);
-  keep_undecided();
+  take_undecided_as_writing();
   if (waiting_.empty()) return true;
   const auto read = reader();
   if (!read) return false;
@@ -139,7 +139,8 @@ void InkEdit::paint(Canvas& canvas) {
   if (pen.stroke) pen.stroke->paint(canvas, pen.stroke->style.color);
 }
 
-// The mouse draws while a stroke is being drawn. At all other times the edit gets the mouse.
+// What a pen does comes here as events of the mouse. From the press that begins a stroke until the stroke ends, the
+// events draw the stroke. All others are for the text of the edit.
 void InkEdit::on_mouse(const Mouse& mouse) {
   const bool takes_ink = mode_ != Mode::no_ink && !read_only();
   const bool writes = takes_ink && (mouse_writes_ || desktop().stylus().pen);
@@ -172,27 +173,27 @@ void InkEdit::start_timers() {
 // A tap places the caret, and any other gesture edits the text. While strokes are waiting to be read, a new stroke is
 // never a gesture, since it may be a dot or a dash.
 void InkEdit::finish(Stroke stroke) {
-  keep_undecided();
+  take_undecided_as_writing();
   Gesture gesture = Gesture::none;
   if (waiting_.empty()) gesture = gesture_of(stroke);
   if (gesture == Gesture::tap) {
     const size_t position = editor_.position_at(stroke.points[0].at - view().origin());
     return select(position, position);
   }
-  if (gesture == Gesture::none || mode_ != Mode::ink_and_gestures) return keep(std::move(stroke));
+  if (gesture == Gesture::none || mode_ != Mode::ink_and_gestures) return take_as_writing(std::move(stroke));
   undecided_ = std::move(stroke);
   invalidate(undecided_->bounds());
 }
 
-// Treats the undecided stroke as a part of the writing.
-void InkEdit::keep_undecided() {
+void InkEdit::take_undecided_as_writing() {
   if (!undecided_) return;
   Stroke stroke = std::move(*undecided_);
   undecided_.reset();
-  keep(std::move(stroke));
+  take_as_writing(std::move(stroke));
 }
 
-void InkEdit::keep(Stroke stroke) {
+// The stroke is a part of letters, so it waits to be read, unless the parent refuses it.
+void InkEdit::take_as_writing(Stroke stroke) {
   invalidate(stroke.bounds());
   const bool refused = notify(notice_of(stroked));
   if (!refused) waiting_.push_back(std::move(stroke));
@@ -208,7 +209,7 @@ void InkEdit::decide() {
   const Gesture gesture = gesture_of(stroke);
   const bool refused = notify(notice_of(gestured, int32_t(gesture)));
   if (!refused) return obey(gesture);
-  keep(std::move(stroke));
+  take_as_writing(std::move(stroke));
   start_timers();
 }
 

@@ -39,8 +39,8 @@ class InkEdit : public Edit {
  private:
   using Words = std::vector<std::u16string>;
   void finish(Stroke);
-  void keep(Stroke);
-  void keep_undecided();
+  void take_as_writing(Stroke);
+  void take_undecided_as_writing();
   void decide();
   void obey(Gesture);
   void start_timers();

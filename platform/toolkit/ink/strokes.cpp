@@ -24,6 +24,7 @@ double distance_to_segment(Point p, Point a, Point b) {
 // At the lightest touch, it has a quarter of that.
 double weight_of(const InkPoint& point) { return .25 + .75 * point.pressure / InkPoint::even; }
 
+// No ink lies farther than this from a point of the stroke, even where pressure makes the tip 1.75 times as large.
 int32_t reach_of(const InkStyle& style) { return std::max(style.width, style.height) + 2; }
 
 // Answers 'l', 'r', 'u' or 'd' if the points run straight to the left, right, up or down, else 0.

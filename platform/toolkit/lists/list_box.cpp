@@ -67,7 +67,6 @@ void ListBox::set_selection_mode(Selection mode) {
 
 void ListBox::set_tab_stops(std::vector<int32_t> in_letters) {
   tab_stops_ = std::move(in_letters);
-  if (ruler_) measure_all();
   restyled();
 }
 
@@ -212,13 +211,12 @@ std::vector<int32_t> ListBox::tab_stops() const {
 int32_t ListBox::width_of(std::u16string_view text) {
   size_t tab = text.find(u'\t');
   if (tab == text.npos) return ruler_->of(text);
-  const std::vector<int32_t> stops = tab_stops();
   const int32_t usual = std::max(8 * draw::metrics(font()).mean_width, 1);
   int32_t width = 0;
   while (tab != text.npos) {
     width += ruler_->of(text.substr(0, tab));
-    const auto stop = std::ranges::upper_bound(stops, width);
-    if (stop != stops.end()) width = *stop;
+    const auto stop = std::ranges::upper_bound(measured_stops_, width);
+    if (stop != measured_stops_.end()) width = *stop;
     else width = (width / usual + 1) * usual;
     text.remove_prefix(tab + 1);
     tab = text.find(u'\t');
@@ -229,6 +227,7 @@ int32_t ListBox::width_of(std::u16string_view text) {
 // Counts how many items have each width, so that the greatest width is still known when items are added or removed.
 void ListBox::measure_all() {
   ruler_.emplace(font());
+  measured_stops_ = tab_stops();
   widths_.clear();
   items_.each([&](const Item& it) { ++widths_[width_of(it.text)]; });
 }
@@ -263,7 +262,8 @@ void ListBox::set_scroll_ranges() {
 
 void ListBox::restyled() {
   line_height_ = 0;
-  if (ruler_ && ruler_->font() != font()) measure_all();
+  // With another direction, tabs lead to other stops.
+  if (ruler_ && (ruler_->font() != font() || measured_stops_ != tab_stops())) measure_all();
   set_scroll_ranges();
   invalidate();
 }

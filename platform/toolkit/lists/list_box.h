@@ -102,8 +102,9 @@ class ListBox : public Widget {
   Sequence<Item> items_;
   ItemPictures pictures_;
   std::vector<int32_t> tab_stops_;
-  std::optional<TextWidths> ruler_;    // measures texts; exists after the first call of widest()
-  std::map<int32_t, int32_t> widths_;  // each width of a text, with the number of items that have it
+  std::vector<int32_t> measured_stops_;  // where tabs led when the texts were measured
+  std::optional<TextWidths> ruler_;      // measures texts; exists after the first call of widest()
+  std::map<int32_t, int32_t> widths_;    // each width of a text, with the number of items that have it
   TypeAhead type_ahead_;
   std::optional<Point> pressed_;  // where the mouse is while it selects
   int32_t current_ = -1;

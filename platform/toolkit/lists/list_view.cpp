@@ -117,7 +117,7 @@ void ListView::set_options(const Options& wanted) {
     const bool keeps_focus_item = has(focus_) && item(focus_).state & selected;
     int32_t kept = focus_;
     if (!keeps_focus_item) kept = next(-1, selected);
-    deselect(kept, kept);
+    deselect_except(kept, kept);
   }
 }
 
@@ -251,9 +251,9 @@ void ListView::relabelled(int32_t index) {
     order_.reset();
     invalidate(client());
   }
-  const int32_t before = widest_;
+  const int32_t before = widest_label_;
   note_width(item(index));
-  if (widest_ != before) set_scroll_ranges();
+  if (widest_label_ != before) set_scroll_ranges();
   invalidate_item(index);
 }
 
@@ -415,14 +415,14 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
 bool ListView::set_state(int32_t index, uint16_t mask, uint16_t state) { return change(index, mask, state, {}); }
 
 // Deselects all items except those from `keep_from` to `keep_to`.
-void ListView::deselect(int32_t keep_from, int32_t keep_to) {
+void ListView::deselect_except(int32_t first, int32_t last) {
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected))
-    if (i < keep_from || i > keep_to) set_state(i, selected, 0);
+    if (i < first || i > last) set_state(i, selected, 0);
 }
 
 // With single selection, set_state() itself deselects the item that was selected.
 void ListView::select_only(int32_t index) {
-  if (options_.selects_several || !has(index)) deselect(index, index);
+  if (options_.selects_several || !has(index)) deselect_except(index, index);
   if (set_state(index, has_focus | selected, has_focus | selected)) anchor_ = focus_;
 }
 

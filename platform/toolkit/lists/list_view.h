@@ -214,8 +214,8 @@ class ListView : public Widget {
   int32_t tell(Code, int32_t item = -1, int32_t column = -1);
   int32_t index_of(const Item*, int32_t guess) const;
   bool change(int32_t index, uint16_t mask, uint16_t state, const std::function<void(Item&)>& contents);
-  void deselect(int32_t keep_from, int32_t keep_to);
-  void deselect_all() { deselect(-1, -1); }
+  void deselect_except(int32_t first, int32_t last);
+  void deselect_all() { deselect_except(-1, -1); }
   void relabelled(int32_t index);
   void reorder(const std::vector<int32_t>& from);
   void columns_changed();
@@ -287,11 +287,11 @@ class ListView : public Widget {
   mutable TextWidths ruler_;
   int32_t line_height_ = 1;
   // The width of the widest label, if cells depend on it. It gets smaller only when all labels are measured again.
-  int32_t widest_ = 0;
+  int32_t widest_label_ = 0;
   Point offset_;           // how far the view is scrolled, in pixels from the beginning of lines
   bool placed_ = false;    // icons have places of their own and don't lie in rows
   Size placed_extent_;     // how far these places reach
-  int32_t next_slot_ = 0;  // a new icon gets the place that the rows have for this index
+  int32_t next_slot_ = 0;  // with `placed_`: where the next new icon goes, as the number of a cell in the rows
 
   TypeAhead type_ahead_;
   bool clearing_ = false;  // true while clear() removes the items one by one

@@ -44,7 +44,7 @@ bool ListView::edit_label(int32_t index) {
   end_edit(/*accept=*/true);
   if (!options_.edits_labels || !has(index)) return false;
   const Ref<Item> it = items_[index];
-  set_state(index, has_focus, has_focus);
+  set_state(index, /*mask=*/has_focus, has_focus);
   // Scripts are told of the focus and then of the editing. Each time they may move or remove the item.
   index = index_of(it.get(), index);
   if (index < 0) return false;
@@ -106,7 +106,7 @@ void ListView::go_to(int32_t index, Modifiers with) {
     if (anchor_ < 0) anchor_ = index;
     const int32_t first = std::min(anchor_, index);
     const int32_t last = std::max(anchor_, index);
-    if (!with.control) deselect(first, last);
+    if (!with.control) deselect_except(first, last);
     for (int32_t i = first; i <= last; ++i)
       if (i != index) set_state(i, selected, selected);
     set_state(index, has_focus | selected, has_focus | selected);
@@ -131,6 +131,7 @@ int32_t ListView::key_target(Key key) const {
     const int32_t next = neighbour(focus_, to);
     if (next >= 0) return next;
     // The last line may be too short to have an item in that direction. In that case the key leads to the last item.
+    // Icons that have places of their own (`placed_`) lie in no lines.
     const look::Direction to_next_line = by_columns ? right : down;
     if (placed_ || to != to_next_line) return focus_;
     const bool line_follows = focus_ / per_line() < (count() - 1) / per_line();
@@ -281,8 +282,8 @@ void ListView::press_body(const Mouse& mouse) {
   const bool begins_band = index < 0 && several && left;
   const Press::Kind kind = begins_band ? Press::band : Press::item;
   press_ = {.kind = kind, .button = mouse.button, .at = mouse.at, .now = mouse.at, .index = index};
-  if (on_box) press_.index = -1;  // from a check box, the item can't be dragged or renamed
-  press_.corner = seen(mouse.at) - shift();
+  if (on_box) press_.index = -1;             // from a check box, the item can't be dragged or renamed
+  press_.corner = seen(mouse.at) - shift();  // in the layout of cells, which scrolls within the client area
   const bool only_selected = was_selected && selected_ == 1;
   press_.was_chosen = only_selected && index == focus_ && !adds;
   if (on_box) {

@@ -11,8 +11,8 @@ namespace {
 
 // In pixels
 constexpr int32_t around_items = 4;
-constexpr int32_t label_padding = 3;   // on both sides of the text
-constexpr int32_t widest_label = 300;  // beyond that, a label is cut short
+constexpr int32_t label_padding = 3;  // on both sides of the text
+constexpr int32_t label_limit = 300;  // beyond that, a label is cut short
 constexpr int32_t farthest_across = 1'000'000;
 constexpr int32_t farthest_down = 100 * farthest_across;  // many icons may stand below each other
 
@@ -92,7 +92,7 @@ Size ListView::cell_size() const {
   }
   const int32_t height = std::max({line_height_ + 3, picture.height + 2, state.height + 2});  // pixels around each
   if (options_.view == View::report) return {std::max(report_width(), 1), height};
-  return {state.width + picture.width + widest_ + 2 * label_padding + 4 * around_items, height};
+  return {state.width + picture.width + widest_label_ + 2 * label_padding + 4 * around_items, height};
 }
 
 // How many cells a line has. Even in a very narrow view it has one.
@@ -120,7 +120,8 @@ Rect ListView::cell_of(int32_t index) const {
 }
 
 // Where the parts of an item lie. The parts of a large icon lie in the middle of its cell. In all other views the parts
-// stand side by side, and in a report they lie within the first column.
+// stand side by side, and in a report they lie within the first column. `label` is all the room for the label, and
+// `text` is the part of this room that the text covers.
 ListView::Parts ListView::parts_of(int32_t index) const {
   const Size picture = pictures().room();
   const Size state = state_room();
@@ -287,16 +288,16 @@ void ListView::arrange() {
 // are wide enough for the widest label.
 void ListView::note_width(const Item& it) {
   if (options_.view != View::list && options_.view != View::small_icons) return;
-  const int32_t width = std::min(ruler_.of(column_text(it.label, 0)), widest_label);
-  if (width > widest_) {
-    widest_ = width;
+  const int32_t width = std::min(ruler_.of(column_text(it.label, 0)), label_limit);
+  if (width > widest_label_) {
+    widest_label_ = width;
     invalidate(client());
   }
 }
 
 // Finds the widest label anew, since the old one may have gone.
 void ListView::measure_labels() {
-  widest_ = 0;
+  widest_label_ = 0;
   items_.each([&](const Ref<Item>& it) { note_width(*it); });
 }
 

@@ -61,7 +61,8 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
     usual = look::readable(text_color(), text_back_);
   }
 
-  // The mark of a selected item covers its label or the whole row.
+  // The mark of a selected item covers its label or the whole row. look::row() paints it, and answers the colour for a
+  // text on it.
   const bool whole_row = report && options_.full_rows;
   const Rect mark = seen(whole_row ? parts.cell : parts.text);
   const double radius = whole_row ? 0 : 2;  // pixels: a label's mark has round corners
@@ -240,7 +241,7 @@ std::u16string ListView::tip_at(Point at) const {
 }
 
 // Describes the view to screen readers. Its parts are the titles of the columns, followed by the items that are in
-// sight.
+// sight. The other items are described apart from these, unless there are too many.
 void ListView::describe(Accessible& self) const {
   self.role = "list";
   const auto add = [&](Accessible part, Rect bounds) {

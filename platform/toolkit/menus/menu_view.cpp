@@ -6,7 +6,8 @@
 namespace kx::ui {
 namespace {
 
-// The letter behind "&", which chooses the item when it is typed. The answer is 0 if no letter is marked.
+// The letter behind "&", which chooses the item when it is typed. The answer is 0 if no letter is marked. letter_of()
+// makes a capital and its small letter the same.
 char16_t marked_letter(std::u16string_view label) {
   for (size_t i = 0; i + 1 < label.size(); ++i) {
     if (label[i] != u'&') continue;

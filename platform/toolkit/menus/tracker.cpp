@@ -35,7 +35,7 @@ void MenuTracker::begin_in_bar(Ref<MenuView> bar) {
 void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
   desktop().cancel_modes();
   owner_->send(WM_INITMENU, menu->handle());
-  send_popup_opening(*owner_, menu, 0);
+  send_popup_opening(*owner_, menu, /*position=*/0);
   show_popup(menu, {at.x, at.y, 0, 0}, look::Direction::down);
   if (levels_.empty()) cancel();
   else take_input();
@@ -58,7 +58,7 @@ void MenuTracker::hold_mouse() {
   else first->widget().release_mouse();
 }
 
-// Closing the views and sending the message may call this function again, but only the first call counts.
+// Closing the views and sending WM_MENUSELECT may call this function again, but only the first call counts.
 void MenuTracker::finish(Ref<MenuItem> chosen) {
   if (finished_) return;
   finished_ = true;
@@ -189,8 +189,8 @@ void MenuTracker::go_back() {
   select(levels_.size() - 1, item);
 }
 
-// An arrow key opens the popup of the current item, or closes the innermost popup. If neither is possible, the key
-// moves along the bar.
+// Within a popup, an arrow key opens the popup of the current item, or goes back to the popup that opened this one. If
+// there is no such popup, the key moves along the bar.
 void MenuTracker::go_sideways(bool inwards) {
   const size_t level = levels_.size() - 1;
   const Ref<MenuItem> item = levels_[level]->current();
@@ -243,7 +243,7 @@ void MenuTracker::character(char16_t c) {
   if (c == key_enter || c == key_space) return activate(level, current);
 
   std::vector<Ref<MenuItem>> found = levels_[level]->items_for(c);
-  const char16_t latin = desktop().latin_letter(c);
+  const char16_t latin = desktop().latin_letter(c);  // on the same key; 0 if `c` is Latin itself
   if (latin && found.empty()) found = levels_[level]->items_for(latin);
   if (found.size() == 1) return activate(level, found[0]);
   if (found.empty()) {
@@ -313,7 +313,8 @@ void MenuTracker::mouse(const Mouse& mouse, Point at) {
       pressed_outside_ = !inside;
       return;
     case Mouse::up:
-      if (pressed_outside_) return cancel();  // not at the press, else that window would get the release
+      // If the press had already closed the menu, the window under the pointer would get the release.
+      if (pressed_outside_) return cancel();
       if (item) release(level, item);
       return;
     default: return;

@@ -93,7 +93,7 @@ void TabControl::on_mouse(const Mouse& mouse) {
     hot_ = index;
     invalidate();
   }
-  if (mouse.presses()) {
+  if (mouse.presses(Mouse::left)) {
     // The first press may have moved another row under the pointer, so the second press of a double click selects no
     // tab. But each press on an arrow beside the tabs counts.
     pressed_ = mouse.action == Mouse::down;
@@ -101,7 +101,7 @@ void TabControl::on_mouse(const Mouse& mouse) {
     if (mouse.action == Mouse::double_click) tell(double_clicked, index);
   } else if (mouse.action == Mouse::cancel) {
     pressed_ = false;
-  } else if (mouse.releases() && pressed_) {
+  } else if (mouse.releases(Mouse::left) && pressed_) {
     pressed_ = false;
     if (client().contains(mouse.at)) tell(clicked, index);  // a release outside is no click
   } else if (mouse.action == Mouse::double_click && mouse.button == Mouse::right) {

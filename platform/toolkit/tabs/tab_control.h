@@ -63,8 +63,11 @@ class TabControl : public Widget {
   // The nearest selectable tab after the tab `of` (step 1) or before it (step -1). The search goes on from the last tab
   // to the first, so it may end at `of` itself. The answer is -1 if no tab is selectable.
   int32_t neighbour(int32_t of, int32_t step) const;
-  bool select(int32_t index) { return select(index, selected_); }  // sends both notices; false if hidden or refused
-  bool select(int32_t index, int32_t told_as_old);                 // the notices name `told_as_old` as the old tab
+  // Sends the notices `changing` and `changed`. False if the tab is hidden or the change is refused.
+  bool select(int32_t index) { return select(index, selected_); }
+  // The same, but the notices name `told_as_old` as the old tab: -1 if scripts haven't heard yet that a tab is
+  // selected.
+  bool select(int32_t index, int32_t told_as_old);
   int32_t tab_at(Point) const;
   Rect page_area() const { return frame_.inset(margin); }
 

@@ -23,7 +23,8 @@ constexpr std::pair<Direction, Direction> sides[] = {{up, up},      {left, left}
 // Cuts the place of the next tab off the free room of a row.
 Rect cut_along(Rect& row, Direction side, int32_t length) { return cut(row, upright(side) ? up : left, length); }
 
-// Tabs of a strip that lie side by side. `first` is the first tab, and `end` follows the last one.
+// All tabs at one side of the page are a strip, which can have several rows. `first` is the first tab of a row, and
+// `end` follows its last one.
 struct Row {
   size_t first;
   size_t end;
@@ -166,6 +167,7 @@ void TabControl::lay_out(bool show_selected) {
   std::vector<int32_t> second;
   for (int32_t i = 0; i < count(); ++i) {
     if (!tabs_[i].visible) continue;
+    // If the tabs are on two sides, those that follow the selected tab lie on the second side.
     const bool on_first_side = first_side == second_side || i <= selected_;
     if (on_first_side) first.push_back(i);
     else second.push_back(i);

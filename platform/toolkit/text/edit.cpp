@@ -409,7 +409,7 @@ int32_t Edit::on_other(const Message& m) {
 
 // Changes a text so that a menu shows it unchanged. In a menu, "&" would mark a mnemonic, and "-" alone would be a
 // line.
-std::u16string menu_text(std::u16string_view text) {
+static std::u16string menu_text(std::u16string_view text) {
   if (text == u"-") return u"&-";
   std::u16string result;
   for (const char16_t c : text) {

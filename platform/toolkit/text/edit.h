@@ -30,7 +30,7 @@ class Edit : public Widget {
   std::function<bool(Key)> takes_key;  // gets each key first; true if it has handled the key
 
   void set_multiline(bool);
-  void set_scrolls_across(bool);  // if false, many lines wrap, and one line takes only what fits
+  void set_scrolls_across(bool);  // if false, long lines wrap, and an edit of one line takes only what fits
   void set_scrolls_down(bool);    // if false, an edit with many lines takes only what fits
   void set_password(bool);
   void set_read_only(bool);

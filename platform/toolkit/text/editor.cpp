@@ -153,7 +153,7 @@ void TextEditor::replace(Range range, std::u16string_view text) {
   if (begins_paragraph && text_[range.start - 1] == u'\r') --first;
   const size_t behind = paragraph_of(range.end) + 1;
   const bool last = behind == paragraphs_.size();
-  const size_t growth = text.size() - range.size();  // if the text shrinks, this wraps, and so does the sum below
+  const size_t growth = text.size() - range.size();  // if the text shrinks, this overflows, and adding it subtracts
 
   text_.replace(range.start, range.size(), text);
   for (size_t i = behind; i < paragraphs_.size(); ++i) paragraphs_[i].start += growth;

@@ -188,7 +188,7 @@ class TextEditor {
   void erase(int direction, bool word);
 
   Options options_;
-  draw::FontMetrics metrics_{0, 0, 16, 7};
+  draw::FontMetrics metrics_{.height = 16, .mean_width = 7};  // until configure() gives a font
   std::u16string text_;
   std::vector<Paragraph> paragraphs_;  // never empty
   mutable size_t layouts_made_ = 0;    // after a number of new layouts, unused ones are dropped

@@ -113,7 +113,7 @@ void TextEditor::erase(int direction, bool word) {
       other = word_step(caret_, direction);
     } else {
       other = stepped(caret_, direction, /*as_seen=*/false);
-      change.erases = direction;  // the key: Backspace or Delete
+      change.erases = direction;  // an edit mask treats Backspace and Delete in its own way
     }
     change.replaced = {std::min(caret_, other), std::max(caret_, other)};
   }

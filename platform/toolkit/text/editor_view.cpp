@@ -267,7 +267,7 @@ void TextEditor::reveal_caret() {
   keep_top_in_text();
   if (options_.wrap) return;
   const int32_t width = options_.view.width;
-  int32_t x = 0;  // in the text
+  int32_t x = 0;  // in the text; only caret() counts what is being composed, and it needs all rows
   if (composition_.empty()) x = caret_x();
   else x = caret().x + left_;
   if (x < left_) left_ = std::max(x - width / 4, 0);

@@ -27,7 +27,7 @@ void MaskEdit::set_mask(std::shared_ptr<const EditMask> mask) {
   const std::u16string kept = value().value_or(text_);
   const bool was_modified = modified();
   mask_ = std::move(mask);
-  restyled();
+  restyled();  // lays out the text anew, since numbers have a direction of their own
   on_text(kept);
   set_modified(was_modified);
 }
@@ -36,7 +36,7 @@ void MaskEdit::set_spin(bool on, int32_t increment, std::u16string_view limits) 
   spins_ = on;
   increment_ = increment;
   limits_ = limits;
-  restyled();
+  restyled();  // lays out the text anew, since the arrows take room from it
 }
 
 // ---- The text
@@ -82,17 +82,19 @@ bool MaskEdit::admit(Change& change) {
     return false;
   }
   typed_ = is_key ? next : std::nullopt;
-  // The mask may leave a key open until the next one tells what it means. So far it may have changed nothing.
+  // The mask may leave a key open until the next key tells what it means. An open key is `ignored` if it has changed
+  // nothing so far.
   if (next->open && next->open->ignored) beep();
   const bool stays = next->shown == shown && selected.empty() && next->caret == selected.start;
   if (next->open && stays) return false;
   change = {.replaced = {0, shown.size()}, .text = next->shown, .caret = next->caret};
 
-  // The limit only keeps the text from growing: a text that was too long before can still be changed.
+  // Edit::admit changes the letter case and cuts the text to the limit. But the limit only keeps the text from growing:
+  // a text that was too long before can still be changed, and then the whole new text is taken after all.
   const bool fits = Edit::admit(change) && change.text.size() == next->shown.size();
   if (!fits) {
     if (next->shown.size() > shown.size()) return false;
-    editor_.overflowed = false;  // nothing is cut off after all
+    editor_.overflowed = false;
     change.text = next->shown;
     change_case(change.text);
   }

@@ -60,7 +60,7 @@ bool TreeView::edit_label(Item item) {
   const Ref<LabelEdit> edit = std::make_shared<LabelEdit>(*this);
   edit->set_font(font_of(item));
   edit->set_text_color(text_color());
-  edit->set_back_color(look::ground(back_color()));
+  edit->set_back_color(look::ground(back_color()));  // the tree's colour, or that of windows if it is see-through
   edit->set_border(Border::box);
   edit->set_margins({.left = 2, .top = 1, .right = 2, .bottom = 0});
   edit->set_right_to_left(style_.reads_right_to_left);

@@ -1,10 +1,13 @@
 // A tree's items: inserting, removing, sorting, opening and selecting them, and the notices that go with that.
 //
-// A notice may run a script, which can remove any item, and the numbers of items are used again. So whoever sends one
-// takes a mark of the item before, and afterwards asks whether the marked item is still alive.
+// An item is a number. `branches_` knows how the items hang together, which of them are open, and in which row each is
+// seen. `entries_` has the rest of each item, such as its label, and the order in which its children are known to be.
+// The item `none` stands for the tree itself, as the parent of the outermost items. It has an entry, too, which nobody
+// sees.
 //
-// The item `none` stands for the tree itself, as the parent of the outermost items. It has an entry in `entries_`, too,
-// which nobody sees.
+// A notice may run a script, which can remove any item, and the number of a removed item is given to a new one. So
+// whoever sends a notice takes a mark of the item before, and afterwards asks whether the marked item is still alive.
+// The mark has the item's number and its `birth`, which no two items share.
 #include "platform/text/text.h"
 #include "platform/toolkit/tree/tree_view.h"
 
@@ -97,7 +100,7 @@ Item TreeView::insert(Item parent, Where where, Content content, Item after) {
   Item item = none;
   keeping_top([&] {
     item = branches_.add(parent, after);
-    entries_.resize(size_t(branches_.limit()));
+    entries_.resize(size_t(branches_.limit()));  // the item may have a number that is new
     ++births_;
     entries_[item] = {.content = std::move(content), .birth = births_};
   });
@@ -247,7 +250,7 @@ bool TreeView::expand(Item item) {
 // Opens an item and all items below it, also those that scripts put in meanwhile.
 void TreeView::expand_all(Item branch) {
   const Mark whole = mark(branch);
-  for (Item item = branch; item; item = branches_.following(item, branch, branches_.is_open(item))) {
+  for (Item item = branch; item; item = branches_.following(item, branch, /*descend=*/branches_.is_open(item))) {
     const Mark marked = mark(item);
     expand(item);
     if (!alive(marked) || !alive(whole)) return;
@@ -322,6 +325,7 @@ void TreeView::close_others(Mark old, Item now) {
 // of these scripts may end the item.
 bool TreeView::select(Item item) {
   if (item && !branches_.has(item)) return false;
+  // A script can take the mark `selected` off the current item. Such an item is selected anew.
   if (item == current_ && (!item || content(item).selected)) {
     scroll_to_current();
     return true;

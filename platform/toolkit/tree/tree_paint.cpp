@@ -27,7 +27,7 @@ TreeView::TreeView() : entries_(1) {  // the top level, around all items
   set_vscrollbar(true);
 }
 
-// With check boxes, every item has a state.
+// With check boxes, every item has a state: 1 is an empty box, 2 a ticked one.
 void TreeView::set_style(const Style& style) {
   if (style.check_boxes && !style_.check_boxes)
     for (Entry& entry : entries_) entry.content.state_picture = std::max<uint8_t>(entry.content.state_picture, 1);
@@ -94,6 +94,8 @@ void TreeView::measure_page() {
   for (int32_t number = first; number <= first + page_rows(); ++number) {
     const Item item = branches_.at_row(number);
     if (!item) continue;
+    // row() has mirrored the label in a tree from right to left. Mirrored back, it is as far from the left edge as it
+    // is from the side where the rows begin.
     const int32_t right = mirrored(row(item, number).label).right();
     widest_ = std::max(widest_, right + way + beside_tree);
   }
@@ -142,6 +144,7 @@ int32_t TreeView::column_x(int32_t level) const {
 // as far as there are any.
 TreeView::Row TreeView::row(Item item, int32_t number) const {
   const Content& shown = content(item);
+  // Rows far out of the view needn't have their exact place, which might be too large a number.
   const int32_t y = std::clamp(number - scroll(Axis::vertical).position, -1000, 100'000) * row_height_;
   const int32_t level = branches_.level(item);
   int32_t x = column_x(level);
@@ -212,6 +215,7 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   const Color back = look::field_back(state, back_color());
   // Pictures and buttons are made for a light ground, so a whole row is only tinted.
   if (style_.full_row) look::row(canvas, r.whole, state, back);
+  // While there is a drop target, it has the strong colour in place of the selected item.
   const bool strong = target || (focused() && !drop_target_);
   const unsigned label_state = strong ? state | look::focused : state;
   const Color ink = look::row(canvas, r.label, label_state, back, text_color(), /*radius=*/2);
@@ -258,7 +262,7 @@ draw::ImageRef TreeView::drag_image(Item item, Rect& bounds) const {
   draw::Surface surface(bounds.size(), 2);
   Canvas canvas = surface.canvas();
   canvas.translate(-bounds.x, -bounds.y);
-  canvas.rounded(bounds, mix(look::window, look::accent, .17), 2);
+  canvas.rounded(bounds, mix(look::window, look::accent, .17), /*radius=*/2);
   const draw::Image* const image = picture_in(pictures_, content(item).picture);
   if (image) canvas.image(*image, r.picture.middle(pictures_.size.width, pictures_.size.height));
   canvas.label(content(item).label, r.label, font_of(item), look::ink, {.align = draw::Align::center});

@@ -19,7 +19,8 @@ class TreeView : public Widget {
   using Item = Branches::Item;
   static constexpr Item none = Branches::none;
 
-  // The codes of notices. `item` is the item, or the key. Notices that end in -ing may be refused, and so may clicks.
+  // The codes of notices. The member `item` of a Notice is the item, or the key that was pressed. The receiver may
+  // refuse notices whose names end in -ing, and clicks.
   enum Code {
     clicked = notice_code::clicked,
     double_clicked = notice_code::double_clicked,
@@ -123,7 +124,7 @@ class TreeView : public Widget {
   Cursor cursor_at(Point) const override;
   std::u16string tip_at(Point) const override;
   void describe(Accessible&) const override;
-  void on_invoke(uint16_t part) override;
+  void on_invoke(uint16_t part) override;  // a screen reader presses one of the parts that describe() has listed
 
  protected:
   void paint(Canvas&) override;

@@ -60,6 +60,7 @@ std::u16string DumpWriter::type_text(uint16_t type) const {
   return std::u16string(home->types.types.name(uint16_t(index)));
 }
 
+// The constant lies in the group's pool or in the routine's own one, which is `local`. The reference tells in which.
 std::u16string DumpWriter::constant_text(uint32_t reference, uint16_t type, const ConstPool& local) const {
   const ConstPool& from = pool(reference, local);
   if (type == type_string) {
@@ -224,7 +225,7 @@ class CodeDump {
       case SM_PUSH_CONST_DATE: return pooled(type_date);
       case SM_PUSH_CONST_TIME: return pooled(type_time);
       case SM_PUSH_CONST_STRING: return pooled(type_string);
-      default: return member(pair, &FieldRef::index);
+      default: return member(pair, &FieldRef::index);  // SM_PUSH_CONST_REF, which names a field
     }
   }
 

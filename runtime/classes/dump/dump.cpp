@@ -81,7 +81,7 @@ class GroupDump : public DumpWriter {
       const std::optional<ArrayBounds> bounds = get_array_bounds(table.names, entry.extra);
       text += bounds_text(bounds ? *bounds : ArrayBounds());
     }
-    if (entry.reference_kind()) return text;
+    if (entry.reference_kind()) return text;  // the value belongs to another group, or to a caller
     const std::u16string value = value_text(entry.node, local);
     if (!value.empty()) text += u" = " + value;
     return text;
@@ -190,7 +190,7 @@ class GroupDump : public DumpWriter {
         continue;
       }
       line(dump_classes, u"Direct reference to %s, field id: %d", type.fields.name(uint16_t(i)), i);
-      if (entry.a & field_indirect) note(accessor_text(type, uint16_t(i)));
+      if (entry.attributes & field_indirect) note(accessor_text(type, uint16_t(i)));
       else note(variable_text(type.fields, entry, type.fields.names));
     }
     pool_dump(type.fields.names, u"Field symbol table constant pool", dump_classes);
@@ -204,7 +204,7 @@ class GroupDump : public DumpWriter {
     for (const FieldFunction& f : ob_field_get_indattr_funcs(place, field)) {
       if (f.kind == FieldFunction::get) text.append(u" get ");
       else if (f.kind == FieldFunction::set) text.append(u" set ");
-      else text.append(u" through ");
+      else text.append(u" through ");  // a function for single items or for the bounds of an array
       text.append(f.name);
     }
     return text;

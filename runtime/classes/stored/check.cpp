@@ -41,7 +41,8 @@ struct Pools {
 
 bool item_fits(const ConstPool&, const OBDATA&);
 
-// Whether the value is of a kind that its type can have, and a constant lies in the pool.
+// Whether the value is of a kind that its type can have, and a constant lies in the pool. The constant of a cursor is
+// the record of its SQL statement, which is checked when the statement is used.
 bool single_value_fits(const ConstPool& pool, const OBDATA& n) {
   if (!flags_fit(n.type, n.flags)) return false;
   if (n.style() != style_constant || is_cursor(n.type)) return true;
@@ -56,7 +57,7 @@ bool single_value_fits(const ConstPool& pool, const OBDATA& n) {
 // Whether the value can stand within a constant, as the item of an array or the value of an any. Cursors and anys
 // can't (`stays_in_pool`), so these two functions call each other only once.
 bool item_fits(const ConstPool& pool, const OBDATA& n) {
-  const bool is_plain = !(n.flags & (flag_array | mode_mask));
+  const bool is_plain = !n.is_array() && !(n.flags & mode_mask);  // only arguments have a mode
   return is_plain && !stays_in_pool(n) && single_value_fits(pool, n);
 }
 
@@ -79,8 +80,7 @@ bool array_fits(const ConstPool& pool, const OBDATA& n) {
   if (n.style() != style_constant) return n.style() == style_heap && items_can_have(n, /*item_flags=*/0);
   const std::optional<ArrayConstant> array = get_array_constant(pool, uint32_t(n.u));
   if (!array || !items_can_have(n, array->item_flags)) return false;
-  const bool has_bounds = !array->bounds.empty();
-  if (array->unbounded == has_bounds) return false;
+  if (!array->unbounded && array->bounds.empty()) return false;
   const OBDATA empty = make_node(0, array->item_flags, n.type);
   for (const OBDATA& item : array->items) {
     if (n.type != type_any && !same_kind(empty, item)) return false;
@@ -99,11 +99,11 @@ bool value_fits(const Pools& pools, const OBDATA& n) {
 bool variable_fits(const Pools& pools, const SymbolTable& table, const LookupEntry& variable) {
   if (!value_fits(pools, variable.node)) return false;
   if (!variable.node.is_array()) return true;
-  const std::optional<ArrayBounds> bounds = get_array_bounds(table.names, variable.extra);
-  if (!bounds) return false;
-  const bool is_bounded = !bounds->bounds.empty();
-  if (!bounds->unbounded && !is_bounded) return false;
-  return items_can_have(variable.node, bounds->item_flags);
+  // The pool with the table's names also has the bounds of its arrays.
+  const std::optional<ArrayBounds> declared = get_array_bounds(table.names, variable.extra);
+  if (!declared) return false;
+  if (!declared->unbounded && declared->bounds.empty()) return false;
+  return items_can_have(variable.node, declared->item_flags);
 }
 
 // Checks the variables of a group or script. The first variables of a script are its parameters. Behind them there are
@@ -124,7 +124,7 @@ bool fields_fit(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
   const Pools pools{group.constants, group.constants};
   const auto field_fits = [&](const LookupEntry& field) {
     // An indirect field has functions in place of a value.
-    if (!field.in_use() || field.a & field_indirect) return true;
+    if (!field.in_use() || field.attributes & field_indirect) return true;
     return !field.reference_kind() && variable_fits(pools, type.fields, field);
   };
   return std::ranges::all_of(type.fields.entries, field_fits);
@@ -153,7 +153,8 @@ bool script_fits(const OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const OB_PROT
 }
 
 // Each type has an entry in the directory and a record, which must name each other. `own`: the kind of the classes that
-// the group itself declares.
+// the group itself declares. An `inherited` record only refers to a class that another group declares within one of its
+// classes.
 bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
   const std::vector<LookupEntry>& entries = group.types.types.entries;
   for (size_t slot = 0; slot < group.types.classes.size(); ++slot) {
@@ -164,7 +165,7 @@ bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
     const bool inherited = d.kind() == OB_TYPE_DESCRIPT::inherited;
     const int reference_kind = inherited ? refers_to_inner_class : 0;
     if (!entry.in_use() || entry.node.u != slot || entry.reference_kind() != reference_kind) return false;
-    // The class around it must be of another group.
+    // The class around an inherited one must be of another group.
     if (inherited && !ob_is_class_indirect(group, d.container_class)) return false;
   }
   for (size_t i = 0; i < entries.size(); ++i) {
@@ -183,6 +184,7 @@ bool directory_fits(const OB_GROUP_DATA& group, ClassKind own) {
 
 bool same_shape(const OBDATA& a, const OBDATA& b) {
   if (a.is_array() != b.is_array()) return false;
+  // The node of an array doesn't tell whether its items are enumerated values.
   if (a.is_array() && a.is_class()) return b.is_class();
   return same_kind(a, b);
 }
@@ -223,7 +225,7 @@ StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const Cla
   const Pools pools{type.group->constants, type.group->constants};
   const std::vector<LookupEntry>& fields = type.entry->fields.entries;
   for (auto field = fields.rbegin(); field != fields.rend(); ++field) {
-    if (!field->in_use() || field->a & field_no_slot) continue;
+    if (!field->in_use() || field->attributes & field_no_slot) continue;
     if (image.empty() || image.back().type != field->node.type || !same_shape(image.back(), field->node))
       return StoredTables::damaged;
     image = image.first(image.size() - 1);

@@ -56,6 +56,7 @@ class Counted {
 
 // ---- Pools and tables
 
+// A pool has the bytes of all constants, and mappings that tell where those lie that are neither texts nor blobs.
 void ob_const_read(Reader& in, ConstPool& pool) {
   const Counted counted(in, GroupPart::constants);
   const uint32_t data = in.get<uint32_t>();
@@ -95,7 +96,8 @@ OBDATA read_entry_node(const Reader& in, const StoredEntry& stored, TableUse use
   if (use == TableUse::directory) return load_plain_node(node);
   // A field that is read and written by functions has the place of their names for a value.
   if (use == TableUse::fields && stored.a & field_indirect) return load_plain_node(node);
-  const bool stands_for_global = (node.flags & mode_mask) >> 6 == refers_to_symbol;  // LookupEntry::reference_kind()
+  const int reference_kind = (node.flags & mode_mask) >> 6;  // the same bits as in LookupEntry::reference_kind()
+  const bool stands_for_global = reference_kind == refers_to_symbol;
   if (stands_for_global) {
     require(use == TableUse::variables && node.value < in.globals);
     return make_node(node.value, node.flags, node.type);
@@ -189,8 +191,8 @@ void check_class(OB_CLASS_ENTRY& type, size_t globals) {
   }
   for (const CompiledSlot& c : type.compiled) require(c.slot < type.header.slots && c.prototype < prototypes);
   for (const EventMapEntry& e : type.event_map) require(e.slot < type.header.slots);
-  // `modules` has the names of routines, each with the number of its prototype. A deleted prototype may leave its name
-  // behind.
+  // `modules` has the names of routines, each with the number of its prototype, or of a global symbol if the routine is
+  // of another group. A deleted prototype may leave its name behind.
   for (LookupEntry& m : type.modules.entries) {
     if (m.is_outside_routine()) require(m.node.u < globals);
     else if (m.node.u >= prototypes) m.node.u = no_entry;
@@ -203,6 +205,7 @@ void read_part(Reader& in, GroupPart part, std::vector<Record>& records, size_t 
   in.array(records, count);
 }
 
+// The image of a class has the first values of its fields.
 void read_image(Reader& in, OB_CLASS_ENTRY& type, const StoredClassHeader& counts) {
   const Counted counted(in, GroupPart::images);
   type.image.reserve(counts.image);
@@ -237,7 +240,9 @@ void check_directory(const OB_GROUP_DATA& group) {
   const OB_TYPEDEF& types = group.types;
   for (const LookupEntry& entry : types.types.entries) {
     const int kind = entry.reference_kind();
-    if (!entry.in_use() || kind == 3 || entry.node.type == no_class) continue;  // no type, or only reserved
+    const bool is_type = entry.in_use() && kind != 3;  // an entry of the kind 3 stands for no type
+    const bool is_only_reserved = entry.node.type == no_class;
+    if (!is_type || is_only_reserved) continue;
     require(entry.node.u < (kind == refers_to_symbol ? group.globals.size() : types.classes.size()));
   }
 }
@@ -258,7 +263,8 @@ void check_chains(const OB_GROUP_DATA& group, uint16_t OB_CLASS_HEADER::*next) {
     if (class_kind(id) == ClassKind::none || class_kind(id) != class_kind(type.descriptor.id)) return nullptr;
     if (class_index(id) >= types.types.entries.size()) return nullptr;
     const LookupEntry& entry = types.types.entries[class_index(id)];
-    const bool has_record = entry.in_use() && entry.reference_kind() == 0 && entry.node.type != no_class;
+    const bool is_of_this_group = entry.reference_kind() == 0;
+    const bool has_record = entry.in_use() && is_of_this_group && entry.node.type != no_class;
     if (!has_record) return nullptr;
     return types.classes[entry.node.u].get();
   };
@@ -383,7 +389,7 @@ void ob_typedef_read(Reader& in, OB_GROUP_DATA& group) {
     }
   }
   check_directory(group);
-  if (in.lasting) {
+  if (in.lasting) {  // its classes are read when they are first asked for, and the checks below would read them all
     types.stored = std::move(table);
     return;
   }
@@ -402,8 +408,8 @@ void ob_glbsym_read(Reader& in, OB_GROUP_DATA& group, uint32_t version) {
     GlobalSymbol symbol;
     symbol.name = in.get<uint16_t>();
     symbol.group = in.get<uint16_t>();
-    symbol.a = in.get<uint16_t>();
-    symbol.b = in.get<uint16_t>();
+    symbol.type_id = in.get<uint16_t>();
+    symbol.index = in.get<uint16_t>();
     symbol.flags = in.get<uint16_t>();
     group.globals.push_back(symbol);
   }
@@ -481,6 +487,7 @@ GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode mode, bool
   return read_group(Reader(bytes, lasting), mode);
 }
 
+// The sizes by which skip_entry() passes over the classes of a lasting group.
 std::vector<uint8_t> ob_class_sizes(std::span<const uint8_t> bytes) {
   const GroupResult read = ob_group_read(bytes, SessionMode::deployed, true);
   require(read.group != nullptr);
@@ -491,6 +498,7 @@ std::vector<uint8_t> ob_class_sizes(std::span<const uint8_t> bytes) {
   return std::move(sizes.out);
 }
 
+// Reads only the beginning of a group, up to its faces. This also works for groups of older versions.
 GroupResult ob_group_glbsym_read(std::span<const uint8_t> bytes) {
   return guarded(Reader(bytes), [](Reader& in, OB_GROUP_DATA& group) -> uint32_t {
     const auto header = in.get<EntryHeader>();
@@ -552,7 +560,7 @@ OB_CLASS_ENTRY* ClassSlot::read() const {
     entry = std::make_unique<OB_CLASS_ENTRY>();
   }
   if (entry->descriptor.in_use() && entry->descriptor.kind() == OB_TYPE_DESCRIPT::a_class)
-    entry->state = OB_CLASS_ENTRY::as_stored;
+    entry->state = OB_CLASS_ENTRY::as_stored;  // ob_get_class_entry() adds what isn't stored, such as the vtable
   entry_.store(entry.get(), std::memory_order_release);
   return entry.release();
 }
@@ -600,7 +608,8 @@ GroupResult ob_read_group(const Library& library, std::u16string_view entry, Ses
 }
 
 std::optional<GroupHeader> ob_read_group_header(Library& library, std::u16string_view entry) {
-  std::array<uint8_t, sizeof(EntryHeader) + 16> bytes;
+  constexpr size_t longest_head = 16;  // the most that read_head() reads
+  std::array<uint8_t, sizeof(EntryHeader) + longest_head> bytes;
   if (library.open_entry(entry, Library::read_only) != LibraryStatus::ok) return {};
   const size_t size = library.read_entry(std::as_writable_bytes(std::span(bytes)));
   library.close_entry();

@@ -8,6 +8,7 @@
 namespace kx {
 
 std::vector<std::u16string> ReadStatistics::lines() const {
+  // Each label is 20 columns wide, where a tab goes on to the next multiple of 4.
   // clang-format off
   static constexpr std::pair<GroupPart, const char*> labels[] = {
       {GroupPart::group,          "Group               "},

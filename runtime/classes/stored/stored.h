@@ -10,16 +10,18 @@ namespace kx {
 struct EntryHeader {
   uint32_t version;
   uint16_t object_type;
-  uint16_t flags;  // a sum of the constants below
+  uint16_t flags;  // a sum of the flags below
 };
-constexpr uint16_t entry_is_complete = 1;
-// With this flag, behind the constants stand the group's own face (a hash of what it declares), a u16 count, and the
-// faces of the groups that it was compiled against.
+constexpr uint16_t entry_is_complete = 1;  // always set; an entry without it is refused
+// With this flag, the group's pool of constants is followed by the group's own face (a hash of what it declares), a u16
+// count, and the faces of the groups that it was compiled against.
 constexpr uint16_t entry_has_faces = 2;
 // With this flag, two lists follow, each behind its u16 count: the built-in classes and the global functions that the
 // group uses.
 constexpr uint16_t entry_has_built_in = 4;
-constexpr uint16_t entry_is_parted = 8;  // a class has a routine for which the built-in classes have no slot any more
+// A routine of the group may have overridden a built-in one that is gone. So the group has parted from the built-in
+// classes.
+constexpr uint16_t entry_is_parted = 8;
 // Every addition to the stored form needs a new flag here, or a higher `group_version`. Older machines then say that
 // the library was made by a newer machine.
 constexpr uint16_t known_entry_flags = entry_is_complete | entry_has_faces | entry_has_built_in | entry_is_parted;
@@ -48,7 +50,8 @@ constexpr bool simple_or_class(uint16_t type) { return type < type_code_count ||
 // (constant_node).
 inline StoredNode store_node(const OBDATA& node) { return {uint32_t(node.u), node.flags, node.type}; }
 
-// A node whose value word is a plain number: entries of directories and of routine names.
+// A node whose value word is a plain number: an entry in a directory of types or of routine names. These entries have
+// the style `style_none5`, which no value of a script has.
 inline OBDATA load_plain_node(const StoredNode& stored) {
   const StorageStyle style = StorageStyle((stored.flags & style_mask) >> style_shift);
   const bool has_16_bits = style == style_word || style == style_none5;
@@ -81,7 +84,8 @@ inline bool load_value_node(const StoredNode& stored, OBDATA& node) {
   return true;
 }
 
-struct StoredEntry {  // a LookupEntry
+// A LookupEntry. `a` has the attributes of a variable or field.
+struct StoredEntry {
   uint16_t a;
   uint16_t b;
   uint32_t extra;
@@ -96,9 +100,11 @@ struct StoredEnumValue {
   uint16_t value;
   uint16_t unused;
 };
+// The reader copies bytes straight into an EnumValue or a GlobalSymbol, so these must have their stored sizes.
 static_assert(sizeof(StoredEnumValue) == sizeof(EnumValue) && sizeof(GlobalSymbol) == 12);
 
-struct StoredCell {  // the head of a Routine
+// A place in a class's list of routines. The code of the routine is stored behind the whole list.
+struct StoredCell {
   uint16_t kind;
   uint16_t prototype;
 };

@@ -23,6 +23,7 @@ uint16_t count16(size_t count, const char* what, std::u16string_view where, size
                           std::to_string(most) + ")");
 }
 
+// Mappings say where in the pool's bytes there is something else than a text or a blob.
 void ob_const_write(Writer& out, const ConstPool& pool) {
   out.put(uint32_t(pool.bytes().size()));
   out.put(uint32_t(pool.mappings.size() * sizeof(ConstPool::Mapping)));
@@ -56,7 +57,7 @@ void ob_looksym_write(Writer& out, const SymbolTable& table, std::u16string_view
     const bool is_declared_here = e.reference_kind() == 0;  // else it stands for something in another group
     const bool is_value = values && is_declared_here;
     const StoredNode node = is_value ? values->store(e.node, table.name(uint16_t(i))) : store_node(e.node);
-    out.put(StoredEntry{e.a, e.b, e.extra, e.name, node});
+    out.put(StoredEntry{e.attributes, e.begun, /*bounds=*/e.extra, e.name, node});
   }
 }
 
@@ -128,7 +129,7 @@ void ob_write_class_body(Writer& out, const OB_CLASS_ENTRY& type, const std::vec
   ob_routlist_write(out, type.routines, where);
   out.array(compiled);
   out.array(type.event_map);
-  ob_looksym_write(out, type.modules, where);
+  ob_looksym_write(out, type.modules, where);  // the names of functions and events
   ob_looksym_write(out, type.fields, where, &values);
   // The image has the first values of all fields, also of the inherited ones, which the table `fields` lacks.
   for (const OBDATA& node : type.image) out.put(values.store(node, where));
@@ -177,7 +178,7 @@ void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& 
 
 // In the file the constants come before the sections that refer to them. But writing these sections adds to the
 // constants, so they are written first, and put behind the constants at the end. A program that carries all its groups
-// gives `linked`: the global names with what they have turned out to stand for.
+// gives `linked`: a copy of the group's global names, with what each has turned out to stand for.
 std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
   ConstPool constants = group.constants;
   const ValuePool values{constants, pool_of_group};

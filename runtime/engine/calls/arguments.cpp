@@ -21,8 +21,8 @@ RefPackage package_to(OBDATA& variable) {
 }
 
 NativeVariable::NativeVariable(ObThis* s, const OBDATA& first) : value(first), session_(s) {
-  s->call.returned.push_back(&value);  // so the value's object counts as in use
-  if (value.is_object()) ob_insert_instance_ref(s, &value);
+  s->call.returned.push_back(&value);                        // so the value's object counts as in use
+  if (value.is_object()) ob_insert_instance_ref(s, &value);  // the variable holds its object from now on
 }
 
 NativeVariable::~NativeVariable() {
@@ -31,13 +31,13 @@ NativeVariable::~NativeVariable() {
 }
 
 OBDATA NativeVariable::reference() {
-  package_ = package_to(value);
+  package_ = package_to(value);  // it ends with this variable, so the argument only borrows it
   return node_borrowed(node_reference(&package_, value.flags, value.type, value.group));
 }
 
 OBDATA NativeVariable::take() {
   const OBDATA taken = value;
-  if (value.is_object()) ob_clear_instance_ref_no_del(session_, &value);
+  if (value.is_object()) ob_clear_instance_ref_no_del(session_, &value);  // lets go of the object, which lives on
   value = {};
   return taken;
 }
@@ -62,6 +62,7 @@ void CallArguments::add_readonly(OBDATA value) {
   add(value);
 }
 
+// The package is like that of package_to(), but belongs to the list, which frees it.
 void CallArguments::add_reference(OBDATA& variable) {
   const uint16_t declared = variable.flags & flag_any ? uint16_t(type_any) : variable.type;
   RefPackage* const package = ot_build_simple_refpak(session_, variable, declared);

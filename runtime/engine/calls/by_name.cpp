@@ -1,6 +1,5 @@
 // Calls whose function or event is looked up by name when they run. What a call finds for a class and for arguments of
-// certain types is kept, so that it costs little more than any other call from then on. "The usual way" can do all such
-// calls, but slowly: the instruction's ordinary handler (handlers/), or the native `triggerevent`.
+// certain types is kept, so that it costs little more than any other call from then on.
 //
 // In the p-code, `op` is the call instruction. op[1] and op[2] are the place of a constant that names the function,
 // op[3] is the number of arguments, and op[4] says how the call is made: see call_by_name in rebind.h.
@@ -89,6 +88,7 @@ void check_fit(KnownRoutine& routine, uint32_t count, Argument&& argument) {
   uint8_t any = 0;
   for (uint32_t k = 0; k < count; ++k) {
     OBDATA value = argument(k);
+    // This also sets or clears the value's `flag_any`, as the parameter is declared.
     if (!fits_parameter(target.routine->frame.initial[k], value)) return;
     if (value.flags & flag_any) any |= uint8_t(1 << k);
   }
@@ -127,7 +127,7 @@ uint16_t declared_type(const Frame& frame, const OBDATA& variable) {
   const std::vector<uint16_t>& slots = frame.routine->frame.variable_slot;
   const auto found = std::ranges::find(slots, reinterpret_cast<const Slot*>(&variable) - frame.base);
   const uint16_t type = frame.routine->source->locals.entries[size_t(found - slots.begin())].node.type;
-  return type < first_class_type ? type : variable.type;
+  return type < first_class_type ? type : variable.type;  // a class goes by its number in the variable's own group
 }
 
 // Makes packages of the arguments that are places of variables or fields, since the routine may take these by
@@ -183,7 +183,7 @@ bool take_values(ObThis* s, std::span<Slot> arguments) {
   bool packages = false;
   for (Slot& argument : arguments) {
     if (argument.node.mark != mark_place) packages |= argument.node.is_reference();
-    else if (!ot_type_loc(*argument.node.place)) copy_node(argument.node, *argument.node.place);
+    else if (!ot_type_loc(*argument.node.place)) copy_node(argument.node, *argument.node.place);  // a number
     else take_value(s, argument);
   }
   if (!packages) return true;
@@ -290,9 +290,9 @@ const Ins* enter_named_call(ObThis* s, const Ins* call) {
   const bool is_plain_call = object && !object->isNonLocal() && !must_look_up;
   const KnownRoutine* const found = is_plain_call ? find_named_routine(s, op, *object, arguments) : nullptr;
   if (found) {
-    KnownRoutine known = *found;  // another one may take its place in the table
-    if (!take_values(s, arguments)) known.fits = false;
-    if (slot0->node.object != object) {  // a script that ran meanwhile has destroyed it
+    KnownRoutine known = *found;                         // another one may take its place in the table
+    if (!take_values(s, arguments)) known.fits = false;  // a script may have run, and changed the arguments
+    if (slot0->node.object != object) {                  // a script that ran meanwhile has destroyed it
       rt_error(s, err_null_object);
       return after_entering(s, call + 1, slot0, count, call_failed);
     }

@@ -1,5 +1,6 @@
 // What calls by name have found: a routine is looked up once, and then kept in tables of the session for the next call
-// like it.
+// like it. "The usual way" can do all such calls, but slowly: the call instruction's ordinary handler (handlers/), or
+// the native `triggerevent`.
 #pragma once
 #include <array>
 #include <cstring>

@@ -140,6 +140,7 @@ char ansi_byte(char16_t c) { return c ? ansi_bytes({&c, 1})[0] : '\0'; }
 // function hasn't changed it, and the old character may have had more bytes than were passed.
 char16_t from_ansi_byte(char c, char16_t old = 0) {
   if (c == ansi_byte(old)) return old;
+  // from_foreign_ansi() also takes bytes that are no character: they give no text, or "?".
   const std::u16string text = c ? from_foreign_ansi({&c, 1}) : std::u16string();
   if (text.empty()) return u'\0';
   return text[0];
@@ -159,7 +160,7 @@ struct PackedReader {
 };
 
 // Reads the next character of a packed buffer. `item`: the character is an item of an array, where it may have up to
-// four bytes. The first of several bytes is 0x80 or more.
+// four bytes, of which the first is 0x80 or more. Two, three and four bytes are tried, until they are one character.
 char16_t take_ansi_character(PackedReader& in, char16_t old, bool item) {
   const auto* const bytes = reinterpret_cast<const char*>(in.bytes.data());
   const size_t longest = item ? std::min<size_t>(4, in.bytes.size()) : 0;
@@ -234,10 +235,11 @@ class ForeignCall {
 void* ForeignCall::text(const OBDATA& n) {
   if (n.is_null()) return nullptr;
   std::u16string text = ot_get_string_value(n);
-  if (takes_list(name_, arguments_.size())) std::replace(text.begin(), text.end(), u';', u'\0');
+  const size_t index = arguments_.size();  // of the argument that this text belongs to
+  if (takes_list(name_, index)) std::replace(text.begin(), text.end(), u';', u'\0');
   if (!ansi_) return buffers_.add(text.c_str(), (text.size() + 1) * sizeof(char16_t));
   std::string bytes = ansi_bytes(text);
-  bytes.resize(std::max(bytes.size(), 2 * text.size() + 1));  // as much room as the text has here
+  bytes.resize(std::max(bytes.size(), 2 * text.size() + 1));  // the function may write two bytes for each character
   return buffers_.add(bytes.c_str(), bytes.size() + 1);
 }
 
@@ -344,7 +346,8 @@ bool ForeignCall::each_part(const OBDATA& whole, const Visit& visit) {
     return false;
   }
   const OB_RUNTIME_CLASS* const type = object->getClassInfo();
-  if (!type || !type->entry->descriptor.autoinstantiate()) return unsupported();
+  const bool is_structure = type && type->entry->descriptor.autoinstantiate();
+  if (!is_structure) return unsupported();
   for (uint32_t i = 0; i < object->getNumFields(); ++i) {
     OBDATA* const field = object->getFieldRef(i);
     if (!field) return unsupported();
@@ -419,7 +422,7 @@ std::optional<OBDATA> take_number(PackedReader& in, uint16_t type) {
 bool ForeignCall::unpack(OBDATA& place, PackedReader& in, bool item) {
   if (place.is_array() || place.is_object())
     return each_part(place, [&](OBDATA& part, bool of_array) { return unpack(part, in, of_array); });
-  const auto set = [&](const OBDATA& value) { return ot_set_lvalue(s_, place, value) != 0; };
+  const auto set = [&](const OBDATA& value) { return ot_set_lvalue(s_, place, value) != 0; };  // not for decimals
   if (const std::optional<OBDATA> number = take_number(in, place.type)) return set(*number);
   switch (place.type) {
     case type_decimal: ot_assign_lvalue_dec(s_, place, ot_get_dec_value(node_double(in.take<double>()))); return true;
@@ -434,7 +437,8 @@ bool ForeignCall::unpack(OBDATA& place, PackedReader& in, bool item) {
       if (!is_fixed_blob(place)) {
         const void* const address = in.take<const void*>();
         const size_t* const size = buffers_.size(address);
-        return !size || set(node_blob(s_, {static_cast<const uint8_t*>(address), *size}));
+        if (!size) return true;  // the function has put another address there, which is ignored
+        return set(node_blob(s_, {static_cast<const uint8_t*>(address), *size}));
       }
       const size_t size = std::min(bytes_of(place).size(), in.bytes.size());
       const auto* const bytes = reinterpret_cast<const uint8_t*>(in.bytes.data());
@@ -507,7 +511,7 @@ bool ForeignCall::store(const Back& back) {
       OBDATA value;
       return read_text(back.memory, value) && set(value);
     }
-    default: {
+    default: {  // a date or time: the copy is a pointer to its record
       const void* const record = in.take<const void*>();
       if (!record) return true;
       DateTime date;
@@ -532,7 +536,7 @@ ffi_type* result_form(uint16_t type) {
     case type_double:
     case type_decimal: return &ffi_type_double;
     case type_string:
-    case type_blob:
+    case type_blob:  // the function is called, but set_result() refuses its result
     case type_date:
     case type_time:
     case type_datetime: return &ffi_type_pointer;

@@ -29,6 +29,7 @@ bool check_native_argument(ObThis*, const OBDATA& argument, OB_CLASS_HNDL type, 
 bool ot_run_dllfunccall(ObThis*, OB_GROUP_DATA&, const OB_PROTOTYPE&, ArgumentList, Slot& result);
 // Unloads the libraries that the session's calls have loaded.
 void rt_free_dll_cache(ObThis*);
+
 // ---- runtime/sql/procedures.cpp
 
 // Calls a stored procedure of the database that the transaction object is connected to.

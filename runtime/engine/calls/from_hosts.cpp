@@ -18,6 +18,7 @@
 
 namespace kx {
 
+// A class has a CallTarget for each of its slots: what a call of the slot needs to know. They are made at first use.
 CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
   if (!type.has_targets.load(std::memory_order_acquire)) prepare_targets(type);
   return slot < type.targets.size() ? &type.targets[slot] : nullptr;
@@ -42,7 +43,7 @@ OBDATA copy_of_variable(ObThis* s, const OBDATA& place) {
   const OB_RUNTIME_CLASS* type = value.is_object() && value.object ? value.object->getClassInfo() : nullptr;
   if (!type || !type->entry->descriptor.autoinstantiate()) return value;
   value.object = ob_copy_rtinst(s, value.object);
-  if (value.object) value.object->stacked = true;  // nothing but the argument has it
+  if (value.object) value.object->stacked = true;  // so the argument is emptied if the copy ends
   return value;
 }
 
@@ -162,10 +163,10 @@ CallResult OB_RUNTIME_CLASS::invokeStatic(ObThis* s, OB_OBJECT_BASE* object, uin
   if (!target) return call_no_slot;
   Slot value;
   const CallResult status = run_from_outside(s, {target, object}, arguments, value);
-  // In machine code, a script may have no function.
+  // In machine code, a script may have no function. The call has done nothing then.
   if (s->native_mode && status >= 0 && ob_bound_slot(s, *this, slot).empty) return call_no_script;
   if (status >= 0 && value.node.type != type_void) result = take_result(s, value);
-  else drop_temporary(s, value, /*object_dies=*/false);
+  else drop_temporary(s, value, /*object_dies=*/false);  // an object lives on, even if nobody holds it
   return status;
 }
 
@@ -292,6 +293,8 @@ class PostedCall final : public ObRequest {
              const CallOptions& options)
       : session_(s), type_(receiver.type), slot_(slot), options_(options), arguments_(std::move(arguments)) {
     if (receiver.instance) {
+      // As a counted holder, `object_` keeps the object alive. It doesn't lie inside a script value, where the
+      // collector would find it.
       object_ = node_object(receiver.instance, no_class, no_group);
       receiver.instance->addHolder(&object_, /*counted=*/true, /*inside=*/false);
     }
@@ -311,7 +314,7 @@ class PostedCall final : public ObRequest {
     return status < 0 ? call_failed : call_done;
   }
   void cancel(ObThis*) override { release(); }
-  bool isLocal() const override { return true; }
+  bool isLocal() const override { return true; }  // posted within this process
   void markReferences(ObThis* s) override {
     for (const OBDATA& a : arguments_) ob_mark_value_references(s, a);
   }
@@ -431,7 +434,7 @@ class PostedScript final : public ObRequest {
     drop_temporary(s, result, /*object_dies=*/true);
     return status < 0 ? call_failed : call_done;
   }
-  bool isLocal() const override { return true; }
+  bool isLocal() const override { return true; }  // posted within this process
 
  private:
   ObThis* const session_;
@@ -450,6 +453,7 @@ bool takes_as_it_is(const OBDATA& declared, const OBDATA& argument) {
 }  // namespace
 
 bool post_script(ObThis* s, const CallTarget* script, OB_OBJECT_BASE* object, std::span<Slot> arguments) {
+  // `sig` is 0 if calls of the target have to take the slow path.
   const bool is_known = script && script->sig.load(std::memory_order_acquire) && !script->native;
   if (!is_known || script->parameters != arguments.size()) return false;
   if (s->debug_trace.on(debug_calls)) return false;  // invokeStaticAsync writes into the trace

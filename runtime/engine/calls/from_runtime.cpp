@@ -104,7 +104,7 @@ void hand_over(Slot& slot, OBDATA& argument) {
     slot.set(node_borrowed(argument));
     if (!argument.is_reference()) slot.node.flags &= uint16_t(~mode_mask);
   } else if (argument.type == type_decimal && !argument.is_array()) {
-    slot.set(argument);
+    slot.set(argument);  // a slot has room for the number itself
     ot_free_val_ptr(argument);
   } else {
     slot.node = argument;
@@ -201,7 +201,7 @@ void settle_outermost(ObThis* s, Slot& result) {
   const uint32_t level = rt_nesting_level(s);
   const std::vector<uint32_t>& marks = s->engine.reentry_marks;
   if (level && (marks.empty() || marks.back() != level)) return;
-  s->objects.results.push_back(&result.node);
+  s->objects.results.push_back(&result.node);  // keeps the result's object from the collector
   rt_hit_level_0(s);
   s->objects.results.pop_back();
 }
@@ -220,12 +220,12 @@ CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> a
     leave(s, place, arguments.size(), result);
     if (s->engine.pending_exception) ended = call_done;  // the exception alone tells of the failure
   }
-  if (callee.target) settle_outermost(s, result);
+  if (callee.target) settle_outermost(s, result);  // after an expression, ot_eval_expr takes the exception
   return ended;
 }
 
-// Computes an expression, as debuggers do. It runs in a frame of its own, to which the variables of the running routine
-// are lent.
+// Computes an expression, as debuggers do. It runs in a frame of its own, as if it stood in the running routine, whose
+// variables are lent to it.
 std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routine& expression, std::u16string* why) {
   const Frame* here = script_frame(s, 0);
   const DecodedRoutine* around = here ? here->routine : nullptr;
@@ -234,7 +234,12 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   code.constants = expression.constants;
   code.locals = around ? around->source->locals : expression.locals;
   DecodedRoutine routine;
-  if (around) routine = {nullptr, around->group, around->type, around->class_id, around->prototype, around->index};
+  if (around) {
+    routine.type = around->type;
+    routine.class_id = around->class_id;
+    routine.prototype = around->prototype;
+    routine.index = around->index;
+  }
   routine.group = group;
   routine.source = &code;
   routine.words = code.code.code.data();
@@ -246,7 +251,7 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
     if (!variables.back().is_reference()) variables.back().flags |= mode_readonly;
   }
   try {
-    routine.embedded = find_embedded(s, group, code.code);
+    routine.embedded = find_embedded(s, group, code.code);  // the parts that belong to other groups
     decode(s, routine);
   } catch (const BadCode& error) {
     if (why) *why = to_utf16(error.what());
@@ -268,8 +273,8 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
 
 void rt_hit_level_0(ObThis* s) {
   EngineState& e = s->engine;
-  ob_send_changed_values(s);  // copies of other sessions' fields that scripts have changed go back
-  if (e.pending_exception && e.halt_flag()) {
+  ob_send_changed_values(s);                   // copies of other sessions' fields that scripts have changed go back
+  if (e.pending_exception && e.halt_flag()) {  // the run is being stopped, so nobody is told of the exception
     OB_OBJECT_BASE* const exception = e.pending_exception;
     e.pending_exception = nullptr;
     ob_let_go(s, exception);

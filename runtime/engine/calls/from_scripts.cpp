@@ -12,6 +12,7 @@
 #include <mutex>
 
 #include "platform/memory/reserve.h"
+#include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/engine.h"
@@ -60,13 +61,14 @@ Implementation find_implementation(ObThis* s, const CallTarget& target) {
   if (!place) return {};
   const ClassPlace& owner = place.owner;
   Implementation found{owner.group, owner.entry, place.prototype, {}, nullptr, owner.id(), place.index};
-  const OB_PROTOTYPE::Kind kind = place.prototype->kind();
-  if (kind <= OB_PROTOTYPE::script1 || kind == OB_PROTOTYPE::native) found.bound = ob_bound_slot(s, type, slot);
+  const bool may_be_bound = place.prototype->is_script() || place.prototype->kind() == OB_PROTOTYPE::native;
+  if (may_be_bound) found.bound = ob_bound_slot(s, type, slot);
   // `empty`: the script should have a function in its module, but has none.
   const bool runs_p_code = !found.bound.function && !found.bound.empty;
   const uint16_t index = place.prototype->routine;
   const Routine* routine = index == 0xFFFF ? nullptr : ob_fetch_routine(*owner.entry, index);
-  if (!runs_p_code || !routine || !routine->kind) return found;
+  const bool has_code = routine && routine->kind;  // a routine of kind 0 is a free place in the class's list
+  if (!runs_p_code || !has_code) return found;
   found.routine = routine;
   found.routine_index = index & 0x7FFF;  // without the bit that says: event
   return found;
@@ -105,7 +107,7 @@ const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
   std::lock_guard lock(decoding);
   if (const DecodedRoutine* known = from.routine->decoded.routine) return known;
   auto routine = make_decoded(s, from, std::move(embedded));
-  if (!built_in) bind_generated(*routine);
+  if (!built_in) bind_generated(*routine);  // finds its machine code, if a module has that
   from.routine->decoded.routine = routine.get();
   return routine.release();
 }
@@ -144,7 +146,7 @@ uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   if (declared.is_reference() != value.is_reference()) return err_reference_argument;
   if (fits_parameter(declared, value)) return 0;
   if (value.is_null()) {
-    drop_temporary(s, argument, false);
+    drop_temporary(s, argument, /*object_dies=*/false);
     value = declared;
     value.u = 0;
     value.flags |= flag_null;
@@ -166,7 +168,7 @@ bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint
 }
 
 [[gnu::always_inline]] inline void release_arguments(ObThis* s, Slot* first, uint32_t count) {
-  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], true);
+  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], /*object_dies=*/true);
 }
 
 // Whether the object is of that class or descends from it. Code relies on the fields of its class without looking.
@@ -182,7 +184,7 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
 [[gnu::always_inline]] inline bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
   if (!owns_something(result.node) || !caller.routine) return true;
   if (!caller.routine->code_of(next).where(next - 1).wants_number) return true;
-  drop_temporary(s, result, false);
+  drop_temporary(s, result, /*object_dies=*/false);
   rt_error(s, err_damaged_code);
   return false;
 }
@@ -191,6 +193,7 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
 OBDATA reference_to(const OB_OBJECT_BASE* object) {
   if (!object) return make_node(0, flags_heap, no_class);
   OBDATA node;
+  // The class has the flags, type and group of such a value ready, as they lie in the node.
   std::memcpy(&node.flags, &object->type->object_meta, sizeof object->type->object_meta);
   node.object = const_cast<OB_OBJECT_BASE*>(object);
   return node;
@@ -199,7 +202,7 @@ OBDATA reference_to(const OB_OBJECT_BASE* object) {
 // ---- Entering
 
 void trace_call(ObThis* s, std::u16string_view label, const Implementation& from) {
-  if (s->debug_trace.on(30)) ot_dbg_funccall(s, label, *from.group, *from.type, *from.prototype);
+  if (s->debug_trace.on(debug_calls)) ot_dbg_funccall(s, label, *from.group, *from.type, *from.prototype);
 }
 
 // Ends the call of a function that isn't a script, when its arguments have been released: puts the result into slot 0,
@@ -291,7 +294,7 @@ bool run_declared_native(ObThis* s, CallTarget& target, const Implementation& fr
     rt_error(s, err_secured, prototype_name(*from.group, *from.prototype));
     return false;
   }
-  if (s->debug_trace.on(30)) s->debug_trace.write(30, u"Executing system dll function\n");
+  if (s->debug_trace.on(debug_calls)) s->debug_trace.write(debug_calls, u"Executing system dll function\n");
   NativeFunction native = target.native;
   if (!native) native = publish_native(s, target, from);
   if (!native) {
@@ -334,7 +337,7 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
       done = ot_run_dllfunccall(s, *from.group, *from.prototype, {&slot0[1].node, sizeof(Slot), count}, result);
       break;
     case OB_PROTOTYPE::procedure:
-      s->debug_trace.write(30, u"Executing rpc function\n");
+      s->debug_trace.write(debug_calls, u"Executing rpc function\n");
       done = object &&
              ot_run_rpcfunccall(s, object, *from.group, *from.prototype, {&slot0[1].node, sizeof(Slot), count}, result);
       break;
@@ -407,6 +410,7 @@ const Ins* continue_with_lines(ObThis* s, const Ins* next) {
   s->trace->change_code = false;
   if (!routine || routine->is_expression) return next;
   const DecodedCode& old = routine->code_of(next);
+  // The call of a native takes two places in the code: the second one has the address of its function.
   if (&old == routine->hooked.get() || next - old.code.data() < 2) return next;
   const Ins* const call = next - 2;
   if (call->label != ins_labels[ins_CALL_NATIVE]) return next;
@@ -433,7 +437,7 @@ CallResult push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* 
   if (object) ++object->holder_count;
   slot0->node = reference_to(object);
   Slot* variable = slot0 + 1 + routine.parameters;
-  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) {
+  for (const OBDATA* from = routine.copied; from != routine.copied_end; ++from) {
     variable->node = *from;
     ++variable;
   }
@@ -480,7 +484,7 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   const ArgumentList outer_arguments = call.arguments;
   const Frame* outer_frame = call.frame;
   OB_OBJECT_BASE* outer_object = call.curr_rtinst;
-  call.arguments = {&arguments->node, sizeof(Slot), count, 0};
+  call.arguments = {&arguments->node, sizeof(Slot), count, /*next=*/0};
   call.curr_rtinst = object;
   call.frame = s->engine.frame;
   call.return_set = false;
@@ -540,11 +544,12 @@ bool end_quick_call(ObThis* s, const Ins* ip, Slot* base) {
     if (!(places.ending >> k & 1)) continue;
     Slot& argument = slot_at(base, places.arguments[k]);
     const OBDATA& value = argument.node;  // mostly a number, which owns nothing
-    if (value.is_class() || (value.mark == mark_owned && ot_type_loc(value))) drop_temporary(s, argument, true);
+    if (value.is_class() || (value.mark == mark_owned && ot_type_loc(value)))
+      drop_temporary(s, argument, /*object_dies=*/true);
   }
   Slot& result = slot_at(base, places.result);
   if (places.ending & places.wants_number && owns_something(result.node)) {
-    drop_temporary(s, result, false);
+    drop_temporary(s, result, /*object_dies=*/false);
     rt_error(s, err_damaged_code);
   }
   return !s->engine.pending_exception && !s->engine.attention.load(std::memory_order_relaxed);
@@ -706,6 +711,7 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   e.expr_stack_top = frame.base + 1 + routine.frame.initial.size();
   {
     const KeptValue kept(s, object);  // is emptied if a destructor destroys the object meanwhile
+    // Read-only parameters, which have only held their objects while the routine ran.
     for (uint16_t slot : routine.frame.only_held) {
       OBDATA& value = frame.base[slot].node;
       if (!value.is_object() || !value.object) continue;
@@ -741,6 +747,7 @@ void put_result(ObThis* s, const Ins* ip, Slot* base) {
     return;
   }
   if (value.type == type_decimal && !value.is_array()) return base->set(value);
+  // If the variable stays, ot_own_value() has to copy its value.
   if (ip->b == return_staying && value.mark == mark_owned) value.mark = mark_borrowed;
   base->node = ot_own_value(s, value);
   if (value.mark == mark_owned && ot_type_loc(value)) from.node.u = 0;

@@ -11,7 +11,7 @@ struct BuiltIn {
   NativeFunction address = nullptr;  // null while no library has it
   uint16_t return_type = 0;
   uint16_t known_type = 0;            // the result's type, as in decode/known_type.h
-  std::vector<Parameter> parameters;  // without an open list
+  std::vector<Parameter> parameters;  // but for an open list, which takes any number of arguments
   std::u16string_view name;
 };
 // A function of a built-in class, by its slot.
@@ -53,7 +53,8 @@ uint32_t calls_taken_off(const ObThis*);  // how many of the innermost calls a d
 const Ins* enter_call(ObThis*, const Ins* call);
 // Calls a native, when the object and the arguments are what its CallTarget wants and nobody watches.
 const Ins* call_known_native(ObThis*, const Ins* next, const CallTarget&, OB_OBJECT_BASE*, Slot* slot0);
-// Releases what ends with a quick call. False: the script can't just go on, and look_up() has to be called.
+// Releases what ends with a quick call, in which a native takes its arguments from wherever they lie in the frame.
+// False: the script can't just go on, and look_up() has to be called.
 bool end_quick_call(ObThis*, const Ins* call, Slot* base);
 const Ins* enter_named_call(ObThis*, const Ins* call);  // by_name.cpp
 // Where the script goes on after a call has entered a routine, has ended or has failed.

@@ -68,13 +68,14 @@ CallOutcome rtRoutineExec(ObThis* s, const CallReceiver& receiver, uint16_t slot
   const bool is_script = prototype.is_script();
   // A session in native mode runs machine code. Besides, a script can be declared without having any code.
   const BoundSlot bound = s->native_mode ? ob_bound_slot(s, *type, slot) : BoundSlot();
-  const bool has_code = !is_script || bound.function || ob_get_routid_from_vtable_id(*type->entry, slot) != 0xFFFF;
+  constexpr uint16_t no_routine = 0xFFFF;
+  const bool has_code = !is_script || bound.function || ob_get_routid_from_vtable_id(*type->entry, slot) != no_routine;
   Slot result;  // a null until the routine returns something
   result.node = node_null(prototype.return_type ? prototype.return_type : uint16_t(type_any));
   CallResult status = call_no_script;
   if (is_script && object && object->isNonLocal()) {  // the object lives elsewhere, and its scripts run there
     status = object->invokeStatic(type, slot, uint32_t(arguments.size()), arguments.data(), result.node);
-    if (status > 0) status = call_done;  // an event that couldn't be called is no error
+    if (status > 0) status = call_done;  // call_no_script: there was nothing to run, which is no error
   } else if (bound.empty) {              // the machine code has no function for this script
     if (!prototype.is_event()) status = call_failed;
   } else if (has_code) {

@@ -18,7 +18,7 @@ namespace kx {
 
 const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   rt_error(s, message);
-  return look_up(s, at, /*failed=*/true);  // where the script goes on: unwind() finds that
+  return look_up(s, at, /*failed=*/true);  // sees the error, and calls unwind() to find where the script goes on
 }
 
 // Releases the temporaries of the running frame from slot `from` on. The instruction may have been interrupted
@@ -32,7 +32,7 @@ void cut_stack(ObThis* s, uint32_t from) {
   e.expr_stack_top = std::max(end_in_use, base + from);  // whoever searches the stack meanwhile finds these slots
   for (Slot* slot = base + from; slot < end; ++slot) {
     const OBDATA& value = slot->node;
-    if (value.mark == mark_held) {  // the slot counts as a holder of its object
+    if (value.mark == mark_held) {  // the slot counts as a holder of its object, until release_value()
       release_value(slot->node);
       drop_temporary(s, *slot, /*object_dies=*/true);
       continue;
@@ -50,22 +50,25 @@ void cut_stack(ObThis* s, uint32_t from) {
 
 namespace {
 
-// Scripts that run while a frame is cleared, such as destructors, don't see the exception, which must outlive them.
+// Scripts that run while a frame is cleared, such as destructors, don't see the exception, which must outlive them. If
+// one of them destroys it all the same, another has to take its place: see replace_lost().
 class ExceptionAside {
  public:
-  explicit ExceptionAside(ObThis* s) : session_(s), exception_(std::exchange(s->engine.pending_exception, nullptr)) {
-    if (exception_) ++exception_->holder_count;
-  }
+  explicit ExceptionAside(ObThis* s)
+      : session_(s), exception_(s, std::exchange(s->engine.pending_exception, nullptr)) {}
   ~ExceptionAside() {
-    if (!exception_ || !exception_->live) return;  // a script may have destroyed it
-    --exception_->holder_count;
-    session_->engine.pending_exception = exception_;
+    if (exception_.value.object) session_->engine.pending_exception = exception_.value.object;
   }
 
  private:
   ObThis* const session_;
-  OB_OBJECT_BASE* const exception_;
+  const KeptValue exception_;  // is emptied if a script destroys the exception
 };
+
+// Otherwise scripts would end as if nothing had happened.
+void replace_lost(ObThis* s) {
+  if (!s->engine.pending_exception) rt_error(s, err_null_object);
+}
 
 // Ends the finally parts and expressions that have begun within the try statement.
 void cut_to(ObThis* s, const TryBlock& block) {
@@ -100,6 +103,7 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
       continue;
     }
     cut_to(s, block);
+    replace_lost(s);
     e.last_exception = std::exchange(e.pending_exception, nullptr);
     return to;
   }
@@ -130,6 +134,7 @@ const Ins* unwind(ObThis* s, const Ins* next) {
       e.frame->base->node = node_null(type_any);
       release_frame(s, object);
     }
+    if (!stop) replace_lost(s);
     --e.frame;
     next = e.frame->ip;  // behind the call
   }
@@ -153,11 +158,11 @@ const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   constexpr size_t most_tries = 100'000;  // nested in each other, those of callers included
   if (e.tries.size() >= most_tries) return raise(s, at, err_no_memory);
-  const uint32_t live = e.frame->routine->code_of(at).where(at).live;
+  const uint32_t slots_in_use = e.frame->routine->code_of(at).where(at).live;
   e.tries.push_back({.frame = e.frame,
                      .catchLoc = at + int16_t(at->a),
                      .finallyLoc = at + int16_t(at->b),
-                     .slots = live,
+                     .slots = slots_in_use,
                      .gosubs = uint32_t(e.gosubs.size())});
   trace_try(s, u"Pushing catchLoc = %x, finallyLoc = %x, routine_level = %d", e.tries.back().catchLoc,
             e.tries.back().finallyLoc);

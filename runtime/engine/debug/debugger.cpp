@@ -97,6 +97,8 @@ OBDATA snapshot_of(ObThis* s, const OBDATA& value) {
   return ot_own_value(s, node_borrowed(value));
 }
 
+// A snapshot doesn't own its array or object. ot_free_out_node() leaves such an array alone, but would let go of an
+// object.
 void release_snapshot(ObThis* s, RT_WATCHPOINT& watchpoint) {
   if (!watchpoint.snapshot.is_class()) ot_free_out_node(s, watchpoint.snapshot);
 }

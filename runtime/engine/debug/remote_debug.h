@@ -12,8 +12,8 @@ namespace remote_debug {
 using Text = const char16_t*;
 // Only the library knows what these arguments mean. They come from a script, through rt_tamrixdebugsetup.
 using dbg_InitTamrixDebug = int16_t(ObThis*, Text, uint16_t, Text, Text, Text);
-// Hands over components, each as the two parts of its name. The library may set `answer` to a text, which still belongs
-// to the library.
+// Hands over components by their names, such as "a:b", in two lists: `first` has the parts before the colons. The
+// library may set `answer` to a text, which still belongs to the library.
 using dbg_SetComponents = int16_t(ObThis*, const Text* first, const Text* second, uint32_t count, Text* answer);
 using dbg_ReleaseTamrixDebug = int16_t(ObThis*);
 using dbg_setRemoteBreakpoint = int32_t(ObThis*, const RT_BREAK*);
@@ -41,7 +41,7 @@ NativeFunction find_remote_debug_native(std::string_view name);
 struct NamedBreak {
   std::u16string class_name;
   std::u16string group_name;  // the library entry with the class: "w_main.win"
-  uint16_t routine = 0;       // as in RT_BREAK
+  uint16_t routine = 0;       // its number in the class
   uint32_t line = 0;
   int32_t id = 0;
   bool operator==(const NamedBreak&) const = default;

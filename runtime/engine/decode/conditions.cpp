@@ -1,4 +1,4 @@
-// Conditions that are settled by their first part. By the rules of the language, both sides of `and` and `or` are
+// Conditions that are decided by their first part. By the rules of the language, both sides of `and` and `or` are
 // evaluated. But nobody notices when the second side is left out, if it only computes and can't fail.
 #include "runtime/engine/decode/decode.h"
 
@@ -93,15 +93,15 @@ uint32_t Decoder::end_of_part(uint32_t at) const {
   return 0;
 }
 
-// Finds where the first part of a condition leads if that part settles the whole condition. Then the code can jump at
+// Finds where the first part of a condition leads if that part decides the whole condition. Then the code can jump at
 // once, and the other parts only run when they decide. Several parts can be joined by the same word, `and` or `or`. The
 // stack must hold nothing but the first part.
-Decoder::Early Decoder::settles_condition() const {
-  Early early;
+Decoder::EarlyDecision Decoder::early_decision() const {
+  EarlyDecision early;
   uint32_t at = next_;
   while (at < block_.code.size() && !verified_.targets[at]) {
     const uint16_t* op = &block_.code[at];
-    if (settled_.contains(at)) {  // an `and` or `or` that an earlier part has made superfluous
+    if (superfluous_.contains(at)) {  // an `and` or `or` that an earlier part has made superfluous
       ++at;
       continue;
     }
@@ -115,7 +115,7 @@ Decoder::Early Decoder::settles_condition() const {
     }
     const uint32_t joined = end_of_part(at);
     if (!joined) return {};
-    const bool when = block_.code[joined] == SM_OR;  // true settles an `or`, and false an `and`
+    const bool when = block_.code[joined] == SM_OR;  // true decides an `or`, and false an `and`
     if (!early.joined) early = {.joined = joined, .when = when};
     else if (early.when != when) return {};
     at = joined + 1;
@@ -124,16 +124,16 @@ Decoder::Early Decoder::settles_condition() const {
 }
 
 // After each instruction: a condition that lies alone on the stack may decide at once where the code goes on.
-void Decoder::settle_early(const uint16_t* op) {
+void Decoder::decide_early(const uint16_t* op) {
   if (!only_computes(op) && !reads_member(op[0]) && !is_subscript(op[0])) unchanged_from_ = next_;
   const bool is_alone = stack_.size() == 1;
   if (hooked_ || !is_alone || top().kind != 'v') return;  // 'v': a value, not a place
   if (top().type != type_boolean && top().type != unknown_type) return;
-  const Early early = settles_condition();
+  const EarlyDecision early = early_decision();
   if (!early) return;
   expect_number(top(), op);  // the jump reads the value as a number, and drops it
   jump_on_top(early.when, early.target);
-  settled_.insert(early.joined);
+  superfluous_.insert(early.joined);
 }
 
 }  // namespace kx

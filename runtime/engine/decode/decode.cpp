@@ -1,5 +1,9 @@
-// Decoding: the layout of frames, where operands lie, and how instructions and jumps are put down. The usual code is
-// lean. For debuggers and traces the same routine is decoded again, for example with a hook before each instruction.
+// Decoding: the course of it, the layout of frames, where operands lie, and how instructions and jumps are put down.
+// decode.h tells how it works.
+//
+// The usual code of a routine is lean. For debuggers and traces the routine is decoded again, with hooks in between.
+// `stack_` describes the values that the p-code has on its stack, and `movable_` is the last instruction if its result
+// can still be written elsewhere.
 #include "runtime/engine/decode/decode.h"
 
 #include <algorithm>
@@ -43,26 +47,29 @@ void Decoder::run() {
   lay_out_frame();
   emit_prologue();
   where_.assign(block_.code.size() + 1, -1);
-  auto behind_line = block_.lines.begin();
+  auto next_line = block_.lines.begin();
   for (pc_ = 0; pc_ < block_.code.size(); pc_ = next_) {
     const uint16_t* op = &block_.code[pc_];
     next_ = pc_ + 1 + opcode_info(op[0])->operands;
     if (!verified_.reached[pc_]) continue;
     begin_instruction();
-    if (settled_.contains(pc_)) continue;
+    if (superfluous_.contains(pc_)) continue;   // an `and` or `or` whose first part has decided already
     if (stack_.empty()) unchanged_from_ = pc_;  // a statement begins, which has changed nothing so far
-    const auto line_before = behind_line;       // places of lines are in bytes, and a word of the p-code has two
-    while (behind_line != block_.lines.end() && behind_line->pc <= pc_ * 2u) ++behind_line;
-    const bool line_may_begin = behind_line != line_before || verified_.targets[pc_];
+
+    // The places of lines are in bytes, and a word of the p-code has two.
+    const auto line_before = next_line;
+    while (next_line != block_.lines.end() && next_line->pc <= pc_ * 2u) ++next_line;
+    const bool line_may_begin = next_line != line_before || verified_.targets[pc_];
     const bool wants_hook = kind_ == Decoding::hooked || (kind_ == Decoding::lines && line_may_begin);
     if (wants_hook) {
-      const uint32_t line = behind_line == block_.lines.begin() ? 0 : behind_line[-1].line;
+      const uint32_t line = next_line == block_.lines.begin() ? 0 : next_line[-1].line;
       emit(ins_HOOK, line);
     }
+
     check_operands(op);
     translate(op);
     describe_result(op);
-    settle_early(op);  // jumps if this was the first part of an `and` or `or`, and decides the condition
+    decide_early(op);  // jumps if this was the first part of an `and` or `or`, and decides the condition
   }
   begin_instruction();  // jumps can lead to the end of the code, too
   finish();
@@ -75,7 +82,7 @@ void Decoder::lay_out_frame() {
   const std::vector<LookupEntry>& variables = routine_.source->locals.entries;
   constexpr size_t spare_slots = 64;  // for constants, and parameters that get a variable of their own
   if (variables.size() + verified_.depth + spare_slots > max_frame_slots) throw BadCode("too many variables");
-  known_.assign(1, known_object);  // slot 0 has the object whose script runs
+  slot_types_.assign(1, known_object);  // slot 0 has the object whose script runs
   shared_.assign(1, false);
   for (uint16_t k = 0; k < variables.size(); ++k) lay_out_variable(k);
 
@@ -83,9 +90,9 @@ void Decoder::lay_out_frame() {
   // of the declared class.
   for (uint16_t k = 0; k < routine_.parameters; ++k) {
     const OBDATA declared = frame_.initial[k];
-    if (known_[k + 1] != known_object || (declared.flags & mode_mask)) continue;
+    if (slot_types_[k + 1] != known_object || (declared.flags & mode_mask)) continue;
     frame_.initial.push_back(declared);
-    known_.push_back(known_object);
+    slot_types_.push_back(known_object);
     shared_.push_back(false);
     frame_.variable_slot[k] = uint16_t(frame_.initial.size());
     std::erase(frame_.release, uint16_t(k + 1));
@@ -129,12 +136,12 @@ void Decoder::lay_out_variable(uint16_t number) {
   frame_.initial.push_back(node);
   const uint16_t slot = uint16_t(frame_.initial.size());
   frame_.variable_slot.push_back(slot);
-  known_.push_back(type);
+  slot_types_.push_back(type);
   shared_.push_back(false);
 
   // A parameter may be lent: a package, or a read-only value that stays the caller's.
   const bool lent = number < routine_.parameters && node.flags & mode_mask;
-  if (!is_word(type) && !lent) {
+  if (!held_in_node(type) && !lent) {
     frame_.release.push_back(slot);
   } else if (type == known_object) {  // lent objects come first in the list, in front of what the routine owns
     frame_.release.insert(frame_.release.begin() + read_only_, slot);
@@ -148,14 +155,15 @@ void Decoder::lay_out_variable(uint16_t number) {
 // round of the loop.
 void Decoder::lay_out_constants() {
   constexpr size_t most_constants = 32;
-  const size_t first = frame_.initial.size();
+  first_constant_ = frame_.initial.size() + 1;  // `initial` begins with slot 1
+  const size_t full = frame_.initial.size() + most_constants;
   const auto add = [&](const OBDATA& value) {
-    if (frame_.initial.size() - first >= most_constants || hidden_slot(value) >= 0) return;
+    const bool is_there = constant_slot(value) >= 0;
+    if (is_there || frame_.initial.size() == full) return;
     frame_.initial.push_back(value);
-    known_.push_back(value.type);
+    slot_types_.push_back(value.type);
     shared_.push_back(false);
   };
-  hidden_from_ = first;
   const std::vector<uint16_t>& code = block_.code;
   for (size_t at = 0; at < code.size(); at += 1 + opcode_info(code[at])->operands) {
     const uint16_t* op = &code[at];
@@ -177,15 +185,14 @@ void Decoder::lay_out_constants() {
   }
 }
 
-int Decoder::hidden_slot(const OBDATA& value) const {
-  for (size_t i = hidden_from_; i < frame_.initial.size(); ++i) {
-    const OBDATA& constant = frame_.initial[i];
-    if (constant.u == value.u && constant.type == value.type) return int(i + 1);
+int Decoder::constant_slot(const OBDATA& value) const {
+  for (size_t slot = first_constant_; slot <= frame_.initial.size(); ++slot) {
+    const OBDATA& constant = first_value(uint16_t(slot));
+    if (constant.u == value.u && constant.type == value.type) return int(slot);
   }
   return -1;
 }
 
-// The double or longlong that the instruction pushes.
 OBDATA Decoder::pooled_number(const uint16_t* op) const {
   int64_t word;
   const uint8_t* data = pool(operand32(op)).at(operand32(op), sizeof word);
@@ -206,7 +213,7 @@ void Decoder::own_parameter(uint16_t number) {
     if (code[at] == SM_PUSH_LOCAL_VAR && code[at + 1] == number) only_read = only_reads(&code[at], structures);
     else if (code[at] == SM_PUSH_LOCAL_VAR_ANY && code[at + 1] == number) only_read = false;
   }
-  if (!only_read || !leaves_all_alone()) emit(ins_OWN, off(number + 1u), only_read);
+  if (!only_read || !leaves_all_alone()) emit(ins_OWN, offset(number + 1u), only_read);
 }
 
 // The instructions that give parameters and variables their first values, as far as copying FrameLayout::initial
@@ -224,14 +231,14 @@ void Decoder::begin_parameter(uint16_t number) {
   const uint16_t slot = frame_.variable_slot[number];
   if (node.flags & mode_mask) {  // the argument stays the caller's
     const bool may_hold = std::ranges::count(frame_.only_held, slot) || std::ranges::count(frame_.release, slot);
-    if (may_hold) emit(ins_HOLD, off(slot), off(slot));
+    if (may_hold) emit(ins_HOLD, offset(slot), offset(slot));
     return;
   }
   own_parameter(number);
   const bool has_own_variable = slot != number + 1;  // as object parameters have
-  if (has_own_variable || known_[slot] == unknown_type) emit(ins_HOLD, off(number + 1u), off(slot));
-  // An argument still has the decimal places or the length of the variable that it came from. These mustn't limit what
-  // is stored in the parameter.
+  if (has_own_variable || slot_types_[slot] == unknown_type) emit(ins_HOLD, offset(number + 1u), offset(slot));
+  // An argument still has the shape of the variable that it came from: its decimal places, or the length of a blob.
+  // That mustn't limit what is stored in the parameter.
   const bool decimal = node.type == type_decimal;
   const bool shaped = decimal || node.type == type_blob || node.type == type_any;
   bool gets_shape = decimal;
@@ -240,7 +247,7 @@ void Decoder::begin_parameter(uint16_t number) {
     const bool is_stored_into = shaped && changed_[slot];
     gets_shape = is_rounded || is_stored_into;
   }
-  if (gets_shape) emit(ins_INIT, off(slot), 0, number);
+  if (gets_shape) emit(ins_INIT, offset(slot), 0, number);
 }
 
 // Structures, arrays and blobs of a fixed length are there from the beginning.
@@ -248,10 +255,10 @@ void Decoder::begin_variable(uint16_t number) {
   const OBDATA& node = frame_.initial[number];
   const uint16_t slot = frame_.variable_slot[number];
   if (node.is_object() && node.flags & flag_autoinstantiate) {
-    emit(ins_CREATE, off(first_temp_), 0, int32_t(link_number({Link::object_class, routine_.group, node.type})));
-    emit(ins_ASSIGN_OBJECT, off(slot), off(first_temp_));
+    emit(ins_CREATE, offset(first_temp_), 0, int32_t(link_number({Link::object_class, routine_.group, node.type})));
+    emit(ins_ASSIGN_OBJECT, offset(slot), offset(first_temp_));
   } else if (node.is_array() || (node.type == type_blob && node.style() == style_long)) {
-    emit(ins_INIT, off(slot), 0, number);
+    emit(ins_INIT, offset(slot), 0, number);
   }
 }
 
@@ -273,15 +280,15 @@ void Decoder::begin_instruction() {
       Operand value;
       value.kind = kind;
       value.slot = next_slot();
-      value.foreign = true;
-      value.owns = true;
+      value.changeable = true;
+      value.may_own = true;
       stack_.push_back(value);
     }
   }
   where_[pc_] = int32_t(code_.code.size());
 }
 
-// Each operand has one temporary, in order; but a wide one has two, and the place of a variable has none.
+// Each operand has one temporary, in order. But a `wide` one has two, and the place of a variable has none.
 uint16_t Decoder::own_slot(size_t index) const {
   size_t slot = first_temp_ + index;
   for (size_t i = 0; i < index; ++i) {
@@ -318,28 +325,26 @@ uint32_t Decoder::emit(InsCode code, uint32_t a, uint32_t b, uint32_t c0, uint32
   return emit(code, a, b, int32_t(c0 | c1 << 16));
 }
 
-void Decoder::take_back(size_t words) {
-  code_.code.resize(code_.code.size() - words);
-  code_.at.resize(code_.at.size() - words);
+void Decoder::take_back(size_t cells) {
+  code_.code.resize(code_.code.size() - cells);
+  code_.at.resize(code_.at.size() - cells);
 }
 
-// The word behind an instruction that needs an address.
 void Decoder::emit_pointer(const void* address) {
   code_.code.push_back({address, 0, 0, {0}});
   code_.at.push_back(code_.at.back());
 }
 
 void Decoder::emit_constant(uint16_t slot, const OBDATA& value) {
-  emit(ins_LOAD_CONST, off(slot));
-  Ins word;
-  static_assert(sizeof word == sizeof value);
-  std::memcpy(&word, &value, sizeof word);
-  code_.code.push_back(word);
+  emit(ins_LOAD_CONST, offset(slot));
+  Ins second_cell;
+  static_assert(sizeof second_cell == sizeof value);
+  std::memcpy(&second_cell, &value, sizeof second_cell);
+  code_.code.push_back(second_cell);
   code_.at.push_back(code_.at.back());
 }
 
-// The word behind an instruction that needs one more number, which is its c.
-void Decoder::emit_word(int32_t number) {
+void Decoder::emit_number(int32_t number) {
   emit_pointer(nullptr);
   code_.code.back().c = number;
 }
@@ -348,10 +353,10 @@ void Decoder::emit_word(int32_t number) {
 void Decoder::finish() {
   if (routine_.is_expression && !stack_.empty()) {
     const uint16_t value = slot_of(stack_.size() - 1);
-    emit(ins_RETURN_ANY, off(value), whose_result(top()));
+    emit(ins_RETURN_ANY, offset(value), whose_result(top()));
   }
   emit(ins_RETURN, 0, how_it_ends());
-  fix_jumps();
+  enter_distances();
   // If the result of a call is read as a number, the call's quick form has to know that, too.
   for (const QuickForm& form : quick_calls_) {
     if (!code_.at[form.call].wants_number) continue;
@@ -367,21 +372,21 @@ void Decoder::finish() {
   routine_.frame = std::move(frame_);
   const std::vector<OBDATA>& all = routine_.frame.initial;
   if (all.size() > routine_.parameters) {
-    routine_.first_variable = all.data() + routine_.parameters;
-    routine_.last_variable = all.data() + all.size();
+    routine_.copied = all.data() + routine_.parameters;
+    routine_.copied_end = all.data() + all.size();
   }
   routine_.lean = std::move(code_);
 }
 
 // Enters the distances of jumps, now that each word of the p-code has its place.
-void Decoder::fix_jumps() {
-  for (const Fix& fix : fixes_) {
-    const int32_t distance = where_[fix.target] - int32_t(fix.at);
-    Ins& ins = code_.code[fix.at];
-    if (fix.field != Fix::c && distance != int16_t(distance)) throw BadCode("a jump is too long");
-    if (fix.field == Fix::a) ins.a = uint16_t(distance);
-    if (fix.field == Fix::b) ins.b = uint16_t(distance);
-    if (fix.field == Fix::c) ins.c = distance;
+void Decoder::enter_distances() {
+  for (const OpenJump& jump : open_jumps_) {
+    const int32_t distance = where_[jump.target] - int32_t(jump.at);
+    Ins& ins = code_.code[jump.at];
+    if (jump.field != OpenJump::c && distance != int16_t(distance)) throw BadCode("a jump is too long");
+    if (jump.field == OpenJump::a) ins.a = uint16_t(distance);
+    if (jump.field == OpenJump::b) ins.b = uint16_t(distance);
+    if (jump.field == OpenJump::c) ins.c = distance;
   }
 }
 
@@ -398,13 +403,13 @@ void Decoder::join_pairs() {
   };
   for (size_t at = 0; at + 1 < code_.code.size(); ++at) {
     Ins& first = code_.code[at];
-    const size_t next = at + (first.label == ins_labels[ins_COMPUTE] ? 2 : 1);
+    const size_t next = at + (first.label == ins_labels[ins_COMPUTE_VALUE] ? 2 : 1);
     if (next == code_.code.size()) break;
     Ins& second = code_.code[next];
     const auto* pair = std::ranges::find_if(pairs, [&](const auto& known) {
       return first.label == ins_labels[known.first] && second.label == ins_labels[known.second];
     });
-    // The word behind these instructions holds data, which could look like an instruction.
+    // The second cell of these instructions holds data, which could look like an instruction.
     constexpr InsCode with_data[] = {ins_LOAD_CONST, ins_SUBSCRIPT, ins_SUBSCRIPTS, ins_CALL_QUICK};
     if (std::ranges::any_of(with_data, [&](InsCode code) { return first.label == ins_labels[code]; })) ++at;
     if (pair == std::end(pairs)) continue;
@@ -412,7 +417,7 @@ void Decoder::join_pairs() {
     const bool reads = pair->first == ins_GET_FIELD || pair->first == ins_GET_OBJECT;
     if (reads && (second.b != first.a || second.a != first.a)) continue;
     if (pair->first == ins_GET_ARGUMENT && second.b != first.a) continue;
-    if (pair->first == ins_COMPUTE && second.a != first.a) continue;
+    if (pair->first == ins_COMPUTE_VALUE && second.a != first.a) continue;
     const bool of_reals = pair->first >= ins_ADD_DOUBLE;  // all other pairs begin with an earlier instruction
     if (of_reals) {
       if (second.c == first.a && pair->second != ins_SUB_DOUBLE) {  // a sum or product is the same the other way round
@@ -432,7 +437,6 @@ Operand& Decoder::push(Operand operand) {
   return stack_.back();
 }
 
-// `movable`: the last instruction can write its result to another slot as well.
 void Decoder::push_result(uint16_t type, bool movable) {
   Operand operand;
   operand.type = type;
@@ -443,129 +447,126 @@ void Decoder::push_result(uint16_t type, bool movable) {
 
 bool Decoder::just_made(const Operand& operand) const {
   if (operand.where != Operand::temporary || operand.narrow || movable_ < 0) return false;
-  return code_.code[size_t(movable_)].a == off(operand.slot);
+  return code_.code[size_t(movable_)].a == offset(operand.slot);
 }
 
-NumberFunction Decoder::last_calculation() const {
-  if (movable_ < 0 || code_.code[size_t(movable_)].label != ins_labels[ins_CALCULATE]) return nullptr;
-  // The function's address is in the word behind the instruction.
+NumberFunction Decoder::last_number_function() const {
+  if (movable_ < 0 || code_.code[size_t(movable_)].label != ins_labels[ins_COMPUTE_NUMBER]) return nullptr;
+  // The function's address is in the instruction's second cell.
   return reinterpret_cast<NumberFunction>(const_cast<void*>(code_.code.back().label));
 }
 
-// Puts what an operand stands for into the slot `to`. The operand's description stays as it is.
 void Decoder::move_to(size_t i, uint16_t to) {
   const Operand& operand = stack_[i];
   if (operand.narrow) {
-    emit(ins_INT_TO_LONG, off(to), off(operand.slot));
+    emit(ins_INT_TO_LONG, offset(to), offset(operand.slot));
     return;
   }
   switch (operand.where) {
     case Operand::temporary:
-      if (operand.slot != to) emit(ins_MOVE_OUT, off(to), off(operand.slot));
+      if (operand.slot != to) emit(ins_MOVE_OUT, offset(to), offset(operand.slot));
       break;
-    case Operand::frame:
-      emit(is_word(operand.type) || is_hidden(operand) ? ins_MOVE : ins_MOVE_ANY, off(to), off(operand.slot));
+    case Operand::frame: {
+      const bool as_it_stands = held_in_node(operand.type) || is_frame_constant(operand);
+      emit(as_it_stands ? ins_MOVE : ins_MOVE_ANY, offset(to), offset(operand.slot));
       break;
+    }
     case Operand::to_decimal:
-      emit(ins_CALCULATE, off(to), off(operand.slot));
+      emit(ins_COMPUTE_NUMBER, offset(to), offset(operand.slot));
       emit_pointer(reinterpret_cast<const void*>(to_decimal));
       break;
-    case Operand::number: emit(ins_LOAD, off(to), operand.type, operand.value); break;
+    case Operand::number: emit(ins_LOAD, offset(to), operand.type, operand.value); break;
     case Operand::offset:
-    case Operand::function: emit(ins_LOAD, off(to), type_ulong, operand.value); break;
+    case Operand::function: emit(ins_LOAD, offset(to), type_ulong, operand.value); break;
     case Operand::constant: emit_constant(to, operand.node); break;
     case Operand::variable: throw BadCode("a jump leads into an assignment");
-    case Operand::link: emit(ins_LINK_PLACE, off(to), 0, operand.value); break;
+    case Operand::link: emit(ins_LINK_PLACE, offset(to), 0, operand.value); break;
     case Operand::field:
       field_ = operand.reference;
-      emit(ins_FIELD_REF, off(to), off(operand.slot), uint32_t(operand.value), operand.notify);
+      emit(ins_FIELD_REF, offset(to), offset(operand.slot), uint32_t(operand.value), operand.notify);
       break;
-    case Operand::item: emit(ins_ITEM_PLACE, off(to), off(operand.slot), off(operand.index), 0); break;
+    case Operand::item: emit(ins_ITEM_PLACE, offset(to), offset(operand.slot), offset(operand.index), 0); break;
     case Operand::released: break;
   }
 }
 
-// Puts the operand's value into the operand's own slot. If the value is a subscript whose list has been put off
-// (defer_list), the list with this one item is made now.
-void Decoder::to_temporary(size_t i) {
+// If the value is a subscript whose list has been put off (defer_list), the list with this one item is made now.
+void Decoder::flush_operand(size_t i) {
   const uint16_t own = own_slot(i);
   const uint16_t* const list = stack_[i].list;
   stack_[i].list = nullptr;
   move_to(i, own);
   Operand& operand = stack_[i];
-  if (operand.where == Operand::field) operand.owns = true;
-  if (operand.where == Operand::to_decimal) operand.plain = true;
+  if (operand.where == Operand::field) operand.may_own = true;
+  if (operand.where == Operand::to_decimal) operand.self_contained = true;
   operand.where = Operand::temporary;
-  operand.of_variable = false;
   operand.wide = false;
   operand.narrow = false;
   operand.slot = own;
   if (!list) return;
-  emit(ins_GENERAL, off(own + 1u), list[0], int32_t(list - block_.code.data()));  // its only operand lies in `own`
+  emit(ins_GENERAL, offset(own + 1u), list[0], int32_t(list - block_.code.data()));  // its only operand lies in `own`
   operand = Operand();
   operand.slot = own;
   describe_made(operand, list);
 }
 
 void Decoder::flush(size_t from) {
-  for (size_t i = from; i < stack_.size(); ++i) to_temporary(i);
+  for (size_t i = from; i < stack_.size(); ++i) flush_operand(i);
 }
 
-// Prepares an operand for code that may change variables: what the operand shows of a variable is put into the
-// operand's own slot. For a field that will be assigned to, only the object is put there, and the code checks now that
-// there is an object.
-void Decoder::settle_operand(size_t i) {
+// To be called before code that may change variables. Of a field that will be assigned to, only the object is put into
+// the operand's own slot, and the code checks now that there is an object.
+void Decoder::protect_operand(size_t i) {
   Operand& operand = stack_[i];
   if (operand.where == Operand::variable || operand.where == Operand::released) return;
   if (operand.list) {  // the number gets its own slot, and the list is still put off
     const uint16_t* const list = operand.list;
     operand.list = nullptr;
-    to_temporary(i);
+    flush_operand(i);
     operand.list = list;
     return;
   }
-  if (operand.where != Operand::field) return to_temporary(i);
+  if (operand.where != Operand::field) return flush_operand(i);
 
   const uint16_t own = own_slot(i);
-  if (!operand.checked) emit(ins_CHECK_OBJECT, off(operand.slot));
+  if (!operand.checked) emit(ins_CHECK_OBJECT, offset(operand.slot));
   operand.checked = true;
-  const InsCode move = operand.lasting ? ins_MOVE : ins_MOVE_ANY;  // a variable holds its object
-  if (operand.slot != own) emit(move, off(own), off(operand.slot));
+  const InsCode move = operand.steady ? ins_MOVE : ins_MOVE_ANY;  // a variable holds its object
+  if (operand.slot != own) emit(move, offset(own), offset(operand.slot));
   operand.slot = own;
 }
 
-void Decoder::settle(size_t except) {
+void Decoder::protect(size_t except) {
   for (size_t i = 0; i < stack_.size(); ++i) {
-    if (i != except) settle_operand(i);
+    if (i != except) protect_operand(i);
   }
 }
 
 void Decoder::before_change(uint16_t slot) {
   for (size_t i = 0; i < stack_.size(); ++i) {
     const Operand& operand = stack_[i];
-    const bool shows_value = operand.where == Operand::frame || operand.where == Operand::to_decimal;
+    const bool has_value = operand.lies_in_frame() || operand.where == Operand::to_decimal;
     const bool is_place = operand.where == Operand::item || operand.where == Operand::field;
-    const bool shows_variable = shows_value && operand.slot == slot;
+    const bool lies_there = has_value && operand.slot == slot;
     const bool found_by_variable = is_place && (operand.slot == slot || operand.index == slot);
-    if (shows_variable || found_by_variable) to_temporary(i);
+    if (lies_there || found_by_variable) flush_operand(i);
   }
 }
 
-// A constant that lies in the frame anyway is read there.
+// A constant that lies in the frame anyway, for another instruction, is read there.
 uint16_t Decoder::slot_of(size_t i) {
   Operand& operand = stack_[i];
   if (operand.where == Operand::number || operand.where == Operand::constant) {
     OBDATA value = operand.node;
     if (operand.where == Operand::number)
       value = make_node(uint32_t(operand.value), flags_of_type(operand.type), operand.type);
-    if (const int hidden = hidden_slot(value); hidden >= 0) {
+    if (const int slot = constant_slot(value); slot >= 0) {
       operand.where = Operand::frame;
-      operand.slot = uint16_t(hidden);
-      operand.of_variable = true;  // other instructions read it, too
+      operand.slot = uint16_t(slot);
     }
   }
-  const bool has_slot = operand.where == Operand::frame || operand.where == Operand::temporary;
-  if (operand.narrow || !has_slot) to_temporary(i);
+  const bool has_slot = operand.lies_in_frame() || operand.where == Operand::temporary;
+  if (operand.narrow || !has_slot) flush_operand(i);
   return operand.slot;
 }
 
@@ -576,7 +577,7 @@ uint16_t Decoder::number_slot(size_t i) { return stack_[i].where == Operand::to_
 uint16_t Decoder::object_slot(size_t i) {
   const uint16_t slot = slot_of(i);
   if (stack_[i].type != known_object) {
-    if (!make_read_object(stack_[i])) emit(ins_CHECK_OBJECT, off(slot));
+    if (!make_read_object(stack_[i])) emit(ins_CHECK_OBJECT, offset(slot));
     stack_[i].type = known_object;
   }
   return slot;

@@ -43,8 +43,8 @@ inline int width_of(uint16_t type) {
   }
   // clang-format on
 }
-// Whether values of the type are held in the value word, so that there is nothing to release.
-inline bool is_word(uint16_t type) {
+// Whether values of the type lie in the node itself, as numbers do. Then there is nothing to release.
+inline bool held_in_node(uint16_t type) {
   if (type >= type_code_count) return type == known_enumerated;
   return !held_by_pointer(type) && type != type_any && type != type_void;
 }

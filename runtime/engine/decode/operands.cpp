@@ -2,8 +2,8 @@
 // values, and no places or references; so code that is damaged in other ways is refused here.
 //
 // `op` points to an instruction of the p-code: op[0] is the opcode, the operand words follow. An ordinary handler is a
-// function of runtime/engine/handlers/, for an instruction that the interpreter's loop leaves to it. off(slot) is a
-// slot as the loop's instructions name it.
+// function of runtime/engine/handlers/, for an instruction that the interpreter's loop leaves to it. `top()` is the
+// description of the value on top of the stack (Operand in decode.h).
 #include <algorithm>
 
 #include "runtime/engine/decode/decode.h"
@@ -57,8 +57,7 @@ bool converts_number(const uint16_t* op) {
   return op[0] != SM_CNV_CHARARRAY_TO_STRING && op[0] != SM_CNV_OBJECT_TO_DESCENDANT;
 }
 
-// Instructions that may free what variables have, so that no operand on the stack may show a variable's value
-// meanwhile.
+// Instructions that may free what variables have. So meanwhile no operand on the stack may still lie in a variable.
 bool is_statement(uint16_t op) {
   const OpFamily family = opcode_info(op)->family;
   if (family == OpFamily::assign || family == OpFamily::sql) return true;
@@ -104,12 +103,13 @@ uint16_t type_made_by(uint16_t op) {
 // The instruction will read the operand as a number and overwrite it. Where the type isn't known yet, the run looks
 // whether something that must be released would be lost by that.
 void Decoder::expect_number(Operand& operand, const uint16_t* op) {
-  const bool may_be_number = operand.type == unknown_type || operand.type == type_decimal || is_word(operand.type);
+  const bool may_be_number = operand.type == unknown_type || operand.type == type_decimal || held_in_node(operand.type);
   if (!may_be_number) refuse(op, "finds no number");
-  if (!operand.owns) return;
-  operand.owns = false;
-  if (operand.call >= 0) code_.at[size_t(operand.call)].wants_number = true;  // the call looks when it returns
-  else emit(ins_CHECK_NUMBER, off(operand.slot));
+  if (!operand.may_own) return;
+  operand.may_own = false;
+  // The call that returns the value looks at it then.
+  if (operand.checker >= 0) code_.at[size_t(operand.checker)].wants_number = true;
+  else emit(ins_CHECK_NUMBER, offset(operand.slot));
 }
 
 // Refuses damaged code in which the instruction would release what isn't its own, or overwrite what must be released.
@@ -122,7 +122,7 @@ void Decoder::check_operands(const uint16_t* op) {
     expand_stack_use(op, takes, leaves);
     for (size_t i = 0; i + takes.size() < stack_.size(); ++i) {
       const Operand& below = stack_[i];
-      const bool is_safe = below.kind == 'v' && (below.plain || is_word(below.type));
+      const bool is_safe = below.kind == 'v' && (below.self_contained || held_in_node(below.type));
       if (!is_safe) refuse(op, "stands within an expression");
     }
   }
@@ -130,7 +130,7 @@ void Decoder::check_operands(const uint16_t* op) {
   if (takes_place && op[1] < routine_.parameters) {
     const OBDATA& parameter = frame_.initial[op[1]];
     const bool is_callers = parameter.flags & mode_mask;  // passed by reference or as read-only
-    if (is_callers && !is_word(known_type(parameter))) refuse(op, "changes what is the caller's");
+    if (is_callers && !held_in_node(known_type(parameter))) refuse(op, "changes what is the caller's");
   }
 }
 
@@ -140,36 +140,36 @@ void Decoder::describe_result(const uint16_t* op) {
   switch (op[0]) {
     // The decimal that is pushed still lies in its variable or field, where it can change.
     case SM_DOT_DEC: case SM_PUSH_SHARED_VAR_DEC: case SM_PUSH_LOCAL_GLOBREF_DEC: case SM_PUSH_SHARED_GLOBREF_DEC:
-      return show_decimal();
+      return put_off_decimal();
     // An any may be such a decimal, which is copied into the slot at once.
     case SM_DOT_ANY: case SM_PUSH_SHARED_VAR_ANY: case SM_PUSH_LOCAL_GLOBREF_ANY: case SM_PUSH_SHARED_GLOBREF_ANY:
-      emit(ins_MOVE_ANY, off(top().slot), off(top().slot));
+      emit(ins_MOVE_ANY, offset(top().slot), offset(top().slot));
       return;
     // The value behind a reference belongs to whoever passed the reference.
     case SM_PUSH_LOCAL_ARGREF: case SM_PUSH_LOCAL_ARGREF_ANY: case SM_PUSH_LOCAL_ARGREF_DOUBLE: case SM_PUSH_LOCAL_ARGREF_DEC:
-    case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().owns = false; top().foreign = true; return;
+    case SM_PUSH_LOCAL_ARGREF_LONGLONG: case SM_PUSH_LOCAL_ARGREF_RP: top().may_own = false; top().changeable = true; return;
     default: break;
   }
   // clang-format on
 }
 
-// Only if something runs before the decimal is used, it gets a slot of its own.
-void Decoder::show_decimal() {
-  Operand shown;
-  shown.where = Operand::to_decimal;
-  shown.type = type_decimal;
-  shown.slot = top().slot;
-  top() = shown;
+// The slot of the value on top refers to a decimal that lies elsewhere. The decimal is only copied if something runs
+// before it is used.
+void Decoder::put_off_decimal() {
+  Operand decimal;
+  decimal.where = Operand::to_decimal;
+  decimal.type = type_decimal;
+  decimal.slot = top().slot;
+  top() = decimal;
 }
 
-// What an ordinary handler has left in the slot. A number has nothing to release (`plain`). Any other value may belong
-// to a variable that other routines can change (`foreign`).
+// What an ordinary handler has left in the slot: a number, or a value that may belong to a variable.
 void Decoder::describe_made(Operand& made, const uint16_t* op) {
   made.type = type_made_by(op[0]);
-  made.plain = makes_number(op);
-  made.foreign = !made.plain && made.type == unknown_type;
-  made.owns = !made.plain;
-  made.call = -1;
+  made.self_contained = makes_number(op);
+  made.changeable = !made.self_contained && made.type == unknown_type;
+  made.may_own = !made.self_contained;
+  made.checker = -1;
 }
 
 }  // namespace kx

@@ -1,25 +1,25 @@
-// From p-code to the loop's instructions: values, arithmetic, comparisons, jumps.
+// From p-code to the loop's instructions: values, arithmetic, comparisons, jumps. code.h says what the operands of each
+// instruction mean.
 //
-// `op` is the instruction of the p-code that is translated: op[0] is its opcode, and its operands are the words behind.
-// P-code works on a stack of values. The decoder has an Operand for each of them in `stack_`, which tells where the
-// value really lies: in the slot of a variable, in the instruction that uses it, or in a temporary, the operand's own
-// slot. slot_of() answers where it can be read. `kind` is what it is, by a letter: v a value, p the place of a
-// variable, r a reference; opcodes.def has the others.
+// `op` points to an instruction of the p-code: op[0] is its opcode, and its operands are the words behind. P-code works
+// on a stack of values. The decoder has a description of each value in `stack_`, an Operand (decode.h), and top() is
+// the one on top. A value that is only pushed isn't copied: it may still lie in a variable, or be a number that the
+// next instruction carries. What is used all over this file:
 //
-// - An operand that shows a variable is `foreign` if other routines can change that, and `lasting` if none can.
-// - settle() copies what scripts could change, before they can run. flush() brings all operands into their own slots,
-//   before paths of the code meet.
-// - push_result() pushes what the last instruction has made; with `false`, the instruction can't write its result to
-//   another slot. just_made() asks whether the last instruction has made the operand and could write it elsewhere. Then
-//   the instruction can still be changed or taken back.
-// - `hooked_` says that somebody watches the instructions or lines, such as a debugger. Then no two instructions become
-// one.
+//   slot_of(i)       the slot where an instruction can read operand i; offset(slot) is how the instruction names it
+//   own_slot(i)      the temporary that is reserved for operand i
+//   flush()          puts all values into these temporaries, before paths of the code meet
+//   protect()        does so before scripts can run, which may change the variables
+//   push_result()    pushes what the last instruction has made; with `false`, it can't write its result elsewhere
+//   just_made(x)     the last instruction has made x and can still be changed, taken back or write x elsewhere
+//   general(op)      leaves the instruction to an ordinary handler, for which the loop has none
+//   hooked_          somebody looks on between the instructions, such as a debugger, so none may be joined
 #include <algorithm>
 #include <cstring>
 
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_scripts.h"
-#include "runtime/engine/compute.h"
+#include "runtime/engine/compute_values.h"
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/typedef/ids/types.h"
@@ -28,8 +28,8 @@
 namespace kx {
 namespace {
 
-// In the list of instructions, each one that compares two numbers is followed by its jumps (KX_RELATION). These
-// numbers, added to the InsCode of the comparison, give the jump.
+// In the list of instructions, each one that compares two numbers is followed by the jumps on that comparison
+// (KX_RELATION). These numbers, added to the InsCode of the comparison, give the jump.
 constexpr int jump_not = 1;
 constexpr int jump_back = 2;
 constexpr int with_number = 2;  // added to one of the other two: the number on the right stands in the instruction
@@ -43,7 +43,7 @@ int relation_form(InsCode code) {
 
 // Whether the instruction only makes a number of one or two others: arithmetic, or a conversion. For each type of whole
 // numbers, the list has arithmetic first and then the two instructions that end a for loop (KX_INTEGER_INS).
-bool is_sum(InsCode code) {
+bool only_calculates(InsCode code) {
   constexpr int per_type = ins_ADD_UINT - ins_ADD_INT;
   const bool whole = code >= ins_ADD_INT && code < ins_ADD_FLOAT;
   if (whole) return (code - ins_ADD_INT) % per_type < ins_NEXT_INT - ins_ADD_INT;
@@ -110,11 +110,11 @@ const uint16_t* Decoder::taker_of(const uint16_t* op, size_t depth, size_t index
 // Whether a copy can be left out, since the value in that place of the stack only goes to a script as an argument.
 bool Decoder::lends(const uint16_t* copy, size_t index) const {
   const Operand& value = stack_[index];
-  if (value.where == Operand::frame && value.foreign) return false;
+  if (value.lies_in_frame() && value.changeable) return false;
   const uint16_t* taker = taker_of(copy, stack_.size(), index);
   if (!taker) return false;
-  // A foreign value may change before the call, if scripts can run until then.
-  for (const uint16_t* op = next_op(copy); value.foreign && op != taker; op = next_op(op)) {
+  // The value may change before the call, if scripts can run until then.
+  for (const uint16_t* op = next_op(copy); value.changeable && op != taker; op = next_op(op)) {
     const bool harmless = op[0] == SM_COPY_STRUCTURE_INSTANCE || opcode_info(op[0])->family == OpFamily::array;
     if (can_call_out(op) && !harmless) return false;
   }
@@ -124,13 +124,13 @@ bool Decoder::lends(const uint16_t* copy, size_t index) const {
   return calls_function_now(taker) && !is_built_in;
 }
 
-// Whether a script can get the array on top, which has bounds, as an array without bounds that shows the same items,
-// instead of a copy. Decimals and blobs must take the shape that the parameter declares, so they are copied, and so are
-// structures.
+// The array on top has bounds, and goes to a parameter without. Whether the called script can get a view of the array's
+// items instead of a copy. Decimals and blobs must take the shape that the parameter declares, so they are copied, and
+// so are structures.
 bool Decoder::lends_items(const uint16_t* op) const {
   const Operand& array = stack_.back();
-  if (array.where != Operand::frame || !array.lasting || array.slot > frame_.initial.size()) return false;
-  const OBDATA& declared = frame_.initial[array.slot - 1];
+  if (!array.lies_in_frame() || !array.steady || array.slot > frame_.initial.size()) return false;
+  const OBDATA& declared = first_value(array.slot);
   if (!declared.is_array() || declared.type != op[1]) return false;
   const bool shaped = declared.type == type_decimal || declared.type == type_blob;
   const bool structures = declared.flags & flag_autoinstantiate;
@@ -168,7 +168,7 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
 bool Decoder::is_computation(const uint16_t* call) const {
   if (!calls_function_now(call) || call[-1] != ids::type::systemfunctions) return false;
   const BuiltIn function = find_built_in(session_, call[-1], call[1]);
-  return computation_of(function.name, call[2], unknown_type).function;
+  return value_computation_of(function.name, call[2], unknown_type).function;
 }
 
 // Whether the routine runs no other and stores only into its own variables, so that nothing else changes meanwhile.
@@ -199,16 +199,16 @@ bool Decoder::leaves_alone(const uint16_t* op) const {
 }
 
 // Does what the instruction's row in opcodes.def says. Each row becomes a case, which runs what stands in the column
-// `how`; the words there mean what is defined here.
+// `how`. The words there, such as DECODE(push_this()), mean what is defined here.
 void Decoder::translate(const uint16_t* op) {
   switch (op[0]) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \
   case name:                                                        \
     return how;
 #define DECODE(step) step
-#define CALCULATE(...) calculate(op)
-#define COMPUTE(...) compute(op)
-#define ANY(...) compute_any(op)
+#define COMPUTE_NUMBER(...) compute_number(op)
+#define COMPUTE_VALUE(...) compute_value(op)
+#define COMPUTE_ANY(...) compute_any(op)
 #define HANDLER general(op)
 #define NOTHING void()
 #define RETIRED void(emit(ins_RAISE, 0, 0, err_damaged_code))
@@ -217,8 +217,7 @@ void Decoder::translate(const uint16_t* op) {
   }
 }
 
-// Translates any instruction for which the loop has none: the operands go into their slots, and an ordinary handler
-// does the rest.
+// The operands go into their own slots, and an ordinary handler does the rest.
 void Decoder::general(const uint16_t* op) {
   const OpcodeInfo& info = *opcode_info(op[0]);
   std::string takes;
@@ -227,16 +226,16 @@ void Decoder::general(const uint16_t* op) {
   const size_t depth = stack_.size();
   size_t first = depth - takes.size();
   const bool uses_item = info.name.starts_with("SM_INDEX");
-  if (uses_item && op[0] != SM_INDEX_RP) uses_part(top(1));  // so another session needn't send the whole array
+  if (uses_item && op[0] != SM_INDEX_RP) needs_only_part(top(1));  // so another session needn't send the whole array
 
   // Some instructions work on a slot further below as well; op[1] says how far down.
   const bool changes_below = info.takes.starts_with('@');
   if (changes_below || info.takes.starts_with('&')) first = std::min(first, depth - op[1]);
   const bool calls = can_call_out(op);
-  if (calls) settle();
+  if (calls) protect();
   flush(first);
   if (calls) keep_operands();  // the values that stay below get copies of their own
-  emit(ins_GENERAL, off(next_slot()), op[0], int32_t(op - block_.code.data()));
+  emit(ins_GENERAL, offset(next_slot()), op[0], int32_t(op - block_.code.data()));
 
   const std::vector<Operand> taken(stack_.end() - takes.size(), stack_.end());
   pop(takes.size());
@@ -246,7 +245,7 @@ void Decoder::general(const uint16_t* op) {
     const bool is_untouched = leaves[i] == 'a' || leaves[i] == 'l';  // an argument or a target that stays there
     if (is_untouched) left = taken[i];
     else describe_made(left, op);
-    if (uses_item && left.kind == 'v') left.owns = taken[0].owns;  // as the array that the item was read from
+    if (uses_item && left.kind == 'v') left.may_own = taken[0].may_own;  // as the array that the item was read from
     left.slot = next_slot();
     stack_.push_back(left);
   }
@@ -259,8 +258,7 @@ void Decoder::push_this() {
   Operand operand;
   operand.where = Operand::frame;
   operand.type = known_object;
-  operand.of_variable = true;
-  operand.lasting = true;
+  operand.steady = true;
   push(operand);
 }
 
@@ -270,12 +268,11 @@ void Decoder::push_variable(const uint16_t* op) {
   Operand operand;
   operand.where = Operand::frame;
   operand.slot = frame_.variable_slot[op[1]];
-  operand.type = known_[operand.slot];
+  operand.type = slot_types_[operand.slot];
   if (operand.type == known_reference) throw BadCode("a reference is read as a value");
-  operand.of_variable = true;
-  if (operand.type == known_array) operand.items = known_items(frame_.initial[operand.slot - 1]);
-  operand.foreign = shared_[operand.slot] && !is_word(operand.type);
-  operand.lasting = !operand.foreign;
+  if (operand.type == known_array) operand.items = known_items(first_value(operand.slot));
+  operand.changeable = shared_[operand.slot] && !held_in_node(operand.type);
+  operand.steady = !operand.changeable;
   push(operand);
 }
 
@@ -289,7 +286,7 @@ void Decoder::push_variable_place(const uint16_t* op) {
 // The value behind a parameter by reference.
 void Decoder::push_argument(const uint16_t* op) {
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
-  emit(ins_GET_ARGUMENT, off(next_slot()), off(frame_.variable_slot[op[1]]), int32_t(pc_));
+  emit(ins_GET_ARGUMENT, offset(next_slot()), offset(frame_.variable_slot[op[1]]), int32_t(pc_));
   push_result(unknown_type, false);
   top().read = int32_t(code_.code.size()) - 1;
   top().items = known_items(variable_behind(frame_.initial[op[1]]));
@@ -303,9 +300,9 @@ void Decoder::push_link(const uint16_t* op, Link::Kind variable, char kind) {
   const int32_t number = int32_t(link_number({variable, group(), op[1]}));
   const uint16_t type = shared ? known_type(group()->shared.entries[op[1]].node) : unknown_type;
   if (kind == 'v') {
-    emit(ins_GET_VARIABLE, off(next_slot()), 0, number);
+    emit(ins_GET_VARIABLE, offset(next_slot()), 0, number);
     push_result(type);
-    top().foreign = !is_word(type);
+    top().changeable = !held_in_node(type);
     return;
   }
   Operand operand;
@@ -322,15 +319,14 @@ void Decoder::push_constant(const OBDATA& value) {
   constant.type = known_type(value);
   constant.where = Operand::constant;
   constant.node = value;
-  constant.lasting = true;
+  constant.steady = true;
   const bool fits_instruction = value.type < type_code_count && flags_of_type(value.type) != flags_heap;
   if (fits_instruction && !value.is_null()) {
     constant.where = Operand::number;
     constant.value = int32_t(value.u);
-  } else if (const int hidden = hidden_slot(value); hidden >= 0) {
+  } else if (const int slot = constant_slot(value); slot >= 0) {
     constant.where = Operand::frame;
-    constant.slot = uint16_t(hidden);
-    constant.of_variable = true;  // the slot keeps the constant, as a variable's slot keeps its value
+    constant.slot = uint16_t(slot);
   }
   push(constant);
 }
@@ -386,16 +382,16 @@ void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   const bool ends_with_number = second.where == Operand::number;
   if (sign > 0 && first.where == Operand::number && !ends_with_number) {  // 1 + x is x + 1
     const InsCode add_number = InsCode(ins + 1);
-    emit(add_number, off(result), off(slot(right)), first.value);
+    emit(add_number, offset(result), offset(slot(right)), first.value);
   } else if (sign && ends_with_number && second.value != INT32_MIN) {  // the lowest number has no opposite
     const InsCode add_number = InsCode(sign > 0 ? ins + 1 : ins - 1);
-    emit(add_number, off(result), off(slot(left)), sign * second.value);
+    emit(add_number, offset(result), offset(slot(left)), sign * second.value);
   } else if (ins == ins_MOD_LONG && ends_with_number && second.value > 0) {
-    emit(ins_MODI_LONG, off(result), off(slot_of(left)), second.value);
+    emit(ins_MODI_LONG, offset(result), offset(slot_of(left)), second.value);
   } else {
     const uint16_t a = slot(left);
     const uint16_t b = slot(right);
-    emit(ins, off(result), off(a), int32_t(off(b)));
+    emit(ins, offset(result), offset(a), int32_t(offset(b)));
   }
   pop(2);
   push_result(type);
@@ -412,7 +408,7 @@ bool Decoder::divide_whole(const uint16_t* op) {
   const Operand& by = top();
   OBDATA divisor;
   if (by.where == Operand::constant) divisor = by.node;
-  else if (is_hidden(by)) divisor = frame_.initial[by.slot - 1];
+  else if (is_frame_constant(by)) divisor = first_value(by.slot);
   else return false;
   if (divisor.type != type_double) return false;
   const bool fits = divisor.d >= 1 && divisor.d <= INT32_MAX;
@@ -423,7 +419,7 @@ bool Decoder::divide_whole(const uint16_t* op) {
   if (widened.label != ins_labels[ins_LONG_TO_DOUBLE]) return false;
   take_back();
   pop(2);
-  emit(ins_DIVI_LONG, off(next_slot()), widened.b, int32_t(divisor.d));
+  emit(ins_DIVI_LONG, offset(next_slot()), widened.b, int32_t(divisor.d));
   push_result(type_long);
   skip_to(next + 2);  // behind the conversion
   if (next[0] == SM_CNV_DOUBLE_TO_INT) unary(ins_LONG_TO_INT, type_integer);
@@ -433,7 +429,7 @@ bool Decoder::divide_whole(const uint16_t* op) {
 // One number becomes a number of that type.
 void Decoder::unary(InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
-  emit(ins, off(own_slot(i)), off(slot_of(i)));
+  emit(ins, offset(own_slot(i)), offset(slot_of(i)));
   pop();
   push_result(type);
 }
@@ -445,38 +441,38 @@ void Decoder::divide(const uint16_t* op) {
 // The loop takes the root itself, but leaves nulls and negative numbers to the ordinary handler.
 void Decoder::square_root() {
   const size_t i = stack_.size() - 1;
-  emit(ins_SQRT, off(own_slot(i)), off(slot_of(i)), int32_t(pc_));
+  emit(ins_SQRT, offset(own_slot(i)), offset(slot_of(i)), int32_t(pc_));
   pop();
   push_result(type_double, false);
 }
 
-// An operator or function that has a row COMPUTE; see compute.h.
-void Decoder::compute(const uint16_t* op) {
-  const Computation known = computation_of(op[0]);
+// An operator or function whose row in opcodes.def has the word COMPUTE_VALUE.
+void Decoder::compute_value(const uint16_t* op) {
+  const ValueComputation known = value_computation_of(op[0]);
   const size_t operands = opcode_info(op[0])->takes.size();
-  emit_computation(known, stack_.size() - operands);
+  emit_value_computation(known, stack_.size() - operands);
   pop(operands);
   push_result(known.result, false);
-  top().owns = known.result == known_array;
+  top().may_own = known.result == known_array;
 }
 
 // The function reads the operands where they lie, and is told which of them it needn't release.
-void Decoder::emit_computation(const Computation& known, size_t first) {
+void Decoder::emit_value_computation(const ValueComputation& known, size_t first) {
   const uint16_t result = own_slot(first);
-  uint16_t slots[most_computed] = {};
+  uint16_t slots[most_operands] = {};
   const size_t operands = stack_.size() - first;
   uint16_t staying = uint16_t(nothing_to_release << operands);  // a bit for each, also for operands that don't exist
   for (size_t i = 0; first + i < stack_.size(); ++i) {
     if (stays(stack_[first + i])) staying |= uint16_t(1 << i);
     slots[i] = slot_of(first + i);
   }
-  emit(ins_COMPUTE, off(result), off(slots[0]), off(slots[1]), off(slots[2]));
+  emit(ins_COMPUTE_VALUE, offset(result), offset(slots[0]), offset(slots[1]), offset(slots[2]));
   emit_pointer(reinterpret_cast<const void*>(known.function));
   code_.code.back().a = staying & nothing_to_release;
 }
 
-// An operator on values of type any, or a conversion of one. Most of these values are numbers, which a short function
-// can do. The general form follows for all others.
+// An operator on values of type any, or a conversion of one. Most of these values are numbers, for which a short
+// function will do. For all others, the call of the ordinary handler follows.
 void Decoder::compute_any(const uint16_t* op) {
   const bool converts = opcode_info(op[0])->family == OpFamily::convert;
   const AnyFunction function = any_function_of(op[0]);
@@ -488,37 +484,37 @@ void Decoder::compute_any(const uint16_t* op) {
   if (!function || !in_place || converts_below) return general(op);
   const uint16_t a = slot_of(left);
   const uint16_t b = slot_of(right);
-  const uint32_t at = emit(ins_COMPUTE_ANY, off(result), off(a), off(b), 0);
+  const uint32_t at = emit(ins_COMPUTE_ANY, offset(result), offset(a), offset(b), 0);
   emit_pointer(reinterpret_cast<const void*>(function));
   general(op);
-  code_.code[at].c1 = uint16_t(code_.code.size() - at);  // how far the general form reaches, which is skipped
+  code_.code[at].c1 = uint16_t(code_.code.size() - at);  // the short function leads over all that general() has emitted
 }
 
 // `ins` answers the question if nobody has to release the value.
 void Decoder::ask(const uint16_t* op, InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
-  if (stack_[i].owns) return general(op);
-  emit(ins, off(own_slot(i)), off(slot_of(i)), int32_t(pc_));
+  if (stack_[i].may_own) return general(op);
+  emit(ins, offset(own_slot(i)), offset(slot_of(i)), int32_t(pc_));
   pop();
   push_result(type, false);
 }
 
 void Decoder::upper_bound(const uint16_t* op) {
   if (op[1] != 1) return general(op);  // of another dimension than the first
-  uses_part(top());
+  needs_only_part(top());
   ask(op, ins_UPPER_BOUND, type_long);
 }
 
-// isnull(): a value that nobody else has may be an object, which then ends with the question. Only the general form
+// isnull(): a value that nobody else has may be an object, which then ends with the question. Only the ordinary handler
 // does that.
 void Decoder::test_null(const uint16_t* op) {
-  if (top().owns) general(op);
-  else compute(op);
+  if (top().may_own) general(op);
+  else compute_value(op);
 }
 
 // The parameter gets a view of the array's items where that will do, else a copy.
-void Decoder::show_items(const uint16_t* op) {
-  if (lends_items(op)) compute(op);
+void Decoder::pass_items(const uint16_t* op) {
+  if (lends_items(op)) compute_value(op);
   else general(op);
 }
 
@@ -531,7 +527,8 @@ void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   if (ins == ins_LONG_TO_INT && op[1] == 1 && makes_integer()) return;
   if (ins == ins_INT_TO_LONG) {
     if (number.type == unknown_type && just_made(number) && make_read_as(type_integer)) number.type = type_integer;
-    const bool can_wait = number.where <= Operand::number;  // a temporary, in the frame, or a number itself
+    const bool has_slot = number.where == Operand::temporary || number.lies_in_frame();
+    const bool can_wait = has_slot || number.where == Operand::number;
     if (number.type == type_integer && can_wait) {
       number.type = type_long;
       number.narrow = number.where != Operand::number;
@@ -541,7 +538,7 @@ void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   }
   const uint16_t own = own_slot(i);
   const uint16_t from = slot_of(i);
-  emit(ins, off(own), off(from));
+  emit(ins, offset(own), offset(from));
   number = Operand();
   number.slot = own;
   number.type = type;
@@ -561,7 +558,7 @@ bool Decoder::makes_integer() {
 
 // Converts to or from a decimal. Instructions on decimals take other numbers, too, so to make a decimal, nothing has to
 // be done yet.
-void Decoder::convert_by(const Calculation& known, const uint16_t* op) {
+void Decoder::convert_by(const NumberComputation& known, const uint16_t* op) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
   Operand converted;
@@ -571,29 +568,29 @@ void Decoder::convert_by(const Calculation& known, const uint16_t* op) {
     converted.where = Operand::to_decimal;
     stack_[i] = converted;
   } else if (op[1] == 1) {
-    calculate(known, i, 1);
+    compute_number(known, i, 1);
   } else {
     const uint16_t from = number_slot(i);
     converted.slot = own_slot(i);
-    emit(ins_CALCULATE, off(converted.slot), off(from));
+    emit(ins_COMPUTE_NUMBER, offset(converted.slot), offset(from));
     emit_pointer(reinterpret_cast<const void*>(known.function));
     stack_[i] = converted;
   }
 }
 
-// An instruction on decimals, which has a row CALCULATE; see calculate.h.
-void Decoder::calculate(const uint16_t* op) {
-  const Calculation known = calculation_of(op[0]);
+// An operator or function whose row in opcodes.def has the word COMPUTE_NUMBER.
+void Decoder::compute_number(const uint16_t* op) {
+  const NumberComputation known = number_computation_of(op[0]);
   const OpcodeInfo& info = *opcode_info(op[0]);
   if (info.family == OpFamily::convert) return convert_by(known, op);
-  calculate(known, stack_.size() - info.takes.size(), info.takes.size());
+  compute_number(known, stack_.size() - info.takes.size(), info.takes.size());
 }
 
 // The operands from `first` on become a result; `number` stands in the instruction. If the only operand has just been
-// calculated, the two calculations may become one (joined).
-void Decoder::calculate(const Calculation& known, size_t first, size_t operands, int number) {
+// computed by such an instruction, too, the two may become one (joined).
+void Decoder::compute_number(const NumberComputation& known, size_t first, size_t operands, int number) {
   const uint16_t result = own_slot(first);
-  const NumberFunction last = operands == 1 && just_made(top()) ? last_calculation() : nullptr;
+  const NumberFunction last = operands == 1 && just_made(top()) ? last_number_function() : nullptr;
   const NumberFunction both = last ? joined(last, known.function) : nullptr;
   if (both) {
     Ins& ins = code_.code[size_t(movable_)];
@@ -602,13 +599,13 @@ void Decoder::calculate(const Calculation& known, size_t first, size_t operands,
   } else {
     const uint16_t x = number_slot(first);
     const uint16_t y = operands == 2 ? number_slot(first + 1) : x;
-    emit(ins_CALCULATE, off(result), off(x), off(y), uint32_t(number));
+    emit(ins_COMPUTE_NUMBER, offset(result), offset(x), offset(y), uint32_t(number));
     emit_pointer(reinterpret_cast<const void*>(known.function));
   }
   stack_.resize(first);
   push_result(known.result);
-  movable_ = int64_t(code_.code.size()) - 2;  // in front of the word with the function
-  top().plain = known.result == type_decimal;
+  movable_ = int64_t(code_.code.size()) - 2;  // the instruction has two cells
+  top().self_contained = known.result == type_decimal;
 }
 
 // A comparison and the jump that it decides on become one instruction. `relation` is the instruction for the comparison
@@ -619,35 +616,35 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   const size_t left = right - 1;
   const uint16_t* next = next_op(op);
   // An `and` or `or` that an earlier part has made superfluous does nothing.
-  while (next && settled_.contains(uint32_t(next - block_.code.data()))) next = next_op(next);
+  while (next && superfluous_.contains(uint32_t(next - block_.code.data()))) next = next_op(next);
   const bool is_alone = left == 0;
-  const Early early = is_alone && !hooked_ ? settles_condition() : Early();
+  const EarlyDecision early = is_alone && !hooked_ ? early_decision() : EarlyDecision();
   const bool forward = next && next[0] == SM_JUMPFALSE && next[1] / 2 > pc_;
   const bool back = next && next[0] == SM_JUMPTRUE && next[1] / 2 <= pc_;
-  const bool lies_in_frame = hidden_slot(node_long(stack_[right].value)) >= 0;
-  const bool has_number = stack_[right].where == Operand::number && !lies_in_frame;
+  const bool is_in_frame = constant_slot(node_long(stack_[right].value)) >= 0;
+  const bool has_number = stack_[right].where == Operand::number && !is_in_frame;
   const uint16_t result = own_slot(left);
   const uint16_t left_slot = slot_of(left);
   const bool decides = forward || back || early;
   if (hooked_ || !decides) {  // the comparison only gives a value
     const uint16_t right_slot = slot_of(right);
-    emit(relation, off(result), off(left_slot), int32_t(off(right_slot)));
+    emit(relation, offset(result), offset(left_slot), int32_t(offset(right_slot)));
     pop(2);
     return push_result(type_boolean);
   }
 
-  const int32_t number_or_slot = has_number ? stack_[right].value : int32_t(off(slot_of(right)));
+  const int32_t number_or_slot = has_number ? stack_[right].value : int32_t(offset(slot_of(right)));
   pop(2);
   flush();
-  if (early) {  // the comparison is the first part of a condition, and can settle it
+  if (early) {  // the comparison is the first part of a condition, and can decide it
     const int form = (early.when ? jump_back : jump_not) + (has_number ? with_number : 0);
-    settled_.insert(early.joined);
-    return jump(emit(InsCode(relation + form), off(left_slot), 0, number_or_slot), early.target, Fix::b);
+    superfluous_.insert(early.joined);
+    return jump(emit(InsCode(relation + form), offset(left_slot), 0, number_or_slot), early.target, OpenJump::b);
   }
   const std::optional<uint32_t> out = forward ? way_out(next) : std::nullopt;
   const bool when_not = forward && !out;  // the way out of a loop is taken when the comparison holds
   const int form = (when_not ? jump_not : jump_back) + (has_number ? with_number : 0);
-  jump(emit(InsCode(relation + form), off(left_slot), 0, number_or_slot), out.value_or(next[1] / 2), Fix::b);
+  jump(emit(InsCode(relation + form), offset(left_slot), 0, number_or_slot), out.value_or(next[1] / 2), OpenJump::b);
   skip_to(next + (out ? 4 : 2));  // a jump has two words, and the way out is a second jump
 }
 
@@ -671,15 +668,15 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
 
   const Operand& variable = stack_[0];
   const Operand& limit = stack_[1];
-  const bool steps_compared = variable.where == Operand::frame && variable.slot == frame_.variable_slot[place[1]];
-  if (!steps_compared || known_[variable.slot] != type) return false;
+  const bool steps_compared = variable.lies_in_frame() && variable.slot == frame_.variable_slot[place[1]];
+  if (!steps_compared || slot_types_[variable.slot] != type) return false;
 
   const uint16_t stepped = variable.slot;
   const bool has_number = limit.where == Operand::number;
-  const int32_t number_or_slot = has_number ? limit.value : int32_t(off(slot_of(1)));
+  const int32_t number_or_slot = has_number ? limit.value : int32_t(offset(slot_of(1)));
   pop(2);
   const InsCode next = InsCode((has_number ? ins_NEXTI_INT : ins_NEXT_INT) + which * per_type);
-  jump(emit(next, off(stepped), 0, number_or_slot), again[1] / 2, Fix::b);
+  jump(emit(next, offset(stepped), 0, number_or_slot), again[1] / 2, OpenJump::b);
   skip_to(again + 2);
   return true;
 }
@@ -705,22 +702,22 @@ bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   const uint16_t variable = frame_.variable_slot[place[1]];
   const bool leads_to_limit = down ? step < 0 : step > 0;
   const bool fits_instruction = step == int16_t(step);
-  if (!leads_to_limit || !fits_instruction || known_[variable] != type_long) return false;
+  if (!leads_to_limit || !fits_instruction || slot_types_[variable] != type_long) return false;
 
   const bool wide = relation == ins_GE_LONGLONG || relation == ins_LE_LONGLONG;
   const bool has_number = top().where == Operand::number;
   if (wide) {  // the variable was made a longlong for the comparison: that isn't needed any more
     const Ins widened = code_.code.back();
     if (!just_made(stack_[0]) || widened.label != ins_labels[ins_LONG_TO_LONGLONG]) return false;
-    if (widened.b != off(variable)) return false;
+    if (widened.b != offset(variable)) return false;
     take_back();
-  } else if (!has_number || stack_[0].where != Operand::frame || stack_[0].slot != variable) {
+  } else if (!has_number || !stack_[0].lies_in_frame() || stack_[0].slot != variable) {
     return false;
   }
-  if (has_number) emit(ins_LOAD, off(next_slot()), type_longlong, top().value);
+  if (has_number) emit(ins_LOAD, offset(next_slot()), type_longlong, top().value);
   const uint16_t limit = has_number ? next_slot() : slot_of(1);
   pop(2);
-  jump(emit(ins_NEXT_BY, off(variable), 0, off(limit), uint16_t(step)), again[1] / 2, Fix::b);
+  jump(emit(ins_NEXT_BY, offset(variable), 0, offset(limit), uint16_t(step)), again[1] / 2, OpenJump::b);
   skip_to(again + 2);
   return true;
 }
@@ -733,7 +730,7 @@ void Decoder::jump_if(const uint16_t* op) {
     const uint16_t condition = slot_of(stack_.size() - 1);
     pop();
     flush();
-    return jump(emit(ins_JUMP_TRUE, off(condition)), op[1] / 2, Fix::c);
+    return jump(emit(ins_JUMP_BACK_IF, offset(condition)), op[1] / 2, OpenJump::c);
   }
   const std::optional<uint32_t> out = hooked_ ? std::nullopt : way_out(op);
   jump_on_top(out.has_value(), out.value_or(op[1] / 2));
@@ -746,10 +743,10 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
     const bool value = uint16_t(top().value);
     pop();
     flush();
-    if (value == when) jump(emit(target > pc_ ? ins_JUMP : ins_JUMP_BACK), target, Fix::c);
+    if (value == when) jump(emit(target > pc_ ? ins_JUMP : ins_JUMP_BACK), target, OpenJump::c);
     return;
   }
-  const NumberFunction last = just_made(top()) ? last_calculation() : nullptr;
+  const NumberFunction last = just_made(top()) ? last_number_function() : nullptr;
   // If decimals were compared, the jump compares them itself. It is told at which outcomes, such as "less", it doesn't
   // jump.
   if (last && orders_of(last)) {
@@ -758,9 +755,9 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
     pop();
     flush();
     const uint32_t orders = when ? orders_of(last) ^ all_orders : orders_of(last);
-    return jump(emit(ins_JN_DECIMALS, compare.b, 0, compare.c0, orders), target, Fix::b);
+    return jump(emit(ins_JN_DECIMALS, compare.b, 0, compare.c0, orders), target, OpenJump::b);
   }
-  uint16_t condition = off(slot_of(stack_.size() - 1));
+  uint16_t condition = offset(slot_of(stack_.size() - 1));
   const bool negated = just_made(top()) && code_.code.back().label == ins_labels[ins_NOT];
   if (negated) {
     condition = code_.code.back().b;
@@ -768,9 +765,9 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
   }
   pop();
   flush();
-  InsCode code = when ? ins_JUMP_IF : ins_JUMP_FALSE;
-  if (negated) code = when ? ins_JUMP_IF_NOT : ins_JUMP_NOT;
-  jump(emit(code, condition), target, Fix::c);
+  InsCode code = when ? ins_JUMP_IF : ins_JUMP_UNLESS;
+  if (negated) code = when ? ins_JUMP_IF_NOT : ins_JUMP_UNLESS_NOT;
+  jump(emit(code, condition), target, OpenJump::c);
 }
 
 // In `if x then exit`, the conditional jump only leads over a second jump. This answers where the second one leads, so
@@ -781,8 +778,8 @@ std::optional<uint32_t> Decoder::way_out(const uint16_t* jump) {
   const uint32_t behind_second = at_second + 2;
   if (!second || second[0] != SM_JUMP || jump[1] / 2u != behind_second) return {};
   const uint32_t out = second[1] / 2;
-  for (Fix& fix : fixes_) {
-    if (fix.target == at_second) fix.target = out;  // the first part of an `or` leads to the second jump, too
+  for (OpenJump& earlier : open_jumps_) {
+    if (earlier.target == at_second) earlier.target = out;  // the first part of an `or` leads to the second jump, too
   }
   return out;
 }
@@ -791,18 +788,18 @@ std::optional<uint32_t> Decoder::way_out(const uint16_t* jump) {
 // nothing.
 std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
   constexpr InsCode reads[] = {
-      ins_MOVE,     ins_GET_FIELD,        ins_GET_FIELD_AS, ins_GET_VARIABLE, ins_GET_ARGUMENT,
-      ins_GET_ITEM, ins_GET_ITEM_AS,      ins_GET_OBJECT,   ins_UPPER_BOUND,  ins_COMPUTE,
-      ins_LOAD,     ins_GET_FIELD_OBJECT, ins_LOAD_CONST,   ins_CALCULATE,    ins_GET_ARGUMENT_OBJECT};
-  constexpr uint32_t most_words = 6;  // a longer test isn't repeated
-  const uint32_t end = std::min(head + most_words, uint32_t(code_.code.size()));
+      ins_MOVE,     ins_GET_FIELD,        ins_GET_FIELD_AS, ins_GET_VARIABLE,   ins_GET_ARGUMENT,
+      ins_GET_ITEM, ins_GET_ITEM_AS,      ins_GET_OBJECT,   ins_UPPER_BOUND,    ins_COMPUTE_VALUE,
+      ins_LOAD,     ins_GET_FIELD_OBJECT, ins_LOAD_CONST,   ins_COMPUTE_NUMBER, ins_GET_ARGUMENT_OBJECT};
+  constexpr uint32_t most_cells = 6;  // a longer test isn't repeated
+  const uint32_t end = std::min(head + most_cells, uint32_t(code_.code.size()));
   for (uint32_t at = head; at < end;) {
     const InsCode code = ins_code(code_.code[at].label);
     const int form = relation_form(code);
     const bool compares = form == jump_not || form == jump_not + with_number || code == ins_JN_DECIMALS;
-    if (compares || code == ins_JUMP_FALSE || code == ins_JUMP_NOT) return at;
-    if (!is_sum(code) && !std::ranges::count(reads, code)) break;
-    at += words_of(code);
+    if (compares || code == ins_JUMP_UNLESS || code == ins_JUMP_UNLESS_NOT) return at;
+    if (!only_calculates(code) && !std::ranges::count(reads, code)) break;
+    at += length_of(code);
   }
   return {};
 }
@@ -810,11 +807,11 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
 // A jump that depends on nothing. If it leads back to the test of a loop, the test is repeated here instead.
 void Decoder::jump_to(uint32_t target) {
   flush();
-  if (target > pc_) return jump(emit(ins_JUMP), target, Fix::c);
+  if (target > pc_) return jump(emit(ins_JUMP), target, OpenJump::c);
   const uint32_t head = uint32_t(where_[target]);
   const std::optional<uint32_t> test = hooked_ ? std::nullopt : test_of_loop(head);
   if (test) repeat_test(head, *test);
-  else jump(emit(ins_JUMP_BACK), target, Fix::c);
+  else jump(emit(ins_JUMP_BACK), target, OpenJump::c);
 }
 
 // Instead of a jump back to the test that leads out of a loop: the test once more, the other way round. So each round
@@ -825,8 +822,7 @@ void Decoder::repeat_test(uint32_t head, uint32_t last) {
     code_.at.push_back(At(code_.at[at]));
   }
   const Ins test = code_.code[last];
-  const auto leads = std::find_if(fixes_.begin(), fixes_.end(), [&](const Fix& fix) { return fix.at == last; });
-  const uint32_t out = leads->target;
+  const uint32_t out = std::ranges::find(open_jumps_, last, &OpenJump::at)->target;
   const InsCode code = ins_code(test.label);
   const bool decimals = test.label == ins_labels[ins_JN_DECIMALS];
   const bool compares = decimals || relation_form(code) >= 0;
@@ -842,14 +838,14 @@ void Decoder::repeat_test(uint32_t head, uint32_t last) {
   else code_.code[at].c = distance;
   // A jump out of the loop follows, unless the code behind the loop comes next anyway. An `if` at the head of an
   // endless loop can lead back.
-  if (out != next_) jump(emit(out > pc_ ? ins_JUMP : ins_JUMP_BACK), out, Fix::c);
+  if (out != next_) jump(emit(out > pc_ ? ins_JUMP : ins_JUMP_BACK), out, OpenJump::c);
 }
 
 void Decoder::push_try(const uint16_t* op) {
   flush();
   const uint32_t at = emit(ins_PUSH_TRY);
-  jump(at, op[1] / 2, Fix::a);
-  jump(at, op[2] / 2, Fix::b);
+  jump(at, op[1] / 2, OpenJump::a);
+  jump(at, op[2] / 2, OpenJump::b);
 }
 
 void Decoder::pop_try() {
@@ -859,7 +855,7 @@ void Decoder::pop_try() {
 
 void Decoder::gosub(const uint16_t* op) {
   flush();
-  jump(emit(ins_GOSUB), op[1] / 2, Fix::c);
+  jump(emit(ins_GOSUB), op[1] / 2, OpenJump::c);
 }
 
 void Decoder::return_sub() {
@@ -870,12 +866,12 @@ void Decoder::return_sub() {
 // Ends a value that nobody uses.
 void Decoder::drop_top(const uint16_t* op) {
   const Operand& operand = top();
-  if (operand.where == Operand::temporary && !is_word(operand.type)) {
+  if (operand.where == Operand::temporary && !held_in_node(operand.type)) {
     const uint16_t slot = operand.slot;
     const InsCode release = operand.kind == 'r' ? ins_FREE_REF : ins_DROP;
-    settle();
+    protect();
     const bool object_dies = op[0] == SM_LVALUE_EXPR;  // a call as a statement: nobody takes its result
-    emit(release, off(slot), object_dies);
+    emit(release, offset(slot), object_dies);
   }
   pop();
 }
@@ -894,12 +890,12 @@ void Decoder::return_value(const uint16_t* op) {
   }
   const uint16_t slot = slot_of(stack_.size() - 1);
   const Operand& value = top();
-  const bool is_decimal = value.type == type_decimal && (value.of_variable || value.plain);
+  const bool is_decimal = value.type == type_decimal && (value.lies_in_frame() || value.self_contained);
   const bool may_end_simply = how_it_ends() != ends_slowly;
   if (is_decimal && may_end_simply) {
-    emit(ins_RETURN_DECIMAL, off(slot), how_it_ends(), may_end_simply);
+    emit(ins_RETURN_DECIMAL, offset(slot), how_it_ends(), may_end_simply);
   } else {
-    emit(return_ins(value.type), off(slot), whose_result(value), may_end_simply);
+    emit(return_ins(value.type), offset(slot), whose_result(value), may_end_simply);
   }
   pop();
 }
@@ -908,15 +904,15 @@ void Decoder::return_value(const uint16_t* op) {
 InsCode Decoder::return_ins(uint16_t type) const {
   if (how_it_ends() == ends_slowly) return ins_RETURN_ANY;
   if (type == known_object) return ins_RETURN_OBJECT;
-  if (!is_word(type) && type != unknown_type) return ins_RETURN_ANY;
+  if (!held_in_node(type) && type != unknown_type) return ins_RETURN_ANY;
   if (how_it_ends() == ends_releasing) return ins_RETURN_RELEASING;
   const bool may_overflow = routine_.return_type == type_real || routine_.return_type == type_double;
-  return may_overflow || !is_word(type) ? ins_RETURN_CHECKED : ins_RETURN_NUMBER;
+  return may_overflow || !held_in_node(type) ? ins_RETURN_CHECKED : ins_RETURN_NUMBER;
 }
 
 // Whether what is returned belongs to a variable, and if so, whether the variable ends with the routine.
 uint16_t Decoder::whose_result(const Operand& value) const {
-  if (!value.of_variable) return 0;
+  if (!value.lies_in_frame()) return 0;
   const auto first_own = frame_.release.begin() + read_only_;  // read-only objects stay the caller's
   const bool ends = std::count(first_own, frame_.release.end(), value.slot);
   return ends ? return_ending : return_staying;
@@ -924,7 +920,7 @@ uint16_t Decoder::whose_result(const Operand& value) const {
 
 // ---- Strings and copies
 
-// Joins two texts or blobs. `x = x + y` grows in place, wherever x is kept.
+// Joins two texts or blobs. With `x = x + y`, the text of x grows in place, wherever x is kept.
 void Decoder::concatenate(const uint16_t* op) {
   // The compiler's next instruction ends the operands and takes the result. Here the joining does that itself.
   const uint16_t* next = next_op(op);
@@ -936,20 +932,20 @@ void Decoder::concatenate(const uint16_t* op) {
   const uint16_t stores = blobs ? SM_ASSIGN_BLOB : SM_ASSIGN_STRING;
   const bool stored = left == 1 && assignment && assignment[0] == stores;  // below lies only the target
   const bool into_variable = stored && stack_[0].where == Operand::variable;
-  if (stored && !into_variable && !stack_[0].notify && stack_[left].foreign) return append(assignment);
+  if (stored && !into_variable && !stack_[0].notify && stack_[left].changeable) return append(assignment);
 
   const uint16_t result = own_slot(left);
   const uint16_t b = slot_of(right);
   const uint16_t a = slot_of(left);
   uint32_t how = blobs ? join_blobs : 0;
-  if (stack_[left].of_variable) how |= join_left_stays;
-  if (stack_[right].of_variable) how |= join_right_stays;
+  if (stack_[left].lies_in_frame()) how |= join_left_stays;
+  if (stack_[right].lies_in_frame()) how |= join_right_stays;
   if (into_variable) {
-    emit(ins_APPEND, off(stack_[0].slot), off(a), off(b), how);
+    emit(ins_APPEND, offset(stack_[0].slot), offset(a), offset(b), how);
     pop(3);
     return skip_to(assignment + 2);  // an assignment has two words
   }
-  emit(ins_CAT, off(result), off(a), off(b), how);
+  emit(ins_CAT, offset(result), offset(a), offset(b), how);
   pop(2);
   push_result(blobs ? type_blob : type_string, false);
   skip_to(next + 1);
@@ -960,13 +956,13 @@ void Decoder::concatenate(const uint16_t* op) {
 void Decoder::append(const uint16_t* assignment) {
   const Operand& target = stack_[0];
   if (target.where == Operand::field) {
-    settle();
+    protect();
     field_ = target.reference;
-    emit(ins_APPEND_FIELD, off(stack_[1].slot), off(target.slot), uint32_t(target.value), assignment[0]);
+    emit(ins_APPEND_FIELD, offset(stack_[1].slot), offset(target.slot), uint32_t(target.value), assignment[0]);
     let_go(target);
   } else {
     flush();
-    emit(ins_APPEND_PLACE, off(target.slot), 0, int32_t(assignment - block_.code.data()));
+    emit(ins_APPEND_PLACE, offset(target.slot), 0, int32_t(assignment - block_.code.data()));
   }
   pop(3);
   skip_to(assignment + 2);
@@ -976,10 +972,10 @@ void Decoder::append(const uint16_t* assignment) {
 void Decoder::add_any(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   const bool is_assigned = next && next[0] == SM_ASSIGN_ANY && stack_.size() == 3;
-  if (is_assigned && !is_word(top().type)) {
+  if (is_assigned && !held_in_node(top().type)) {
     const bool variable = stack_[0].where == Operand::variable;
     flush(/*from=*/variable ? 1 : 0);  // the place of a variable needs no slot
-    emit(ins_APPEND_ANY, off(stack_[1].slot), off(stack_[0].slot), /*is_place=*/!variable);
+    emit(ins_APPEND_ANY, offset(stack_[1].slot), offset(stack_[0].slot), /*is_place=*/!variable);
   }
   compute_any(op);
 }
@@ -1016,7 +1012,7 @@ void Decoder::copy_value(const uint16_t* op) {
   const uint16_t type = top(op[1] - 1).type;
   general(op);
   top(op[1] - 1).type = type;
-  top(op[1] - 1).foreign = type != known_array;
+  top(op[1] - 1).changeable = type != known_array;
 }
 
 }  // namespace kx

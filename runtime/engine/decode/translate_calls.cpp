@@ -1,10 +1,20 @@
-// From p-code to the loop's instructions: calls, their results, and creating objects.
+// From p-code to the loop's instructions: calls, their results, and creating objects. code.h says what the operands of
+// each instruction mean.
 //
-// The decoder describes the value stack in `stack_` (decode.h). Each operand has a kind: 'v' is a value, 'r' a package
-// (what a parameter by reference gets), 'i' the place of an array item. Operands often still lie where they come from,
-// such as in a variable. Before scripts run that could change them there, `settle` copies them; `flush` brings them
-// into the slots where a call expects its arguments. `general` leaves an instruction to an ordinary handler. Shortcuts
-// that a debugger or trace would miss are only taken in "lean" code, which runs while nobody watches.
+// `op` points to an instruction of the p-code: op[0] is its opcode, and its operands are the words behind. P-code works
+// on a stack of values. The decoder has a description of each value in `stack_`, an Operand (decode.h), and top() is
+// the one on top. A value that is only pushed isn't copied: it may still lie in a variable, or be a number that the
+// next instruction carries. What is used all over this file:
+//
+//   slot_of(i)       the slot where an instruction can read operand i; offset(slot) is how the instruction names it
+//   own_slot(i)      the temporary that is reserved for operand i
+//   flush()          puts values into these temporaries, where a call expects its arguments
+//   protect()        does so before scripts can run, which may change the variables
+//   general(op)      leaves the instruction to an ordinary handler, for which the loop has none
+//   kind             what an operand is: 'v' a value, 'r' a package (what a parameter by reference gets), 'i' the place
+//                    of an array item
+//
+// Shortcuts that a debugger or trace would miss are only taken in lean code, which runs while nobody watches.
 #include <algorithm>
 #include <cstring>
 
@@ -52,9 +62,9 @@ uint16_t Decoder::signature(size_t arguments) const {
 }
 
 // Before a call, each value that stays on the stack is made safe: it may belong to a variable that the called routine
-// changes, so KEEP gives the operand a value of its own. The flags of an operand tell what is needed: `lasting` means
-// that no other routine can change the variable, `foreign` that others can, and `plain` that the value points to
-// nothing outside its slot.
+// changes, so KEEP gives the operand a value of its own. The flags of an operand tell what is needed: `steady` means
+// that no other routine can change the variable, `changeable` that others can, and `self_contained` that the value
+// points to nothing outside its slot.
 //
 // The first `holders` operands also hold their objects. These are the ones below a script that is called directly:
 // while it runs, the caller's frame isn't searched for objects that are still needed. During other calls it is.
@@ -62,25 +72,25 @@ void Decoder::keep_operands(size_t holders) {
   held_.clear();
   for (size_t i = 0; i < stack_.size(); ++i) {
     Operand& operand = stack_[i];
-    if (operand.lasting) continue;
+    if (operand.steady) continue;
     const bool is_field = operand.where == Operand::field;
     const bool in_temporary = operand.kind == 'v' && operand.where == Operand::temporary;
-    const bool points_elsewhere = in_temporary && !is_word(operand.type) && !operand.plain;
+    const bool points_elsewhere = in_temporary && !held_in_node(operand.type) && !operand.self_contained;
     const bool may_be_object = points_elsewhere && (operand.type == known_object || operand.type == unknown_type);
     const bool holds = i < holders && (is_field || may_be_object);
-    const bool may_change = points_elsewhere && operand.foreign && operand.type != known_object;
+    const bool may_change = points_elsewhere && operand.changeable && operand.type != known_object;
     const bool is_item_place = operand.kind == 'i';
     if (!is_item_place && !may_change && !holds) continue;
-    emit(ins_KEEP, off(operand.slot), holds);
+    emit(ins_KEEP, offset(operand.slot), holds);
     if (is_field) operand.of_last = true;  // after the call, nobody else may have the field's object
-    else operand.owns = true;
+    else operand.may_own = true;
     if (holds) held_.push_back(operand.slot);
   }
 }
 
 // Behind the call: the operands let go of the objects that keep_operands has made them hold.
 void Decoder::release_operands() {
-  for (uint16_t slot : held_) emit(ins_RELEASE, off(slot));
+  for (uint16_t slot : held_) emit(ins_RELEASE, offset(slot));
 }
 
 // Most events that `triggerevent` runs can be called by name like a function, which the first instruction here does.
@@ -89,9 +99,9 @@ void Decoder::release_operands() {
 void Decoder::trigger_event(uint16_t first, uint16_t object) {
   constexpr int32_t script_has_run = 1;   // what triggerevent answers
   constexpr int32_t over_usual_call = 2;  // the jump itself, and the call
-  emit(ins_CALL_NAMED, off(first), off(object), int32_t(pc_));
-  emit(ins_DROP, off(first), /*object_dies=*/1);  // the event's own result
-  emit(ins_LOAD, off(first), type_integer, script_has_run);
+  emit(ins_CALL_NAMED, offset(first), offset(object), int32_t(pc_));
+  emit(ins_DROP, offset(first), /*object_dies=*/1);  // the event's own result
+  emit(ins_LOAD, offset(first), type_integer, script_has_run);
   emit(ins_JUMP, 0, 0, over_usual_call);
 }
 
@@ -107,16 +117,16 @@ std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16strin
     const bool fits = type < first_class_type || type == known_enumerated || type == unknown_type;
     if (stack_[i].kind != 'v' || !fits) return {};
   }
-  places.object = off(object_slot(object));
-  places.result = off(own_slot(object));
+  places.object = offset(object_slot(object));
+  places.result = offset(own_slot(object));
   for (size_t i = object + 1; i < stack_.size(); ++i) {
-    if (stack_[i].list) settle_operand(i);  // this number stands for a list that isn't made yet: see defer_list
+    if (stack_[i].list) protect_operand(i);  // this number stands for a list that isn't made yet: see defer_list
     if (!stays(stack_[i])) places.ending |= uint16_t(1 << places.count);  // the call has to release it
-    places.arguments[places.count] = off(slot_of(i));
+    places.arguments[places.count] = offset(slot_of(i));
     ++places.count;
   }
   const uint32_t at = emit(ins_CALL_QUICK, places.result, call.slot, places.object, 0);
-  emit_word(0);  // room for the places
+  emit_number(0);  // room for the places
   std::memcpy(static_cast<void*>(&code_.code.back()), &places, sizeof places);
   return at;
 }
@@ -160,12 +170,12 @@ void Decoder::call_object(const uint16_t* op) {
   if (op[4] & call_by_name) return call_named(object);
   const ConstPool& constants = pool(operand32(op));
   const CallRef call = read_record<CallRef>(constants, operand32(op));
-  for (size_t i = 0; i < object; ++i) settle_operand(i);  // these operands aren't part of the call
+  for (size_t i = 0; i < object; ++i) protect_operand(i);  // these operands aren't part of the call
   const std::u16string_view name = call.name == no_offset ? u"" : constants.text(call.name);
   const std::optional<uint32_t> quick = call_quickly(call, name, object);
 
   // The usual call.
-  settle(object);
+  protect(object);
   flush(object + 1);  // makes packages of fields that are passed by reference, and lists that were put off
   const uint16_t sig = signature(arguments);
   const uint16_t target = object_slot(object);
@@ -176,10 +186,10 @@ void Decoder::call_object(const uint16_t* op) {
   if (triggers && kind_ == Decoding::lean) trigger_event(first, target);
   if (any_class) {
     const bool is_own_object = target == 0;  // slot 0 has the object whose script runs
-    emit(is_own_object ? ins_CALL_OWN : ins_CALL, off(first), call.slot, sig, off(target));
+    emit(is_own_object ? ins_CALL_OWN : ins_CALL, offset(first), call.slot, sig, offset(target));
   } else {
-    emit(ins_CALL_CLASS, off(first), call.slot, sig, off(target));
-    emit_word(int32_t(link_number({Link::object_class, group(), call.type})));
+    emit(ins_CALL_CLASS, offset(first), call.slot, sig, offset(target));
+    emit_number(int32_t(link_number({Link::object_class, group(), call.type})));
   }
   result_call_ = int32_t(code_.code.size() - 1);  // will be marked if the result is then read as a number
   release_operands();
@@ -204,9 +214,9 @@ bool Decoder::is_for_named_call(const uint16_t* push) const {
 // and gets a package later, if only a package would keep its object alive or tell a live control of the change.
 void Decoder::take_place(size_t i) {
   Operand& field = stack_[i];
-  if (field.where != Operand::field || !field.lasting || field.notify) return;
+  if (field.where != Operand::field || !field.steady || field.notify) return;
   field_ = field.reference;  // emit() notes with the instruction which field it works on
-  emit(ins_FIELD_PLACE, off(own_slot(i)), off(field.slot), uint32_t(field.value), 0);
+  emit(ins_FIELD_PLACE, offset(own_slot(i)), offset(field.slot), uint32_t(field.value), 0);
   field.slot = own_slot(i);
   field.where = Operand::temporary;
 }
@@ -215,7 +225,7 @@ void Decoder::take_place(size_t i) {
 void Decoder::push_place(const uint16_t* op) {
   if (!is_for_named_call(op)) return general(op);
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
-  emit(ins_PLACE, off(next_slot()), off(frame_.variable_slot[op[1]]));
+  emit(ins_PLACE, offset(next_slot()), offset(frame_.variable_slot[op[1]]));
   push_result(unknown_type, false);
   top().kind = 'r';
 }
@@ -225,17 +235,17 @@ void Decoder::push_place(const uint16_t* op) {
 void Decoder::call_named(size_t object) {
   for (size_t i = 0; i < stack_.size(); ++i) {
     if (i > object) take_place(i);
-    settle_operand(i);
+    protect_operand(i);
   }
   flush(object);
   keep_operands(object);
   const uint16_t first = own_slot(object);
-  result_call_ = int32_t(emit(ins_CALL_NAMED, off(first), 0, int32_t(pc_)));
+  result_call_ = int32_t(emit(ins_CALL_NAMED, offset(first), 0, int32_t(pc_)));
   release_operands();
   for (size_t i = object; i < stack_.size(); ++i) {
     stack_[i].kind = 'v';
     stack_[i].type = unknown_type;
-    stack_[i].owns = true;
+    stack_[i].may_own = true;
   }
   after_call(first, unknown_type);
 }
@@ -258,19 +268,20 @@ void Decoder::take_result(size_t drop) {
   // What was only lent to the call, and not freed by the code, ends here.
   for (size_t i = 0; i < drop; ++i) {
     const Operand& lent = top(i);
-    const bool ends = lent.where == Operand::temporary && lent.owns;
-    if (ends && lent.slot != result_slot_) emit(ins_DROP, off(lent.slot));
+    const bool ends = lent.where == Operand::temporary && lent.may_own;
+    if (ends && lent.slot != result_slot_) emit(ins_DROP, offset(lent.slot));
   }
   pop(drop);
   const uint16_t own = next_slot();
-  if (result_slot_ != own) emit(ins_MOVE_OUT, off(own), off(result_slot_));
+  if (result_slot_ != own) emit(ins_MOVE_OUT, offset(own), offset(result_slot_));
   // If an instruction calculated the result, it can still write that elsewhere.
   const int64_t calculated = movable_;
   push_result(result_type_, /*movable=*/false);
   movable_ = calculated;
-  top().plain = last_calculation() && result_type_ == type_decimal;  // lies in its slot: nothing to release
-  top().owns = result_type_ == unknown_type;
-  top().call = result_call_;
+  top().self_contained =
+      last_number_function() && result_type_ == type_decimal;  // lies in its slot: nothing to release
+  top().may_own = result_type_ == unknown_type;
+  top().checker = result_call_;
   result_call_ = -1;
 }
 
@@ -278,10 +289,10 @@ void Decoder::take_result(size_t drop) {
 void Decoder::free_argument(const uint16_t* op) {
   Operand& argument = top(op[1] - 1);  // the operand of `op` counts from the top, which is 1
   if (argument.where == Operand::released) return;
-  const bool is_number = argument.kind == 'v' && is_word(argument.type);
+  const bool is_number = argument.kind == 'v' && held_in_node(argument.type);
   if (argument.where == Operand::temporary) {
     if (is_number) return;
-    emit(argument.kind == 'r' ? ins_FREE_REF : ins_DROP, off(argument.slot));
+    emit(argument.kind == 'r' ? ins_FREE_REF : ins_DROP, offset(argument.slot));
   }
   argument.where = Operand::released;
 }
@@ -312,10 +323,10 @@ void Decoder::call_native(const uint16_t* op) {
   // Rounding to a known number of places is an instruction.
   if (lean && arguments == 2 && top().where == Operand::number) {
     const int places = top().value;
-    const Calculation rounding = rounding_of(function.name, places);
+    const NumberComputation rounding = rounding_of(function.name, places);
     if (rounding.function) {
       pop();
-      calculate(rounding, begin, 1, places);
+      compute_number(rounding, begin, 1, places);
       after_call(top().slot, rounding.result);
       // The code behind a call drops all its arguments, so there have to be two.
       top().where = Operand::released;
@@ -326,20 +337,20 @@ void Decoder::call_native(const uint16_t* op) {
 
   // The call of a function that only computes becomes an instruction, too.
   const uint16_t first_type = arguments ? top(arguments - 1).type : uint16_t(0);
-  const Computation known = computation_of(function.name, uint32_t(arguments), first_type);
+  const ValueComputation known = value_computation_of(function.name, uint32_t(arguments), first_type);
   if (known.function && lean) {
     const uint16_t result = own_slot(begin);
-    emit_computation(known, begin);
+    emit_value_computation(known, begin);
     for (size_t i = begin; i < stack_.size(); ++i) stack_[i].where = Operand::released;
     return after_call(result, known.result);
   }
 
-  settle();
+  protect();
   flush(begin);
   const uint16_t first = own_slot(begin);
   keep_operands();
   check_arguments(function, begin);
-  emit(ins_CALL_NATIVE, off(first), uint32_t(arguments), op[1]);
+  emit(ins_CALL_NATIVE, offset(first), uint32_t(arguments), op[1]);
   emit_pointer(reinterpret_cast<const void*>(function.address));
   // The run makes sure that the result has this type.
   if (function.known_type != unknown_type) code_.code.back().a = function.known_type;
@@ -361,7 +372,7 @@ void Decoder::check_arguments(const BuiltIn& function, size_t begin) {
     const bool both_numbers = is_numeric(argument.type) && is_numeric(parameter.type);
     const bool same = parameter.type < type_code_count && (argument.type == parameter.type || both_numbers);
     const bool known = same && argument.kind == 'v' && !parameter.is_array();
-    if (!known) emit(ins_CHECK_ARGUMENT, off(argument.slot), parameter.type, parameter.is_array());
+    if (!known) emit(ins_CHECK_ARGUMENT, offset(argument.slot), parameter.type, parameter.is_array());
   }
 }
 
@@ -370,7 +381,7 @@ void Decoder::check_arguments(const BuiltIn& function, size_t begin) {
 void Decoder::call_global(const uint16_t* op, uint32_t function) {
   const size_t arguments = op[2];
   const size_t begin = stack_.size() - arguments;
-  for (size_t i = 0; i < begin; ++i) settle_operand(i);
+  for (size_t i = 0; i < begin; ++i) protect_operand(i);
   const uint16_t sig = signature(arguments);
   const uint16_t first = own_slot(begin);
   for (size_t i = stack_.size(); i-- > begin;) {  // from the top, as each moves to where the next one was
@@ -380,12 +391,11 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
       send_last_to(to);
       movable_ = -1;
     } else if (argument.where == Operand::temporary && !argument.narrow) {
-      emit(ins_MOVE_OUT, off(to), off(argument.slot));
+      emit(ins_MOVE_OUT, offset(to), offset(argument.slot));
     } else {
       move_to(i, to);  // which also makes the expected long of a `narrow` integer
     }
     argument.where = Operand::temporary;
-    argument.of_variable = false;
     argument.narrow = false;
     argument.slot = to;
   }
@@ -395,7 +405,7 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
                   .number = uint16_t(function),
                   .slot = op[1],
                   .type = routine_.class_id};
-  result_call_ = int32_t(emit(ins_CALL_GLOBAL, off(first), sig, int32_t(link_number(link))));
+  result_call_ = int32_t(emit(ins_CALL_GLOBAL, offset(first), sig, int32_t(link_number(link))));
   release_operands();
   after_call(first, unknown_type);
 }
@@ -412,12 +422,12 @@ void Decoder::create(const uint16_t* op) {
   if (!data) throw BadCode("a class reference lies outside its pool");
   uint16_t type;
   std::memcpy(&type, data + offsetof(ClassRef, type), sizeof type);
-  settle();
+  protect();
   keep_operands();
   const uint16_t* next = next_op(op);
   const bool is_assigned = next && next[0] == SM_ASSIGN_OBINST;
   const bool goes_into_variable = is_assigned && !stack_.empty() && top().where == Operand::variable;
-  emit(ins_CREATE, off(next_slot()), /*stays_in_temporary=*/!goes_into_variable,
+  emit(ins_CREATE, offset(next_slot()), /*stays_in_temporary=*/!goes_into_variable,
        int32_t(link_number({Link::object_class, group(), type})));
   push_result(known_object, false);
 }

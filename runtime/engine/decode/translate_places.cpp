@@ -1,14 +1,20 @@
-// From p-code to the loop's instructions: fields, array items, and whatever stores. `general` translates what the loop
-// has no instruction for: an ordinary handler does the work. code.h says what the operands of each instruction mean.
+// From p-code to the loop's instructions: fields, array items, and whatever stores. code.h says what the operands of
+// each instruction mean.
 //
-// `stack_` describes the value stack. What is only pushed isn't copied, so an operand may still lie in a variable:
-//   own_slot, slot_of   the temporary that belongs to an operand, and where its value really lies
-//   settle              copies what operands show of variables, before scripts can run that change these
-//   foreign, owns       of an operand: others can change the value; it may have to be released
-//   kind                a letter as in opcodes.def: 'r' a reference package, 'i' the place of an array item
-//   movable_            the last instruction, if its result can still be written elsewhere; -1: it can't
-//   field_              noted with each instruction that is added: the field that it works on
-//   hooked_             something looks on between the instructions of the p-code, so none may be joined
+// `op` points to an instruction of the p-code: op[0] is its opcode, and its operands are the words behind. P-code works
+// on a stack of values. The decoder has a description of each value in `stack_`, an Operand (decode.h), and top() is
+// the one on top. A value that is only pushed isn't copied: it may still lie in a variable, or be a number that the
+// next instruction carries. What is used all over this file:
+//
+//   slot_of(i)       the slot where an instruction can read operand i; offset(slot) is how the instruction names it
+//   own_slot(i)      the temporary that is reserved for operand i
+//   protect()        puts the values into these temporaries, before scripts can run that may change the variables
+//   push_result()    pushes what the last instruction has made
+//   just_made(x)     the last instruction has made x and can still write it elsewhere, as send_last_to() tells it
+//   general(op)      leaves the instruction to an ordinary handler, for which the loop has none
+//   kind             what an operand is: 'r' a reference package, 'i' the place of an array item; opcodes.def has more
+//   field_           the field that the next instructions work on; each keeps it beside its code (At)
+//   hooked_          somebody looks on between the instructions, such as a debugger, so none may be joined
 #include <cstring>
 
 #include "runtime/classes/classes.h"
@@ -29,10 +35,10 @@ uint16_t number_type(uint16_t op) {
 // ---- Fields
 
 // The field's number in its class, from the record among the constants.
-uint16_t Decoder::field_index(const Operand& offset) const {
+uint16_t Decoder::field_index(const Operand& reference) const {
   constexpr uint32_t record_size = 6;  // a FieldRef as it is stored, without the padding behind it
-  const uint8_t* data = pool(uint32_t(offset.value)).at(uint32_t(offset.value), record_size);
-  if (!data || offset.where != Operand::offset) throw BadCode("a field reference lies outside its pool");
+  const uint8_t* data = pool(uint32_t(reference.value)).at(uint32_t(reference.value), record_size);
+  if (!data || reference.where != Operand::offset) throw BadCode("a field reference lies outside its pool");
   uint16_t index;
   std::memcpy(&index, data + offsetof(FieldRef, index), sizeof index);
   return index;
@@ -62,7 +68,7 @@ bool Decoder::make_read_object(const Operand& value) {
   const int32_t last = int32_t(code_.code.size()) - 1;
   if (value.where != Operand::temporary || value.read != last) return false;
   Ins& read = code_.code.back();
-  if (read.a != off(value.slot)) return false;
+  if (read.a != offset(value.slot)) return false;
   const bool is_field = read.label == ins_labels[ins_GET_FIELD];
   if (!is_field && read.label != ins_labels[ins_GET_ARGUMENT]) return false;
   read.label = ins_labels[is_field ? ins_GET_FIELD_OBJECT : ins_GET_ARGUMENT_OBJECT];
@@ -75,11 +81,11 @@ void Decoder::read_field(const uint16_t* op) {
   const uint16_t index = field_index(top());
   field_ = uint32_t(top().value);
   uint16_t type = field_type(stack_[owner], index);
-  const bool may_end = stack_[owner].owns;  // an object that only was the result of a call ends with this read
+  const bool may_end = stack_[owner].may_own;  // an object that only was the result of a call ends with this read
   const uint16_t result = own_slot(owner);
   const uint16_t object = object_slot(owner);
-  if (may_end) emit(ins_LAST_READ, 0, off(object));
-  emit(ins_GET_FIELD, off(result), off(object), index, /*c1=*/0);
+  if (may_end) emit(ins_LAST_READ, 0, offset(object));
+  emit(ins_GET_FIELD, offset(result), offset(object), index, /*c1=*/0);
   // The opcode tells what the compiler knew of the type. The code may be damaged, so the run looks.
   if (type == unknown_type && (op[0] == SM_DOT_DOUBLE || op[0] == SM_DOT_LONGLONG)) {
     type = op[0] == SM_DOT_DOUBLE ? type_double : type_longlong;
@@ -89,9 +95,9 @@ void Decoder::read_field(const uint16_t* op) {
   pop(2);
   push_result(type);
   top().read = read;
-  top().foreign = !is_word(type);
-  top().owns = may_end && !is_word(type);
-  top().call = may_end ? read - 1 : -1;  // the LAST_READ stands in front of the read
+  top().changeable = !held_in_node(type);
+  top().may_own = may_end && !held_in_node(type);
+  top().checker = may_end ? read - 1 : -1;  // the LAST_READ stands in front of the read
   if (type == known_array) top().items = known_items(routine_.type->image[index]);
 }
 
@@ -109,16 +115,16 @@ void Decoder::field_place(const uint16_t* op) {
   field.notify = op[1] == notify;
   field.type = field_type(stack_[owner], uint16_t(field.value));
   field.slot = object_slot(owner);
-  field.foreign = stack_[owner].foreign;
-  field.lasting = stack_[owner].lasting;
-  field.of_last = stack_[owner].owns;
+  field.changeable = stack_[owner].changeable;
+  field.steady = stack_[owner].steady;
+  field.of_last = stack_[owner].may_own;
   pop(2);
   if (op[1] != unused) push(field);
 }
 
 // When something has been stored in a field whose object nobody else may have, the object can end.
 void Decoder::let_go(const Operand& target) {
-  if (target.where == Operand::field && target.of_last) emit(ins_DROP, off(target.slot), /*object_dies=*/true);
+  if (target.where == Operand::field && target.of_last) emit(ins_DROP, offset(target.slot), /*object_dies=*/true);
 }
 
 // ---- Array items
@@ -148,7 +154,7 @@ void Decoder::subscript(const uint16_t* op) {
   const bool stores = next && next[0] == SM_INDEX_LV;
   if (next && !hooked_ && refer_to_item(next)) return;
   if (hooked_ || (!reads && !stores)) return general(op);
-  if (top(1).owns) return general(op);  // nobody else may have the array, and the ordinary handler frees it
+  if (top(1).may_own) return general(op);  // nobody else may have the array, and the ordinary handler frees it
   use_item(next, reads);
 }
 
@@ -168,7 +174,7 @@ void Decoder::subscript_of_several(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   const bool reads = reads_item(next);
   const bool stores = next && next[0] == SM_INDEX_LV;
-  const bool last = (reads || stores) && !stack_[result - 1].owns;
+  const bool last = (reads || stores) && !stack_[result - 1].may_own;
   const uint32_t lower = uint32_t(top(1).value);
   const uint32_t stride = operand32(op);
   const int32_t upper = top().value;
@@ -178,10 +184,10 @@ void Decoder::subscript_of_several(const uint16_t* op) {
   const bool low_bits_tell = int32_t(lower) >= 0 && upper <= INT16_MAX;
   const uint16_t from = low_bits_tell ? low_bits_of(subscript) : slot_of(subscript);
   if (last && !earlier) {  // for a single subscript no bounds are needed: the array sees whether it has the item
-    emit(ins_ADDI_LONG, off(to), off(from), int32_t(1 - lower));
+    emit(ins_ADDI_LONG, offset(to), offset(from), int32_t(1 - lower));
   } else if (!last || !joins_subscripts(to, from, int32_t(lower), upper, stride)) {
-    // The word behind the instruction has the dimension: the stride above the lower bound, and the upper bound in c.
-    emit(ins_SUBSCRIPT, off(to), off(from), off(before), /*counted_from=*/last);
+    // The second cell has the dimension: the stride above the lower bound, and the upper bound in c.
+    emit(ins_SUBSCRIPT, offset(to), offset(from), offset(before), /*counted_from=*/last);
     emit_pointer(reinterpret_cast<const void*>(uint64_t(stride) << 32 | lower));
     code_.code.back().c = upper;
   }
@@ -191,12 +197,12 @@ void Decoder::subscript_of_several(const uint16_t* op) {
 }
 
 // Puts the second of two subscripts into the instruction of the first, if that was the last one and both dimensions fit
-// into the word behind it.
+// into its second cell.
 bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_t upper, uint32_t stride) {
   if (code_.code.size() < 2) return false;
   const Ins first = code_.code.end()[-2];
   const bool has_earlier = first.c;  // it adds to a number so far, so it isn't the first subscript
-  if (first.label != ins_labels[ins_SUBSCRIPT] || first.a != off(to) || has_earlier) return false;
+  if (first.label != ins_labels[ins_SUBSCRIPT] || first.a != offset(to) || has_earlier) return false;
   const Ins shape = code_.code.back();
   const uint64_t dimension = reinterpret_cast<uintptr_t>(shape.label);
   const uint64_t first_stride = dimension >> 32;
@@ -206,7 +212,7 @@ bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_
   const int64_t second_last = int64_t(upper) - lower;
   if (first_last != uint16_t(first_last) || second_last != uint16_t(second_last)) return false;
   take_back(2);
-  emit(ins_SUBSCRIPTS, off(to), first.b, off(from), /*c1=*/0);
+  emit(ins_SUBSCRIPTS, offset(to), first.b, offset(from), /*c1=*/0);
   emit_pointer(nullptr);  // makes room for the bounds
   const TwoDimensions both{
       .lower = {first_lower, lower}, .last = {uint16_t(first_last), uint16_t(second_last)}, .stride = stride};
@@ -215,7 +221,7 @@ bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_
 }
 
 // This is of use if the array is a field of an object in another session: the other items needn't travel.
-void Decoder::uses_part(const Operand& array) {
+void Decoder::needs_only_part(const Operand& array) {
   if (array.read >= 0) code_.at[size_t(array.read)].wants_item = true;
 }
 
@@ -234,16 +240,16 @@ bool Decoder::refer_to_item(const uint16_t* next) {
     field_ = uint32_t(top(1).value);
     from = slot_of(owner);
   } else if (is_read && code_.code[size_t(array.read)].label == ins_labels[ins_GET_ARGUMENT]) {
-    from = uint16_t(code_.code[size_t(array.read)].b / slot_words);  // the slot with the package
+    from = uint16_t(code_.code[size_t(array.read)].b / slot_step);  // the slot with the package
   } else {
-    const bool is_variable = array.where == Operand::frame && array.of_variable && array.type == known_array;
+    const bool is_variable = array.lies_in_frame() && array.type == known_array;
     if (!is_variable) return false;
-    const OBDATA& declared = frame_.initial[array.slot - 1u];  // `initial` begins with slot 1
-    if (declared.flags & mode_mask) return false;              // by reference or read-only
+    const bool is_lent = first_value(array.slot).flags & mode_mask;  // by reference or as read-only
+    if (is_lent) return false;
   }
   const uint16_t result = own_slot(owner);
   const uint16_t index = slot_of(stack_.size() - 1);
-  emit(ins_ITEM_REF, off(result), off(from), field, off(index));
+  emit(ins_ITEM_REF, offset(result), offset(from), field, offset(index));
   pop(2 + of_field);
   push_result(unknown_type, /*movable=*/false);
   describe_made(top(), next);
@@ -256,25 +262,25 @@ bool Decoder::refer_to_item(const uint16_t* next) {
 void Decoder::use_item(const uint16_t* next, bool reads) {
   const size_t array = stack_.size() - 2;
   const uint16_t item = stack_[array].items;
-  uses_part(stack_[array]);
+  needs_only_part(stack_[array]);
   const uint16_t result = own_slot(array);
   const uint16_t from = slot_of(array);
   if (reads) {
     const uint16_t index = slot_of(array + 1);
-    emit(item == known_object ? ins_GET_OBJECT : ins_GET_ITEM, off(result), off(from), off(index), /*c1=*/0);
-    if (is_word(item)) make_read_as(item);
+    emit(item == known_object ? ins_GET_OBJECT : ins_GET_ITEM, offset(result), offset(from), offset(index), /*c1=*/0);
+    if (held_in_node(item)) make_read_as(item);
     pop(2);
     push_result(item);
-    top().foreign = !is_word(item);
-    if (next[0] == SM_INDEX_ERR_CHK_DEC || next[0] == SM_INDEX_DEC) show_decimal();
+    top().changeable = !held_in_node(item);
+    if (next[0] == SM_INDEX_ERR_CHK_DEC || next[0] == SM_INDEX_DEC) put_off_decimal();
     // An any may be a decimal that still lies in the array, where it can change. This copies it into the slot.
-    if (next[0] == SM_INDEX_ERR_CHK_ANY || next[0] == SM_INDEX_ANY) emit(ins_MOVE_ANY, off(result), off(result));
+    if (next[0] == SM_INDEX_ERR_CHK_ANY || next[0] == SM_INDEX_ANY) emit(ins_MOVE_ANY, offset(result), offset(result));
   } else {
     Operand place;
     place.where = Operand::item;
     place.kind = 'i';
     place.type = item;
-    place.lasting = stack_[array].lasting;
+    place.steady = stack_[array].steady;
     place.slot = from;
     place.index = slot_of(array + 1);
     place.wide = stack_[array + 1].where == Operand::temporary;
@@ -300,20 +306,20 @@ void Decoder::assign(const uint16_t* op) {
   }
   const bool is_number = type != unknown_type;
   if (is_number && target.where == Operand::link) {
-    emit(ins_SET_VARIABLE, off(slot_of(stack_.size() - 1)), stored_type(type), target.value);
+    emit(ins_SET_VARIABLE, offset(slot_of(stack_.size() - 1)), stored_type(type), target.value);
     return pop(2);
   }
   if (is_number && target.where == Operand::item) {
     const uint16_t stored = stored_type(type);
-    emit(ins_SET_ITEM, off(slot_of(stack_.size() - 1)), off(target.slot), off(target.index), stored);
+    emit(ins_SET_ITEM, offset(slot_of(stack_.size() - 1)), offset(target.slot), offset(target.index), stored);
     return pop(2);
   }
   if (target.where == Operand::item) {
     const uint16_t value = value_slot(op);
     const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
     const InsCode store = is_decimal ? ins_SET_DECIMAL_ITEM : ins_ASSIGN_ITEM;
-    const uint32_t how = opcode_ | (top().of_variable ? assign_of_variable : 0);
-    emit(store, off(value), off(target.slot), off(target.index), how);
+    const uint32_t how = opcode_ | (top().lies_in_frame() ? assign_of_variable : 0);
+    emit(store, offset(value), offset(target.slot), offset(target.index), how);
     return pop(2);
   }
   general(op);
@@ -324,7 +330,7 @@ void Decoder::assign(const uint16_t* op) {
 uint16_t Decoder::stored_type(uint16_t assigned) const {
   const uint16_t target = stack_.end()[-2].type;
   const uint16_t value = stack_.back().type;
-  if (is_word(target)) return target;
+  if (held_in_node(target)) return target;
   const bool goes_as_integer = value == type_boolean || value == type_character;
   if (goes_as_integer && assigned == type_integer) return value;
   return assigned;
@@ -339,15 +345,15 @@ uint16_t Decoder::value_slot(const uint16_t* op) {
 
 // A variable that takes any number of decimal places can get a decimal from the instruction that makes it. False: here
 // it can't.
-bool Decoder::calculates_into(uint16_t variable) {
-  const OBDATA& declared = frame_.initial[variable - 1u];
-  const bool takes_all = known_[variable] == type_decimal && (declared.flags & places_mask) == places_mask;
+bool Decoder::computes_into(uint16_t variable) {
+  const OBDATA& declared = first_value(variable);
+  const bool takes_all = slot_types_[variable] == type_decimal && (declared.flags & places_mask) == places_mask;
   const bool is_parameter = variable <= routine_.parameters;
   if (!takes_all || is_parameter) return false;
   // After an error, a clause of a try statement mustn't find the result in the variable.
   if (has_try_) return false;
-  const bool others_lie_below = stack_.size() != 2;  // than the target and the value: they may show the variable
-  if (others_lie_below) return false;
+  // Besides the target and the value, other operands may lie on the stack that still need what the variable has.
+  if (stack_.size() != 2) return false;
   if (top().type != type_decimal || !just_made(top())) return false;
   send_last_to(variable);
   movable_ = -1;
@@ -359,31 +365,31 @@ void Decoder::assign_variable(const uint16_t* op) {
   const uint16_t variable = top(1).slot;
   const uint16_t type = number_type(op[0]);
   if (type != unknown_type) {
-    if (width_of(known_[variable]) != width_of(type)) throw BadCode("an assignment of another type");
-    return assign_word(op, variable);
+    if (width_of(slot_types_[variable]) != width_of(type)) throw BadCode("an assignment of another type");
+    return assign_number(op, variable);
   }
   const uint16_t value = value_slot(op);
-  if (op[0] == SM_ASSIGN_DEC && calculates_into(variable)) return pop(2);
-  const bool of_variable = top().of_variable;
+  if (op[0] == SM_ASSIGN_DEC && computes_into(variable)) return pop(2);
+  const bool of_variable = top().lies_in_frame();
   const bool copies = opcode_ != op[0];  // assign_copy: a structure is copied
-  const bool is_object = op[0] == SM_ASSIGN_OBINST && known_[variable] == known_object && !copies;
+  const bool is_object = op[0] == SM_ASSIGN_OBINST && slot_types_[variable] == known_object && !copies;
   const bool value_is_object = top().type == known_object;
   pop(2);
   before_change(variable);
   if (is_object && value_is_object) {
-    emit(ins_ASSIGN_OBJECT, off(variable), off(value));
+    emit(ins_ASSIGN_OBJECT, offset(variable), offset(value));
   } else {
-    settle();
+    protect();
     InsCode code = op[0] == SM_ASSIGN_DEC ? ins_SET_DECIMAL : ins_ASSIGN;
     if (is_object) code = ins_ASSIGN_CHECKED;
-    emit(code, off(variable), off(value), opcode_, of_variable);
+    emit(code, offset(variable), offset(value), opcode_, of_variable);
   }
 }
 
 // Stores a number in a variable of the frame, if possible by the instruction that has just made it.
-void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
+void Decoder::assign_number(const uint16_t* op, uint16_t variable) {
   Operand value = top();
-  const uint16_t declared = known_[variable];
+  const uint16_t declared = slot_types_[variable];
   // An instruction that fails has a result, too, which a clause of a try statement mustn't find in the variable.
   bool can_go_there = just_made(value) && !has_try_ && declared != known_enumerated;
   // A field or item of unknown type: the instruction that reads it can make sure of the variable's type.
@@ -398,17 +404,17 @@ void Decoder::assign_word(const uint16_t* op, uint16_t variable) {
   before_change(variable);
   if (value.where == Operand::constant) return emit_constant(variable, value.node);
   if (value.where == Operand::number && declared < type_code_count) {
-    emit(ins_LOAD, off(variable), declared, value.value);
+    emit(ins_LOAD, offset(variable), declared, value.value);
   } else if (can_go_there && code_.code.size() == before) {
     send_last_to(variable);
     movable_ = -1;
   } else if (value.where == Operand::number) {  // into an enumerated variable: STORE keeps its type
-    emit(ins_LOAD, off(next_slot()), number_type(op[0]), value.value);
-    emit(ins_STORE, off(variable), off(next_slot()));
+    emit(ins_LOAD, offset(next_slot()), number_type(op[0]), value.value);
+    emit(ins_STORE, offset(variable), offset(next_slot()));
   } else {
     const bool same = value.type == declared && declared != known_enumerated;
     const InsCode store = same ? ins_MOVE : ins_STORE;
-    emit(value.narrow ? ins_INT_TO_LONG : store, off(variable), off(value.slot));
+    emit(value.narrow ? ins_INT_TO_LONG : store, offset(variable), offset(value.slot));
   }
 }
 
@@ -428,7 +434,7 @@ bool Decoder::adds_to_field() {
   // The instruction before must have read this very field.
   Ins& read = code_.code.end()[-2];
   if (read.label != ins_labels[ins_GET_FIELD] || read.a != sum.a) return false;
-  if (read.b != off(field.slot) || read.c0 != field.value) return false;
+  if (read.b != offset(field.slot) || read.c0 != field.value) return false;
   read.label = ins_labels[adds_number ? ins_STEP_FIELD_LONG : ins_ADD_FIELD_LONG];
   read.a = uint16_t(sum.c);
   read.c1 = type_long;
@@ -438,7 +444,7 @@ bool Decoder::adds_to_field() {
 }
 
 // Plain numbers have an instruction of their own. Storing other values may run scripts, so everything else on the stack
-// is settled first.
+// is protected first.
 void Decoder::assign_field(const uint16_t* op) {
   const uint16_t type = number_type(op[0]);
   const uint16_t value = value_slot(op);
@@ -447,12 +453,12 @@ void Decoder::assign_field(const uint16_t* op) {
   field_ = reference;
   if (type == type_long && !field.notify && adds_to_field()) return pop(2);
   if (type != unknown_type && !field.notify) {
-    emit(ins_SET_FIELD, off(value), off(field.slot), uint32_t(field.value), stored_type(type));
+    emit(ins_SET_FIELD, offset(value), offset(field.slot), uint32_t(field.value), stored_type(type));
     return pop(2);
   }
   uint32_t how = opcode_;
   if (field.notify && op[0] != SM_ASSIGN_ARRAY) how |= assign_notify;
-  if (top().of_variable) how |= assign_of_variable;
+  if (top().lies_in_frame()) how |= assign_of_variable;
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
   const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
@@ -460,11 +466,11 @@ void Decoder::assign_field(const uint16_t* op) {
   if (field.notify || may_end_object) {  // scripts may run
     const Operand kept = top();
     pop();
-    settle();
+    protect();
     push(kept);
   }
   field_ = reference;  // once more: settling another field changes it
-  emit(is_decimal ? ins_SET_DECIMAL_FIELD : ins_ASSIGN_FIELD, off(value), off(object), index, how);
+  emit(is_decimal ? ins_SET_DECIMAL_FIELD : ins_ASSIGN_FIELD, offset(value), offset(object), index, how);
   pop(2);
 }
 
@@ -507,19 +513,19 @@ void Decoder::change(const uint16_t* op, InsCode ins) {
   field_ = target.reference;
   const uint16_t result = uint16_t(own_slot(stack_.size()) + 1);  // a temporary that no operand has
   const uint16_t type = number_type(op[0]);
-  const int32_t by = has_value ? int32_t(off(value)) : step_of(op[0]);
+  const int32_t by = has_value ? int32_t(offset(value)) : step_of(op[0]);
   if (const InsCode in_field = change_of_field(ins); field && in_field != ins_EXIT) {
-    emit(in_field, uint16_t(by), off(target.slot), uint32_t(target.value), type);
+    emit(in_field, uint16_t(by), offset(target.slot), uint32_t(target.value), type);
     let_go(target);
     return pop(1 + has_value);
   }
 
   // Read, change and store again.
-  if (field) emit(ins_GET_FIELD, off(result), off(target.slot), uint32_t(target.value), /*c1=*/0);
-  else emit(ins_GET_VARIABLE, off(result), /*b=*/0, target.value);
-  emit(ins, off(result), off(result), by);
-  if (field) emit(ins_SET_FIELD, off(result), off(target.slot), uint32_t(target.value), type);
-  else emit(ins_SET_VARIABLE, off(result), type, target.value);
+  if (field) emit(ins_GET_FIELD, offset(result), offset(target.slot), uint32_t(target.value), /*c1=*/0);
+  else emit(ins_GET_VARIABLE, offset(result), /*b=*/0, target.value);
+  emit(ins, offset(result), offset(result), by);
+  if (field) emit(ins_SET_FIELD, offset(result), offset(target.slot), uint32_t(target.value), type);
+  else emit(ins_SET_VARIABLE, offset(result), type, target.value);
   let_go(target);
   pop(1 + has_value);
 }
@@ -535,13 +541,13 @@ bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
 
   const uint16_t spare = uint16_t(own_slot(stack_.size()) + 1);  // a temporary that no operand has
   const uint16_t value = has_value ? slot_of(stack_.size() - 1) : spare;
-  if (!has_value) emit(ins_LOAD, off(spare), type, step_of(op[0]));
+  if (!has_value) emit(ins_LOAD, offset(spare), type, step_of(op[0]));
   const bool subtracts = change == TargetChange::subtract;
-  if (subtracts) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, off(spare), off(value));
+  if (subtracts) emit(whole ? ins_NEGATE_LONG : ins_NEGATE_DOUBLE, offset(spare), offset(value));
   InsCode add = ins_ADD_ITEM_DOUBLE;
   if (type == type_integer) add = ins_ADD_ITEM_INT;
   if (type == type_long) add = ins_ADD_ITEM_LONG;
-  emit(add, off(subtracts ? spare : value), off(target.slot), off(target.index), type);
+  emit(add, offset(subtracts ? spare : value), offset(target.slot), offset(target.index), type);
   pop(1 + has_value);
   return true;
 }
@@ -550,7 +556,7 @@ bool Decoder::change_item(const uint16_t* op, InsCode ins, bool has_value) {
 void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   const uint16_t variable = top(has_value).slot;
   const uint16_t type = number_type(op[0]);
-  if (ins != ins_EXIT && known_[variable] != type) throw BadCode("a compound assignment of another type");
+  if (ins != ins_EXIT && slot_types_[variable] != type) throw BadCode("a compound assignment of another type");
 
   // A whole number that is added or subtracted can stand in the instruction.
   const Operand operand = top();
@@ -561,17 +567,17 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   const bool is_number = operand.where == Operand::number && operand.value != INT32_MIN;
   const bool carries_number = has_value && is_sum && is_number;
   const uint16_t value = has_value && !carries_number ? value_slot(op) : 0;
-  const bool of_variable = has_value && top().of_variable;
+  const bool of_variable = has_value && top().lies_in_frame();
   pop(1 + has_value);
   before_change(variable);
   if (ins == ins_EXIT) {
-    emit(is_decimal_change(op[0]) ? ins_SET_DECIMAL : ins_CHANGE, off(variable), off(value), op[0], of_variable);
+    emit(is_decimal_change(op[0]) ? ins_SET_DECIMAL : ins_CHANGE, offset(variable), offset(value), op[0], of_variable);
   } else if (carries_number) {
     const bool add = change == TargetChange::add;
     const InsCode add_number = InsCode(add ? ins + 1 : ins - 1);  // ADD, ADDI and SUB follow each other
-    emit(add_number, off(variable), off(variable), add ? operand.value : -operand.value);
+    emit(add_number, offset(variable), offset(variable), add ? operand.value : -operand.value);
   } else {
-    emit(ins, off(variable), off(variable), has_value ? int32_t(off(value)) : step_of(op[0]));
+    emit(ins, offset(variable), offset(variable), has_value ? int32_t(offset(value)) : step_of(op[0]));
   }
 }
 
@@ -580,7 +586,7 @@ void Decoder::duplicate_target(const uint16_t* op) {
   const Operand target = top(1);
   const bool quiet_field = target.where == Operand::field && !target.notify;
   if (target.where != Operand::variable && !quiet_field) return general(op);
-  if (top().where == Operand::to_decimal) to_temporary(stack_.size() - 1);
+  if (top().where == Operand::to_decimal) flush_operand(stack_.size() - 1);
   Operand value = top();
   pop();
   Operand current;
@@ -588,24 +594,23 @@ void Decoder::duplicate_target(const uint16_t* op) {
   if (target.where == Operand::variable) {
     current.where = Operand::frame;
     current.slot = target.slot;
-    current.of_variable = true;
-    current.type = known_[target.slot];
+    current.type = slot_types_[target.slot];
   } else {
     current.slot = next_slot();
-    current.foreign = !is_word(current.type);
+    current.changeable = !held_in_node(current.type);
   }
   push(current);
   if (value.where == Operand::temporary) {  // moves one slot up
     const uint16_t own = next_slot();
     if (just_made(value)) send_last_to(own);
-    else if (value.slot != own) emit(ins_MOVE_OUT, off(own), off(value.slot));
+    else if (value.slot != own) emit(ins_MOVE_OUT, offset(own), offset(value.slot));
     value.slot = own;
   }
   push(value);
   field_ = target.reference;
   // The field is read only now, since the value had that slot before.
   if (target.where == Operand::field)
-    emit(ins_GET_FIELD, off(current.slot), off(target.slot), uint32_t(target.value), /*c1=*/0);
+    emit(ins_GET_FIELD, offset(current.slot), offset(target.slot), uint32_t(target.value), /*c1=*/0);
 }
 
 }  // namespace kx

@@ -30,15 +30,16 @@ struct StackState {
   bool operator==(const StackState&) const = default;
 };
 
-// Places in the code are counted in words.
+// What is known of a block after the check. Places in the code are counted in words.
 struct VerifiedCode {
-  std::unordered_map<uint32_t, StackState> labels;  // jump targets and the first instructions of lines
-  std::vector<bool> targets;                        // where jumps really go
-  std::vector<bool> reached;                        // instructions that can run
-  std::vector<uint16_t> jumps_back;                 // targets of backward jumps: heads of loops
-  uint32_t depth = 0;                               // the most slots of the stack that are in use at any time
-  // The code leaves a value on the stack at its end, as expressions do.
-  bool leaves_value = false;
+  // The stack before each instruction where paths can meet: targets of jumps, and the first instructions of lines,
+  // where the debugger may go on.
+  std::unordered_map<uint32_t, StackState> labels;
+  std::vector<bool> targets;         // by word: whether a jump leads there
+  std::vector<bool> reached;         // by word: whether an instruction stands there that can run
+  std::vector<uint16_t> jumps_back;  // the targets of backward jumps: heads of loops
+  uint32_t depth = 0;                // the most slots of the stack that are in use at any time
+  bool leaves_value = false;         // the code leaves a value on the stack at its end, as expressions do
 };
 
 // Checks the whole block. Throws BadCode.

@@ -12,6 +12,7 @@ namespace {
 // Whether one of the two operands is null, which makes the result null.
 bool nulls(const Slot* top) { return top[-1].node.is_null() || top[-2].node.is_null(); }
 
+// Puts a result into its slot. The answer is 1, with which handlers let the run go on.
 int32_t put_decimal(Slot& slot, const Decimal& value, bool null) {
   slot.set_decimal(value);
   if (null) slot.node.flags |= flag_null;
@@ -64,7 +65,7 @@ int32_t power_whole(ObThis*, Slot* top, const uint16_t*) {
   return 1;
 }
 
-// After an error the result is 0.
+// After an error the result is 0. Unlike power_double(), this takes infinity for an overflow, too.
 int32_t power_real(ObThis* s, Slot* top, const uint16_t*) {
   const double base = top[-2].node.real();
   const double exponent = top[-1].node.real();

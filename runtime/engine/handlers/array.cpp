@@ -1,5 +1,8 @@
-// Instructions for arrays: subscripts, items, literals, and arrays of one shape for variables of another. Most
-// functions answer what a handler must: 1 to go on, also with an exception that is to be caught, and 0 to end the run.
+// Instructions for arrays: subscripts, items, literals, and arrays of one shape for variables of another.
+//
+// A handler finds its values on the stack below `top`: top[-1] is the last one. Its result takes the place of the
+// first, and the caller moves the top. op[1] is the first operand word of the instruction. Most functions answer what a
+// handler must: 1 to go on, also with an exception that is to be caught, and 0 to end the run.
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
@@ -65,10 +68,10 @@ uint32_t index_of(const Slot& slot) { return slot.node.is_null() ? no_item : uin
 // Puts a null value, of the type of the items, in the array's place.
 int32_t no_value(ObThis* s, Slot& slot) {
   OBDATA node = slot.node;
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot, /*object_dies=*/false);  // releases what the slot owns, but ends no object
   node.u = 0;
   node.flags = uint16_t((node.flags & ~flag_array) | flag_null);
-  node.mark = mark_owned;
+  node.mark = mark_owned;  // the array may have been borrowed
   slot.node = node;
   return 1;
 }
@@ -122,7 +125,8 @@ int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
   return rt_error(s, err_array_boundary);
 }
 
-// The array stays in its slot, with the index behind it; the item is looked up when something is stored.
+// The array stays in its slot, with the index behind it; the item is looked up when something is stored. For an array
+// in another session, the slot gets the place of the item at once.
 int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
   const uint32_t index = index_of(top[-1]);
   if (far_array(top[-2]) && index != no_item) return put_far_item(s, /*result=*/top[-2], /*array=*/top[-2], index);
@@ -165,7 +169,7 @@ int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
   if (array.node.is_array() && index != no_item) ref = package_with(s, array.node.array, index);
   if (!ref) {
     if (!s->engine.pending_exception) rt_error(s, err_subscript);
-    return 0;
+    return 0;  // the script can't go on without the package, but can still catch the exception
   }
   drop_temporary(s, array, /*object_dies=*/false);
   array.node = node_reference(ref, ref->flags, ref->type, ref->group);
@@ -189,8 +193,8 @@ int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_
     OBDATA& value = first[i].node;
     const bool has_room = i < array->count;
     if (has_room && value.is_reference()) {
-      // While a reference lies on the value stack, the object to which it leads only counts it. This one leaves the
-      // stack, so its object must list it from now on.
+      // The list has the arguments of a call, and this argument is passed by reference. While a reference lies on the
+      // value stack, its object only counts it. From now on the object must also list it.
       if (value.ref && value.mark == mark_owned) ot_take_out_refpak(*value.ref);
       *array->at(i) = take(first[i]);
     } else if (has_room && go_on) {
@@ -247,8 +251,8 @@ int32_t push_bounds(ObThis*, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-// The lower or upper bound of a dimension, whose number lies on top unless it is the first. -1: there is no such
-// dimension.
+// The lower or upper bound of a dimension; -1: there is no such dimension. op[1] says how many values are on the stack:
+// the array, and perhaps the number of the dimension, which is else the first.
 template <bool upper>
 int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-int(op[1])];

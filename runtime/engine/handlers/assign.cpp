@@ -4,7 +4,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "runtime/engine/calculate.h"
+#include "runtime/engine/compute_numbers.h"
 #include "runtime/engine/decode/known_type.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
@@ -16,18 +16,21 @@ namespace kx {
 namespace {
 
 // What an opcode does to its target. opcode_info says that, too, but decimals are assigned so often that its call
-// counts. The rows of opcodes.def with STORE(change, type) fill this in.
+// counts.
 struct Action {
   TargetChange change = TargetChange::assign;
   uint16_t stored = unknown_type;
 };
+// By opcode. Each row of opcodes.def makes an Action of its word STORE(change, type). All other words, in `how` and
+// behind it, stand for nothing here, so a row without STORE makes an Action with the values above.
 constexpr Action actions[] = {
 #define OP(number, name, operands, takes, leaves, family, how, ...) {how __VA_ARGS__},
 #define STORE(change, type) TargetChange::change, type
 #include "runtime/engine/opcodes.inc"
 };
 
-// Whether a number of that type can be stored in the target as it is.
+// Whether a number of that type can be stored in the target as it is. `width_of` answers the same for two types that
+// can hold each other's numbers, and 0 for a type that isn't a number.
 bool takes_number(const OBDATA& target, uint16_t type) {
   if (target.is_array() || target.is_reference()) return false;
   return width_of(target.is_enumerated() ? known_enumerated : target.type) == width_of(type);
@@ -120,6 +123,7 @@ int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action
     largest = DBL_MAX;
     target.u = std::bit_cast<uint64_t>(result);
   }
+  // A step of 1 never makes a number too large: so near to the largest number, it is lost in rounding.
   const bool step = action.change == TargetChange::increment || action.change == TargetChange::decrement;
   const bool too_large = std::fabs(result) > largest;
   if (step || !too_large) return 1;
@@ -140,13 +144,15 @@ void end_if_refused(ObThis* s, Slot& value) {
   if (s->engine.pending_exception) drop_temporary(s, value, /*object_dies=*/true);
 }
 
-// A package for a field of a live control tells the control of the new value.
+// A package for a field of a live control has a `notify`, which tells the control of the new value, unless that is a
+// whole array.
 int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& target = top[-2];
   Slot& value = top[-1];
   RefPackage* package = target.node.is_reference() ? target.node.ref : nullptr;
   int32_t go_on = 1;
   if (package && package->notify && op[0] != SM_ASSIGN_ARRAY) {
+    // An object isn't taken out of its slot, since end_if_refused looks for it there.
     go_on = ot_assign_ref_any(s, package, value.node.is_object() ? value.node : take(value));
     end_if_refused(s, value);
   } else if (OBDATA* place = target_place(s, target)) {
@@ -210,7 +216,7 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
     return !s->engine.halt_flag();
   OB_OBJECT_BASE* copy = source.copy();
   if (!copy) return s->engine.pending_exception;
-  copy->stacked = true;
+  copy->stacked = true;  // when the copy ends, the value stack is searched for slots that still refer to it
   ot_assign_lvalue_obinst(s, target, copy);
   return true;
 }
@@ -229,7 +235,7 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
     ot_assign_lvalue_obinst(s, target, v.object);
     return true;
   }
-  if (opcode == SM_ASSIGN_ANY && target.flags & flag_any) {
+  if (opcode == SM_ASSIGN_ANY && target.flags & flag_any) {  // declared as any, whatever type it has now
     ot_assign_lvalue_any(s, target, taken(value, of_variable));
     return true;
   }
@@ -250,7 +256,7 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
       ot_assign_lvalue_dec(s, target, as_decimal(v), v.is_null());
       return true;
     case SM_ASSIGN_STRING:
-    case SM_ASSIGN_TIME:
+    case SM_ASSIGN_TIME:  // a date, time or datetime, which lies in a block of memory as a text does
       if (!held_by_pointer(target.type) || target.type == type_blob) break;
       if (target.is_array() || !fits) break;
       ot_assign_lvalue_string(s, target, taken(value, of_variable));
@@ -296,6 +302,7 @@ static bool assign_text(ObThis* s, OBDATA& target, Slot& value, bool of_variable
   else if (text) text = static_cast<char16_t*>(s->lvalue_subpool->share(text));
   char16_t* const old = owns_payload(target) ? target.text : nullptr;
   target.text = text;
+  // The target is no longer null, and its value lies in a block of memory (style_heap).
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | style_heap << style_shift);
   target.mark = mark_owned;
   pool_free(old);  // last, since the new text can be the same block
@@ -350,6 +357,7 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
   return assign_any_value(s, target, value, opcode, of_variable);
 }
 
+// The value is only read, so it doesn't matter whether it belongs to a variable.
 bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool /*of_variable*/) {
   if (is_decimal_change(opcode) && set_decimal(target, value.node, opcode)) return true;
   return change_by_type(s, target, value, opcode);

@@ -1,6 +1,6 @@
 // Comparisons of everything but plain numbers, which the loop compares itself. Temporary operands are released here.
 #include "platform/text/text.h"
-#include "runtime/engine/compute.h"
+#include "runtime/engine/compute_values.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/values/relation.h"
@@ -16,9 +16,10 @@ int32_t answer(ObThis* s, Slot* top, bool value, bool null) {
   drop_temporary(s, top[-2], /*object_dies=*/true);
   top[-2].node = node_boolean(value && !null);
   if (null) top[-2].node.flags |= flag_null;
-  return 1;
+  return 1;  // the run goes on
 }
 
+// An operand that has another type than `type` counts as null: code from a damaged library may have anything there.
 template <Relation relation, uint16_t type>
 int32_t compare(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& a = top[-2].node;
@@ -33,7 +34,7 @@ template <bool equal>
 int32_t compare_arrays(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& a = top[-2].node;
   const OBDATA& b = top[-1].node;
-  bool null = !a.is_array() || !b.is_array();
+  bool null = !a.is_array() || !b.is_array();  // ot_is_array_eq sets it if it finds a null in the arrays
   const bool same = !null && ot_is_array_eq(s, a.array, b.array, null);
   return answer(s, top, same == equal, null);
 }
@@ -44,7 +45,7 @@ int32_t compare_objects(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& a = top[-2].node;
   const OBDATA& b = top[-1].node;
   const bool objects = a.is_object() && b.is_object();
-  bool null = !objects || a.is_null() || b.is_null();
+  bool null = !objects || a.is_null() || b.is_null();  // ot_is_struct_eq sets it if it finds a null in the fields
   bool same = false;
   if (!null) {
     const bool structures = (a.flags | b.flags) & flag_autoinstantiate;

@@ -1,5 +1,6 @@
-// The instructions that destroy an object, halt the application, and throw and catch exceptions. Each function answers
-// 1 to go on and 0 to end the run.
+// The instructions that destroy an object, halt the application, and throw and catch exceptions. Each function finds
+// the last value of the stack in top[-1]. It answers 1 to go on, perhaps with an exception pending, and 0 to end the
+// run.
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
@@ -15,9 +16,9 @@ namespace {
 
 int32_t destroy(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA object = top[-1].node;
-  drop_temporary(s, top[-1], /*object_dies=*/false);
+  drop_temporary(s, top[-1], /*object_dies=*/false);  // empties the slot
   if (object.is_null() || !object.is_object() || !object.object) return 1;
-  object.object->destroy(/*even_on_failure=*/true);
+  object.object->destroy(/*even_on_failure=*/true);  // a proxy ends even if its object can't be destroyed
   // The object's destructor event may have halted the application. If it has also thrown an exception, the run ends
   // when that is handled.
   return !s->engine.halt_flag() || s->engine.pending_exception;
@@ -72,7 +73,7 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
       ob_set_int_field(exception, ids::runtimeerror::line, int16_t(place->line));
     }
   }
-  exception->stacked = true;  // a temporary value may be all that holds it
+  exception->stacked = true;  // temporary values may hold it, so they are searched before it ends
   s->engine.pending_exception = exception;
   return 1;
 }

@@ -15,7 +15,8 @@ int32_t number(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-// For instructions that would put a number behind a pointer: the number stays as it is.
+// For instructions such as SM_CONV_DBL_RVALUE_TO_PTR, which ask for a pointer to a number. Nothing needs such a
+// pointer, so the number stays in its slot.
 int32_t nothing(ObThis*, Slot*, const uint16_t*) { return 1; }
 
 // ---- Text
@@ -25,7 +26,7 @@ int32_t string_to_char(ObThis* s, Slot* top, const uint16_t* op) {
   const bool null = slot.node.is_null();
   const std::u16string_view text = text_in(slot);
   const char16_t first = text.empty() ? u'\0' : text[0];
-  drop_temporary(s, slot, false);
+  drop_temporary(s, slot, /*object_dies=*/false);
   slot.node = node_character(first);
   if (null) slot.node.flags |= flag_null;
   return 1;
@@ -41,7 +42,7 @@ int32_t string_to_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
   OBDATA array = node_array(nullptr, type_character);
   if (!slot.node.is_null()) array = ot_create_chararray_from_string(s, text_in(slot));
-  drop_temporary(s, slot, false);
+  drop_temporary(s, slot, /*object_dies=*/false);
   slot.node = array;
   return 1;
 }
@@ -51,7 +52,7 @@ int32_t string_to_bounded_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
   const ArrayBound bounds{int32_t(top[-1].node.u), int32_t(top[-2].node.u)};
   const OBDATA array = ot_create_bounded_chararray_from_string(s, text_in(slot), bounds);
-  drop_temporary(s, slot, false);
+  drop_temporary(s, slot, /*object_dies=*/false);
   slot.node = array;
   return 1;
 }
@@ -61,7 +62,7 @@ int32_t array_to_string(ObThis* s, Slot* top, const uint16_t* op) {
   const bool has_items = slot.node.is_array() && slot.node.array;
   OBDATA text = node_null(type_string);
   if (has_items && !slot.node.is_null()) text = node_string(s, ot_get_string_from_chararray(*slot.node.array));
-  drop_temporary(s, slot, false);
+  drop_temporary(s, slot, /*object_dies=*/false);
   slot.node = text;
   return 1;
 }
@@ -86,7 +87,8 @@ int32_t from_any_to_class(ObThis* s, Slot* top, const uint16_t* op) {
   return ot_convert_any(s, top[-op[1]], named_class(s, op[2]));
 }
 
-// Checks an object that is passed or returned as one of a class which descends from that of its variable.
+// An object is passed or returned as one of a class that descends from the declared class of its variable. Checks the
+// object's own class, and copies the object if it is a structure.
 int32_t to_descendant(ObThis* s, Slot* top, const uint16_t* op) {
   const OBDATA& value = top[-op[1]].node;
   if (!value.is_object() || !value.object) return 1;

@@ -31,15 +31,16 @@ void add_inline_handlers(Handler* by_opcode);
 void add_object_handlers(Handler* by_opcode);
 void add_push_handlers(Handler* by_opcode);
 void add_sql_handlers(Handler* by_opcode);
-// For going through the rows of opcodes.inc, where each instruction names its handler with the file that has it, such
-// as IN_ARRAY(item). In that file IN_ARRAY(item) stands for `item`, which is entered. In all others it stands for
-// nothing: then `handler` is null.
+// Each of these functions goes through all rows of opcodes.def, by including opcodes.inc, and does this with each row.
+// `how` and what follows it are the words of the row that say how the instruction runs, such as IN_ARRAY(item). In the
+// file of the array handlers, IN_ARRAY(item) stands for the function `item`, which is entered. In all other files it
+// stands for nothing: then `handler` is null.
 #define KX_ADD_HANDLER(number, name, operands, takes, leaves, family, how, ...) \
   if (constexpr Handler handler{how __VA_ARGS__}; handler) by_opcode[number] = handler;
 
 // Code from damaged libraries puts anything anywhere: whoever follows a pointer asks for the type first.
 inline bool is_single(const OBDATA& n, uint16_t type) { return n.type == type && !n.is_array() && !n.is_reference(); }
-// Whether the node has a text or date in its usual form: a block of memory, or none for the empty one.
+// Whether the node has a text or date in its usual form: a block of memory (style_heap), or none for the empty one.
 inline bool is_plain(const OBDATA& n, uint16_t type) {
   uint32_t head;  // the flags and, above them, the type: one comparison does for both
   std::memcpy(&head, &n.flags, sizeof head);

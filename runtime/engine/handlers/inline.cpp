@@ -1,4 +1,5 @@
-// Built-in functions that are instructions of their own.
+// Built-in functions that are instructions of their own. Each finds its arguments below `top`, the last one in top[-1],
+// and leaves its result in the place of the first. Each answers 1 if the run goes on (handlers.h).
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -130,7 +131,7 @@ int32_t blob_length(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& n = top[-1].node;
   if (!n.is_null() && !is_single(n, type_blob)) {
     const int32_t go_on = ot_convert_any(s, top[-1], class_handle(no_group, type_string));
-    return length(s, top, op) && go_on;
+    return length(s, top, op) && go_on;  // length() releases the value, also after a failure
   }
   const bool null = n.is_null() || n.type != type_blob || n.is_array();
   const OBDATA result = null ? node_null(type_long) : node_long(int32_t(bytes_of(n).size()));

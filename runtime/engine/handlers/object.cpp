@@ -1,6 +1,10 @@
 // Creating objects by name, copies of values, targets of compound assignments, and calls that are found by name or run
-// later. Each handler answers whether the run goes on: also after an error, if there is an exception that can be
-// caught.
+// later.
+//
+// A handler finds the values that it takes below `top`, the last one in top[-1]. Its result goes into the lowest slot
+// that it takes, or into top[0] if it takes nothing. op[1] is the first operand. A handler answers whether the run goes
+// on: also after an error, if there is an exception that can be caught. rt_error() answers the same. Where a handler
+// answers 0 after an error, the run ends in any case.
 #include <cstring>
 
 #include "runtime/classes/classes.h"
@@ -25,6 +29,9 @@ const ConstPool& pool(ObThis* s, uint32_t reference) {
   if (reference & pool_of_group) return ob_running_group(s)->constants;
   return s->engine.frame->routine->source->constants;
 }
+
+// What a call without a result gives.
+OBDATA void_result() { return make_node(/*word=*/0, flag_in_use, type_void); }
 
 // Puts a new object into the slot, or null when there is none.
 int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* object) {
@@ -105,7 +112,8 @@ int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
 // but each has groups of its own: this one must have the very group that the code was decoded for.
 int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
-  const OB_GROUP_DATA* group = routine.group_at(uint32_t(op + 2 - routine.words));
+  const uint16_t* const embedded = op + 2;  // behind this instruction and its operand
+  const OB_GROUP_DATA* group = routine.group_at(uint32_t(embedded - routine.words));
   if (ob_group_data_srch(s, group->id) == group) return 1;
   rt_error(s, err_bad_routine);
   return 0;
@@ -145,12 +153,12 @@ std::vector<OBDATA> lend(std::span<const Slot> arguments) {
 // Releases the arguments, which lie from `slot` on, and puts the result there. `status` is a CallResult, negative after
 // a failure.
 int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA result) {
-  OB_OBJECT_BASE* const returned = result.is_object() ? result.object : nullptr;
-  if (returned) ++returned->holder_count;  // perhaps only an argument holds it, and it mustn't end with the argument
-  for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, /*object_dies=*/true);
-  if (returned) {  // the destructor of an argument may have ended it
-    if (returned->live) --returned->holder_count;
-    else result.object = nullptr;
+  {
+    // Perhaps only an argument holds a returned object, which mustn't end with the argument. Its place is emptied if
+    // the argument's destructor destroys it.
+    const KeptValue kept(s, result);
+    for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, /*object_dies=*/true);
+    result = kept.value;
   }
   slot->set(result);
   if (is_single(result, type_decimal)) ot_free_val_ptr(result);  // the slot has the decimal itself
@@ -189,14 +197,14 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   const bool event = op[4] & call_event;
   const bool by_name = op[4] & call_by_name;
   const auto name = [&] { return constants.text(call.name); };  // long names take a while, and most calls need none
-  OBDATA result = make_node(0, flag_in_use, type_void);
+  OBDATA result = void_result();
   int32_t status;
   if (!(op[4] & call_posted)) {
     status = object->invokeDynamic(type, event, name(), op[3], lend(arguments).data(), result);
   } else if (const std::optional<uint16_t> slot = slot_to_post(s, op, *object, arguments.data())) {
     // A call that names the ancestor whose version is to run goes the long way.
-    OB_RUNTIME_CLASS* const own = type ? nullptr : object->type->shared;
-    const bool posted = own && post_script(s, find_target(*own, *slot), object, arguments);
+    OB_RUNTIME_CLASS* const object_class = type ? nullptr : object->type->shared;
+    const bool posted = object_class && post_script(s, find_target(*object_class, *slot), object, arguments);
     status = posted ? call_done : object->invokeStaticAsync(type, *slot, op[3], lend(arguments).data());
   } else if (by_name) {
     status = object->invokeDynamicAsync(type, event, name(), op[3], lend(arguments).data());
@@ -206,7 +214,8 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
   return finish_call(s, &target, top, status, result);
 }
 
-// A global function that is posted. When one is called at once, the loop does that itself.
+// A global function that is posted. When one is called at once, the loop does that itself. The operands: the function's
+// slot in its class, and the number of arguments.
 int32_t ot_process_classcall(ObThis* s, Slot* top, const uint16_t* op) {
   const uint32_t function = uint32_t(top[-1].node.u);  // its symbol and, in the upper half, its class
   const std::span arguments(top - 1 - op[2], op[2]);
@@ -214,7 +223,7 @@ int32_t ot_process_classcall(ObThis* s, Slot* top, const uint16_t* op) {
   if (!target) return 0;
   const bool posted = post_script(s, target, nullptr, arguments) ||
                       ot_post_call(s, target->type, uint16_t(target - target->type->targets.data()), lend(arguments));
-  return finish_call(s, arguments.data(), top, posted ? call_done : call_failed, make_node(0, flag_in_use, type_void));
+  return finish_call(s, arguments.data(), top, posted ? call_done : call_failed, void_result());
 }
 
 // An event of the object whose script runs. The operands: its slot, the number of arguments, and the class whose

@@ -83,7 +83,7 @@ int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
   }
   auto* place = static_cast<OBDATA*>(follow_link(s, link_number({kind, group, op[1]})));
   // If a global symbol names a variable, the symbol's `a` is the type.
-  const uint16_t type = shared ? group->shared.entries[op[1]].node.type : group->globals[op[1]].a;
+  const uint16_t type = shared ? group->shared.entries[op[1]].node.type : group->globals[op[1]].type_id;
   return push_package(s, top, place, type);
 }
 

@@ -23,9 +23,12 @@ OB_OBJECT_BASE* description_in(ObThis* s, const Slot& slot) {
   return object_is_a(s, object, description) ? object : nullptr;
 }
 
-// Before each handler below stands what lies on the stack for it, the lowest first. `in` are the values that
-// go into the statement, `out` packages for the variables that it fills; operands of the instruction say how many there
-// are. `source` is the transaction object of a cursor or, if it is a dynamic one, its staging area.
+// Before each handler below stands what lies on the stack for it, the lowest first. `in` are the values that go into
+// the statement, `out` references to the variables that it fills. `source` is the transaction object of a cursor or, if
+// it is a dynamic one, its staging area.
+//
+// The operands of most instructions are the reference to the statement's record, op[1] and op[2], and then how many
+// values `in` and `out` have. An instruction without such a record has the number of values in op[1].
 
 // The reference to the statement's record; see runtime/sql/sql.h.
 uint32_t statement_of(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
@@ -139,7 +142,8 @@ int32_t traced(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_SQL(FUNCTION).
+// Enters these functions under their instructions. Including opcodes.inc goes through the rows of opcodes.def, and
+// those of these instructions end with IN_SQL(FUNCTION).
 void add_sql_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_SQL(...) traced<__VA_ARGS__>

@@ -8,8 +8,11 @@ namespace {
 
 KX_INLINE uintptr_t stack_address() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
 
-// To be called after a call that wasn't plain. If the called routine has a generated function, this runs it; if the
-// call is over already, the caller just goes on. `next` lies behind the call, and `to` is where the loop would go on.
+// A plain call goes straight into the called routine (ENTER, below). For any other call, the interpreter's own
+// functions have prepared the called routine's frame, and this function comes next. If the routine has a generated
+// function, it is run here; if the call is over already, the caller just goes on. `next` lies behind the call, and `to`
+// is where the interpreter's loop would go on.
+//
 // All functions in this file answer like a GeneratedFunction (code.h): with the instruction where the loop is to go on,
 // or with has_returned if generated code can go on itself. Once the thread's stack is down at `floor`, further calls
 // are left to the loop.
@@ -25,42 +28,44 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
 
 // Makes the instruction's call as the interpreter does. This is a function of its own, so that plain calls have no
 // registers to save.
-[[gnu::noinline]] const Ins* slow_call(ObThis* s, Frame* frame, const Ins* ip, uint32_t words, uint32_t live,
+[[gnu::noinline]] const Ins* slow_call(ObThis* s, Frame* frame, const Ins* ip, uint32_t cells, uint32_t live,
                                        uintptr_t floor) {
   frame->ip = ip;
   s->engine.frame = frame;
   s->engine.expr_stack_top = frame->base + live;
   const Ins* const to = enter_call(s, ip);
-  return enter(s, frame, ip + words, to, floor);
+  return enter(s, frame, ip + cells, to, floor);
 }
 
 // What the words of instructions.inc mean in a function. NEXT and SKIP go on behind the instruction: the function
 // returns has_returned. AS does the work of another instruction, and JUMP_BY goes on elsewhere in the routine. AFTER
 // and RARELY call the long half of the instruction, and `look_up` finds where to go on if that fails or is interrupted.
-// FOLLOW and PROCEED go on where their call says. SLOW_CALL, CALL_BY, ENTER and LEAVE call routines and return from
-// them. SYNC tells the session where the run stands.
+// FOLLOW and PROCEED go on where their call says. Generated code can go on there itself if FOLLOW leads back to the
+// routine's caller, or PROCEED to the next instruction. SLOW_CALL, CALL_BY, ENTER and LEAVE call routines and return
+// from them; `from_call` tells a generated function to give its variables their first values. SYNC tells the session
+// where the run stands.
 //
-// `words` is the length of the instruction, and `live` is how many slots of the frame are in use before it.
+// `cells` is the length of the instruction, and `live` is how many slots of the frame are in use before it.
 // clang-format off
 #define PARAMETERS [[maybe_unused]] ObThis *s, [[maybe_unused]] EngineState &e, [[maybe_unused]] Frame *frame,        \
-                   [[maybe_unused]] Slot *base, [[maybe_unused]] const Ins *ip, [[maybe_unused]] const uint32_t words, \
+                   [[maybe_unused]] Slot *base, [[maybe_unused]] const Ins *ip, [[maybe_unused]] const uint32_t cells, \
                    [[maybe_unused]] uint32_t live, [[maybe_unused]] uintptr_t floor
 #define INS(name) KX_INLINE const Ins* do_##name(PARAMETERS)
 #define X(name) KX_INLINE const Ins* do_##name(PARAMETERS);
-KX_LONG_INS(X)   // declares all, since AS may lead to one further down
+KX_FUNCTION_INS(X)   // declares all, since AS may lead to one further down
 #undef X
 
-#define AS(name) return do_##name(s, e, frame, base, ip, words, live, floor)
+#define AS(name) return do_##name(s, e, frame, base, ip, cells, live, floor)
 #define NEXT return has_returned
-#define SKIP(words) NEXT
+#define SKIP(cells) NEXT
 #define SYNC() (frame->ip = ip, e.frame = frame, e.expr_stack_top = base + live)
 #define JUMP_BY(by) return e.frame = frame, ip + (by)
 #define JUMP_BACK_BY JUMP_BY              // generated code looks itself whether the run is to stop
-#define AFTER(words, call)                                                                         \
+#define AFTER(cells, call)                                                                         \
   do {                                                                                             \
     SYNC();                                                                                        \
     const bool failed = !(call);                                                                   \
-    if (failed || interrupted(e)) [[unlikely]] return look_up(s, ip + (words), failed);            \
+    if (failed || interrupted(e)) [[unlikely]] return look_up(s, ip + (cells), failed);            \
     NEXT;                                                                                          \
   } while (0)
 #define RARELY AFTER
@@ -75,9 +80,9 @@ KX_LONG_INS(X)   // declares all, since AS may lead to one further down
   do {                                                                                             \
     SYNC();                                                                                        \
     const Ins* const to = (call);                                                                  \
-    return enter(s, frame, ip + words, to, floor);                                                 \
+    return enter(s, frame, ip + cells, to, floor);                                                 \
   } while (0)
-#define SLOW_CALL return slow_call(s, frame, ip, words, live, floor)
+#define SLOW_CALL return slow_call(s, frame, ip, cells, live, floor)
 #define ENTER(target, slot0)                                                                       \
   do {                                                                                             \
     const DecodedRoutine* const called = (target).routine;                                         \
@@ -98,16 +103,16 @@ INS(HOOK) { return ip; }
 // Each function has a name, since profiles of programs in machine code show these names.
 #define X(name)                                                                                    \
   const Ins* run_##name(ObThis* s, Frame* frame, const Ins* at, uint32_t live, uintptr_t floor) {  \
-    return do_##name(s, s->engine, frame, frame->base, at, words_of(ins_##name), live, floor);     \
+    return do_##name(s, s->engine, frame, frame->base, at, length_of(ins_##name), live, floor);     \
   }
-KX_LONG_INS(X)
+KX_FUNCTION_INS(X)
 #undef X
 
 }  // namespace
 
 const InstructionFunction instruction_functions[] = {
 #define X(name) run_##name,
-  KX_LONG_INS(X)
+  KX_FUNCTION_INS(X)
 #undef X
 };
 

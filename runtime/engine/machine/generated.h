@@ -55,18 +55,18 @@ KX_ALL_INS(X)   // for AS
 // and end the run of a routine.
 #define AS(name) return do_##name(s, e, frame, base, ip)
 #define NEXT return next
-#define SKIP(words) return next
+#define SKIP(cells) return next
 #define JUMP_BY(by) return jump
 #define JUMP_BACK_BY(by) return (by) <= 0 && has_attention(e) ? look : jump
 #define SYNC() (frame->ip = ip, e.frame = frame, e.expr_stack_top = base + ip.live)
-#define AFTER(words, call)                                                                                     \
+#define AFTER(cells, call)                                                                                     \
   do {                                                                                                         \
     SYNC();                                                                                                    \
     const bool failed = !(call);                                                                               \
-    if (failed || interrupted(e)) [[unlikely]] return *ip.to = generated_stop(s, ip.at + (words), failed), stop; \
+    if (failed || interrupted(e)) [[unlikely]] return *ip.to = generated_stop(s, ip.at + (cells), failed), stop; \
     return next;                                                                                               \
   } while (0)
-#define RARELY(words, call) return loop   // leaves generated code, so that no path leads back into the usual case
+#define RARELY(cells, call) return loop   // leaves generated code, so that no path leads back into the usual case
 #define FOLLOW(call) return SYNC(), *ip.to = after_return(s, frame, call), called
 #define PROCEED(call) return function
 #define CALL_BY(call) return function
@@ -95,6 +95,8 @@ KX_ALL_INS(X)   // for AS
 
 // Lets go of what one variable holds. False if that takes more than freeing a text, such as ending an object: then the
 // runtime's function releases the variables. It passes over those that were released here, which are empty by then.
+// `type` is the variable's type, as far as it was known when this source was generated. For an unknown type,
+// ot_type_loc() tells whether the value is the address of something that the variable holds.
 KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   OBDATA& n = base[slot].node;
   if (!n.u || (type == unknown_type && !ot_type_loc(n))) return true;
@@ -125,7 +127,7 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
     goto i0;                                                                                                   \
   }
 #define VARIABLE(slot, word, known) put(base[slot].node, word, known);
-#define COPIED(slot, parameters) copy(base[slot].node, frame->routine->first_variable[(slot) - (parameters) - 1]);
+#define COPIED(slot, parameters) copy(base[slot].node, frame->routine->copied[(slot) - (parameters) - 1]);
 #define FUNCTION(at, name, live) instruction_functions[ins_##name](s, frame, code + at, live, floor)
 #define BODY(at, name, a, b, c, live) \
   do_##name(s, s->engine, frame, base, {code + at, {nullptr, a, b, {int32_t(c)}}, live, floor, &to, release})
@@ -150,6 +152,7 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
     if (to == code + to_at && s->engine.frame == frame) goto i##to_at;                                         \
     return to;                                                                                                 \
   }
+// The body of a return answers `next` when the routine has returned. Else it has stored in `to` what ROUTINE answers.
 #define RETURN(at, name, a, b, live)                                                                           \
   i##at: {                                                                                                     \
     const Ins* to;                                                                                             \

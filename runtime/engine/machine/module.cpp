@@ -38,7 +38,7 @@ void add_generated(const GeneratedRoutine* table) {
   for (; table->function; ++table) known().functions.emplace(table->fingerprint, table->function);
 }
 
-static thread_local size_t without_function = 0;  // routines that bind_generated found no function for
+static thread_local size_t without_function = 0;  // for tests: how often bind_generated has found no function
 size_t routines_without_function() { return without_function; }
 
 // The routine's fingerprint leads to its function, whatever module that is in.
@@ -51,7 +51,8 @@ void bind_generated(DecodedRoutine& routine) {
     ++without_function;
     return;
   }
-  // At its beginning and at the heads of its loops, the routine now has an instruction that calls run_generated.
+  // At its beginning and at the heads of its loops, the routine now has an instruction that calls run_generated. `lean`
+  // is the code that runs while no debugger or trace watches.
   for (const uint32_t entry : entries_of(parts.steps)) routine.lean.code[entry].label = ins_labels[ins_MACHINE];
 }
 
@@ -72,35 +73,29 @@ const Ins* run_generated(ObThis* s, const Ins* at) {
   return frame[-1].ip;
 }
 
-// For a generated function that calls a routine without such a function, or that has no room left on the stack. Makes
-// the routine's frame, behind that of the caller, and answers the routine's first instruction.
+// Makes the routine's frame, behind that of the caller, and answers the routine's first instruction.
 const Ins* enter_in_loop(ObThis* s, Frame* caller, const CallTarget& target, Slot* slot0) {
   Slot* variable = slot0 + 1 + target.parameters;
   const DecodedRoutine& routine = *target.routine;
-  for (const OBDATA* from = routine.first_variable; from != routine.last_variable; ++from) (variable++)->node = *from;
+  for (const OBDATA* from = routine.copied; from != routine.copied_end; ++from) (variable++)->node = *from;
   caller[1].base = slot0;
   caller[1].routine = &routine;
   s->engine.frame = caller + 1;
   return static_cast<const Ins*>(target.code);
 }
 
-// For generated code: releases what a text, blob, decimal or date has outside of its node.
 void free_payload(OBDATA& n) { ot_free_val_ptr(n); }
 
-// Runs an instruction that generated code does only in part: for example, generated code divides, but raises no error
-// for a zero. The loop goes on behind the instruction. `live` is the number of the frame's slots in use.
 const Ins* generated_rest(ObThis* s, Frame* frame, const Ins* at, uint32_t live, InsCode code) {
   const Ins* const to = instruction_functions[code](s, frame, at, live, /*floor=*/0);  // only calls need a floor
   if (to != has_returned) return to;
   s->engine.frame = frame;
-  return at + words_of(code);
+  return at + length_of(code);
 }
 
-// To be called after an instruction that has failed, or during which something has happened that the session must look
-// at, such as an exception.
+// look_up() finds where the script goes on: at `next`, at the `catch` for an exception, or nowhere if the run ends.
 const Ins* generated_stop(ObThis* s, const Ins* next, bool failed) { return look_up(s, next, failed); }
 
-// Does the same as generated_stop before a jump back to `next`, so that a loop can be stopped.
 const Ins* generated_attention(ObThis* s, Frame* frame, const Ins* next) {
   frame->ip = next;
   s->engine.frame = frame;

@@ -8,8 +8,8 @@
 namespace kx {
 
 // A row of the table `kx_generated`, which a module exports; the last row is empty. The function may be run for every
-// routine whose decoded code, without what belongs to the process, has that fingerprint. It doesn't matter from which
-// module or version of a library the routine comes.
+// routine whose decoded code has that fingerprint. Numbers and addresses that differ between processes are left out of
+// the fingerprint. It doesn't matter from which module or version of a library the routine comes.
 struct GeneratedRoutine {
   Fingerprint fingerprint;
   GeneratedFunction function;
@@ -36,7 +36,8 @@ void free_payload(OBDATA&);  // frees what a text, blob, decimal or date has out
 // `floor`.
 using InstructionFunction = const Ins* (*)(ObThis*, Frame*, const Ins* at, uint32_t live, uintptr_t floor);
 extern const InstructionFunction instruction_functions[];
-// Runs one instruction in full; from there on the loop goes on with the routine. Never answers `has_returned`.
+// Runs in full an instruction that generated code does only in part: it divides, for example, but raises no error for a
+// zero. Behind the instruction, the loop goes on with the routine. Never answers `has_returned`.
 [[gnu::cold]] const Ins* generated_rest(ObThis*, Frame*, const Ins* at, uint32_t live, InsCode);
 // After an instruction that has failed or has left something to look at, such as an exception.
 [[gnu::cold]] const Ins* generated_stop(ObThis*, const Ins* next, bool failed);

@@ -30,7 +30,7 @@ InsCode code_of(const Ins& ins) {
 }
 
 // The operands that the source of a function can't contain, since each process gives out its own numbers of links and
-// signatures. The function reads them from the decoded instruction, as it does with all second words of instructions.
+// signatures. The function reads them from the decoded instruction, as it does with the second cells of instructions.
 MachineStep::Open open_operands(InsCode code) {
   switch (code) {
     case ins_GET_VARIABLE:
@@ -48,7 +48,7 @@ MachineStep::Open open_operands(InsCode code) {
 // How far the instruction may jump, if it does. The function jumps there itself; wherever else an instruction leads,
 // the interpreter's loop takes over.
 std::optional<int32_t> jump_of(InsCode code, const Ins& ins) {
-  if ((code >= ins_JUMP && code <= ins_JUMP_TRUE) || code == ins_GOSUB) return ins.c;
+  if ((code >= ins_JUMP && code <= ins_JUMP_BACK_IF) || code == ins_GOSUB) return ins.c;
   if (code == ins_COMPUTE_ANY || code == ins_CALL_QUICK) return ins.c1;
   // Comparisons that jump (JEQ_LONG and the like), and the ends of for loops.
   if (ins_name(code).starts_with('J') || ins_name(code).starts_with("NEXT")) return int16_t(ins.b);
@@ -94,7 +94,7 @@ static std::vector<MachineStep> steps_of(const DecodedCode& decoded) {
     else if (step.open != MachineStep::none) step.c = 0;
     if (step.open == MachineStep::in_b_and_c) step.b = 0;
     steps.push_back(step);
-    at += words_of(code) - 1;  // the other words of the instruction
+    at += length_of(code) - 1;  // an instruction's second cell
   }
   return steps;
 }
@@ -107,7 +107,7 @@ RoutineParts::RoutineParts(const DecodedRoutine& routine)
   // address can't stand in the function, which copies such a value from the routine.
   for (size_t i = parameters; i < all.size(); ++i) {
     const OBDATA& first = all[i];
-    const bool has_address = first.u && !is_word(known_type(first));
+    const bool has_address = first.u && !held_in_node(known_type(first));
     const bool is_same_everywhere = first.group == no_group && !has_address;
     Variable variable{.copied = !is_same_everywhere, .word = 0, .meta = 0};
     if (is_same_everywhere) {

@@ -16,7 +16,7 @@ struct MachineStep {
   uint16_t b;
   uint16_t live;  // how many slots of the frame are in use when it runs
   int32_t c;
-  std::optional<int32_t> jump;  // how far it may jump, in words of the decoded code; none if it never does
+  std::optional<int32_t> jump;  // how far it may jump, in cells of the decoded code; none if it never does
   // Operands that differ between processes, so the function reads them from the decoded instruction when it runs: c,
   // the low half of c, or b and c.
   enum Open : uint8_t { none, in_c, in_c0, in_b_and_c } open;
@@ -40,7 +40,8 @@ struct RoutineParts {
   std::vector<Variable> variables;  // the first values of the variables behind the parameters
   std::vector<Released> released;   // variables that may own or hold something when the routine ends
 
-  explicit RoutineParts(const DecodedRoutine&);  // before its code is changed to lead to the function
+  // To be made before MACHINE instructions, which lead to the function, replace some of the routine's instructions.
+  explicit RoutineParts(const DecodedRoutine&);
   Fingerprint fingerprint() const;
 };
 // Where the loop hands a routine over to its function: at the beginning and at the heads of loops.

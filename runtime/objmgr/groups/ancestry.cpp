@@ -75,7 +75,9 @@ void AncestryCheck::check(const ClassPlace& type, int depth) {
   if (depth > deepest_line || validated(type)) return;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);
   if (ancestor && ancestor.group != type.group) check(ancestor, depth + 1);
-  if (!ancestor.is_system()) {  // also if the ancestor is missing, which is a fault to be found
+  // If the class descends directly from a built-in one, its group counts as being in order. If the ancestor is missing,
+  // check_line() finds that.
+  if (!ancestor.is_system()) {
     for (const auto& entry : type.group->types.classes) {
       const ClassPlace one{type.group, entry.get()};
       if (entry->descriptor.in_use() && one.is_object()) check_line(one);
@@ -137,7 +139,7 @@ bool runs_once(ObThis* s, const OB_RUNTIME_CLASS& type, std::u16string_view even
     if (!c->group->face) return true;
     const SymbolTable& symbols = c->entry->modules;
     const uint16_t made = ob_looksym_reference(symbols, made_event);
-    if (made != no_entry && symbols.entries[made].a & symbol_runs_life_event) ++runners;
+    if (made != no_entry && symbols.entries[made].attributes & symbol_runs_life_event) ++runners;
     if (ob_looksym_reference(symbols, event) != no_entry) has_script = true;
   }
   return !has_script || runners == 1;

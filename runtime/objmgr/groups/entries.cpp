@@ -39,7 +39,8 @@ std::vector<std::u16string> cut(std::vector<std::u16string> entries) {
 
 std::u16string_view extension_of(uint16_t kind) {
   const auto found = std::ranges::find(extensions, kind, &KindExtension::kind);
-  return found == std::end(extensions) ? u".grp" : found->extension;
+  if (found == std::end(extensions)) return u".grp";  // such as "_typedef.grp", which has the built-in classes
+  return found->extension;
 }
 
 }  // namespace
@@ -79,7 +80,7 @@ OB_CLASS_HNDL ob_classhndl_of_entry(ObThis* s, std::u16string_view library, std:
   const OB_GROUP_DATA* const group = ob_loader_open_group(s, library, entry);
   if (!group) return class_handle(no_group, no_class);
   const GlobalSymbol* const type = ob_glbsym_decl_search(*group, object_name(entry), GlobalSymbol::type);
-  return class_handle(group->id, type ? type->b : no_class);  // `b` is the number of the class
+  return class_handle(group->id, type ? type->index : no_class);
 }
 
 }  // namespace kx

@@ -138,6 +138,7 @@ uint16_t GroupLoader::number(GroupLibrary& library, std::u16string_view entry) {
 // A session whose library list has changed gets another loader. Its groups keep their numbers, which values still have.
 void GroupLoader::take_over(GroupLoader& old) {
   std::lock_guard lock(old.mutex);
+  // A library whose file is still there stays that file, even if the working directory is another one now.
   for (const auto& known : old.libraries_)
     if (FileState::of(known->file_path) != FileState()) library(known->path).file_path = known->file_path;
   // In the old order, from the first one behind the built-in classes, so that each group gets its old number.
@@ -169,7 +170,7 @@ void GroupLoader::publish(const std::shared_ptr<OB_GROUP_DATA>& group) {
 void GroupLoader::refresh() {
   if (common_) return;  // for running applications, which keep the libraries as they were
   for (GroupInfo& info : groups_)
-    if (info.library && info.library->changed()) info.data.reset();
+    if (info.library->changed()) info.data.reset();
   for (const auto& library : libraries_) library->refresh();
 }
 

@@ -56,7 +56,7 @@ struct GroupLibrary {
 // What a loader knows of a group by its number.
 struct GroupInfo {
   std::u16string name;  // of the entry
-  GroupLibrary* library = nullptr;
+  GroupLibrary* library;
   std::weak_ptr<OB_GROUP_DATA> data;  // for all sessions, as long as one of them uses it
 };
 
@@ -120,8 +120,9 @@ struct Belongings {
 struct LibraryList {
   std::vector<LibraryNode> nodes;       // the system library first
   std::unordered_set<uint16_t> making;  // groups that exist in this session only
-  FacesMet faces;  // which versions of classes the session's groups, also earlier ones, were compiled against
-  std::unordered_map<uint16_t, Belongings> belongings;  // of groups that are copies, until they are saved
+  // The versions of groups that the session's groups have, or were compiled against. Groups that have gone still count.
+  FacesMet faces;
+  std::unordered_map<uint16_t, Belongings> belongings;  // of groups that this session has copied, until they are saved
   class Completion* completion = nullptr;  // at work on the groups that have just been read; see complete.cpp
   std::vector<uint16_t> arrived;           // groups that have just been loaded, and are still without variables
   std::vector<uint16_t> fresh;             // groups whose variables still lack the objects they begin with

@@ -89,7 +89,7 @@ void offer(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group) {
 // The last steps for groups that have come into their slots, when all of them are complete.
 void settle(ObThis* s) {
   LibraryList& list = *s->liblist;
-  if (list.completion) return;  // the load around this one settles all of them
+  if (list.completion) return;  // a load around this one is completing groups, and settles all of them
   std::erase_if(list.arrived, [s](uint16_t group) { return !s->group_table[group].data; });
   for (const uint16_t group : list.arrived) offer(s, s->group_table[group].share);
   for (const uint16_t group : std::exchange(list.arrived, {})) {
@@ -146,7 +146,7 @@ OB_GROUP_DATA* load(ObThis* s, uint16_t group) {
     library_node(s, info.library->path);
     put_in_slot(s, data, info.name);
     arrive(s, group);
-    ob_group_complete(s, *data);  // empties the slot when that fails
+    ob_group_complete(s, *data);  // gives its classes what they inherit; empties the slot when that fails
   }
   settle(s);
   OB_GROUP_DATA* const loaded = s->group_table[group].data;
@@ -221,7 +221,7 @@ void ob_remove_group(ObThis* s, uint16_t group) {
   if (!slot.linked) slot.globals.clear();  // a build needs the references of groups that it no longer has in memory
   if (s->liblist) {
     s->liblist->making.erase(group);
-    s->liblist->belongings.erase(group);
+    s->liblist->belongings.erase(group);  // the source of a copy that wasn't saved
   }
   slot.share.reset();  // last, since the group may end with this
 }

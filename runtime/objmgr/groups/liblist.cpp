@@ -1,4 +1,8 @@
 // The library list of a session, and what becomes of its groups when the list changes.
+//
+// A GroupLoader has the open libraries and the groups that sessions with the same list share. The `group_table` of a
+// session has the groups that this session uses. Code refers to variables, classes and functions of groups by links;
+// after forget_links(), the session looks all of them up anew.
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
@@ -41,7 +45,7 @@ bool stays(ObThis* s, uint16_t id, const Names& names) {
 // Drops the groups that can't stay, with their objects. Group 0 always stays: it has the built-in classes. Answers
 // whether any other group stays.
 bool drop_other_groups(ObThis* s, const Names& names) {
-  std::vector<uint16_t> leaving;
+  std::vector<uint16_t> leaving;  // also the numbers of groups that have been unloaded: these have no `data`
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 1;)
     if (!s->group_table[id].data || !stays(s, uint16_t(id), names)) leaving.push_back(uint16_t(id));
   // First all objects, since their destructors may still use the other groups.
@@ -99,7 +103,7 @@ bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::s
   if (any_kept) move_groups(s, *loader);  // nobody else knows this loader
   {
     std::lock_guard lock(loader->mutex);
-    if (s->typedef_group) loader->info(0)->data = s->group_table[0].share;
+    if (s->typedef_group) loader->info(0)->data = s->group_table[0].share;  // the built-in classes
     if (!s->liblist) s->liblist = std::make_shared<LibraryList>();
     s->liblist->nodes = nodes_of(*loader, names);
     s->liblist->program_groups = 0;  // the numbers that a built program gives its groups no longer hold

@@ -56,8 +56,9 @@ static bool ob_link_report_unresolved(ObThis* s, std::u16string_view name) {
   return false;
 }
 
-// Looks the name up again, and notes in the reference where its declaration is now: `group` is the group, and `b` the
-// index in that group. For a function, `a` is the class that has it.
+// Looks the name up again, and notes in the reference where its declaration is now: the group, the index in that group
+// and, for a function, the class that has it. (The `type_id` of a class is the built-in class from which it descends,
+// and stays.)
 bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol& reference) {
   const std::u16string name(group.constants.text(reference.name));
   GlobalDeclaration found;
@@ -65,7 +66,7 @@ bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol
     case GlobalSymbol::variable: found = ob_global_decl_search(s, name); break;
     case GlobalSymbol::type: {
       const OB_CLASS_HNDL type = ob_find_class_in_liblist(s, name);
-      if (handle_class(type) != no_class) found = {handle_group(type), reference.a, handle_class(type)};
+      if (handle_class(type) != no_class) found = {handle_group(type), reference.type_id, handle_class(type)};
       break;
     }
     case GlobalSymbol::function: found = ob_global_func_decl_search(s, name); break;
@@ -73,8 +74,8 @@ bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol
   }
   reference.flags &= uint16_t(~resolution_bits);
   reference.group = found.group;
-  reference.b = found.index;
-  if (reference.kind() != GlobalSymbol::variable) reference.a = found.class_id;
+  reference.index = found.index;
+  if (reference.kind() != GlobalSymbol::variable) reference.type_id = found.class_id;
   if (found.group == no_group) return ob_link_report_unresolved(s, name);
   reference.flags |= resolved;
   return true;

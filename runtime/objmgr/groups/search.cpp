@@ -109,10 +109,8 @@ bool Search::in_list() {
 
 GlobalDeclaration Search::result() const {
   if (!found_) return {};
-  // The `b` of a symbol is the number of the class, variable or function. The `a` of a function is the class that has
-  // it.
-  const uint16_t class_of_function = kind_ == GlobalSymbol::function ? found_->a : no_class;
-  return {group_->id, class_of_function, found_->b};
+  const uint16_t class_of_function = kind_ == GlobalSymbol::function ? found_->type_id : no_class;
+  return {group_->id, class_of_function, found_->index};
 }
 
 GlobalDeclaration find_in_list(ObThis* s, std::u16string_view name, GlobalSymbol::Kind kind) {

@@ -230,7 +230,7 @@ bool declares_structure(ObThis* s, OB_GROUP_DATA& group) {
 }
 
 // Drops the groups that nothing needs. They are loaded again on demand. Groups with variables stay, since the variables
-// would lose their values.
+// would lose their values. Groups that declare structures stay, too.
 void collect_groups(ObThis* s) {
   if (s->request_queue->hasRequests(ObRequestQueue::everything)) return;  // the requests may call anything
   GroupMarker marker(s);
@@ -384,11 +384,13 @@ void ob_empty_group_slot(ObThis* s, uint16_t group) {
   ob_free_symtab_values(s, s->group_table[group].shared);
   ob_destroy_group_instances(s, group, /*run_scripts=*/false);
   GroupSlot& slot = s->group_table[group];
-  forget_links(s);
+  forget_links(s);  // scripts look up anew whatever they have found in the group
   slot.shared.clear();
   slot.classes.clear();
 }
 
+// Drops the groups that this session keeps in memory by their `share`. Groups that others keep only lose this session's
+// objects and variables.
 void ob_clear_unlocked_groups(ObThis* s) {
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     if (s->group_table[id].lock != GroupSlot::unlocked) continue;

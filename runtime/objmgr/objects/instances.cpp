@@ -1,4 +1,9 @@
 // Instances of script classes: memory, creation, fields, copies, destruction.
+//
+// Three structs describe a class. OB_CLASS_ENTRY is the class as it was compiled; its `image` has the first values of
+// all fields. OB_RUNTIME_CLASS is what calls need; all sessions share it. SessionClass is the class in one session,
+// with the memory of its instances; its `shared` leads to the OB_RUNTIME_CLASS. An inner object is one that another
+// class declares within itself, as a window declares its controls.
 #include <algorithm>
 
 #include "platform/memory/pages.h"
@@ -31,11 +36,15 @@ namespace {
 bool needs_own_value(const OBDATA& field) {
   if (field.is_array() || is_any_constant(field)) return true;
   const bool is_structure = field.is_object() && field.flags & flag_autoinstantiate;
-  return is_structure || (field.type == type_blob && field.style() == style_long);
+  const bool has_fixed_length = field.type == type_blob && field.style() == style_long;
+  return is_structure || has_fixed_length;
 }
 
 // Whether the value always lies in the field itself, as a number does.
-bool owns_nothing_ever(const OBDATA& field) { return !ot_type_loc(field) && field.type != type_any; }
+bool owns_nothing_ever(const OBDATA& field) {
+  const bool lies_elsewhere = ot_type_loc(field);
+  return !lies_elsewhere && field.type != type_any;
+}
 // Whether the value is at most one piece of memory, as a text is.
 bool never_has_parts(const OBDATA& field) {
   return owns_nothing_ever(field) || (!field.is_array() && held_by_pointer(field.type));
@@ -45,12 +54,13 @@ bool has_script(const OB_CLASS_ENTRY& entry, uint16_t slot) {
   return slot < entry.vtable.size() && entry.vtable[slot].routine != no_entry;
 }
 
-// Whether an instance can begin and end without telling a script or changing a list of the runtime.
+// Whether an instance can begin and end without telling a script, and without another object that has to know of it.
 bool is_silent(const SessionClass& type) {
   const OB_CLASS_ENTRY& entry = *type.shared->entry;
   for (const OB_RUNTIME_CLASS* c = type.shared; c; c = c->parent)
     if (c->id == ids::type::dragobject) return false;  // a control, which may be given a parent later
-  if (type.menu || entry.header.enclosing != no_class) return false;
+  const bool is_inner = entry.header.enclosing != no_class;
+  if (type.menu || is_inner) return false;  // a menu refers to its window, an inner object to its parent
   return !has_script(entry, ids::fluxobject::event::create) && !has_script(entry, ids::fluxobject::event::destroy);
 }
 
@@ -73,6 +83,7 @@ void review(const ObThis* s, SessionClass& type) {
 // The class of all objects that live in other sessions or processes: it has no slots and no fields.
 SessionClass foreign_class;
 
+// Called when a trace of the session's objects begins or ends: as long as there is one, no class is silent.
 void ob_review_light_classes(ObThis* s) {
   for (const GroupSlot& slot : s->group_table)
     for (const auto& type : slot.classes)
@@ -91,18 +102,18 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   const size_t index = class_index(shared->id);
   if (const auto& known = s->group_table[shared->group->id].classes; index < known.size() && known[index])
     return known[index].get();
-  if (!ob_fits_changed_ancestors(s, *shared)) return nullptr;
+  if (!ob_fits_changed_ancestors(s, *shared)) return nullptr;  // an error says which script must be compiled again
 
   std::vector<std::unique_ptr<SessionClass>>& classes = s->group_table[shared->group->id].classes;
   if (index >= classes.size()) classes.resize(index + 1);
   classes[index] = std::make_unique<SessionClass>();
   SessionClass& type = *classes[index];
-  prepare_targets(*shared);
+  prepare_targets(*shared);  // for each slot, what a call of it runs
   type.shared = shared;
   type.targets = shared->targets.data();
   type.slots = uint32_t(shared->targets.size());
   type.fields = shared->field_count();
-  check_binding(s, type);  // where code knows another version of the class, its members will be found by name
+  check_binding(s, type);  // if any code was compiled for another version of the class, members are found by name
   type.structure = shared->entry->descriptor.autoinstantiate();
   for (const OB_RUNTIME_CLASS* c = shared; c && !type.menu; c = c->parent) type.menu = c->id == ids::type::menu;
   review(s, type);
@@ -112,7 +123,8 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   return &type;
 }
 
-// Adds memory for further objects of the class. These objects join the class's list of free ones.
+// Adds memory for further objects of the class. These objects join the class's list of free ones, in which the `parent`
+// of each object leads to the next one.
 void add_slab(ObThis* s, SessionClass& type) {
   if (type.slabs.size() > 4) ob_consider_ring_search(s);  // objects that only refer to each other may fill the memory
   const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
@@ -153,8 +165,9 @@ bool ob_instance_exists(const ObThis* s, const OB_OBJECT_BASE* object) {
 // Scripts make objects of the same few classes all the time, so the last ones are remembered by their handles.
 OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
   const bool complete = handle_group(type) != no_group;  // otherwise the class depends on the group whose script runs
-  const size_t own_place = handle_class(type) + size_t(handle_group(type));  // most groups have one class
-  auto& known = s->engine.calls->classes[own_place % s->engine.calls->classes.size()];
+  // Most groups have only one class, whose number is the same in all of them. So the group's number is added.
+  const size_t hash = handle_class(type) + size_t(handle_group(type));
+  auto& known = s->engine.calls->classes[hash % s->engine.calls->classes.size()];
   if (complete && known.second && known.first == type) return ob_create_object(s, *known.second);
   const ClassPlace place = complete ? ob_find_class(s, type) : ob_find_class(s, s->current_group, handle_class(type));
   SessionClass* found = place.is_object() ? ob_session_class(s, place.group, place.id()) : nullptr;
@@ -174,7 +187,9 @@ static ClassPlace ot_find_new_class(ObThis* s, const ClassPlace& from, std::u16s
 static SessionClass* find_class_to_create(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
   const ClassPlace place = ot_find_new_class(s, ob_get_obinst_class_hndl(near), to_lower(class_name));
   if (!place.is_object()) {
-    if (place || !ob_report_unusable_group(s, class_name)) rt_error(s, err_no_data_type, class_name);
+    // If an object of that name is there but can't be loaded, the error says why.
+    const bool is_reported = !place && ob_report_unusable_group(s, class_name);
+    if (!is_reported) rt_error(s, err_no_data_type, class_name);
     return nullptr;
   }
   if (place.entry->descriptor.autoinstantiate()) {
@@ -191,7 +206,7 @@ OB_OBJECT_BASE* ob_create_object_using(ObThis* s, OB_OBJECT_BASE* near, std::u16
   const bool lasting = from != &foreign_class && s->liblist && s->liblist->making.empty();
   const size_t place = (hash_spelling(class_name) + uintptr_t(from) / 64) % named_classes;
   std::vector<NamedClass>& known = s->engine.calls->named_classes;
-  known.resize(named_classes);
+  known.resize(named_classes);  // the list is empty at first
   if (const NamedClass& k = known[place]; lasting && k.type && k.near == from && same_spelling(k.name, class_name))
     return ob_create_object(s, *k.type);
   const std::u16string name(class_name);  // a copy: loading a class can run scripts, which may change the original text
@@ -240,7 +255,8 @@ bool init_fields(ObThis* s, OB_OBJECT_LOCAL* o) {
 
 void set_parent(OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   o->parent = node_object(parent, no_class, no_group);
-  // When the parent ends, `o->parent` is emptied, but it doesn't keep the parent alive.
+  // The place `o->parent` lies inside a script object. It doesn't keep the parent alive, and is emptied when the parent
+  // ends.
   if (parent) parent->addHolder(&o->parent, /*counted=*/false, /*inside=*/true);
 }
 
@@ -263,14 +279,12 @@ void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
 // exception is set aside until the script has run.
 int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
   EngineState& e = o->session->engine;
-  OB_OBJECT_BASE* const waiting = std::exchange(e.pending_exception, nullptr);
-  if (waiting) ++waiting->holder_count;
-  OBDATA nothing;
-  const int32_t status = o->invokeStatic(nullptr, slot, 0, nullptr, nothing);
-  ot_free_out_node(o->session, nothing);
-  if (!waiting) return status;
-  --waiting->holder_count;
-  OB_OBJECT_BASE* const newer = std::exchange(e.pending_exception, waiting);
+  const KeptValue waiting(o->session, std::exchange(e.pending_exception, nullptr));
+  OBDATA result;
+  const int32_t status = o->invokeStatic(/*from=*/nullptr, slot, /*count=*/0, /*arguments=*/nullptr, result);
+  ot_free_out_node(o->session, result);
+  if (!waiting.value.object) return status;  // there was none, or the script has destroyed it
+  OB_OBJECT_BASE* const newer = std::exchange(e.pending_exception, waiting.value.object);
   if (newer) ob_let_go(o->session, newer);
   return status;
 }
@@ -333,7 +347,7 @@ void ob_set_parent_obinst(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent) {
 
 OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE* object) {
   if (object && object->holder_count) return object->copy();
-  return object;
+  return object;  // nobody holds it yet, so whoever asked can have the object itself
 }
 
 // Structures can lie in each other as deep as a script likes. So the copies of inner structures wait in a list until
@@ -381,7 +395,7 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
 
 void OB_OBJECT_LOCAL::release_fields() {
   for (OBDATA& field : std::span(fields(), type->shared->field_count())) {
-    WatchedPlace::ends(session, field);
+    WatchedPlace::ends(session, field);  // tells code that was going to store something in this field
     ot_free_out_node(session, field);
   }
 }
@@ -389,12 +403,13 @@ void OB_OBJECT_LOCAL::release_fields() {
 namespace {
 
 // Ends the inner objects while their scripts can still reach their parent. The object that was made last ends first.
+// The built-in classes among the ancestors aren't searched.
 void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
   uint32_t slot = outer.getNumFields();
   for (const OB_RUNTIME_CLASS* c = outer.type->shared; c && class_kind(c->id) == ClassKind::group; c = c->parent) {
     const std::vector<LookupEntry>& declared = c->entry->fields.entries;
     for (auto field = declared.rbegin(); field != declared.rend() && slot; ++field) {
-      if (!field->in_use() || field->a & field_no_slot) continue;  // a constant, for example
+      if (!field->in_use() || field->attributes & field_no_slot) continue;  // a constant, for example
       const OBDATA& value = outer.fields()[--slot];
       const bool is_variable = field->node.flags & flag_variable;  // otherwise it is the field of an inner object
       if (is_variable || !value.is_object() || !value.object) continue;

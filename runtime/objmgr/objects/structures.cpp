@@ -35,13 +35,14 @@ inline OBDATA own_copy(ObThis* s, OBDATA from) {
     from.p = s->lvalue_subpool->share(from.p);
     return from;
   }
-  from.mark = mark_borrowed;
+  from.mark = mark_borrowed;  // ot_own_value copies only what is borrowed
   return ot_own_value(s, from);
 }
 
 // Whether `to` can get the fields of `from` without anybody noticing. No object may end by that, and `to` mustn't be
 // lent to a read-only parameter, which has to stay as it was. `let_go` counts the objects that would lose a holder,
-// since several fields may hold the same object.
+// since several fields may hold the same object. When an instance of a `silent` class ends, no script notices. A `flat`
+// class has only fields such as numbers and texts.
 bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_t& let_go) {
   if (!to || !from || to->type != from->type) return false;
   if (!to->type->silent || to->holder_count > 1) return false;
@@ -64,7 +65,7 @@ bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_
 }
 
 // Sorts spend much of their time here, so the simple cases are tested first: equal fields, then fields that own
-// nothing.
+// nothing, since their values aren't addresses (`ot_type_loc`).
 void replace_fields(ObThis* s, OB_OBJECT_LOCAL& to, const OB_OBJECT_LOCAL& from) {
   OBDATA* field = to.fields();
   const OBDATA* value = from.fields();
@@ -74,7 +75,7 @@ void replace_fields(ObThis* s, OB_OBJECT_LOCAL& to, const OB_OBJECT_LOCAL& from)
     if (!ot_type_loc(*value) && (same_kind || !ot_type_loc(*field))) {
       *field = *value;
     } else if (is_structure(*field)) {
-      field->flags = value->flags;
+      field->flags = value->flags;  // they say whether the structure is null
       replace_fields(s, static_cast<OB_OBJECT_LOCAL&>(*field->object), static_cast<OB_OBJECT_LOCAL&>(*value->object));
     } else if (field->type == type_decimal && value->type == type_decimal && !field->is_array()) {
       ot_assign_lvalue_dec(s, *field, decimal_of(*value), value->is_null());
@@ -84,7 +85,7 @@ void replace_fields(ObThis* s, OB_OBJECT_LOCAL& to, const OB_OBJECT_LOCAL& from)
     } else {
       OBDATA old = *field;
       if (old.is_object() && old.object) {
-        old.object->removeHolder(field);
+        old.object->removeHolder(field);  // others still hold the object, as is_replaceable has made sure
         old.u = 0;
       }
       *field = *value;

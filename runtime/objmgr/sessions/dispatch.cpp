@@ -52,20 +52,19 @@ bool is_stranded(ObThis* s) {
 
 }  // namespace
 
-int32_t FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
+void FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
   AppInfo* const app = session ? session->app_info.get() : nullptr;
   MessageQueue& queue = *MessageQueue::of_thread();
   Message m;
-  got_message = queue.peek(m, true);
+  got_message = queue.peek(m, /*remove=*/true);
   stop = false;
-  if (!got_message) return queue_done;
+  if (!got_message) return;
   const bool is_host_stop = stop_on_user_ && !m.window && m.message == WM_USER;
   stop = m.message == WM_QUIT || is_host_stop;
-  if (stop) return queue_done;
+  if (stop) return;
   const bool counts_idle_time = app && app->idleTimerOn;
   if (counts_idle_time && is_activity(m)) app->idleClock = queue.ticks();
   if (!app || !FN_PreTranslateMessage(session, m)) dispatch_message(m);
-  return queue_done;
 }
 
 bool FN_DispatchHandler::isDone() const {
@@ -78,14 +77,14 @@ void FN_DispatchHandler::beforeWait() {
   if (!done_ || !is_stranded(session)) return;
   std::fputs("windows are open, but there is no display\n", stderr);
   session->ended_by_error = true;
-  FN_RtTerminate(session, true);
+  FN_RtTerminate(session, /*suspend=*/true);
 }
 
 // ---- One pass
 
 namespace {
 
-// An exception must not get out of a request on the session's own thread: it would end the thread.
+// A C++ exception must not get out of a request on the session's own thread: it would end the process.
 int32_t run_request(ObThis* s, ObRequest& request) {
   if (!s->on_own_thread) return request.execute(s);
   try {
@@ -100,10 +99,11 @@ int32_t run_request(ObThis* s, ObRequest& request) {
   }
 }
 
-// Runs a request whose sender waits. Meanwhile the queue has the sender's id, and so lets in the sender's own calls.
+// Runs a request whose sender waits. Meanwhile the request's call is the one that runs in this session. So what the
+// session asks of others belongs to the same call, and the sender carries it out although it waits.
 int32_t run_for_sender(ObThis* s, ObRequest& request) {
   ObRequestQueue& queue = *s->request_queue;
-  const RequestId outer = queue.getId();
+  const CallId outer = queue.getId();
   queue.setId(request.id);
   const int32_t result = run_request(s, request);
   queue.setId(outer);
@@ -120,15 +120,15 @@ void end_when_done(ObThis* s) {
   if (s->engine.halt_flag()) s->request_queue->cancelAll();
 }
 
-// The result of one turn of the loop.
+// What one turn of the loop has come to.
 struct Pass {
-  int32_t result = queue_done;
-  bool more = true;   // there may be something to do at once
-  bool exit = false;  // the thread was asked to quit: only requests that wait already are done
+  int32_t result = queue_done;  // a QueueStatus
+  bool more = true;             // there may be something else to do at once
+  bool exit = false;            // the thread was asked to quit: the loop ends when no request waits any more
 };
 
-// Marks a step of the session's work, so that others can see whether the session gets on. Work that runs within a step
-// is a part of that step.
+// A step of the session's work, which is one request or message. ObSession counts the steps, so that others can see
+// whether the session gets on. What runs within a step, while a script waits, is a part of that step.
 class Step {
  public:
   explicit Step(ObThis* s) : session_(rt_nesting_level(s) ? nullptr : s->links->session_object) {
@@ -142,7 +142,7 @@ class Step {
   const std::shared_ptr<ObSession> session_;
 };
 
-// One request or, when none waits, one window message.
+// Carries out one request or, when none waits, one window message. With `exit`, messages are left alone.
 Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
   std::optional<Step> step(s);
   ObRequestQueue& queue = *s->request_queue;
@@ -154,12 +154,13 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
                            uint32_t(uintptr_t(request.get())), uint32_t(pass.result));
-    if (!rt_nesting_level(s)) ob_run_garbage_collection(s, false);
+    if (!rt_nesting_level(s)) ob_run_garbage_collection(s, /*force=*/false);
   } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {
     bool got_message = false;
-    ObDispatchHandler* const handler = s->dispatch_handler;
-    const bool has_looked = handler && handler->pumpOneMessage(got_message, pass.exit) >= 0;
-    if (has_looked && !pass.exit && !got_message) handler->onIdle();
+    if (ObDispatchHandler* const handler = s->dispatch_handler) {
+      handler->pumpOneMessage(got_message, pass.exit);
+      if (!pass.exit && !got_message) handler->onIdle();
+    }
     if (!got_message) {
       pass.result = queue_idle;
       pass.more = false;
@@ -168,7 +169,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   step.reset();
   if (s->on_own_thread) end_when_done(s);
   if (!pass.exit && !pass.more) return pass;
-  pass.more = queue.hasRequests(mode);
+  pass.more = queue.hasRequests(mode);  // ob_run_dispatch_loop knows that further messages may wait, too
   return pass;
 }
 
@@ -177,7 +178,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
 int32_t ob_execute_single_message(ObThis* s, bool local_only, bool allow_pump, bool& more) {
   ob_send_changed_values(s);  // what the script has changed in objects of other sessions
   const ObRequestQueue::Mode mode = local_only ? ObRequestQueue::local : ObRequestQueue::everything;
-  const Pass pass = executeOneRequest(s, mode, allow_pump, false);
+  const Pass pass = executeOneRequest(s, mode, allow_pump, /*exit=*/false);
   more = pass.more;
   return pass.result;
 }
@@ -186,7 +187,8 @@ bool ob_run_waiting_work(ObThis* s) {
   const auto goes_on = [s] { return !s->engine.pending_exception && !s->engine.halt_flag(); };
   if (!goes_on()) return false;
   const ReentryMark mark(s);  // exceptions of this work don't reach the script that waits
-  for (bool more = true; more && goes_on();) ob_execute_single_message(s, false, true, more);
+  for (bool more = true; more && goes_on();)
+    ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/true, more);
   return goes_on();
 }
 
@@ -211,7 +213,7 @@ int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
       if (pass.exit || exit_on_idle) break;
       if (!s->request_queue->wait(mode)) break;
     }
-    pass = executeOneRequest(s, mode, true, pass.exit);
+    pass = executeOneRequest(s, mode, /*allow_pump=*/true, pass.exit);
   } while (pass.result >= 0);
   s->request_queue->setInOwnLoop(outer);
   return pass.result;
@@ -235,9 +237,9 @@ class Sleepers {
     const Sleeper* asked = nullptr;  // the thread that the loser waits for
     for (size_t steps = 0; steps < all_.size(); ++steps) {
       const auto found = all_.find(sleeper->from);
-      if (found == all_.end() || !sleeper->queue->isStuck()) return;  // an answer can still come
+      if (found == all_.end() || !sleeper->queue->canOnlySleep()) return;  // an answer can still come
       const Sleeper* const awaited = &found->second;
-      // A thread that carries out a request has the id of the request's sender.
+      // Once a thread has begun a request, the same call runs there as in the sender's thread.
       const bool has_begun = awaited->queue->getId() == sleeper->queue->getId();
       if (!loser && !has_begun) {
         loser = sleeper;
@@ -250,7 +252,7 @@ class Sleepers {
       // If only two threads wait for each other, one of them can run the other's call while it waits. For example, a
       // worker tells its listener something while the listener's session is calling the worker.
       const bool are_two = steps == 1;
-      if (are_two && loser && asked->queue->countAsNested(loser->queue->getId())) return;
+      if (are_two && loser && asked->queue->letIn(loser->queue->getId())) return;
       const Sleeper* const woken = loser ? loser : &own;
       woken->queue->abortLastWait();
       return;
@@ -281,7 +283,6 @@ bool sleep_for_reply(ObRequestQueue& queue, pthread_t from) {
 
 }  // namespace
 
-// While the session waits it runs only requests that come from within the awaited call.
 int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, pthread_t from) {
   reply.reset();
   if (!on_owner_thread(s)) return queue_failed;
@@ -293,7 +294,7 @@ int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, pthread_t from) {
       break;
     }
     if (queue.replyReady()) break;
-    pass = executeOneRequest(s, ObRequestQueue::nested, false, false);
+    pass = executeOneRequest(s, ObRequestQueue::nested, /*allow_pump=*/false, /*exit=*/false);
   }
   if (queue.replyReady()) return queue.takeReply(reply);
   queue.dropWait();

@@ -1,5 +1,5 @@
-// What becomes of runtime errors: exception objects, the application's error event, the host, the message box. Raising
-// them is in runtime/h/error.h.
+// What becomes of runtime errors. An error becomes an exception object. If no script catches it, the application's
+// event `systemerror`, the host or a message box tells it. The functions that raise errors are in runtime/h/error.h.
 #pragma once
 #include <optional>
 
@@ -18,8 +18,8 @@ ErrorStruct _rt_build_error_struct(ObThis* s, uint32_t message_id, const Values&
 // Fills in the place where the running script stands, and the text and number as they are given.
 void rt_fill_error_location(ObThis*, ErrorStruct&, std::u16string_view text, int32_t number);
 
-// Signals an error that a script makes up, with the global error object. With `run_event` the application's systemerror
-// event runs; false when that event has failed.
+// An error that a script makes up, without an exception: it is written into the global variable `error`, and the host
+// is told. With `run_event`, the application's event `systemerror` runs, too; false when that event has failed.
 bool rt_user_error(ObThis*, int32_t number, std::u16string_view text, bool run_event);
 
 // Runs the event `error` of an object that has met a failure. The event gets the arguments `about`, which describe the
@@ -29,7 +29,7 @@ bool rt_user_error(ObThis*, int32_t number, std::u16string_view text, bool run_e
 std::optional<int16_t> rt_run_error_event(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArguments about,
                                           NativeVariable& substitute);
 
-// The content of the global error object, to be passed on; nothing when there is no error.
+// What the global variable `error` says; nothing when there is no error in it.
 std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis*);
 
 std::u16string with_details(const ErrorStruct&);  // the error's text and, in a second line, its details if it has any
@@ -48,7 +48,7 @@ bool rt_call_error_handler(ObThis*, const ErrorStruct&, bool may_halt);
 using HostLog = void (*)(std::u16string_view caption, std::u16string_view text);
 void rt_set_host_log(HostLog);
 
-// A message box that interrupts everything. If the thread has already been asked to quit, it does so after the box.
+// Shows a message box at once. If the thread has already been asked to quit, it does so after the box.
 void rt_error_message_box(ObThis*, std::u16string_view text, std::u16string_view caption);
 // Writes an error that a script has signalled to standard error, if there is neither a systemerror script nor a host to
 // hear of it. The script goes on, but the run doesn't count as a success.

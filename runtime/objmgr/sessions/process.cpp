@@ -1,7 +1,4 @@
-// How sessions work side by side. Other sessions know a session by its ObSession, through which any thread can give it
-// requests. An object that other sessions use has a number in its own session, the stamp, and the other sessions hold
-// an ObExport of the object. The ObProcessMgr starts the further sessions of an application, and ends them with the
-// application.
+// How sessions work side by side: what ObSession, ObExport and ObProcessMgr are is in process.h.
 #include "runtime/objmgr/sessions/process.h"
 
 #include <algorithm>
@@ -19,8 +16,8 @@
 namespace kx {
 namespace {
 
-// Work that another session's thread is to do, in its turn behind what was posted before. If the session's queue is
-// emptied the work isn't dropped, but done at once.
+// A function that is to run on another session's thread, behind what was posted there before. If the session's queue is
+// cleared, the function isn't dropped, but runs at once.
 class Errand final : public ObRequest {
  public:
   explicit Errand(std::function<void(ObThis*)> work) : work_(std::move(work)) {}
@@ -133,7 +130,7 @@ void ObSession::endStep() {
   if (!halted_) return;
   halted_ = false;
   own_->engine.set_halt_flag(false);
-  FN_RtSuspend(own_, false);  // lets events run again
+  FN_RtSuspend(own_, /*on=*/false);  // lets events run again
 }
 
 void ObSession::detach() {
@@ -158,26 +155,26 @@ SessionLinks::~SessionLinks() {
 // ---- The session's objects that others use
 
 std::shared_ptr<ObExport> ObSession::getObjectWrapper(OB_OBJECT_BASE& object) {
-  uint32_t& stamp = stamps_[&object];
+  uint32_t& stamp = stamps_[&object];  // 0, which no object has, if the address is new
   if (findObject(stamp) != &object) {  // the object is new, perhaps at the address of one that was destroyed
     do {
       ++last_stamp_;
-    } while (last_stamp_ == 0 || wrappers_.contains(last_stamp_));
+    } while (last_stamp_ == 0 || exported_.contains(last_stamp_));
     stamp = last_stamp_;
-    wrappers_[stamp].address = &object;
-    ob_insert_outside_ref(own_, &wrappers_[stamp].holder, &object);
+    exported_[stamp].address = &object;
+    ob_insert_outside_ref(own_, &exported_[stamp].holder, &object);
   }
-  std::shared_ptr<ObExport> shared = wrappers_[stamp].shared.lock();
+  std::shared_ptr<ObExport> shared = exported_[stamp].shared.lock();
   if (!shared) {
     shared = std::make_shared<ObExport>(shared_from_this(), stamp, object);
-    wrappers_[stamp].shared = shared;
+    exported_[stamp].shared = shared;
   }
   return shared;
 }
 
 OB_OBJECT_BASE* ObSession::findObject(uint32_t stamp) const {
-  const auto found = wrappers_.find(stamp);
-  return found == wrappers_.end() ? nullptr : found->second.holder.object;
+  const auto found = exported_.find(stamp);
+  return found == exported_.end() ? nullptr : found->second.holder.object;
 }
 
 // Nobody outside holds the object with this stamp any more, so the session is asked to release it. A session may not
@@ -207,9 +204,9 @@ void ObSession::releaseUnused() {
     stamps.swap(unused_);
   }
   for (const uint32_t stamp : stamps) {
-    const auto found = wrappers_.find(stamp);
-    // Nobody has got the object again.
-    const bool is_unused = found != wrappers_.end() && found->second.shared.expired();
+    const auto found = exported_.find(stamp);
+    // Meanwhile the object may have been given to others once more.
+    const bool is_unused = found != exported_.end() && found->second.shared.expired();
     if (is_unused) release(stamp);
   }
 }
@@ -217,14 +214,14 @@ void ObSession::releaseUnused() {
 // Lets go of an object that others had. The object's entries are removed first, since its destructor may export other
 // objects.
 void ObSession::release(uint32_t stamp) {
-  const auto wrapper = wrappers_.extract(stamp);
-  const auto known = stamps_.find(wrapper.mapped().address);
+  const auto object = exported_.extract(stamp);
+  const auto known = stamps_.find(object.mapped().address);
   if (known != stamps_.end() && known->second == stamp) stamps_.erase(known);
-  ob_clear_instance_ref(own_, &wrapper.mapped().holder);
+  ob_clear_instance_ref(own_, &object.mapped().holder);
 }
 
 void ObSession::releaseAll() {
-  while (!wrappers_.empty()) release(wrappers_.begin()->first);
+  while (!exported_.empty()) release(exported_.begin()->first);
 }
 
 // Some sessions are started to make an object for others. `object` is that object; null if making it has failed.
@@ -247,7 +244,7 @@ bool ObSession::isDone() const {
   if (rt_nesting_level(own_)) return false;
   if (own_->engine.halt_flag()) return true;
   const bool has_work = own_->request_queue->hasRequests(ObRequestQueue::everything);
-  return purpose_ == its_objects && wrappers_.empty() && !has_work;
+  return purpose_ == its_objects && exported_.empty() && !has_work;
 }
 
 // ---- The sessions of an application

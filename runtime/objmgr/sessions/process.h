@@ -1,5 +1,7 @@
-// Sessions side by side: how one session is known to the others, the objects that it lets them use, and the manager of
-// the sessions that an application starts.
+// Sessions side by side. Others know a session by its ObSession, through which any thread can give it requests. For
+// each object that others use, the session has an ObExport. An object travels between sessions as a pointer to its
+// ObExport, of which the other session makes a proxy (runtime/distrib). The ObProcessMgr has the sessions of one
+// application.
 #pragma once
 #include <atomic>
 #include <map>
@@ -19,20 +21,20 @@ struct TypeReference {
   TypeReference(ObThis*, OB_CLASS_HNDL);
   ClassPlace find(ObThis*) const;
 
-  const GroupLoader* loader = nullptr;  // only compared
+  const GroupLoader* loader = nullptr;  // of the session that has made this; only compared, since it may be gone
   OB_CLASS_HNDL handle = 0;
   std::u16string name;
 };
 
-// An object of one session as the others hold it. Any thread may copy and drop the pointer to it. When the last pointer
-// is dropped, the object's session lets go of the object.
+// An object of one session as the others hold it, by shared pointers that any thread may copy and drop. When the last
+// of them is dropped, the object's session lets go of the object.
 struct ObExport {
   ObExport(std::shared_ptr<ObSession> home, uint32_t stamp, OB_OBJECT_BASE&);
   ~ObExport();
   ObExport(const ObExport&) = delete;
 
-  const std::shared_ptr<ObSession> home;
-  const uint32_t stamp;  // names the object in its session
+  const std::shared_ptr<ObSession> home;  // the object's own session
+  const uint32_t stamp;                   // the object's number there
   const TypeReference type;
 };
 
@@ -41,7 +43,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
  public:
   // What a session exists for.
   enum Purpose : uint8_t {
-    own_run,
+    own_run,      // an application that it runs for itself
     its_objects,  // objects that others use: the session ends with the last of them, or when its scripts halt it
     outside       // somebody outside, say a connection: the session ends by shutdown(), or when its scripts halt it
   };
@@ -51,42 +53,41 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   // ---- From any thread
 
   int32_t addRequest(const RequestPtr&);  // below 0: the session doesn't take it
-  bool isClosed();
-  pthread_t thread();                 // the thread that runs the session
-  void shutdown();                    // no new requests; the session's thread ends after the present ones
-  void refuseLocalPosts();            // the session can't queue new work for itself any more
-  void abortWaits(const void* link);  // a link is lost: its calls get queue_aborted
+  bool isClosed();                        // the session is no longer there for others: see detach()
+  pthread_t thread();                     // the thread that runs the session; 0: none
+  void shutdown();                        // no new requests; the session's thread ends after the present ones
+  void refuseLocalPosts();                // the session can't queue new work for itself any more
+  void abortWaits(const void* link);      // a link is lost: its calls get queue_aborted
   // To be called every few seconds while the process has to end. A script that was running already at the last call is
   // halted, and the session goes on with its next request. False when halting was in vain, since the session hangs
   // outside of scripts.
   bool hurry();
-  bool isLive() const { return live_; }  // what it was started for exists
-  bool hasEnded() const { return ended_; }
+  bool isLive() const { return live_; }      // the object or connection for which it was started is still there
+  bool hasEnded() const { return ended_; }   // the session was destroyed
   uint64_t added() const { return added_; }  // requests so far
 
   // ---- On the session's thread
 
   void beginStep() { ++steps_; }  // a turn of the session's loop, but not of one within a running script
   void endStep();
-  std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);  // the same one as long as somebody has it
+  std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);  // the object's ObExport, which is made if need be
   OB_OBJECT_BASE* findObject(uint32_t stamp) const;             // null when it has been destroyed
   void startedFor(const ObExport*);  // the object that the session was to make; null: that has failed
   void updateLive();                 // finds out what isLive() answers from now on
   void releaseUnused();              // lets go of objects that others don't hold any more
   void releaseAll();                 // lets go of all objects, also those that others hold
-  bool isDone() const;               // the session has nothing more to exist for
-  void detach();                     // the session is no longer there for others
+  bool isDone() const;               // the session has nothing more to exist for, so its thread ends it
+  void detach();                     // from now on others can't reach the session
 
  private:
   friend struct ObExport;
   friend struct SessionLinks;
-  // An exported object.
-  struct Wrapper {
-    OBDATA holder;
-    const OB_OBJECT_BASE* address = nullptr;  // that the object had
+  struct Exported {                           // an object that others use
+    OBDATA holder;                            // keeps it alive; null if it was destroyed all the same
+    const OB_OBJECT_BASE* address = nullptr;  // stays, also when the object was destroyed
     std::weak_ptr<ObExport> shared;
   };
-  void unused(uint32_t stamp);   // from any thread: the last one outside has dropped the object
+  void unused(uint32_t stamp);   // from any thread: nobody outside holds the object any more
   void release(uint32_t stamp);  // lets go of the object
 
   std::mutex mutex_;              // guards the next five
@@ -106,8 +107,8 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   std::atomic<bool> hurried_{false};  // hurry() was called, so endStep() has to look whether it was halted
   std::atomic<uint32_t> steps_{0};    // counts each beginning and each end: odd while a step runs
   std::atomic<uint64_t> added_{0};
-  std::unordered_map<uint32_t, Wrapper> wrappers_;              // by stamp
-  std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;  // of the objects in wrappers_
+  std::unordered_map<uint32_t, Exported> exported_;             // by stamp
+  std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;  // of the objects in exported_
 };
 
 // Made on first use. A session that nobody owned belongs to the calling thread from then on.
@@ -123,7 +124,7 @@ class ObProcessMgr {
   std::shared_ptr<ObSession> createSession(ObThis* asker, ObSession::Purpose = ObSession::its_objects);
   bool hasSessions();                                  // that have been started and not ended
   std::vector<std::shared_ptr<ObSession>> sessions();  // also those that a run's end still waits for
-  void notifyConnections();                            // proxies for sessions whose run has ended are no longer valid
+  void notifyConnections();  // a session has ended its run: the others end their proxies for its objects
   void beginEnding() { ending_ = true; }
   bool isEnding() const { return ending_; }  // from here on, calls to the main session fail
   // The sessions do what they have been asked for so far, and what that leads to, and end.
@@ -149,7 +150,7 @@ class ObProcessMgr {
     std::shared_ptr<ObSession> session;
     std::jthread thread;
   };
-  struct Shared {  // an object that sessions find by its name
+  struct Shared {  // a shared object
     std::u16string class_name;
     std::shared_ptr<ObExport> object;
   };

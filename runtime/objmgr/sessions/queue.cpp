@@ -14,7 +14,7 @@
 
 namespace kx {
 
-// The connection over which the request has come; null: it is from this process.
+// The connection over which the request or reply has come; null: it is from this process.
 static const void* link_of(const ObRequest& request) {
   const auto* const outside = dynamic_cast<const ObOutsideRequest*>(&request);
   return outside ? outside->link : nullptr;
@@ -73,8 +73,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
     if (no_local_ && request->isLocal()) return queue_failed;
     std::deque<RequestPtr>* list = nullptr;
     if (request->isSync()) {
-      // A request has the id of the call that it comes from. With ours, it comes from the very call that runs here, by
-      // way of another session, and that call waits for it.
+      // With this id, the request belongs to the very call that runs here. That call waits for another session, which
+      // has called this one in turn.
       const bool is_nested = request->id == id_;
       list = is_nested ? &nested_ : &sync_;
       trace(session_, *request, is_nested ? u"Add NESTED Request" : u"Add SYNC Request");
@@ -83,7 +83,8 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
       trace(session_, *request, request->isLocal() ? u"Add Local ASYNC Request" : u"Add Remote ASYNC Request");
     }
 
-    // A session on the same thread can't wait for this one to take the request: it runs right away, without the lock.
+    // If the sender is on this session's own thread, it can't wait until the thread takes the request out. So the
+    // request runs right away, without the lock.
     const bool runs_now = list == &sync_ && on_owner_thread(session_) && !link_of(*request);
     if (!runs_now) {
       list->push_back(std::move(request));
@@ -133,8 +134,9 @@ void ObRequestQueue::setExternalMessageLoop(bool on) {
 
 // ---- Taking
 
-// The first call from a process whose answer is awaited here; the end of the list when there is none.
-std::deque<RequestPtr>::const_iterator ObRequestQueue::ofAwaitedPeer() const {
+// The first synchronous request from a process for whose reply this session waits; the end of the list when there is
+// none.
+std::deque<RequestPtr>::const_iterator ObRequestQueue::firstOfAwaitedProcess() const {
   if (waits_.empty()) return sync_.end();
   return std::ranges::find_if(sync_, [this](const RequestPtr& request) {
     const void* const link = link_of(*request);
@@ -144,7 +146,7 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::ofAwaitedPeer() const {
 
 bool ObRequestQueue::has(Mode mode) const {
   if (!nested_.empty()) return true;
-  if (mode == nested) return ofAwaitedPeer() != sync_.end();
+  if (mode == nested) return firstOfAwaitedProcess() != sync_.end();
   if (!local_.empty()) return true;
   return mode == everything && (!sync_.empty() || !remote_.empty());
 }
@@ -158,7 +160,7 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
   if (mode == nested && nested_.empty()) {
-    const auto found = ofAwaitedPeer();
+    const auto found = firstOfAwaitedProcess();
     const RequestPtr request = *found;
     sync_.erase(found);
     trace(session_, *request, u"Returning SYNC request");
@@ -211,7 +213,7 @@ bool ObRequestQueue::receive() {
     std::lock_guard lock(mutex_);
     if (!waits_.empty()) link = waits_.back().link;
   }
-  const auto found = std::ranges::find(receivers_, link, [](const auto& known) { return known.first; });
+  const auto found = std::ranges::find(receivers_, link, [](const auto& known) { return known.first; });  // by its link
   const std::shared_ptr<ObReceiver> receiver = found == receivers_.end() ? nullptr : found->second.lock();
   if (!receiver) return false;
 
@@ -224,7 +226,7 @@ bool ObRequestQueue::receive() {
   pollfd ends[] = {{descriptor, POLLIN, 0}, {interrupt.get(), POLLIN, 0}};
   wake_->receiving_ = true;
   // Asked only now: what came before `receiving_` was set hasn't written to `interrupt`, and poll() would miss it.
-  if (isStuck())
+  if (canOnlySleep())
     while (::poll(ends, std::size(ends), -1) < 0 && errno == EINTR) {}
   wake_->receiving_ = false;
   uint64_t count;
@@ -267,7 +269,6 @@ bool ObRequestQueue::replyReady() const {
   return !waits_.empty() && (waits_.back().reply || waits_.back().aborted);
 }
 
-// Waits lie within each other; the reply is that of the innermost.
 int32_t ObRequestQueue::takeReply(RequestPtr& reply) {
   std::lock_guard lock(mutex_);
   if (waits_.empty()) return queue_failed;
@@ -299,20 +300,20 @@ void ObRequestQueue::abortLastWait() {
   signal();
 }
 
-bool ObRequestQueue::countAsNested(const RequestId& caller) {
+bool ObRequestQueue::letIn(const CallId& call) {
   std::lock_guard lock(mutex_);
 
-  // Moves the caller's requests behind all others, and from there to the nested ones.
-  const auto is_other = [&](const RequestPtr& request) { return request->id != caller; };
-  const auto first_of_caller = std::stable_partition(sync_.begin(), sync_.end(), is_other);
-  if (first_of_caller == sync_.end()) return false;
-  nested_.insert(nested_.end(), first_of_caller, sync_.end());
-  sync_.erase(first_of_caller, sync_.end());
+  // Moves the call's requests behind all others, and from there to the nested ones.
+  const auto is_other = [&](const RequestPtr& request) { return request->id != call; };
+  const auto first_of_call = std::stable_partition(sync_.begin(), sync_.end(), is_other);
+  if (first_of_call == sync_.end()) return false;
+  nested_.insert(nested_.end(), first_of_call, sync_.end());
+  sync_.erase(first_of_call, sync_.end());
   signal();
   return true;
 }
 
-bool ObRequestQueue::isStuck() const {
+bool ObRequestQueue::canOnlySleep() const {
   std::lock_guard lock(mutex_);
   if (closed_ || has(nested)) return false;
   if (waits_.empty()) return false;
@@ -343,23 +344,23 @@ int32_t ObRequestQueue::shutDown() {
   return queue_done;
 }
 
-RequestId ObRequestQueue::getId() const {
+CallId ObRequestQueue::getId() const {
   std::lock_guard lock(mutex_);
   return id_;
 }
-void ObRequestQueue::setId(const RequestId& id) {
+void ObRequestQueue::setId(const CallId& id) {
   std::lock_guard lock(mutex_);
   id_ = id;
 }
 bool ObRequestQueue::setInOwnLoop(bool on) {
   std::lock_guard lock(mutex_);
   const bool before = std::exchange(in_own_loop_, on);
-  if (notify_ && has(everything)) signal();  // what came as the loop ended
+  if (notify_ && has(everything)) signal();  // for requests that have come since the loop last looked
   return before;
 }
 
 int32_t ob_add_request(ObThis* s, RequestPtr request) { return s->request_queue->addRequest(std::move(request)); }
-RequestId ob_get_queue_id(ObThis* s) { return s->request_queue->getId(); }
+CallId ob_get_queue_id(ObThis* s) { return s->request_queue->getId(); }
 void ob_set_external_message_loop(ObThis* s, bool on) { s->request_queue->setExternalMessageLoop(on); }
 
 }  // namespace kx

@@ -1,5 +1,7 @@
-// Work that reaches a session from its own scripts, from other sessions and from other threads, and the loop in which
-// the session's thread does it.
+// The requests that wait for a session, and the loop in which the session's thread carries them out.
+//
+// A request is synchronous if its sender waits for the reply; otherwise it is a post. A session that waits for a reply
+// still carries out nested requests: these come from the very call that it has made, which couldn't end otherwise.
 #pragma once
 #include <deque>
 #include <functional>
@@ -13,17 +15,18 @@
 
 namespace kx {
 
-// What adding or running a request has come to; negative: it failed.
+// How adding a request, running one or waiting for a reply has ended. A negative number is a failure.
 enum QueueStatus : int32_t {
   queue_done = 0,
-  queue_failed = int32_t(0x80004005),        // closed, or another thread's session
+  queue_failed = int32_t(0x80004005),        // the queue is closed, or the calling thread doesn't own the session
   queue_aborted = int32_t(0x80040C70),       // the wait for a reply was broken off
-  queue_retry = int32_t(0x80040C60),         // whoever handled a failure wants the request sent again
-  queue_nobody_waits = int32_t(0x80040C72),  // for this reply
+  queue_retry = int32_t(0x80040C60),         // the request has failed, but a script has asked to send it once more
+  queue_nobody_waits = int32_t(0x80040C72),  // a reply has come for which nobody waits any more
   queue_idle = 0x40C73                       // there was nothing to do
 };
 
-// A way to another process that the session's thread can read itself while it waits for an answer from there.
+// A connection to another process. While the session's thread waits for a reply that comes over it, that thread can
+// read from the connection itself, which saves a switch to another thread.
 class ObReceiver {
  public:
   virtual ~ObReceiver() = default;
@@ -32,13 +35,19 @@ class ObReceiver {
   virtual void endReceiving(bool arrived) = 0;  // after beginReceiving; adds what has arrived to the queue
 };
 
-// Any thread may add requests; the session's own takes them out, in this order: what belongs to a call that is running
-// here (nested), synchronous requests, local posts, remote posts. While the session waits for another process, the
-// synchronous requests of that process count as nested, too, since it can't answer before it has its own answer.
+// Any thread may add requests; only the session's own thread takes them out. Nested requests come first, then the other
+// synchronous ones, then what the session has posted itself (local posts), and the posts of others (remote posts) last.
+//
+// While the session waits for another process, all synchronous requests of that process count as nested: it may need
+// the replies before it can send its own.
 class ObRequestQueue {
  public:
-  // Which requests somebody wants: all, nested ones and local posts, or only nested ones.
-  enum Mode { everything = 0, local = 1, nested = 2 };
+  // Which requests are taken out.
+  enum Mode {
+    everything = 0,
+    local = 1,  // nested ones and local posts
+    nested = 2  // only nested ones
+  };
 
   // Ends the sleep of the session's thread.
   class Waker {
@@ -48,8 +57,8 @@ class ObRequestQueue {
    private:
     friend ObRequestQueue;
     Event event_{/*automatic=*/true};
-    FileDescriptor interrupt_;            // for a thread that waits for a receiver
-    std::atomic<bool> receiving_{false};  // the thread waits for a receiver now
+    std::atomic<bool> receiving_{false};  // the thread sleeps until an ObReceiver has something to read
+    FileDescriptor interrupt_;            // writing to it ends that sleep, too
   };
 
   explicit ObRequestQueue(ObThis*);
@@ -59,29 +68,35 @@ class ObRequestQueue {
   // The same without waking the session's thread. This is for callers that hold a lock which that thread may want. They
   // call wake->set() when the lock is free again.
   int32_t addRequest(RequestPtr, std::shared_ptr<Waker>& wake);
-  RequestPtr nextRequest(Mode);
+  RequestPtr nextRequest(Mode);  // takes it out; null when there is none
   bool hasRequests(Mode) const;
-  // Waits until there is a request of the mode or, unless the mode is nested, a window message. False when nothing can
-  // come.
+  // Waits until there is a request of the mode or, unless the mode is nested, a window message. False if the queue is
+  // closed, so that nothing can come.
   bool wait(Mode);
   bool isClosed() const;
-  void cancelAll();
-  void markReferences();  // for the collector
+  void cancelAll();       // empties the queue: no request is executed, each one is cancelled
+  void markReferences();  // tells the collector which objects the requests hold
 
-  // Replies: whoever sends a request to another session first calls expectReply() with its sequence number. `link` is
-  // the connection that the request goes over; null: the request stays in this process.
+  // ---- Replies. Before a request is sent, expectReply() notes that the session waits for the reply to it. While it
+  // waits it may carry out a request that waits in turn. So there can be several waits, and the last one has to end
+  // first.
+
+  // `sequence`: of the request. `link`: the connection over which it is sent; null: it stays in this process.
   void expectReply(uint32_t sequence, const void* link = nullptr);
-  bool replyReady() const;
-  int32_t takeReply(RequestPtr& reply);
+  bool replyReady() const;                      // the last wait is over
+  int32_t takeReply(RequestPtr& reply);         // removes the last wait; queue_aborted if it was broken off
+  void dropWait();                              // removes the last wait, which has been given up
   void abortWaits(const void* link = nullptr);  // ends the waits that this link hasn't answered; null: all waits
   void abortLastWait();
-  // Requests of that caller that wait here become nested ones: the caller waits for them, and this session for the
-  // caller. False when there are none.
-  bool countAsNested(const RequestId& caller);
+  // Whether the session's thread can do nothing but sleep until another thread brings the reply to its last request.
+  bool canOnlySleep() const;
+  // The requests of that call which wait here become nested ones, although this session hasn't made the call. So it can
+  // carry them out while it waits itself. False when there are none.
+  bool letIn(const CallId&);
   // Names the receiver that can read the replies of that link. Only the session's thread calls this.
   void addReceiver(const void* link, std::weak_ptr<ObReceiver>);
-  bool isStuck() const;  // only another thread can end the last wait
-  void dropWait();       // removes the last wait, which has been given up
+
+  // ---- The end
 
   // Refuses new requests and ends the loop. From another thread it waits for that end.
   int32_t shutDown();
@@ -89,20 +104,21 @@ class ObRequestQueue {
   void refuseLocalPosts();                                        // the session can't give itself new work any more
   std::shared_ptr<Event> shutDownDone() const { return ended_; }  // to be set when the session's loop has ended
 
-  // Requests that carry this id belong to the call that runs here.
-  RequestId getId() const;
-  void setId(const RequestId&);
+  // ---- The state of the session's thread
+
+  // The call that runs here. Requests with the same id are nested.
+  CallId getId() const;
+  void setId(const CallId&);
   bool setInOwnLoop(bool);  // whether the session's thread is in ob_run_dispatch_loop; answers what it was before
   // The session's thread runs a message loop that isn't ours: requests announce themselves with a message.
   void setExternalMessageLoop(bool);
 
  private:
-  // A call to another session whose reply hasn't been taken yet.
-  struct Wait {
-    uint32_t sequence;  // of the request
-    const void* link;   // see expectReply()
-    RequestPtr reply;   // null until it has come
-    bool aborted;
+  struct Wait {  // see expectReply()
+    uint32_t sequence;
+    const void* link;
+    RequestPtr reply;  // null until it has come
+    bool aborted;      // no reply will come
   };
   int32_t addReply(RequestPtr&, std::shared_ptr<Waker>&);
   void signal();    // wakes the session's thread, wherever it waits
@@ -110,7 +126,7 @@ class ObRequestQueue {
   void onNotify();  // does the waiting work
   bool has(Mode) const;
   bool receive();
-  std::deque<RequestPtr>::const_iterator ofAwaitedPeer() const;
+  std::deque<RequestPtr>::const_iterator firstOfAwaitedProcess() const;
 
   ObThis* const session_;
   mutable std::mutex mutex_;  // guards all that follows
@@ -119,12 +135,12 @@ class ObRequestQueue {
   std::deque<RequestPtr> local_;
   std::deque<RequestPtr> remote_;
   std::vector<Wait> waits_;  // one within the other, the innermost last
-  RequestId id_;
+  CallId id_;
   bool closed_ = false;
   bool no_local_ = false;                       // see refuseLocalPosts()
   bool in_own_loop_ = false;                    // see setInOwnLoop()
   bool notify_pending_ = false;                 // the message that announces requests is on its way
-  std::shared_ptr<class MessageQueue> notify_;  // of the thread with a foreign loop
+  std::shared_ptr<class MessageQueue> notify_;  // where that message goes; null unless a foreign loop runs
   const std::shared_ptr<Waker> wake_ = std::make_shared<Waker>();
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();
   // Only the session's thread uses the receivers.
@@ -150,27 +166,28 @@ class ObDataRequest : public ObOutsideRequest {
   bool isReply() const override { return true; }
 };
 
-// Pumps window messages between two requests.
+// Gives the session's loop window messages between two requests, and says when the loop is to end.
 class ObDispatchHandler {
  public:
   virtual ~ObDispatchHandler() = default;
-  virtual void attach(ObThis* s) { session = s; }
-  virtual int32_t pumpOneMessage(bool& got_message, bool& stop) = 0;
-  virtual int32_t onIdle() { return 0; }
-  virtual bool isDone() const { return false; }  // the loop ends when no request waits any more
-  virtual void beforeWait() {}                   // nothing is left to do
+  virtual void attach(ObThis* s) { session = s; }  // null: the session has another handler now
+  // Takes one message and carries it out. `got_message`: there was one. `stop`: the message has asked the loop to end.
+  virtual void pumpOneMessage(bool& got_message, bool& stop) = 0;
+  virtual void onIdle() {}                       // there was neither a request nor a message
+  virtual bool isDone() const { return false; }  // true: the loop is to end as soon as no request waits
+  virtual void beforeWait() {}                   // the loop is about to wait until there is something to do
 
  protected:
   ObThis* session = nullptr;
 };
-// Pumps the message queue of the calling thread.
+// Takes the window messages of the calling thread.
 class FN_DispatchHandler final : public ObDispatchHandler {
  public:
   // With `stop_on_user` the loop ends when a host posts WM_USER to the thread.
   explicit FN_DispatchHandler(bool stop_on_user = false) : stop_on_user_(stop_on_user) {}
   // The loop ends when `done` holds, or when the scripts are halted.
   explicit FN_DispatchHandler(std::function<bool()> done) : done_(std::move(done)) {}
-  int32_t pumpOneMessage(bool& got_message, bool& stop) override;
+  void pumpOneMessage(bool& got_message, bool& stop) override;
   bool isDone() const override;
   void beforeWait() override;
 
@@ -183,21 +200,26 @@ ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);
 
 // ---- The loop (dispatch.cpp). These functions run on the session's own thread.
 
-// Does the session's work until its queue is closed, its handler is done or the thread is asked to quit; with
-// `exit_on_idle` only until nothing waits. `local_only`: of the requests, only nested ones and local posts.
+// Carries out requests and window messages until the session's queue is closed, its handler is done or the thread is
+// asked to quit; with `exit_on_idle` only until nothing waits. `local_only`: of the requests, only nested ones and
+// local posts. Also ends after a request that has failed, and answers its QueueStatus.
 int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
-// One request or, if none waits and `allow_pump`, one window message. `more` tells whether there may be another one.
+// Carries out one request or, if none waits and `allow_pump` is set, one window message. `more` tells whether there may
+// be something else to do at once.
 int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
-// For natives that work for long: runs what is posted, typed or due. False when their script is ending.
+// For natives that work for long: carries out requests and window messages that wait, so that windows stay alive. False
+// when the native's own script is ending.
 bool ob_run_waiting_work(ObThis*);
-// Waits for the reply, and runs only nested requests meanwhile. `from` is the thread that is to answer. By it, threads
-// that wait for each other in a ring are noticed. Of two such threads, one then runs the other's call while it waits.
-// In a larger ring, a thread whose request hasn't been begun gets queue_aborted.
+// Waits for the reply to the last request, and carries out only nested requests meanwhile. `from` is the thread that is
+// to answer; 0 if it is in another process. By it, threads that wait for each other in a ring are noticed. Of two such
+// threads, one then runs the other's call while it waits. In a larger ring, a thread whose request hasn't been begun
+// gets queue_aborted.
 int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, pthread_t from = 0);
-// Hands a synchronous request over with `send`, and waits for its reply.
+// Sends a synchronous request by calling `send`, and waits for its reply. `from` is as above, `link` as in
+// expectReply().
 int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply, pthread_t from,
                          const void* link = nullptr);
-RequestId ob_get_queue_id(ObThis*);
+CallId ob_get_queue_id(ObThis*);  // the call that runs in the session: its requests to other sessions get this id
 void ob_set_external_message_loop(ObThis*, bool on);
 
 // ---- A session on a thread of its own (dispatch.cpp)

@@ -1,4 +1,5 @@
-// Runtimes for hosts: creating one, running an application in it, asking about its state.
+// Runtimes for hosts. A runtime is a session with the built-in classes and an application's libraries. A host creates
+// one, runs an application in it, and asks about its state.
 #pragma once
 #include <functional>
 #include <optional>
@@ -40,7 +41,8 @@ struct ApplicationRun {
 std::optional<int32_t> FN_RunApplication(ObThis*, const ApplicationRun&);
 
 // Runs one window of an application without the application's open and close events; a child window becomes a popup.
-// With `suspend` its scripts don't run. 1; 0 when the application couldn't be linked; -1 when it couldn't be opened.
+// With `suspend` its scripts don't run. Answers 1; 0 when the application couldn't be linked; -1 when the window
+// couldn't be opened.
 int32_t FN_RunWindow(ObThis*, const ApplicationRun&, std::u16string_view window_class, bool suspend = false);
 
 struct ExecutableRecord {

@@ -1,4 +1,4 @@
-// A session's life, and the session of a thread.
+// A session's life: how it begins and ends, and its runs. Also the session for which a thread works.
 #include <array>
 #include <mutex>
 #include <unordered_set>
@@ -27,8 +27,8 @@ ObThis* rt_get_current_this() { return current_this; }
 void rt_add_task(ObThis* s) { current_this = s; }
 void rt_clear_thread() { current_this = nullptr; }
 
-// Changes what the thread's session writes to its debug trace. To be quick, calls and new objects don't look at the
-// trace each time, so both are told.
+// Changes what the thread's session writes to its debug trace. To be quick, the code that calls routines and makes
+// objects doesn't ask each time whether there is a trace. So it is told here.
 template <class Change>
 static void change_trace(const Change& change) {
   if (!current_this) return;
@@ -40,10 +40,10 @@ void rt_dbg_outfile(const char16_t* path) {
   change_trace([path](DebugTrace& trace) { trace.open(native_path(path ? path : u"")); });
 }
 void rt_dbg_set(int32_t level) {
-  change_trace([level](DebugTrace& trace) { trace.set_level(level, true); });
+  change_trace([level](DebugTrace& trace) { trace.set_level(level, /*on=*/true); });
 }
 void rt_dbg_del(int32_t level) {
-  change_trace([level](DebugTrace& trace) { trace.set_level(level, false); });
+  change_trace([level](DebugTrace& trace) { trace.set_level(level, /*on=*/false); });
 }
 void rt_dbg_on() {
   change_trace([](DebugTrace& trace) { trace.switch_on(true); });
@@ -53,7 +53,7 @@ void rt_dbg_off() {
 }
 // Scripts can declare this function as an external one, so its name must stay.
 extern "C" void rt_garbage_collection_hack() {
-  if (current_this) ob_run_garbage_collection(current_this, true);
+  if (current_this) ob_run_garbage_collection(current_this, /*force=*/true);
 }
 
 // ---- Creation and end
@@ -103,7 +103,7 @@ ObThis::~ObThis() {
   if (call.return_set) ot_free_out_node(this, call.result.node);
 
   // No destructors of scripts run here: they had their chance when the run was stopped.
-  for (uint16_t id = 0; id < group_table.size(); ++id) ob_destroy_group_instances(this, id, false);
+  for (uint16_t id = 0; id < group_table.size(); ++id) ob_destroy_group_instances(this, id, /*run_scripts=*/false);
   for (GroupSlot& slot : group_table) {
     ob_free_symtab_values(this, slot.shared);
     slot.shared.clear();
@@ -159,7 +159,7 @@ void ob_start_run(ObThis* s) {
   // Groups that somebody looks at are locked, and stay.
   if (s->mode != SessionMode::deployed) ob_clear_unlocked_groups(s);
   ob_liblist_free_cached_lists(s);
-  ob_set_runtime(s, true);
+  ob_set_runtime(s, /*on=*/true);
   ob_init_locked_groups(s);
   s->engine.set_halt_flag(false);
   s->ended_by_error = false;
@@ -175,7 +175,7 @@ void ob_stop_run(ObThis* s) {
   ob_reset_locked_groups(s);
   ob_clear_unlocked_groups(s);
   s->request_queue->cancelAll();  // what destructors have posted isn't for the next run
-  ob_set_runtime(s, false);
+  ob_set_runtime(s, /*on=*/false);
   rt_free_dll_cache(s);
   if (s->mode != SessionMode::deployed) ob_get_appl_info(s);  // which opens the application's group again
   s->engine.set_halt_flag(false);

@@ -68,8 +68,8 @@ class ThreadBinding {
   ObThis* const outer_;
 };
 
-// A call that others than scripts make: when the outermost one ends, a pending exception is settled and garbage is
-// collected.
+// Stands around a call of scripts that no script makes, but the runtime or a host. When the outermost such call ends,
+// an exception that nobody has caught is dealt with, and garbage is collected.
 class RtLevelGuard {
  public:
   explicit RtLevelGuard(ObThis* s) : session_(s) { ++s->engine.call_level; }
@@ -94,7 +94,7 @@ class ReentryMark {
   ObThis* const session_;
 };
 
-// ---- Groups. A locked one stays loaded although nothing uses it, since somebody looks at it
+// ---- Groups. While somebody looks at a group, it is locked, and stays loaded even if nothing uses it
 
 bool ob_lock_group_readwrite(ObThis*, uint16_t group);
 bool ob_unlock_group_readlock(ObThis*, uint16_t group);

@@ -72,9 +72,9 @@ void obTimerProc(uint32_t, uint32_t id, uint32_t) {
   ObThis* const s = object->session;
   const ThreadBinding binding(s);  // a thread may serve several sessions, and works for this one now
   constexpr bool is_timer = true;
-  const TimerWork work(is_timer);  // people who are typing mustn't notice: whoever could disturb them asks for this
+  const TimerWork work(is_timer);  // code that could disturb people who are typing asks whether this is a timer's work
   OBDATA result;
-  object->invokeStatic(nullptr, ids::timing::event::timer, 0, nullptr, result);
+  object->invokeStatic(/*type=*/nullptr, ids::timing::event::timer, /*count=*/0, /*arguments=*/nullptr, result);
   ot_free_out_node(s, result);
 }
 
@@ -91,7 +91,7 @@ bool start(ObThis* s, OB_OBJECT_BASE* object, double seconds) {
 
 }  // namespace
 
-void ob_stop_timers(ObThis* s) { ob_get_timer_object_mgr().remove(s, nullptr); }
+void ob_stop_timers(ObThis* s) { ob_get_timer_object_mgr().remove(s, /*object=*/nullptr); }
 
 int32_t timer_Start(ObThis* s, uint32_t) {
   bool null = false;

@@ -1,6 +1,8 @@
 // Built-in functions for files. Scripts name an open file by the number that FileOpen has given it, and any other file
 // by its path. A file is opened in one of three modes: line by line, as a stream of bytes, or as a text, whose byte
 // order mark scripts don't see.
+//
+// Where a function can't do its work, `arguments.answer_done(false)` answers -1, or null if an argument was null.
 #include <unistd.h>
 
 #include <algorithm>
@@ -23,7 +25,9 @@ struct OpenFiles : FeatureState {
 namespace {
 
 constexpr int16_t end_of_file = -100;
-constexpr size_t most_at_once = 32765;  // bytes in one call of FileRead or FileWrite, which return them as an integer
+// How much one call of FileRead or FileWrite can do, since it returns the count as an integer. These are bytes, but
+// characters when FileRead reads a line.
+constexpr size_t most_at_once = 32765;
 
 ScriptFile* find_open(ObThis* s, int32_t number) {
   const auto& slots = state_of<OpenFiles>(s).files;
@@ -99,8 +103,8 @@ int32_t answer_sought(ObThis* s, uint32_t count, bool wide) {
 
 }  // namespace
 
-int32_t fnFileSeek(ObThis* s, uint32_t count) { return answer_sought(s, count, false); }
-int32_t fnFileSeek64(ObThis* s, uint32_t count) { return answer_sought(s, count, true); }
+int32_t fnFileSeek(ObThis* s, uint32_t count) { return answer_sought(s, count, /*wide=*/false); }
+int32_t fnFileSeek64(ObThis* s, uint32_t count) { return answer_sought(s, count, /*wide=*/true); }
 
 // ---- Reading. The variable is assigned last, since that may run scripts, which may close the file.
 
@@ -116,13 +120,16 @@ struct Target {
 };
 Target next_target(ObThis* s, Arguments& arguments, bool strict) {
   RefPackage* ref = arguments.place();
-  // The variable is looked up only once. It may be on another machine; and if the lookup raises an error, a second lookup
-  // would raise it again.
+  // The variable is looked up only once. It may be on another machine; and if the lookup raises an error, a second
+  // lookup would raise it again.
   const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
   if (place && place->is_null()) arguments.null = true;
-  uint16_t type = type_any;
-  if (place && !place->is_array()) type = place->type;
-  return {s, ref, type == type_string, type == type_blob, strict};
+  const bool is_single = place && !place->is_array();
+  return {.s = s,
+          .ref = ref,
+          .text = is_single && place->type == type_string,
+          .blob = is_single && place->type == type_blob,
+          .strict = strict};
 }
 
 // Turns bytes into characters, 16 at a time, so that large files are read quickly. False when a byte is zero or isn't
@@ -167,7 +174,7 @@ int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   if (!is_wide(encoding) && !bytes.empty()) {
     char16_t* const plain = ob_alloc_string(s, bytes.size());
     if (plain && widen(bytes, plain)) {
-      ot_assign_ref_any(s, target.ref, node_string(plain));
+      ot_assign_ref_any(s, target.ref, node_string(plain));  // takes `plain` over
       return count;
     }
     pool_free(plain);
@@ -212,7 +219,7 @@ int64_t read_short_line(ScriptFile& f, const Target& target) {
   constexpr size_t most_bytes_of_character = 4;
   f.skip_mark();
   const int64_t start = f.position;
-  // A little more is read than can be returned, which shows whether the line is longer.
+  // This is enough for a few characters more than can be returned, which shows whether the line is longer.
   const std::optional<std::string_view> line = f.next_line(most_bytes_of_character * (most_at_once + 2));
   if (!line) return end_of_file;
   std::string_view piece = *line;
@@ -240,7 +247,7 @@ bool suits_older(const ScriptFile& f, bool text, bool blob) {
 int32_t fnFileRead(ObThis* s, uint32_t) {
   Arguments arguments(s);
   ScriptFile* f = find_open(s, arguments.integer());
-  const Target target = next_target(s, arguments, false);
+  const Target target = next_target(s, arguments, /*strict=*/false);
   const bool reads = !arguments.null && f && !f->writes;
   if (!reads || !suits_older(*f, target.text, target.blob)) return arguments.answer_done(false);
   const int64_t count = attempt([&] {
@@ -253,7 +260,7 @@ int32_t fnFileRead(ObThis* s, uint32_t) {
 int32_t fnFileReadEx(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   ScriptFile* f = find_open(s, arguments.integer());
-  const Target target = next_target(s, arguments, true);
+  const Target target = next_target(s, arguments, /*strict=*/true);
   int32_t most = INT32_MAX;  // bytes; only a blob has a limit
   if (arguments.more() && !target.text) most = arguments.whole();
   const bool reads = !arguments.null && f && !f->writes;
@@ -347,7 +354,7 @@ int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
     const std::u16string_view name = target.substr(target.find_last_of(u"/\\:") + 1);
     to = to->substr(0, to->rfind('/') + 1) + to_utf8(name);
   }
-  const bool replace = arguments.more() && arguments.any().u;
+  const bool replace = arguments.more() && arguments.any().u;  // a boolean's `u` is 0 for false
   if (arguments.null || !from || ::access(from->c_str(), F_OK) != 0) return arguments.answer_done(false);
   bool done = false;
   if (to) done = copy ? copy_file(*from, *to, replace) : move_file(*from, *to);
@@ -379,7 +386,7 @@ int32_t fnFileDelete(ObThis* s, uint32_t) {
   const std::optional<std::string> path = full_path(arguments.text());
   return arguments.answer(node_boolean(!arguments.null && path && delete_file(*path)));
 }
-int32_t fnFileCopy(ObThis* s, uint32_t count) { return answer_moved(s, count, true); }
-int32_t fnFileMove(ObThis* s, uint32_t count) { return answer_moved(s, count, false); }
+int32_t fnFileCopy(ObThis* s, uint32_t count) { return answer_moved(s, count, /*copy=*/true); }
+int32_t fnFileMove(ObThis* s, uint32_t count) { return answer_moved(s, count, /*copy=*/false); }
 
 }  // namespace kx

@@ -19,7 +19,7 @@ namespace kx {
 
 namespace {
 
-bool is_utf8(Encoding encoding) {
+bool stands_for_utf8(Encoding encoding) {
   if (encoding == Encoding::ansi) return ansi_code_page() == "UTF-8";
   return encoding == Encoding::utf8;
 }
@@ -55,7 +55,7 @@ Encoding detect_encoding(const FileDescriptor& file) {
 }
 
 std::u16string text_of_bytes(std::string_view bytes, Encoding encoding) {
-  if (is_utf8(encoding)) return to_utf16(bytes);
+  if (stands_for_utf8(encoding)) return to_utf16(bytes);
   std::u16string text;
   if (!is_wide(encoding)) {
     // The conversion stops at a byte that stands for no character. The sign for what can't be read takes its place.
@@ -77,21 +77,23 @@ std::u16string text_of_bytes(std::string_view bytes, Encoding encoding) {
 
 bool is_text(std::string_view bytes, Encoding encoding) {
   if (is_wide(encoding)) return true;
-  if (is_utf8(encoding)) return kx::is_utf8(bytes);
+  if (stands_for_utf8(encoding)) return is_utf8(bytes);
   size_t used = 0;
   from_ansi(bytes, &used);
   return used == bytes.size();
 }
 
 std::string_view whole_characters(std::string_view bytes, Encoding encoding) {
+  constexpr size_t longest_character = 4;  // bytes
   if (is_wide(encoding)) return bytes.substr(0, bytes.size() / 2 * 2);
   size_t start = bytes.size();  // where the last character begins
-  if (!is_utf8(encoding)) {
+  if (!stands_for_utf8(encoding)) {
     from_ansi(bytes, &start);  // stops at the first byte that begins no whole character
-    const bool is_cut = start > 0 && bytes.size() - start < 4;
+    // If more bytes are left than a character can lack, the text is damaged there rather than cut.
+    const bool is_cut = start > 0 && bytes.size() - start < longest_character;
     return is_cut ? bytes.substr(0, start) : bytes;
   }
-  while (start > 0 && bytes.size() - start < 4) {  // no character of UTF-8 has more than four bytes
+  while (start > 0 && bytes.size() - start < longest_character) {
     --start;
     const bool goes_on = (uint8_t(bytes[start]) & 0xC0) == 0x80;  // else the character begins here
     if (!goes_on) break;
@@ -141,7 +143,8 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
                              .others_read = how.lock == lock_write || how.lock == shared,
                              .others_write = !alone_});
   if (!file_) return false;
-  // The mark can't be read if the file can only be written; the file then counts as ANSI.
+  // Files are usually opened for reading, too, when a script wants to write. If the system allows only writing, nobody
+  // can see the mark, and the file counts as ANSI.
   const bool readable = (::fcntl(file_.get(), F_GETFL) & O_ACCMODE) != O_WRONLY;
   const Encoding found = exists && readable ? detect_encoding(file_) : Encoding::ansi;
   encoding = how.encoding.value_or(found);
@@ -181,18 +184,13 @@ bool ScriptFile::flush() const {
   return ::fdatasync(file_.get()) == 0 || errno == EINVAL;  // devices have nothing to sync
 }
 
-int ScriptFile::descriptor() const {
-  ::lseek(file_.get(), position, SEEK_SET);
-  return file_.get();
-}
-
 int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
+  if (origin > from_end) return -1;  // no such origin
   const int64_t mark = mode == stream_mode ? 0 : int64_t(mark_of(encoding).size());
   int64_t start = position;
   if (origin == from_beginning) start = mark;
   if (origin == from_end) start = size();
   int64_t target = 0;
-  if (origin > from_end) return -1;  // no such origin
   if (__builtin_add_overflow(start, distance, &target) || target < 0) return -1;
   position = target;
   const bool only_asks = origin == from_current && distance == 0;
@@ -245,13 +243,14 @@ char16_t unit_at(std::string_view bytes, size_t at, Encoding encoding) {
 size_t find_line_end(std::string_view bytes, Encoding encoding) {
   if (!is_wide(encoding)) {
     constexpr size_t step = 256;  // the search goes in steps: a file without any LF isn't searched far for each line
-    size_t at = 0;
-    for (size_t found = step; found == step; at += found) {
-      std::string_view part = bytes.substr(at, step);
-      part = part.substr(0, part.find('\n'));
-      found = std::min(part.find('\r'), part.size());
+    for (size_t start = 0; start < bytes.size(); start += step) {
+      const std::string_view part = bytes.substr(start, step);
+      const size_t lf = part.find('\n');
+      const size_t cr = part.substr(0, lf).find('\r');
+      const size_t first = std::min(lf, cr);
+      if (first != part.npos) return start + first;
     }
-    return at;
+    return bytes.size();
   }
   size_t at = 0;
   for (; at + 1 < bytes.size(); at += 2) {

@@ -31,6 +31,7 @@ std::optional<std::string> bytes_of_text(std::u16string_view text, Encoding, siz
 
 class ScriptFile {
  public:
+  // A script reads and writes a file line by line, as a stream of bytes, or as a text whose lines don't matter.
   enum Mode : uint16_t { line_mode, stream_mode, text_mode };
   enum Lock : uint16_t { lock_read_write, lock_read, lock_write, shared };
   enum Origin : uint16_t { from_beginning, from_current, from_end };
@@ -48,8 +49,7 @@ class ScriptFile {
   };
 
   bool open(const std::string& path, const Choices&);
-  bool flush() const;      // false: something that was written hasn't arrived
-  int descriptor() const;  // the file's descriptor, moved to `position`
+  bool flush() const;  // false: something that was written hasn't arrived
 
   // The new position, or -1. Except in stream mode, positions count from behind the mark.
   int64_t seek(int64_t distance, uint16_t origin);

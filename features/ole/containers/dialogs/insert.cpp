@@ -82,7 +82,7 @@ DialogField<T> add_button(ui::Dialog& dialog, std::u16string_view text, int32_t 
 DialogField<ListBox> add_list(ui::Dialog& dialog, std::u16string_view name) {
   const auto list = std::make_shared<ListBox>();
   list->set_border(ui::Border::lowered);
-  list->set_accessible(name, {});
+  list->set_accessible(name, /*description=*/{});
   dialog.add_row(/*label=*/{}, list, {width, list_height});
   return list;
 }
@@ -128,7 +128,7 @@ struct Classes {
     entries.erase(std::unique(entries.begin(), entries.end(), alike), entries.end());
     list->clear();
     for (const ClassEntry& entry : entries) {
-      pictures.images.push_back(icon_of_class(entry.id, {}).picture);
+      pictures.images.push_back(icon_of_class(entry.id, /*label=*/{}).picture);
       list->add(entry.name, int16_t(pictures.images.size()));
     }
     list->set_pictures(std::move(pictures));
@@ -152,12 +152,12 @@ class InsertDialog {
     class_as_icon_ = add_button<CheckBox>(dialog, u"&Display As Icon");
     class_icon_ = add_icon_box(dialog);
     class_icon_button_ = add_button<PushButton>(dialog, u"Change &Icon...", usual_button);
-    class_members_ = add_button<PushButton>(dialog, u"&Browse...", usual_button);
+    browse_class_ = add_button<PushButton>(dialog, u"&Browse...", usual_button);
     class_result_ = add_label(dialog);
 
     dialog.add_page(message_text(says::create_from_file));
     file_ = dialog.add_edit(u"&File");
-    browse_ = add_button<PushButton>(dialog, u"&Browse...", usual_button);
+    browse_files_ = add_button<PushButton>(dialog, u"&Browse...", usual_button);
     link_ = add_button<CheckBox>(dialog, u"&Link");
     file_as_icon_ = add_button<CheckBox>(dialog, u"&Display As Icon");
     file_icon_ = add_icon_box(dialog);
@@ -168,7 +168,7 @@ class InsertDialog {
     controls_.list = add_list(dialog, u"Controls");
     register_ = add_button<PushButton>(dialog, u"&Register New...", wide_button);
     unregister_ = add_button<PushButton>(dialog, u"&Unregister", wide_button);
-    control_members_ = add_button<PushButton>(dialog, u"&Browse...", wide_button);
+    browse_control_ = add_button<PushButton>(dialog, u"&Browse...", wide_button);
     control_result_ = add_label(dialog);
 
     classes_.fill(ClassKind::insertable);
@@ -242,12 +242,12 @@ class InsertDialog {
     else shown->show(std::nullopt);
 
     class_icon_button_->set_enabled(has_class && is_on(class_as_icon_));
-    class_members_->set_enabled(has_class);
+    browse_class_->set_enabled(has_class);
     link_->set_enabled(has_file);
     file_as_icon_->set_enabled(has_file);
     file_icon_button_->set_enabled(has_file && is_on(file_as_icon_));
     unregister_->set_enabled(has_control);
-    control_members_->set_enabled(has_control);
+    browse_control_->set_enabled(has_control);
   }
 
   // A person has done something in a field.
@@ -256,17 +256,17 @@ class InsertDialog {
     const bool in_list = is(classes_.list) || is(controls_.list);
     if (in_list && code == ListBox::double_clicked) return dialog_->finish(ok_button);
     if (is(classes_.list) || is(file_)) icon_.reset();  // this icon was chosen for another class or file
-    if (is(browse_)) ask_for_file();
+    if (is(browse_files_)) ask_for_file();
     // Only a file that can be read has an icon. For any other file, check() tells the person what is wrong.
     if (is(file_as_icon_) && is_on(file_as_icon_) && !check()) file_as_icon_->set_state(ui::Choice::State::off);
     if (is(class_icon_button_) || is(file_icon_button_)) {
       std::optional<Icon> chosen = ask_for_icon(s_, icon());
       if (chosen) icon_ = std::move(chosen);
     }
-    if (is(register_)) KXROI_ProcessDlgCmdRegisterOCX();
-    if (is(unregister_)) KXROI_ProcessDlgCmdUnregisterOCX();
-    if (is(class_members_) && classes_.chosen()) browse_classes(&classes_.chosen()->id);
-    if (is(control_members_) && controls_.chosen()) browse_classes(&controls_.chosen()->id);
+    if (is(register_)) register_library();
+    if (is(unregister_)) unregister_chosen();
+    if (is(browse_class_) && classes_.chosen()) browse_classes(&classes_.chosen()->id);
+    if (is(browse_control_) && controls_.chosen()) browse_classes(&controls_.chosen()->id);
     update();
   }
 
@@ -331,7 +331,7 @@ class InsertDialog {
   }
 
   // When a library could be loaded but not registered, the person can choose another one.
-  void KXROI_ProcessDlgCmdRegisterOCX() {
+  void register_library() {
     Outcome outcome = Outcome::failed;
     while (outcome == Outcome::failed) {
       const FileAnswer answer =
@@ -349,7 +349,7 @@ class InsertDialog {
   }
 
   // If the library can't unregister itself, only the chosen class is taken out of the registry.
-  void KXROI_ProcessDlgCmdUnregisterOCX() {
+  void unregister_chosen() {
     const ClassEntry entry = *controls_.chosen();
     const Registration by_itself{.function = "DllUnregisterServer",
                                  .title = says::unregister_control,
@@ -372,12 +372,12 @@ class InsertDialog {
   DialogField<CheckBox> link_;
   DialogField<CheckBox> file_as_icon_;
   DialogField<PushButton> class_icon_button_;
-  DialogField<PushButton> browse_;
+  DialogField<PushButton> browse_files_;
   DialogField<PushButton> file_icon_button_;
-  DialogField<PushButton> class_members_;
+  DialogField<PushButton> browse_class_;
   DialogField<PushButton> register_;
   DialogField<PushButton> unregister_;
-  DialogField<PushButton> control_members_;
+  DialogField<PushButton> browse_control_;
   DialogField<IconBox> class_icon_;
   DialogField<IconBox> file_icon_;
   DialogField<ui::Label> class_result_;
@@ -419,7 +419,7 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   const auto dialog = std::make_shared<ui::Dialog>(u"Change Icon");
   const auto icons = std::make_shared<ListBox>();
   icons->set_border(ui::Border::lowered);
-  icons->set_accessible(u"Icons", {});
+  icons->set_accessible(u"Icons", /*description=*/{});
   ui::ItemPictures pictures{.size = {32, 32}, .images = {now.picture}};
   icons->add(u"Current", /*picture=*/1);  // pictures count from 1
   constexpr std::pair<const char*, std::u16string_view> offered[] = {
@@ -456,6 +456,7 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   return Icon{pictures.images[size_t(icons->current())], label->text()};
 }
 
+// `whole` and `link` say what can be offered: a component made of the data, and a link to where the data comes from.
 std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool link) {
   if (!ui::desktop().has_user()) return {};
   // Data of components comes with two lines of text: the type, and where the component is from. Files have no such
@@ -467,7 +468,7 @@ std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool 
   if (!source.empty()) dialog->add_text(u"Source: " + source);
   const auto forms = std::make_shared<ListBox>();
   forms->set_border(ui::Border::lowered);
-  forms->set_accessible(u"As", {});
+  forms->set_accessible(u"As", /*description=*/{});
   if (whole) forms->add(type);
   if (link) forms->add(u"Link to " + type);
   forms->set_current(0);

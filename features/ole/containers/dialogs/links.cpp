@@ -36,8 +36,8 @@ void edit_link(const std::shared_ptr<Component>& component) {
   automatic->set_state(option == OLEUPDATE_ALWAYS ? ui::Choice::State::on : ui::Choice::State::off);
   state->takes_focus = false;
   constexpr ui::Size line{380, 20};  // pixels
-  dialog->add_row({}, automatic, line);
-  dialog->add_row({}, state, line);
+  dialog->add_row(/*label=*/{}, automatic, line);
+  dialog->add_row(/*label=*/{}, state, line);
 
   const auto show_state = [&] {
     const HRESULT now = component->ask([&] { return component->link->IsUpToDate(); });

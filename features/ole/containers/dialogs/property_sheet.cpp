@@ -124,7 +124,7 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
     }
     return true;
   };
-  dialog->may_finish = [&](int32_t) { return apply(); };
+  dialog->may_finish = [&](int32_t) { return apply(); };  // isn't called for "Cancel"
   dialog->add_button(u"&Apply", apply);
   dialog->run({u"OK", u"Cancel"});
   // The last reference runs the page's destructor, so this is guarded, too.

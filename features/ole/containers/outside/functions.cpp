@@ -25,7 +25,7 @@ int32_t whole_value(const OBDATA& value) {
   return ot_get_long_value(value);
 }
 
-// What is known of a window or control (its record). Null for a window of another program.
+// What is known of a window or control (its record). Null unless the window belongs to an application in this thread.
 std::shared_ptr<CtlData> record_of_own(uint32_t window) {
   if (!Endpoint::is_own(window)) return nullptr;
   return FN_GetWindowRecord(window);
@@ -44,6 +44,7 @@ class Asked {
   CtlData& record() const { return *record_; }
   ObThis* session() const { return record_->runtime; }
   OBDATA text(const char16_t* value) const { return node_string(session(), value ? value : u""); }
+  // A value of a built-in enumerated type. The group `typedef_group_id` has all built-in types.
   OBDATA choice(uint16_t value, uint16_t type) const {
     return node_enumerated(value, type, session()->typedef_group_id);
   }
@@ -135,6 +136,7 @@ auto in_line(const Asked& asked, int32_t line, const Read& read) -> decltype(rea
 using namespace kx;
 using namespace kx::ole;
 
+// Whether the window or control belongs to an application in this thread.
 int32_t FNX_IsFluxObject(uint32_t window) { return record_of_own(window) != nullptr; }
 
 int32_t FNX_ObjectClassName(uint32_t window, char16_t* buffer, int32_t size) {
@@ -167,7 +169,8 @@ int32_t FNX_RavelinGetObjectAtPointer(uint32_t window, char16_t* buffer, int32_t
 int32_t FNX_RavelinGetChild(uint32_t window, const char16_t* name) {
   const Asked asked = grid(window);
   if (!asked || !name) return 0;
-  // The function wants a variable for the rows, though only its answer counts here.
+  // `getchild` puts the rows in which a column looks its values up into a variable. The caller only wants to know
+  // whether there are such rows, so the variable isn't used.
   NativeVariable child(asked.session(), node_null(ids::type::ravelinchild, asked.session()->typedef_group_id));
   return asked.number(u"getchild", {asked.text(name), child.reference()}) == 1;
 }
@@ -314,9 +317,10 @@ Asked component(uint32_t window) {
 // them.
 enum class Reach : uint8_t { inside, outside };
 
-// Does some work with the component in a control, and answers the code that `work` gives; `not_shown` if there is no
-// such control, or the control's session may not do the work. This doesn't call functions of the script's object, since
-// an olecustomcontrol has none that put another component in.
+// Does some work with a control that can have a component in it. `work` gets the control's record and its KXOLEIP,
+// whose functions put a component in, use it and save it. Answers the code that `work` gives; `not_shown` if there is
+// no such control, or the control's session may not do the work. This doesn't call functions of the script's object,
+// since an olecustomcontrol has none that put another component in.
 template <class Work>
 int32_t ask_component(uint32_t window, Reach reach, Work&& work) {
   const Asked asked = component(window);
@@ -342,7 +346,7 @@ int32_t KXROI_ControlInsertClass(uint32_t window, const char16_t* name) {
 }
 int32_t KXROI_ControlInsert(uint32_t window, const char16_t* file, int32_t linked) {
   return ask_component(window, Reach::outside, [&](OleRecord&, KXOLEIP& control) {
-    if (linked) return control.LinkTo(given(file), u"");
+    if (linked) return control.LinkTo(given(file), /*item=*/u"");
     return control.InsertFile(given(file));
   });
 }
@@ -454,7 +458,8 @@ int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   constexpr int information = 8021;  // numbers of messages
   constexpr int failure = 8022;
   const std::u16string_view format = message_text(code > 0 ? information : failure);
-  const std::u16string text = format_text(format, -error, KXROI_ErrorText(error), number);
+  const int32_t shown_error = -error;  // failures have negative codes, which the box shows without the minus
+  const std::u16string text = format_text(format, shown_error, KXROI_ErrorText(error), number);
   FN_MessageBox(record->runtime, u"KX Remote Object", text, box_ok);
   return code < 0;
 }

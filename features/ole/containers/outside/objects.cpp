@@ -234,6 +234,7 @@ class FNX_RuntimeObject final : public Outside {
     const auto window = uint32_t(given.number(0));
     using enum WindowsMember;
     switch (WindowsMember(id)) {
+      // The version is the one that scripts get by getenvironment().
       case get_version: return call.answer(Variant(10.2));
       case get_version_info:  // major, minor, fix, build and flags
         return results(call, /*first=*/0, /*good=*/true, {10, 2, 1, 9858, 0x10010});

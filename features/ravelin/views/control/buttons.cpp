@@ -1,5 +1,8 @@
 // The buttons of a definition. Usually the current item has the keys: what is typed goes to it. A button can have them
 // instead. Meanwhile there is no editor, and the current item stays what it was.
+//
+// Nearly everything here can run a script, which may close the window or give it another store. So a function keeps the
+// store that it began with, and goes on only while the viewer still `shows` that store.
 #include "features/ravelin/views/control/viewer.h"
 
 namespace kx::ravelin {
@@ -26,7 +29,7 @@ void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   const Rect box = item.bounds;
   if (!store->accept_text() || !shows(store)) return;
   if (band == &Layout::detail && !move_to(row, store->current_column())) return;
-  // The totals stand below all rows.
+  // The totals stand below all rows. With `by_rows`, a row of a form is seen whole, and nothing has to scroll.
   if (band == &Layout::totals && !scene_.by_rows) scroll_down({ui::ScrollCode::last, 0});
   // Scrolls across, just as far as it takes to see the button.
   int32_t& left = panes_[active_pane_].left;
@@ -55,6 +58,7 @@ bool Viewer::key_for_button(ui::Key key) {
     case ui::key_enter:
       // A button that is hidden in this row is no stop, and can't be pressed.
       if (std::ranges::count(tab_stops(band, store_->current_row()), button))
+        // `band_row` is the row that the band shows, and `row` counts only for the detail. Here they are the same.
         push_button({*button, layout, &band, /*band_row=*/row, /*row=*/row});
       return true;
     case ui::key_left:

@@ -1,6 +1,7 @@
-// Describes a grid or form to screen readers. What is in sight, the scene, consists of strips, such as one row; a strip
-// consists of pieces, such as one cell (viewer.h). A reader names a part by its number: pieces are numbered from 1, in
-// the order in which the scene has them.
+// Describes a grid or form to screen readers. What is in sight, the scene, consists of strips, such as one row. A strip
+// has a stripe, which is what the row shows, and the stripe's place in the window. The stripe consists of pieces, such
+// as one cell. A reader names a part by its number: pieces are numbered from 1, in the order in which the scene has
+// them.
 #include "features/ravelin/views/control/viewer.h"
 #include "platform/toolkit/menus/menu_view.h"
 
@@ -19,10 +20,11 @@ const char* role_of(const Piece& piece) {
   }
   if (piece.editor == Editor::check) return "check box";
   if (piece.cell) return "table cell";
-  if (!piece.column()) return "label";
+  if (!piece.column()) return "label";  // a fixed text or a formula, which nobody can edit
   if (piece.editor == Editor::radio) return "panel";
   if (piece.editor == Editor::ole) return "embedded";  // as the controls for such objects
-  return piece.editor >= Editor::list ? "combo box" : "entry";
+  const bool is_typed = piece.editor < Editor::list;   // text, lines or mask
+  return is_typed ? "entry" : "combo box";
 }
 
 // What a reader says of a piece. The name of a cell is its text, that of a field in a form is its label.
@@ -37,7 +39,8 @@ ui::Accessible describe_piece(const Piece& piece, const Definition& definition) 
   if (has_mnemonic) about.name = ui::without_mnemonic(piece.text);
   const bool is_drawn = piece.block->kind == Kind::graph || piece.block->kind == Kind::crosstab;
   if (is_drawn) about.name = piece.block->text(u"title");
-  if (about.name.empty() && piece.field < 0) about.name = definition.effective_text(*piece.block, u"label");
+  const bool is_field = piece.field >= 0;  // of a column or formula
+  if (about.name.empty() && !is_field) about.name = definition.effective_text(*piece.block, u"label");
 
   const bool has_value = piece.cell || piece.column();
   if (piece.caption || !has_value) return about;

@@ -1,5 +1,8 @@
 // The editor that lies over the current item, and the items that are chosen rather than typed. In the enumeration
 // Editor, those for typing come first: all from `check` on are for choosing.
+//
+// What the viewer paints is its scene. A change makes the scene stale, and refresh() composes it anew. What somebody
+// types is the store's pending text until it is accepted as the item's value.
 #include "features/ravelin/views/control/viewer.h"
 #include "platform/toolkit/lists/drop_down.h"
 #include "platform/toolkit/services.h"
@@ -122,7 +125,8 @@ const Item* Viewer::item_to_edit() const {
   if (!store_ || !layout || layout->definition != store_->hold_definition()) return nullptr;
   if (scene_.locked || focused_button()) return nullptr;
   if (!store_->current_row() || !store_->current_column()) return nullptr;
-  return layout->item_of(*layout->definition->field(store_->current_column() - 1).block);
+  const Block& column = *layout->definition->field(store_->current_column() - 1).block;  // its part of the definition
+  return layout->item_of(column);
 }
 
 // Brings the editor to the current item and, if the viewer has the focus, hands the focus on to the editor.
@@ -139,6 +143,7 @@ void Viewer::follow_with_editor() {
     place_editor();
     edit->set_visible(true);
   }
+  // A store can hold a rich text in place of rows. Its widget, `document_`, covers the viewer and gets the focus.
   const bool in_document = document_ && has_focus() && document_->contains(*ui::desktop().focus());
   if (has_focus() && !in_document) {
     if (document_) document_->focus();
@@ -156,7 +161,8 @@ void Viewer::load_editor(const Item& item) {
   const int32_t row = store->current_row();
   const bool writable = store->can_be_typed_in(row, item.column());
   const bool waits = store->pending_text().has_value();  // typed text that hasn't been accepted
-  // A mask adds its own signs to the plain text. What can't be changed is shown as in the cell.
+  // A mask gets the plain text, and adds its own signs. Any other editor gets the text in the form that people type, or
+  // if they can't change it, the text that the cell shows.
   std::u16string text;
   if (item.mask) text = store->text();
   else if (writable || waits) text = store->text_to_edit();
@@ -238,7 +244,8 @@ void Viewer::place_editor() {
   int32_t top = piece->lines_top();
   int32_t bottom = top + line;
   if (has_lines) bottom = std::max(bottom, piece->box.bottom() - 2);
-  // In a low cell, an editor for several lines also covers the rows below, or those above near the window's foot.
+  // In a low cell, an editor for several lines also covers the rows below, or those above near the window's foot. Its
+  // height is that of the lines and `line_room`, the space around them.
   const int32_t wanted = std::min(lines_in_cell * line + line_room, scene_.body.height);
   if (has_lines && piece->cell && place.height < wanted) {
     const int32_t above = top - place.y;
@@ -279,7 +286,8 @@ void Viewer::typed() {
     return make_stale();
   }
 
-  // Somebody who types sees all of the item.
+  // Somebody who types sees all of the item. Without the focus the editor is out of sight, and the scene has to show
+  // the new text.
   const auto [strip, piece] = current_piece();
   const bool is_whole = piece && piece->box.intersection(strip->clip) == piece->box;
   if (!is_whole || !has_focus()) {
@@ -368,7 +376,7 @@ void Viewer::show_list() {
 
   const auto list = std::make_shared<ItemList>();
   list->set_font(piece->look.font);
-  list->list().set_airy();
+  list->list().set_airy();  // with space around the text of each row
   list->set_right_to_left(right_to_left());
   list->set_bounds(piece->box.intersection(strip->clip));
   list->set_list_width(-1);  // as its widest item needs
@@ -424,8 +432,8 @@ void Viewer::choose_by_letter(char16_t letter) {
   ui::beep();
 }
 
-// The keys of items that aren't typed: marks are turned, lists open, and Delete leaves no value. False: the key has
-// another meaning.
+// The keys of items that aren't typed: they set and clear check marks and open lists, and Delete leaves no value.
+// False: the key has another meaning.
 bool Viewer::key_for_choice(ui::Key key) {
   const StorePtr store = store_;
   const Editor editor = current_editor();
@@ -446,6 +454,7 @@ bool Viewer::key_for_choice(ui::Key key) {
   }
   if (editor != Editor::radio) {  // so it is a list or a lookup
     const bool opens = key == ui::Key{ui::key_f4} || key == ui::Key{ui::key_down, {.alt = true}};
+    // A space opens the list, too, unless it belongs to a label that somebody is typing to find it.
     if (!opens && (!space || type_ahead().under_way())) return false;
     open_list();
     return true;

@@ -42,12 +42,14 @@ std::vector<const Item*> Viewer::tab_stops(const Band& band, int32_t row) {
     if (item.block->kind == Kind::button) return true;
     if (scene_.locked || item.caption || !store->can_be_current(item.column())) return false;
     const Field& field = layout->definition->field(item.field);
+    // The database itself gives the value of an automatic field.
     return !field.automatic && (field.type != type_blob || item.editor == Editor::ole);
   };
   Calculator calculator(*store);
   std::vector<const Item*> items;
   for (const Item& item : band.items) {
     if (!takes_keys(item)) continue;
+    // An item is `computed` if some of its attributes have formulas, which can hide it in this row.
     if (item.computed && calculator.number(*item.block, u"visible", calculator.place(row)) == 0) continue;
     items.push_back(&item);
   }
@@ -445,7 +447,7 @@ bool Viewer::use_key(Key key) {
     case ui::key_page_up:
     case ui::key_page_down: {
       if (control) return false;
-      const int32_t row = scroll(key.code == ui::key_page_up ? Scroll::prior_page : Scroll::next_page, 0);
+      const int32_t row = scroll(key.code == ui::key_page_up ? Scroll::prior_page : Scroll::next_page, /*to_row=*/0);
       if (row > 0) select_rows(row, key.with);
       return true;
     }

@@ -1,4 +1,8 @@
 // Clicks, selecting rows, buttons, and dragging the edges of columns, rows and panes.
+//
+// at() tells what lies at a point, after it has brought the scene up to date; target_at() takes the scene as it was
+// last composed. The scripts of events may close the window or give it another store. shows(store) tells whether it is
+// still open with the same one.
 #include <cmath>
 
 #include "features/ravelin/views/control/viewer.h"
@@ -167,8 +171,8 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
   if (!edit || !edit->bounds().contains(mouse.at)) return;
   if (found.cell && !was_current) return;  // becoming the current item has selected its text
   if (ui::desktop().capture()) return;     // an event's script has begun something else
-  if (!found.cell && !was_current && edit->text().empty())
-    return edit->select_all();  // an empty mask is filled from its start
+  // An empty mask still shows its signs. They are all selected, so that typing begins at the first of them.
+  if (!found.cell && !was_current && edit->text().empty()) return edit->select_all();
   // The editor gets the press as a message, whose wparam says what is held.
   constexpr uint32_t left_held = 1;
   constexpr uint32_t shift_held = 4;
@@ -195,7 +199,7 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
   if (!with.control) store->select_row(all_rows, /*on=*/false);
   const auto [first, last] = std::minmax({row, anchor ? anchor : row});
   for (int32_t each = first; each <= last; ++each) rows.select(rows.slot(Buffer::primary, each), on);
-  rows.tell({.kind = Change::selection, .row = all_rows, .count = 1});
+  rows.tell({.kind = Change::selection, .row = all_rows});
 }
 
 // ---- Dragging
@@ -206,6 +210,7 @@ void Viewer::follow_drag(Point to) {
   drag_.to = to;
   if (drag_.kind != Drag::rows) return invalidate(client());
   const StorePtr store = store_;
+  // The pointer may have left the rows sideways, so only its height counts.
   const int32_t under = at({drag_.from.x, to.y}).row;
   int beyond = 0;  // the window's rows: -1 above, 1 below
   if (to.y < scene_.body.y) beyond = -1;
@@ -248,7 +253,8 @@ void Viewer::end_drag() {
 }
 
 // Makes a column wider or narrower, or moves it between others. The result goes into the definition, where scripts can
-// read and keep it: a width, and places for the cells of that line unless they still follow from their order.
+// read and keep it: the column's width, or the places of all columns in its line. (A row can have several lines of
+// cells.)
 void Viewer::arrange_columns(const Drag& drag) {
   const StorePtr store = store_;
   const LayoutPtr layout = drag.target.layout;

@@ -1,5 +1,8 @@
-// Composing what is visible, finding things in it, and painting it. The Composer makes a stripe of each band in sight;
-// a strip is a stripe at its place in a pane.
+// Composing what is visible, finding things in it, and painting it.
+//
+// A block is a column, text or button of the definition. The layout places blocks in its bands, as items. For each band
+// in sight the Composer makes a stripe, which has a piece for each item, with what the item shows in this row. A strip
+// is a stripe at its place in a pane. The panes are the window, or its two halves when it is split.
 //
 // The flow has the bands of all rows, one below the other. A Spot is one of these bands, a Mark is a height in the
 // flow, and the Viewport finds what the window shows of it.
@@ -29,14 +32,16 @@ bool calls_scripts(Store& store) {
 void show_pending(Stripe& stripe, const Layout& layout, Store& store) {
   const Item* const item = layout.item_of(*layout.definition->field(store.current_column() - 1).block);
   for (Piece& piece : stripe.pieces) {
-    if (piece.column() != store.current_column() || piece.caption || !piece.options.empty()) continue;
+    const bool shows_text = !piece.caption && piece.options.empty();  // it is no label, check box or radio button
+    if (piece.column() != store.current_column() || !shows_text) continue;
     if (item && item->mask) piece.text = item->mask->show(*store.pending_text());
     else piece.text = store.text_to_edit();
     piece.lines = nullptr;  // these were made of the old text
   }
 }
 
-// The bands that are seen between header and footer, from `top` down. `room` is the height there, in pixels.
+// The bands that are seen between header and footer, from `top` down. `room` is the height there, in pixels. Composing
+// can run scripts, and a script may stop the store.
 std::vector<Stripe> stripes_from(Mark top, Composer& composer, const Viewport& port, int32_t room, int32_t current_row,
                                  Store& store) {
   const Layout& layout = composer.layout();
@@ -89,7 +94,7 @@ void Viewer::compose() {
   scene.locked = layout.definition->root().on(u"locked");
 
   Viewport port(composer, scene.body.height, /*only_row=*/layout.form ? current : 0);
-  top_ = port.settled(top_);
+  top_ = port.settled(top_);       // rows or heights may have changed since the last scene
   follow_divider();                // moves the second pane along with the divider
   reveal_current(composer, port);  // scrolls to the current item, if something has asked for that
   // A row of a form that is seen whole leaves nothing to scroll, so the bar leads from row to row.
@@ -140,7 +145,8 @@ void Viewer::compose_unasked() {
   compose();
 }
 
-// Sets a band into each pane, with its top at `y`. Nothing of it is seen outside `clip`.
+// Sets a band into each pane, with its top at `y`. Nothing of it is seen outside `clip`. Places are worked out as if
+// the window were read from the left; mirrored() gives the real ones.
 void Viewer::add_strips(GridScene& scene, const Stripe& stripe, int32_t y, Rect clip) const {
   for (int pane = 0; pane < panes(); ++pane) {
     const Rect room = pane_area(pane);
@@ -163,8 +169,9 @@ void Viewer::add_strips(GridScene& scene, const Stripe& stripe, int32_t y, Rect 
 // pane is meant.
 std::pair<const Strip*, const Piece*> Viewer::current_piece() const {
   const Item* const button = focused_button();
+  const bool is_in_rows = button_.band == &Layout::detail;  // each row shows the button, and the current one's is meant
   const auto has_keys = [&](const Strip& strip, const Piece& piece) {
-    if (button) return piece.block == button->block && (strip.current || button_.band != &Layout::detail);
+    if (button) return piece.block == button->block && (strip.current || !is_in_rows);
     if (!strip.current || piece.caption) return false;
     return scene_.column && piece.column() == scene_.column;
   };
@@ -193,7 +200,7 @@ Found Viewer::target_at(Point point) const {
   // The last piece that lies there covers the others.
   for (const Piece& piece : stripe.pieces) {
     if (!piece.box.contains(point)) continue;
-    static_cast<Role&>(found) = piece;
+    static_cast<Role&>(found) = piece;  // which column, label or other block it shows
     found.box = piece.box;
     found.option = -1;
     const Point within = point - piece.box.origin();
@@ -220,6 +227,8 @@ Color Viewer::tint_of(const Strip& strip) const {
   const Layout& layout = *scene_.layout;
   if (layout.form) return draw::transparent;  // its one row may be selected in a list that shares the rows
   if (strip.selected) return look::accent.faded(.32);
+  // In a report, where nobody can type and rows stand in groups, the current row shows only while the report has the
+  // focus.
   const bool is_report = scene_.locked && !layout.group_headers.empty();
   if (!strip.current || (is_report && !has_focus())) return draw::transparent;
   const bool can_select_rows = layout.definition->root().on(u"selected.mouse");
@@ -295,7 +304,7 @@ void Viewer::paint_over(Canvas& canvas) {
 
 // ---- For those who can't see all of it
 
-// The whole text of a cell that cuts it short.
+// The whole text of a cell that cuts it short. A text that wraps, and so has `lines`, gets no tip.
 std::u16string Viewer::tip_at(Point point) const {
   for (const Strip& strip : scene_.strips) {
     for (const Piece& piece : strip.stripe.pieces) {

@@ -1,5 +1,10 @@
 // Panes, scroll bars, and keeping the current item in sight. A split window has two panes side by side: both show the
 // same rows, and each scrolls sideways by itself. The second one begins with the columns that the first one leaves off.
+//
+// The rows follow each other as bands: headers of groups, details, footers. A Composer fills these bands with values,
+// and its `flow` is their order. A Mark is a place in the flow: a band for one row (`spot`), and pixels below its top.
+// `top_` is the mark at the top of the window, and a Viewport finds the mark that comes there when the window scrolls.
+// A layout with `form` shows the current row alone.
 #include <cmath>
 
 #include "features/ravelin/views/control/viewer.h"
@@ -36,7 +41,7 @@ void Viewer::set_split(bool on) {
   const int last_pane = on ? 1 : 0;
   if (on != split_) {
     Pane& last_before = panes_[split_ ? 1 : 0];
-    const int32_t left = last_before.left - split_at_;  // the second pane skips the first one's width
+    const int32_t left = last_before.left - split_at_;  // without the first pane's width, which the second one skips
     last_before.left = 0;
     split_at_ = 0;
     panes_[last_pane].left = left;
@@ -130,7 +135,8 @@ void Viewer::reveal_current(Composer& composer, Viewport& port) {
   left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), most);
 }
 
-// No pane scrolls beyond the width, and the second one not back into what the first one shows.
+// No pane scrolls beyond the width. But the second one can always begin where the first one ends, even if there is
+// nothing left to show.
 void Viewer::limit_scrolling(int32_t width) {
   for (int pane = 0; pane < panes(); ++pane) {
     const int32_t most = std::max(width - pane_area(pane).width, pane ? pane_area(0).width : 0);
@@ -189,7 +195,7 @@ void Viewer::scroll_across(int pane, int32_t position) {
   Widget& bar = panes_[pane].bar ? *panes_[pane].bar : *this;
   if (right_to_left()) position = bar.scroll(Axis::horizontal).last() - position;
   panes_[pane].left = position;
-  close_list();
+  close_list();  // the choices of the current item
   make_stale();
 }
 
@@ -233,7 +239,7 @@ void Viewer::scroll_down(ui::Scroller::Request request) {
   Composer composer(*store, layout_, Medium::screen, client().width);
   const int32_t only_row = composer.layout().form ? store->current_row() : 0;
   Viewport port(composer, body_of(composer).height, only_row);
-  const Mark top = port.settled(top_);
+  const Mark top = port.settled(top_);  // rows or heights may have changed since it was set
   switch (request.code) {
     case ScrollCode::line_back: top_ = port.line(top, -1); break;
     case ScrollCode::line_on: top_ = port.line(top, 1); break;

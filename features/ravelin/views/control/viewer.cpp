@@ -85,6 +85,7 @@ void Viewer::changed(const Change& change) {
     case Change::current:
       button_ = {};
       reveal_ = Reveal::row;
+      // `change` has the row and column that were the current ones before.
       if (change.column != store_->current_column()) reveal_across_ = true;
       type_ahead();  // forgets the letters that were typed for another item
       break;
@@ -254,7 +255,7 @@ int32_t Viewer::raise_at(SystemEvent event, const Found& found, std::vector<OBDA
   OBDATA part;  // keeps the zqobject for the block while the script runs; a block without a name has none
   const bool named = store_ && record->has_script(event) && !found.name().empty();
   if (named) ob_insert_outside_ref(s, &part, make_part(*store_, found.name()));
-  // The row comes last, but for the result of a clicked button.
+  // The row comes behind the given arguments, but before the result of a clicked button. The zqobject is always last.
   const int behind_row = event == kxm_zqnbuttonclicked ? 1 : 0;
   arguments.insert(arguments.end() - behind_row, node_long(found.row));
   arguments.push_back(node_object(named ? part.object : nullptr, ids::type::zqobject, s->typedef_group_id));
@@ -337,6 +338,7 @@ std::optional<View::GraphSpot> Viewer::graph_at_pointer(const Block& block) {
   const Found found = at(pointer);
   const StorePtr store = store_;
   if (found.block != &block || !shows(store)) return {};
+  // The graph shows the rows of the group in whose band it lies, or all rows.
   const auto [first, last] = Flow(*store, *found.layout, store->row_count()).rows_of(*found.band, found.band_row);
   return GraphSpot{pointer.x - found.box.x, pointer.y - found.box.y, found.box.width, found.box.height, first, last};
 }
@@ -428,7 +430,8 @@ int32_t Viewer::on_other(const Message& m) {
     set_visible(false);
     return 0;
   }
-  // Without an lparam, the message comes from the viewer's own scroll bar.
+  // Without an lparam, the message comes from the viewer's own scroll bars. The Window handles those from the
+  // horizontal bar, and calls on_scroll().
   if ((m.message == WM_VSCROLL || m.message == WM_HSCROLL) && !m.lparam) {
     const ui::Scroller::Request request = ui::scroll_request(m);
     if (request.code == ui::ScrollCode::thumb_moved && !live_scroll_) return 0;

@@ -56,7 +56,7 @@ struct GridScene {
   int column = 0;        // the current one
   bool locked = false;   // the definition's `locked`: nobody can edit, and no item is the current one
   ui::ScrollRange down;  // what the vertical bar shows
-  bool by_rows = false;  // `down` counts the rows of a form, not pixels
+  bool by_rows = false;  // `down` counts rows, not pixels, since the whole row of a form is in sight
 };
 
 // What lies at a point. The Role says which column, element or label it is (layout/layout.h).
@@ -130,7 +130,8 @@ class Viewer final : public ui::Window, public View {
 
  private:
   enum class Reveal : uint8_t { no, item, row };  // what shall come into sight; `row`: with the headers of its groups
-  enum class Indicator : uint8_t { none, rectangle, hand, picture };  // all but `picture` as in rowfocusind
+  // How the current row is marked. All but `picture` have the numbers of the script language's enumeration rowfocusind.
+  enum class Indicator : uint8_t { none, rectangle, hand, picture };
   // What the pointer drags while its button is held: a selection over rows, a pressed button, the edge of a column, a
   // whole column, the foot of a row, or the divider between the panes.
   struct Drag {
@@ -209,7 +210,8 @@ class Viewer final : public ui::Window, public View {
   void place_editor();
   void typed();
   bool can_take_back() const;
-  using Choices = std::vector<std::pair<Kept, std::u16string>>;  // values with their labels
+  // Values with their labels. A Kept is a Value with its own copy of a text or blob.
+  using Choices = std::vector<std::pair<Kept, std::u16string>>;
   Choices choices();
   void choose(const Value&);
   void choose_from(const Choices&, size_t index);
@@ -224,7 +226,7 @@ class Viewer final : public ui::Window, public View {
   std::vector<const Item*> tab_stops(const Band&, int32_t row);
   std::vector<int> column_stops(int32_t row);
   bool go_to_stop(Band Layout::*, int32_t row, bool backward, const Item* from = nullptr);
-  bool go_to_outer_button(bool below, bool backward);
+  bool go_to_outer_button(bool below, bool backward);  // to one in the bands above the rows, or below them
   bool move_to(int32_t row, int column, Reveal = Reveal::row);
   void tab(bool backward);
   void move_down(int direction, bool extend);
@@ -304,8 +306,8 @@ class Viewer final : public ui::Window, public View {
   Drag drag_;
   int32_t clicked_row_ = 0;  // where the last press was, for scripts
   int clicked_column_ = 0;
-  int32_t anchor_id_ = 0;                  // the row from which Shift selects
-  Indicator indicator_ = Indicator::none;  // how the current row is marked
+  int32_t anchor_id_ = 0;  // the row from which Shift selects
+  Indicator indicator_ = Indicator::none;
   draw::ImageRef indicator_image_;
   Point indicator_offset_;
 };

@@ -51,6 +51,7 @@ Mark Viewport::snapped(Mark at, int direction) {
 // The top of the window, after rows or heights have changed: the same band if it is still there, else the next one.
 Mark Viewport::settled(Mark at) {
   const Spot spot = flow_.first_from(at.spot);
+  // If only one row is shown, the old top can lie in another row. Then the window begins with the first band again.
   if (spot < first_ || (one_row_ && spot >= end_)) return first();
   const bool keeps_offset = spot == at.spot && is_tall(spot);
   if (!keeps_offset) return std::min(Mark{spot}, last_);

@@ -342,8 +342,8 @@ static Color ink_of_drawing(const Layout& layout, const Look& look) {
   return ui::look::readable(look.ink, look.back.alpha ? look.back : layout.ground);
 }
 
-// Adds a graph. Graphs calculate while they are painted, which may run scripts; so for the screen it is painted now,
-// and recorded.
+// Adds a graph. Graphs calculate while they are painted, which may run scripts. On the screen no script may run at that
+// time, so for the screen the graph is painted now, and recorded.
 void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
   const auto draw = [&store = store_, layout = layout_, block = piece.block, font = piece.look.font,
                      ink = ink_of_drawing(*layout_, piece.look), rows = flow_.rows_of(band, row),

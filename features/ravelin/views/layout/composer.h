@@ -1,8 +1,8 @@
 // Fills bands with the values of rows. A band is a strip of the layout, such as the detail, with items (layout.h).
 // Filled for one row it is a stripe, and each of its items a piece.
 //
-// Composing may run scripts: global functions, and the event of a graph. Painting what it has made runs none, and needs
-// neither the store nor its rows.
+// Composing may run scripts: global functions, and the event of a graph. Painting on the screen what it has made runs
+// none, and needs neither the store nor its rows. On paper, graphs are only calculated when they are painted.
 #pragma once
 #include <functional>
 
@@ -87,8 +87,8 @@ class Composer {
   const bool right_to_left_;
 };
 
-// Where a box lies for those who read from the right, in a page or window of that width. Numbers stay at the right of
-// their columns, and so does what stands above them.
+// Where a box lies for those who read from the right, in a page or window of that width. Within their boxes, numbers
+// and the headings above them keep their side.
 constexpr Rect mirrored(Rect r, int32_t width) { return {width - r.right(), r.y, r.width, r.height}; }
 
 // The value that a field gets when its check box is put on or off.
@@ -113,7 +113,8 @@ Color ground_of_edited(const Layout&, const Piece&);
 // ---- Pages that end within a band (cutting.cpp)
 
 // Where a page ends the band: the lowest place below `from`, but not below `limit`, that cuts no line or picture;
-// `from` when there is none. `page` is the height of a whole page: what fits there isn't begun here.
+// `from` when there is none. `page` is the height of a whole page: a block of a cross table that would fit on one isn't
+// cut, but left to the next page.
 int32_t cut_between_lines(const Stripe&, int32_t from, int32_t limit, int32_t page);
 // How much of the band a page has to show at least if it begins the band.
 int32_t beginning_of(const Stripe&, int32_t page);

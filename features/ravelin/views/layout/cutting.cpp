@@ -31,6 +31,8 @@ std::vector<Rect> whole_parts(const Stripe& stripe) {
 
 }  // namespace
 
+// Answers where the page that begins at `from` in the band ends: at `limit`, or higher if that would cut something. If
+// nothing fits in between, the answer is `from`. `page` is the height of a whole page.
 int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int32_t page) {
   const std::vector<Rect> whole = whole_parts(stripe);
   // The limit moves up to the top of whatever it would cut, until it cuts nothing.
@@ -43,7 +45,8 @@ int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int
       const int32_t top = piece.box.y;
       if (!piece.table || limit <= top || limit >= piece.box.bottom()) continue;
       // The part of the table that lies at the limit and mustn't be cut, such as a line.
-      const Crosstab::Stretch part = piece.table->whole_at(limit - top, from - top, page - room_beside_table);
+      const Crosstab::Stretch part =
+          piece.table->whole_at(/*y=*/limit - top, /*start=*/from - top, page - room_beside_table);
       if (part.to > limit - top) limit = top + part.from;
     }
     has_moved = limit < before;
@@ -76,6 +79,8 @@ int32_t beginning_of(const Stripe& stripe, int32_t page) {
   return std::min(end, stripe.height);
 }
 
+// If a page begins at `offset` in the band, it shows the headings of a cross table there once more. They are answered
+// as a stripe of their own.
 Stripe repeated_at(const Stripe& stripe, int32_t offset) {
   Stripe repeated{stripe.band, stripe.row};
   for (const Piece& piece : stripe.pieces) {

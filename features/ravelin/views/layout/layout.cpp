@@ -67,7 +67,8 @@ Layout::Layout(ObThis* s, DefinitionPtr given)
       form(definition->root().choice<Processing>(u"processing") == Processing::form),
       font(read_font(definition->root().text(u"font"), {})),
       ground(definition->root().find(u"color") ? color_of(definition->root().number(u"color")) : ui::look::window) {
-  detail = band(definition->part(Kind::detail), u"detail");  // made first, since the others stand under its columns
+  // The rows' band is made first: items of other bands, such as sums, can take their places from its columns.
+  detail = band(definition->part(Kind::detail), u"detail");
   header = band(definition->part(Kind::header), u"header");
   footer = band(definition->part(Kind::footer), u"footer");
   totals = band(definition->part(Kind::totals), u"totals");

@@ -47,7 +47,7 @@ struct Item : Role {
   Rect bounds;
   Look look;
   int line = 0;            // in which line of its band it stands, from 0
-  bool grows = false;      // its height follows its text or table
+  bool grows = false;      // its height follows its text or, for a cross table, the table's rows
   bool stretches = false;  // it takes the room that is left to its right
   bool computed = false;   // some of its attributes have formulas
   std::u16string text;     // of a caption, label or button

@@ -83,7 +83,8 @@ void Painter::paint_ground() {
   }
 }
 
-// The ground of a piece and, on the screen, the lines between cells.
+// The ground of a piece and, on the screen, the lines between cells and above sums. The sums of the footer have none,
+// only the edge of the whole footer.
 void Painter::paint_back(const Piece& piece) {
   if (piece.look.back.alpha) {
     const bool is_field = piece.look.rim == Rim::lowered;
@@ -107,7 +108,7 @@ void Painter::paint_rim(const Piece& piece) {
   const Rim rim = piece.look.rim;
   if (rim == Rim::none) return;
   if (rim == Rim::underlined) return canvas_.fill(Rect(piece.box).cut_bottom(1), ink_of(piece));
-  if (paper_ && rim == Rim::lowered) return canvas_.ring(piece.box, look::light, 2);
+  if (paper_ && rim == Rim::lowered) return canvas_.ring(piece.box, look::light, /*radius=*/2);
   // The toolkit's borders have the same numbers.
   look::border(canvas_, piece.box, look::Border(rim), piece.look.back,
                look::when(piece.inactive && layout_.form, look::disabled));
@@ -151,6 +152,7 @@ void Painter::paint_content(const Piece& piece) {
   if (piece.arrow) {
     int32_t x = piece.box.right() - look::arrow_width - 2;
     if (piece.right_to_left) x = piece.box.x + 2;
+    // `first_height` is the height that the box had before it grew.
     look::drop_arrow(canvas_, {x, piece.box.y, look::arrow_width, piece.first_height}, look::normal);
   }
   paint_options(piece);
@@ -193,7 +195,7 @@ void Painter::paint_text(const Piece& piece) {
 // The marks of a column, a check box or radio buttons, with their labels.
 void Painter::paint_options(const Piece& piece) {
   if (piece.options.empty()) return;
-  const Canvas::Within within(canvas_, piece.box);
+  const Canvas::Within within(canvas_, piece.box);  // from here on, places count from the corner of the box
   for (const Option& option : piece.options) {
     Rect rest = option.bounds;
     // Takes the next part of the mark's place, in the direction in which people read.

@@ -384,7 +384,8 @@ void Placer::finish() {
 Band Layout::placed(const Band& band, const Attributes& get) const {
   Band made = Placer(*this, band, get).run();
   if (&band != &header) return made;
-  // The labels of a grid aren't placed anew, but stay at the header's foot. `headings` is their height.
+  // The layout's own header is placed again if formulas place its items. The labels of a grid just stay at its foot.
+  // `headings` is their height.
   if (!band.block->find(u"height")) made.height += headings;
   for (const Item& item : band.items) {
     if (!item.caption) continue;

@@ -1,7 +1,7 @@
 // Where pages break. The flow has the bands of all rows below each other: group headers, rows, footers, totals
 // (layout/flow.h). They are set on a page as long as they fit; those that belong together go on to the next page
-// together, and only what no page can hold is cut. A Spot is one band for one row, and a Mark a height in it, where a
-// page can begin.
+// together, and only what no page can hold is cut. A Spot is one band for one row: its `step` says which of the row's
+// bands. A Mark is a height in that band, where a page can begin.
 #include <cmath>
 
 #include "features/ravelin/views/pages/report.h"
@@ -50,7 +50,8 @@ int32_t least_height(Composer& composer, const Unit& unit, int32_t page) {
 
 // Where a page ends if the unit's band with this index doesn't fit into the height `left` that is free. If the next
 // page would begin with the whole band, the last lines of the band before it go there, too, if that band has several.
-// `empty`: nothing stands on the page so far, so something must.
+// `empty`: nothing stands on the page so far, so something must. cut_between_lines() answers where it begins to look if
+// it finds no place to cut.
 Mark cut(Composer& composer, const Unit& unit, size_t index, int32_t left, int32_t page, bool empty) {
   const auto [spot, height] = unit.bands[index];
   const int32_t from = unit.offset_of(index);
@@ -120,7 +121,7 @@ bool depends_on_items(const Layout& layout) {
 // Forgets the pages, unless the change can't have moved any break.
 void Report::changed(const Change& change) {
   if (change.kind == Change::definition) settings_.reset();  // the definition may name other paper
-  if (change.kind == Change::text) return;
+  if (change.kind == Change::text) return;                   // somebody types, and the item has its old value still
   const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
   if (of_selection && !store_.definition().watches_selection()) return;
   const bool of_items = change.kind == Change::item || of_selection;
@@ -136,8 +137,7 @@ void Report::use_paper(const print::Settings& settings) {
   const Block& page = store_.definition().part(Kind::page);
   std::optional<print::Paper> paper = print::paper_named(page.text(u"paper"));
   if (!paper) paper = settings.paper;
-  if (!paper && settings.printer.empty()) paper = print::paper_of(print::default_printer());
-  if (!paper) paper = print::paper_of(settings.printer);
+  if (!paper) paper = print::paper_of(settings.printer.empty() ? print::default_printer() : settings.printer);
   bool landscape = settings.landscape;
   if (page.find(u"landscape")) landscape = page.on(u"landscape");
   paper_ = paper->turned(landscape);
@@ -239,6 +239,7 @@ double Report::measure(const Block& block, Text property) {
   return std::round(pixels / layout_->definition->pixels_per_unit() * 10) / 10;  // with one decimal
 }
 
+// A store looks this function up by its name, once it has loaded this library.
 extern "C" Pages* kx_ravelin_pages(Store& store) { return new Report(store); }
 
 }  // namespace kx::ravelin

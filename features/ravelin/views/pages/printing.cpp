@@ -66,6 +66,7 @@ void Report::paint_page(print::Job& job, int32_t number) {
   composer.calculator().page = number;
   composer.calculator().page_of_sums = int32_t(start + 1);  // all sheets side by side share this number
   const Layout& layout = composer.layout();
+  // In the flow, the bands of all rows follow each other. A Spot is one of these bands, and a Mark is a height in it.
   const Flow& flow = composer.flow();
   const Mark from = pages->starts[start];
   Mark to{flow.end()};  // the end may be nearer than it was when the pages were made

@@ -20,7 +20,8 @@ struct Sheets {
     return sheet ? repeated + own : own;
   }
   bool has(const Band&, size_t sheet) const;  // whether the sheet shows anything of its own
-  // What the sheet shows of a band. `room` is the width of the page within its margins.
+  // What the sheet shows of a Stripe, which is a band as it is for one row. `room` is the width of the page within its
+  // margins.
   Stripe part(Stripe, size_t sheet, int32_t room) const;
 };
 Sheets sheets_for(const Layout&, int32_t paper);  // `paper`: the width within the margins
@@ -78,7 +79,7 @@ class Report final : public Pages {
   bool is_counting() const override { return in_the_making_ != nullptr; }
   int32_t page_of(int32_t row) override;
   int32_t page_of(const Block& element, int32_t row) override;
-  double measure(const Block&, Text property) override;
+  double measure(const Block&, Text property) override;  // x, y, width or height of a band or element
 
   // printing.cpp
   bool print(bool cancel_dialog, bool print_dialog) override;

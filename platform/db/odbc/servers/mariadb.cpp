@@ -8,7 +8,8 @@ namespace kx::db {
 namespace {
 
 // Without "(6)", moments would lose the fractions of their seconds. The two truth values say whether a declaration can
-// have a length and decimal places.
+// have a length and decimal places. The text behind them is the widest form of a type that would be narrow without a
+// length.
 const std::vector<TypeEntry> mariadb_types = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
                                               {u"char", SQL_CHAR, Type::fixed_text, true, false},
                                               {u"int", SQL_INTEGER, Type::integer, false, false},
@@ -147,7 +148,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     const auto* number = std::get_if<Decimal>(&value);
     if (number && is_whole(*number)) sent = dec_to_longlong(*number);
     else if (number || std::holds_alternative<DateTime>(value)) convert(sent, Type::text, slot.text);
-    return slot.set(sent, /*narrow=*/true);
+    return slot.set(sent, /*narrow=*/true);  // texts go as UTF-8
   }
   static bool is_whole(const Decimal& number) { return number.places() == 0 && number.digits() <= INT64_MAX; }
 

@@ -75,9 +75,9 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return text;
   }
 
-  // The condition that a column has a given value. Many types that arrive as texts know no "=", such as json, or mean
-  // something else by it, such as box: there both sides are compared as texts. The server may spell a value in its own
-  // way, so it first has to take the marker for a value of the column's type, as it does within `coalesce`.
+  // The condition that a column has a given value. Among the types that arrive as texts, some have no "=", such as
+  // json, and some mean something else by it, such as box. For these, both sides are compared as texts. `coalesce`
+  // gives the marker the column's type, so that the server spells both values in the same way.
   std::u16string text_condition(std::u16string_view name, const Column& column) override {
     constexpr std::u16string_view comparable[] = {u"",     u"varchar",  u"text", u"bpchar", u"char",
                                                   u"name", u"interval", u"bit",  u"varbit", u"timetz"};
@@ -141,7 +141,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return outcome_;
   }
 
-  // Asks the server, which also knows in which schemas it looks for a name without an owner.
+  // Tries each name as it is given, and then as the server would store it. If the owner has no such table, the name
+  // alone is tried: the server looks for it in the schemas of its search path.
   std::optional<TableName> find_table(const TableName& wanted) override {
     for (const std::u16string& owner : {wanted.owner, stored_name(wanted.owner), std::u16string()}) {
       for (const std::u16string& name : {wanted.name, stored_name(wanted.name)}) {
@@ -286,6 +287,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return !prepares || is_cursor;
   }
 
+  // The statement with types for those values that need one, as in "cast(? as numeric)".
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
     return types_.write_types(text, values);
   }

@@ -292,16 +292,17 @@ const ValueTypes::Answer& ValueTypes::find_answer(Statement& statement, Types& t
 
 // Whether the statement runs with these types and values. The server may accept the types and still fail to read a
 // text: beside a number, it reads the text as a number, too. This only counts if our types are the reason. If the
-// server wanted to read the text in the same way without them (`guess`), the statement itself is wrong.
-bool ValueTypes::works(Statement& statement, Types& types, const Types& own, const Answer& guess,
+// server wanted to read the text in the same way without them (`untyped`), the statement itself is wrong.
+bool ValueTypes::works(Statement& statement, Types& types, const Types& own, const Answer& untyped,
                        std::span<const Value> values) {
   const Answer& answered = find_answer(statement, types, own);
   if (answered.outcome != Answer::taken) return false;
   for (size_t i = 0; i < values.size(); i++) {
     const auto* value = std::get_if<std::u16string_view>(&values[i]);
     if (!value || types[i]) continue;
-    const bool is_by_our_types = guess.outcome != Answer::taken || guess.guesses[i] != answered.guesses[i];
-    if (is_by_our_types && !is_readable(*value, answered.guesses[i])) return false;
+    const int guess = answered.guesses[i];
+    const bool is_by_our_types = untyped.outcome != Answer::taken || untyped.guesses[i] != guess;
+    if (is_by_our_types && !is_readable(*value, guess)) return false;
   }
   return true;
 }
@@ -328,24 +329,25 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   Types least(count);  // what must be written in any case
   for (size_t i = 0; i < count; i++) {
     own[i] = type_of(values[i], statement.divided[i]);
-    if (own[i] == &literal::bytes) least[i] = &literal::bytes;  // else four bytes would be a number
+    if (own[i] == &literal::bytes) least[i] = &literal::bytes;  // else the server takes four bytes for a whole number
   }
   if (statement.question.empty()) return least;
   static const Answer no_answer;
-  const Answer& guess = find_answer(statement, least, own);  // adds a type to `least` where the server can't guess one
+  // The server's answer without our types. This adds a type to `least` only where the server can't guess one.
+  const Answer& untyped = find_answer(statement, least, own);
   // Where the server expects a whole number, a double without a fraction is sent as one. Otherwise an index on whole
   // numbers would be of no use.
-  for (size_t i = 0; i < guess.guesses.size(); i++) {
-    const bool is_whole = guess.guesses[i] == int4 || guess.guesses[i] == int8;
+  for (size_t i = 0; i < untyped.guesses.size(); i++) {
+    const bool is_whole = untyped.guesses[i] == int4 || untyped.guesses[i] == int8;
     if (is_whole && own[i] == &literal::whole_real) own[i] = &literal::whole;
   }
   // This may add types to `types`, too, since it calls find_answer().
-  const auto is_taken = [&](Types& types) { return works(statement, types, own, guess, values); };
+  const auto is_taken = [&](Types& types) { return works(statement, types, own, untyped, values); };
 
   // An added type can change the server's guesses at other markers, so the server is asked again after each round. The
   // loop is skipped where the driver writes the values into the text, since guesses are worth nothing there.
   Types types = least;
-  const Answer* latest = statement.is_inlined ? &no_answer : &guess;
+  const Answer* latest = statement.is_inlined ? &no_answer : &untyped;
   while (latest->outcome == Answer::taken) {
     if (!add_types(types, own, *latest, 0, count)) {
       if (is_taken(types)) return types;
@@ -356,7 +358,7 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
 
   Types all = least;
   add_types(all, own, no_answer, 0, count);
-  if (guess.outcome == Answer::none) {
+  if (untyped.outcome == Answer::none) {
     statement.answers.clear();  // the refusal isn't kept, since a missing table may be made later
     return all;
   }

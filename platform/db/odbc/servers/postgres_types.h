@@ -76,10 +76,10 @@ class ValueTypes {
   Answer ask(const Statement&, const Types&) const;
   // Chooses the types to write at the markers. It tries some types, and asks the server whether it accepts them.
   Types choose(Statement&, std::span<const Value>);
-  // The steps of `choose`. `own` are the types that the literals of the values would have, and `guess` is the server's
-  // answer without these types.
+  // The steps of `choose`. `own` are the types that the literals of the values would have, and `untyped` is the
+  // server's answer without these types.
   const Answer& find_answer(Statement&, Types&, const Types& own);  // known from earlier, or the server is asked
-  bool works(Statement&, Types&, const Types& own, const Answer& guess, std::span<const Value>);
+  bool works(Statement&, Types&, const Types& own, const Answer& untyped, std::span<const Value>);
   static bool add_types(Types&, const Types& own, const Answer&, size_t begin, size_t end);
 
   const Server server_;

@@ -17,8 +17,8 @@ bool survives_driver(double number) { return parse_double(double_text(number, 15
 class SqliteOdbc final : public OdbcConnection {
  public:
   SqliteOdbc(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.guesses_types = true;  // of columns, by their first values
-    capabilities_.positioned = false;
+    manners_.guesses_types = true;     // of columns, by their first values
+    capabilities_.positioned = false;  // no UPDATE or DELETE ... WHERE CURRENT OF
     capabilities_.procedures = false;
     capabilities_.primary_keys = false;
     capabilities_.owners = false;
@@ -30,9 +30,12 @@ class SqliteOdbc final : public OdbcConnection {
   std::u16string file() override {
     return ask(u"select file from pragma_database_list where name = 'main'").value_or(u"");
   }
+  // After a failure: whether the next statement would fail, too, whatever its values.
   bool out_of_order() override { return lost_ || sqlite::is_out_of_order(outcome_.code); }
   Syntax syntax(std::u16string_view) override { return {.bracketed_names = true}; }
 
+  // Why a value can't be stored without changing it; empty when it can. SQLite has no decimals: as_number() gives the
+  // whole number or double that it keeps in place of one, or nothing if digits would be lost.
   std::u16string refusal(const Value& value) override {
     if (const auto* decimal = std::get_if<Decimal>(&value)) {
       const std::optional<Value> number = sqlite::as_number(*decimal);
@@ -68,6 +71,7 @@ class SqliteOdbc final : public OdbcConnection {
     return outcome_;
   }
 
+  // SQLite stores names as they were written, even those without delimiters.
   std::u16string stored_name(std::u16string_view name) override { return std::u16string(name); }
   const std::vector<TypeEntry>& types() override { return sqlite::types(); }
   std::optional<TableName> find_table(const TableName& name) override { return sqlite::find_table(*this, name); }
@@ -79,6 +83,7 @@ class SqliteOdbc final : public OdbcConnection {
     if (!sqlite::key_columns(*this, table, names)) return outcome_;
     return succeed(int64_t(names.size()));
   }
+  // Whether a row of the table may differ from what was written to it.
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
 
  private:
@@ -104,7 +109,8 @@ class SqliteOdbc final : public OdbcConnection {
     return !begins_with(text, {u"select", u"explain", u"pragma", u"vacuum", u"attach", u"detach", u"begin"});
   }
 
-  // Whether a failure has ended the transaction: only then can another transaction begin.
+  // Whether a failure has ended the transaction: only then does a "begin" succeed. The transaction that it begins is
+  // rolled back when the caller ends the lost one.
   bool gave_up(const Diagnostic&) override { return ask(u"begin").has_value(); }
   bool may_give_several_results(std::u16string_view) override { return false; }
 
@@ -132,6 +138,7 @@ class SqliteOdbc final : public OdbcConnection {
     Value sent = value;
     const bool is_divided = next_marker_ < divided_.size() && divided_[next_marker_];
     next_marker_++;
+    // refusal() has kept out all decimals that have no such number.
     if (const auto* number = std::get_if<Decimal>(&value)) sent = *sqlite::as_number(*number, is_divided);
     if (std::holds_alternative<DateTime>(value)) convert(sent, Type::text, slot.text);
     constexpr bool narrow = true;  // texts as UTF-8

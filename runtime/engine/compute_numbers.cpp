@@ -2,9 +2,9 @@
 // of places, which only functions that round look at, and the slot for the result.
 //
 // This code was shaped by measurements: the usual cases are inline and come first, the others are in functions of their
-// own. Most numbers of a business are so short that their digits fit into one word. The functions in detail:: tell
-// that, and read the word (platform/number/wide.h).
-#include "runtime/engine/calculate.h"
+// own. Most numbers of a business are so short that their digits fit into one word of 64 bits. The functions in
+// detail:: tell that, and read the word (platform/number/wide.h).
+#include "runtime/engine/compute_numbers.h"
 
 #include <algorithm>
 #include <cmath>
@@ -60,13 +60,13 @@ constexpr uint64_t scales[] = {1, 10, 100, 1000, 10'000, 100'000, 1'000'000};
 // numbers of a business are short enough for that.
 struct Aligned {
   Aligned(const Decimal& a, const Decimal& b) : places(std::max(a.places(), b.places())) {
-    const size_t more = size_t(places - a.places());
-    const size_t others = size_t(places - b.places());
+    const size_t more_for_a = size_t(places - a.places());
+    const size_t more_for_b = size_t(places - b.places());
     constexpr uint64_t limit = uint64_t(1) << 62;  // the sum of two such numbers fits into a word
-    // In one piece, since every sum of two prices comes here, and compilers make longer code of several questions.
-    fits = detail::is_word(a) && detail::is_word(b) && more < std::size(scales) && others < std::size(scales) &&
-           !__builtin_mul_overflow(detail::word_of(a), scales[more], &x) &&
-           !__builtin_mul_overflow(detail::word_of(b), scales[others], &y) && (x | y) < limit;
+    // This is one expression, since every sum of two prices comes here, and compilers make longer code of several.
+    fits = detail::is_word(a) && detail::is_word(b) && more_for_a < std::size(scales) &&
+           more_for_b < std::size(scales) && !__builtin_mul_overflow(detail::word_of(a), scales[more_for_a], &x) &&
+           !__builtin_mul_overflow(detail::word_of(b), scales[more_for_b], &y) && (x | y) < limit;
   }
   const int places;
   uint64_t x;  // the digits of `a`, with zeros behind if `b` has more places
@@ -80,7 +80,7 @@ using Operation = bool(Decimal&, const Decimal&, const Decimal&);
 // The long half of `calculate`, for numbers that aren't decimals yet or not simple. `simple` is the quick way, and
 // answers false when the operands are too long for it; `operation` takes all.
 template <Operation simple, Operation operation>
-[[gnu::noinline]] uint32_t calculate_any(const OBDATA& x, const OBDATA& y, Slot& result) {
+[[gnu::noinline]] uint32_t calculate_slowly(const OBDATA& x, const OBDATA& y, Slot& result) {
   if (has_null(x, y)) return put_null(result);
   Decimal a;
   Decimal b;
@@ -94,7 +94,7 @@ template <Operation simple, Operation operation>
 uint32_t calculate(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   if (is_decimal(x) && is_decimal(y) && simple(result.payload, *x.dec, *y.dec)) [[likely]]
     return put(result);
-  return calculate_any<simple, operation>(x, y, result);
+  return calculate_slowly<simple, operation>(x, y, result);
 }
 
 // For numbers with different places or signs.
@@ -240,7 +240,8 @@ uint32_t rounded(const OBDATA& x, const OBDATA&, int places, Slot& result) {
 template <bool half_up>
 bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int places) {
   const int scale = places + b.places() - a.places();
-  uint64_t divisor = b.head >> 32;  // the digits of b and a, if both are small
+  // The digits of both, if they are small: the lowest 32 bits are the upper half of `head`, and `tail` has the next.
+  uint64_t divisor = b.head >> 32;
   uint64_t dividend = a.tail << 32 | a.head >> 32;
   // `a` has at most 40 bits and `b` 32: with up to six zeros behind, both still fit into a word. The lowest 15 bits of
   // `head` are the highest digits, so these must be 0.
@@ -278,7 +279,7 @@ uint32_t rounded_product(const OBDATA& x, const OBDATA& y, int places, Slot& res
     if (round_word<half_up>(result.payload, negative, x.dec->places() + y.dec->places(), product, places))
       return put(result);
   }
-  const uint32_t error = calculate_any<multiply, dec_mul>(x, y, result);
+  const uint32_t error = calculate_slowly<multiply, dec_mul>(x, y, result);
   rounded<half_up>(result.node, result.node, places, result);
   return error;
 }
@@ -453,7 +454,7 @@ uint16_t orders_of(NumberFunction comparison) {
   return 0;
 }
 
-Calculation rounding_of(std::u16string_view function, int places) {
+NumberComputation rounding_of(std::u16string_view function, int places) {
   if (places < 0 || places > max_decimal_places) return {};
   if (function == u"round") return {rounded<true>, type_decimal};
   if (function == u"truncate") return {rounded<false>, type_decimal};
@@ -481,14 +482,14 @@ NumberFunction joined(NumberFunction first, NumberFunction second) {
   return nullptr;
 }
 
-// There is a case for each row of opcodes.def. A row that ends with CALCULATE(type, function) gives its Calculation.
-// Where another word stands, opcodes.inc puts nothing, and the Calculation is empty.
-Calculation calculation_of(uint16_t opcode) {
+// There is a case for each row of opcodes.def. A row that ends with COMPUTE_NUMBER(type, function) gives its
+// NumberComputation. Where another word stands, opcodes.inc puts nothing, and the NumberComputation is empty.
+NumberComputation number_computation_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \
   case name:                                                        \
     return {how __VA_ARGS__};
-#define CALCULATE(result, ...) __VA_ARGS__, result
+#define COMPUTE_NUMBER(result, ...) __VA_ARGS__, result
 #include "runtime/engine/opcodes.inc"
     default: return {};
   }

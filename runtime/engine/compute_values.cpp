@@ -1,5 +1,5 @@
-// The functions that compute.h describes. They work on texts, dates, reals, decimals and values of type any.
-#include "runtime/engine/compute.h"
+// The functions that compute_values.h describes. Those for `any` values stand at the end.
+#include "runtime/engine/compute_values.h"
 
 #include <cfloat>
 #include <cmath>
@@ -48,8 +48,8 @@ void release_operand(ObThis* s, Slot& slot) {
   if (!(staying & 4)) release_operand(s, slot_at(base, ip->c1));
 }
 
-// What the instruction COMPUTE runs for a function of this file. The word behind the instruction says which operands to
-// release.
+// What the instruction COMPUTE_VALUE runs for a function of this file. The instruction's second cell, ip[1], says which
+// operands to release.
 template <auto function>
 void step(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA result = function(s, Operands{ip, base});
@@ -397,25 +397,25 @@ bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
 }  // namespace
 
 // Here and below, the table of instructions becomes a `switch` with a case for each row. The row of SM_CNV_ANY_TO_LONG,
-// for example, has ANY(convert<type_long>) in its column `how`, so here the answer is that function. Rows without the
-// word ANY (COMPUTE in the function below) give an empty answer.
+// for example, has COMPUTE_ANY(convert<type_long>) in its column `how`, so here the answer is that function. Rows
+// without the word COMPUTE_ANY (in the function below, COMPUTE_VALUE) give an empty answer.
 AnyFunction any_function_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \
   case name:                                                        \
     return AnyFunction{how __VA_ARGS__};
-#define ANY(...) __VA_ARGS__
+#define COMPUTE_ANY(...) __VA_ARGS__
 #include "runtime/engine/opcodes.inc"
     default: return nullptr;
   }
 }
 
-Computation computation_of(uint16_t opcode) {
+ValueComputation value_computation_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, how, ...) \
   case name:                                                        \
     return {how __VA_ARGS__};
-#define COMPUTE(result, ...) step<__VA_ARGS__>, result
+#define COMPUTE_VALUE(result, ...) step<__VA_ARGS__>, result
 #include "runtime/engine/opcodes.inc"
     default: return {};
   }
@@ -427,7 +427,7 @@ struct Named {
   std::u16string_view function;
   uint32_t fewest;  // arguments
   uint32_t most;
-  Computation computation;
+  ValueComputation computation;
 };
 const Named functions[] = {
     {u"classname", 1, 1, {step<class_name>, type_string}},
@@ -459,7 +459,7 @@ const Named functions[] = {
 
 }  // namespace
 
-Computation computation_of(std::u16string_view function, uint32_t arguments, uint16_t type) {
+ValueComputation value_computation_of(std::u16string_view function, uint32_t arguments, uint16_t type) {
   if (function == u"string" && arguments == 1) {
     if (type == type_long || type == type_integer) return {step<digits>, type_string};
     if (type == type_decimal) return {step<decimal_digits>, type_string};
