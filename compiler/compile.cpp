@@ -19,9 +19,10 @@ struct Context {
   std::vector<CompileError> errors;
   std::vector<std::u16string> about;  // for each error, the name that it is about; or ""
   std::set<std::u16string> lost;      // names that couldn't be declared because of an error
-  std::set<std::tuple<std::u16string, uint32_t, std::u16string>> seen;  // file, line and text of each error
-  std::u16string file;                                                  // the file being compiled
-  std::vector<CompileError> told;                                       // the latest answer of cm_errors
+  std::set<std::tuple<std::u16string, std::u16string, uint32_t, std::u16string>> seen;  // library, file, line and text
+  std::u16string file;                                                                  // the file being compiled
+  std::u16string library;                                                               // which gets that file
+  std::vector<CompileError> told;  // the latest answer of cm_errors
 };
 
 // A session's errors stay until cm_free_error_list() is called.
@@ -32,8 +33,8 @@ std::unordered_map<ObThis*, Context> contexts;
 void keep_errors(Context& context, Errors& errors) {
   std::ranges::stable_sort(errors.items, {}, &Errors::Item::line);
   for (Errors::Item& e : errors.items) {
-    if (!context.seen.emplace(context.file, e.line, e.text).second) continue;
-    context.errors.push_back({context.file, e.line, /*number=*/0, e.warning, std::move(e.text)});
+    if (!context.seen.emplace(context.library, context.file, e.line, e.text).second) continue;
+    context.errors.push_back({context.library, context.file, e.line, /*number=*/0, e.warning, std::move(e.text)});
     context.about.push_back(std::move(e.about));
   }
 }
@@ -50,6 +51,7 @@ int32_t cm_src_block_compile(ObThis* session, uint16_t group, std::u16string_vie
   std::lock_guard lock(cm_compile_lock());
   OB_GROUP_DATA* data = ob_group_data_srch(session, group);
   if (!data) return 0;
+  contexts[session].library = ob_get_group_lib(session, group);
   contexts[session].file = file;
   NameTable names;
   Errors errors;
@@ -80,7 +82,8 @@ void cm_compiler_error(ObThis* session, uint32_t message, std::u16string_view ar
                {compile_reference_argument, u"'%s' is passed by reference and has no value before it runs"},
                {compile_not_declared, u"'%s' is declared by no ancestor"}};
   Context& context = contexts[session];
-  CompileError error{.file = context.file, .number = message, .warning = message == compile_not_declared};
+  CompileError error{
+      .library = context.library, .file = context.file, .number = message, .warning = message == compile_not_declared};
   for (const auto& known : texts)
     if (known.number == message) error.text = format_text(known.text, argument);
   context.errors.push_back(std::move(error));

@@ -42,9 +42,20 @@ event open
    messagebox("", why)
 end event
 END
+cat >native.kxs <<'END'
+-- till.sra --
+global type till from application
+end type
+external prototypes
+function long check () native "libkxcomponents.so"
+end prototypes
+event open
+   check()
+end event
+END
 wrong=0
 lacks() {  # SCRIPT LIBRARY: the file that the loader wants, or the beginning of its name
-  mkdir "$2"
+  mkdir -p "$2"
   local file
   for file in $(ldconfig -p | sed -n "s/^\t\($2[0-9.]*\) .*/\1/p"); do : >"$2/$file"; done
   DISPLAY=:nowhere LD_LIBRARY_PATH=$PWD/$2 "$kx" run "$1.kxs" >said 2>&1 </dev/null || true
@@ -56,4 +67,5 @@ lacks window libwayland-client.so.
 lacks window libpangocairo-1.0.so.
 lacks client libomniORB4.so.
 lacks form libxml2.so.
+lacks native libomniORB4.so.
 exit $wrong

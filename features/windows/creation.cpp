@@ -77,10 +77,11 @@ uint16_t next_id(const CtlData& container, uint16_t system_class) {
   constexpr uint16_t first = 1000;
   constexpr uint16_t mdi_client = 2000;  // the room for the sheets of a frame
   if (system_class == ids::type::mdiclient) return mdi_client;
-  // The number is one more than that of the last control that has a number; shapes have none.
+  // The number is the next one after that of the last control that has a number; shapes have none.
   for (auto sibling = container.children.rbegin(); sibling != container.children.rend(); ++sibling) {
     const uint16_t id = (*sibling)->widget->id;
-    if (id >= first && id != mdi_client) return id + 1;
+    const bool counts = id >= first && id != mdi_client;
+    if (counts) return id + 1 == mdi_client ? id + 2 : id + 1;
   }
   return first;
 }

@@ -147,7 +147,7 @@ void SourceFiles::keep_errors(ObThis* s) {
   for (const CompileError& error : compiler().errors(s)) {
     Error told{to_utf8(error.file), error.line, error.warning, error.text};
     for (const File& file : files_) {
-      if (!same_name(file.name, error.file)) continue;
+      if (!same_name(file.name, error.file) || !same_name(file.library, error.library)) continue;
       told.path = file.path;
       told.line = error.line ? error.line + file.first_line - 1 : 0;
     }

@@ -10,9 +10,8 @@ struct XmlChecks {
   // Whether the document is held against the grammar that it names. `always`: a document without a grammar is wrong.
   enum Validation { never, always, when_described };
   Validation validation = when_described;
-  bool namespaces = false;   // names must be right as to namespaces, too
-  bool schema = false;       // a schema counts as a grammar, not only a document type
-  bool full_schema = false;  // changes nothing: a schema that is used is always checked itself
+  bool namespaces = false;  // names must be right as to namespaces, too
+  bool schema = false;      // a schema counts as a grammar, not only a document type
 };
 struct XmlProblem {
   std::u16string kind, text;  // "Fatal error", and what is wrong

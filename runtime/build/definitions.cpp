@@ -19,7 +19,7 @@ bool check_pipeline(ObThis* s, const ObjectSource& source) {
   PipelineProblem problem{.reason = u"libkxpipeline.so, which reads pipelines, can't be loaded"};
   if (check && check(source.text, problem)) return true;
   const std::u16string text = check ? format_text(u"column %d: %s", problem.column, problem.reason) : problem.reason;
-  hooks.compiler->report(s, {.file = source.source, .line = problem.line, .text = text});
+  hooks.compiler->report(s, {.library = source.library, .file = source.source, .line = problem.line, .text = text});
   return false;
 }
 
@@ -31,13 +31,13 @@ bool check_data_object(ObThis* s, const ObjectSource& source) {
   RavelinEngine* const engine = FN_ZQBindEngine();  // the engine of data stores; this loads its library
   if (!engine) {
     const std::u16string text = u"libkxzqe100.so, which reads definitions, can't be loaded";
-    hooks.compiler->report(s, {.file = source.source, .line = 1, .text = text});
+    hooks.compiler->report(s, {.library = source.library, .file = source.source, .line = 1, .text = text});
     return false;
   }
   const std::optional<RavelinProblem> problem = engine->check(s, source.text);
   if (!problem) return true;
   const std::u16string text = format_text(u"column %d: %s", problem->column, problem->reason);
-  hooks.compiler->report(s, {.file = source.source, .line = problem->line, .text = text});
+  hooks.compiler->report(s, {.library = source.library, .file = source.source, .line = problem->line, .text = text});
   return false;
 }
 

@@ -39,9 +39,10 @@ struct SourceBlock {
 };
 
 struct CompileError {
-  std::u16string file;  // source entry or file name
-  uint32_t line = 0;    // 0: the file as a whole
-  uint32_t number = 0;  // a message number, 0 for the compiler's own messages
+  std::u16string library;  // two libraries may have sources of the same name
+  std::u16string file;     // source entry or file name
+  uint32_t line = 0;       // 0: the file as a whole
+  uint32_t number = 0;     // a message number, 0 for the compiler's own messages
   bool warning = false;
   std::u16string text;
 };

@@ -26,7 +26,8 @@ struct Choices {
 };
 std::optional<Choices> read_choices(ObThis* s, uint32_t count) {
   Choices result;
-  bool* const switches[] = {&result.checks.namespaces, &result.checks.schema, &result.checks.full_schema};
+  bool full_schema = false;  // asks to check the schema itself, which is done in any case
+  bool* const switches[] = {&result.checks.namespaces, &result.checks.schema, &full_schema};
   size_t booleans = 0;
   for (uint32_t i = 1; i < count; ++i) {  // the first argument is the document
     const OBDATA* given = ot_get_next_evaled_arg_no_convert(s);

@@ -212,7 +212,7 @@ NativeFunction find_native(std::u16string_view library, std::u16string_view alia
 NativeFunction ot_get_dll_funcptr_by_name(ObThis* s, std::u16string_view library, std::u16string_view alias) {
   if (const NativeFunction function = find_native(library, alias)) return function;
   if (same_name(library, builtin_library) || load_module(library)) rt_error(s, err_external_call, alias);
-  else rt_error(s, err_external_library, library);
+  else rt_error(s, err_external_library, missing_library(library));
   return nullptr;
 }
 

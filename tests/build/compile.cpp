@@ -1,6 +1,9 @@
 // Compiling objects into libraries, and again after changes.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "runtime/build/compile.h"
 
 #include "hosts/application/application.h"
@@ -72,6 +75,24 @@ class Compile : public testing::Test {
   const TemporaryFolder folder;
   const std::u16string base, app;
 };
+
+// Also if two libraries get objects of the same name, with the same mistake in the same line.
+TEST_F(Compile, AnErrorNamesTheFileThatHasIt) {
+  const std::string source = "global type n_same from nonvisualobject\n   missing a\nend type\n";
+  SourceFiles files;
+  std::string expected;
+  for (const auto& [library, name] : {std::pair(app, "one"), std::pair(base, "two")}) {
+    const std::string path = to_utf8(folder.file(name)) + "/n_same.sru";
+    std::filesystem::create_directory(to_utf8(folder.file(name)));
+    std::ofstream(path) << source;
+    files.add(path, library);
+    expected += path + ":2: there is no type 'missing'\n";
+  }
+  EXPECT_FALSE(files.compile({app, base}));
+  std::string told;
+  for (const SourceFiles::Error& error : files.errors()) told += error.message() + "\n";
+  EXPECT_EQ(told, expected);
+}
 
 // Their classes refer to each other across the libraries, and the oldest ancestor comes last.
 TEST_F(Compile, OnlyWhatAChangeConcerns) {

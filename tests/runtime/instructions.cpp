@@ -153,6 +153,7 @@ TEST_F(Instructions, WorkOnEverythingElse) {
   const std::pair<std::string, const char*> cases[] = {
       {"INT:32767 INT:1 ADD_INT", "integer -32768"}, {"ULONG:0 ULONG:1 SUB_ULONG", "unsignedlong 4294967295"},
       {"INT:2 INT:-1 POWER_INT", "integer 1"}, {"FLOAT:-8 FLOAT:0.5 POWER_FLOAT", "error 27"},
+      {"FLOAT:-1e20 FLOAT:3 POWER_FLOAT", "error 25"},
       {"DOUBLE:-2 DOUBLE:3e9 POWER_DOUBLE", "error 27"}, {"PUSH_NULL 4 DOUBLE:0 DIV_DOUBLE", "null double"},
       {"PUSH_NULL 3 FLOAT:0 DIV_FLOAT", "null real"}, {"DEC:1 DEC:0 DIV_DEC", "error 1"},
       {"DOUBLE:1.7976931348623157e308 DOUBLE:0 ADD_DOUBLE", "error 25"}, {"UINT:65535 UINT:1 GT_UINT", "true"},

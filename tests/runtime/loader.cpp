@@ -17,6 +17,7 @@
 #include "runtime/h/error.h"
 #include "runtime/build/edit.h"
 #include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/values.h"
@@ -134,6 +135,16 @@ TEST_F(Libraries, FindsWhatObjectsDeclareForEachOther) {
   EXPECT_EQ(ob_get_group_lib(s, id), one);
   EXPECT_EQ(ob_load_group(s, 999), nullptr);
   EXPECT_EQ(s->last_error, group_missing);
+}
+
+TEST_F(Libraries, AGroupForWhichThereIsNoNumberIsNotMissing) {
+  const std::u16string library = path("full.kxl");
+  add(library, u"n_last.udo", u"nonvisualobject");
+  const auto s = session({library});
+  GroupLoader& loader = *s->group_loader;
+  for (int i = 0; loader.number(loader.library(library), to_utf16(std::to_string(i))) != no_group;) ++i;
+  EXPECT_EQ(ob_loader_open_group(s.get(), library, u"n_last.udo"), nullptr);
+  EXPECT_EQ(s->last_error, group_without_number);
 }
 
 TEST_F(Libraries, SessionsShareGroupsButNotVariables) {

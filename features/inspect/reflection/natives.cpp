@@ -245,6 +245,7 @@ TELLS(VariableDef_GetArgumentKind,         VariableDefinition::convention)
 TELLS(VariableDef_GetKind,                 VariableDefinition::kind)
 TELLS(VariableDef_GetIsUserDefined,        VariableDefinition::is_user_defined)
 TELLS(VariableDef_GetIsControl,            VariableDefinition::is_control)
+// No property has the last one, which can only be called by its name.
 TELLS(VariableDef_GetIsLocallyDefined,     VariableDefinition::has_application_class)  // despite the native's name
 
 TELLS(VariableCardinalityDef_GetCardinality, VariableCardinalityDefinition::cardinality)

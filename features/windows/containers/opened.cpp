@@ -88,10 +88,12 @@ Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE* object, CtlData& container) 
   const Ref<CtlData> control = FN_CtlCreate(object, container);
   if (!control) return nullptr;
   control->openedAtRunTime = true;
-  // Its id is the first free one from 2000 on. The window's own controls count from 1000.
+  // Its id is the first free one from 2000 on. The window's own controls count from 1000. The room for the sheets of a
+  // frame is among the widgets, but has a record only if the frame lists it as a control.
   uint16_t id = 2000;
-  const auto has_this_id = [&](const Ref<CtlData>& other) { return other != control && other->widget->id == id; };
-  while (std::ranges::any_of(container.children, has_this_id)) ++id;
+  const std::vector<Ref<ui::Widget>> widgets = container.widget->children();
+  const auto has_this_id = [&](const Ref<ui::Widget>& other) { return other != control->widget && other->id == id; };
+  while (std::ranges::any_of(widgets, has_this_id)) ++id;
   control->widget->id = id;
   FN_RebuildControlArray(container);
   return control;

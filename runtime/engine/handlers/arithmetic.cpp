@@ -77,7 +77,7 @@ int32_t power_real(ObThis* s, Slot* top, const uint16_t*) {
   }
   if (!has_power(base, exponent)) return rt_error(s, err_negative_power);
   const double result = std::pow(base, exponent);
-  if (result >= FLT_MAX) return rt_error(s, err_overflow);
+  if (std::fabs(result) >= FLT_MAX) return rt_error(s, err_overflow);
   top[-2].node = node_real(float(result));
   return 1;
 }

@@ -60,6 +60,9 @@ struct GroupInfo {
   std::weak_ptr<OB_GROUP_DATA> data;  // for all sessions, as long as one of them uses it
 };
 
+// The session's last_error, besides the values of GroupCode, when all numbers are given out.
+constexpr uint32_t group_without_number = 16;
+
 // The libraries and groups that sessions share. Whoever uses a loader holds its `mutex`.
 class GroupLoader {
  public:

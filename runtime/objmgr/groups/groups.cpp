@@ -184,7 +184,7 @@ OB_GROUP_DATA* find_own_group(ObThis* s, const GroupLibrary& library, std::u16st
   return making.contains(group) ? s->group_table[group].data : nullptr;
 }
 
-// If the library can't be opened or lacks the entry, `last_error` says which.
+// Null when the group can't be had; `last_error` tells why.
 OB_GROUP_DATA* open_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
   const Loading loading(s);
   uint16_t group = s->group_loader->find(library, entry);
@@ -200,7 +200,10 @@ OB_GROUP_DATA* open_entry(ObThis* s, GroupLibrary& library, std::u16string_view 
     return nullptr;
   }
   group = s->group_loader->number(library, entry);
-  if (group == no_group) return nullptr;
+  if (group == no_group) {
+    s->last_error = group_without_number;
+    return nullptr;
+  }
   return load(s, group);
 }
 

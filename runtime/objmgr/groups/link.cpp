@@ -40,6 +40,7 @@ bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
   if (s->last_error == group_too_new) text = u"The compiled object %s was made by a newer version of kx";
   if (s->last_error == group_damaged || s->last_error == group_incomplete)
     text = u"The compiled object %s is damaged and can't be loaded";
+  if (s->last_error == group_without_number) text = u"There is no room for the compiled object %s";
   if (!text) return false;
   rt_error_text(s, err_unresolved, format_text(text, name));
   return true;

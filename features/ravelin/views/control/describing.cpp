@@ -22,7 +22,8 @@ const char* role_of(const Piece& piece) {
   if (piece.cell) return "table cell";
   if (!piece.column()) return "label";  // a fixed text or a formula, which nobody can edit
   if (piece.editor == Editor::radio) return "panel";
-  const bool is_typed = piece.editor < Editor::list;  // text, lines or mask
+  if (piece.editor == Editor::ole) return "embedded";  // as the controls for such objects
+  const bool is_typed = piece.editor < Editor::list;   // text, lines or mask
   return is_typed ? "entry" : "combo box";
 }
 
