@@ -58,7 +58,7 @@ class PCode {
 
   // These functions make a variable of the routine and answer its number, or no_entry when there are too many
   // variables. `local_class`: the type's number in the group being compiled. `mode`: how a parameter is passed, as
-  // flags of its node.
+  // flags of its node. The variable is hidden if the routine already has one of that name, which is another one.
   uint16_t variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode = 0);
   uint16_t hidden(const Type& type, uint16_t local_class);  // for the compiler's own use; its name begins with U+0001
   uint16_t cursor(std::u16string_view name, bool procedure, uint32_t record);  // `record`: where its declaration is

@@ -3,10 +3,12 @@
 // push() writes the code that puts a value on the stack for an instruction that only reads it. push_owned() does so for
 // an instruction that takes the value over. A Hold says who has to free the value on the stack. A Place says how the
 // place lies there: `direct` is an address, and a `package` also holds the object to which the place belongs.
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
 #include "compiler/emit/emit.h"
+#include "runtime/typedef/ids/types.h"
 
 namespace kx::compiler {
 
@@ -29,6 +31,39 @@ bool can_compute_in(const Type& variable, const Expr& value) {
   // constant that is too large for one.
   if (variable.id != type_real || value.type.id != type_double) return false;
   return !value.constant || std::fabs(value.constant->real) <= std::numeric_limits<float>::max();
+}
+
+// The variable or field in which the place lies: `s` for s.a.b and s.list[2].
+const Expr& root_of(const Expr& place) {
+  const Expr* root = &place;
+  while (const Expr* around = container_of(*root)) root = around;
+  return *root;
+}
+
+// Whether a call in the expression may put another structure into the variable: a call that gets the variable or a part
+// of it by reference, or any script if the variable isn't local.
+bool may_replace(const Expr& e, const Expr& variable) {
+  if (!e.calls_out) return false;
+  if (e.kind == Expr::call && e.binding->target) {
+    const Target& called = *e.binding->target;
+    const bool is_local = variable.binding && variable.binding->kind == Binding::local;
+    if (!is_local && called.reference_class != ids::type::systemfunctions) return true;
+    for (size_t i = 0; i < e.items.size(); ++i) {
+      const Argument* const declared = called.argument(i);
+      const bool by_reference = declared && declared->mode == Parameter::by_reference;
+      if (by_reference && root_of(*e.items[i]).name == variable.name) return true;
+    }
+  }
+  if (e.left && may_replace(*e.left, variable)) return true;
+  if (e.right && may_replace(*e.right, variable)) return true;
+  return std::ranges::any_of(e.items, [&](const Expr* item) { return may_replace(*item, variable); });
+}
+
+// Whether scripts that run while the value is computed may change where the target lies: in an array, or in a structure
+// that they replace.
+bool may_move(const Expr& target, const Expr& value) {
+  if (target.kind == Expr::index) return value.calls_out;
+  return container_of(target) && may_replace(value, root_of(target));
 }
 
 }  // namespace
@@ -204,11 +239,8 @@ void CodeWriter::assign(Expr& target, Expr& value) {
   }
   Expr* given = appended(target, value);
   Expr* to = &target;
-  if (target.kind == Expr::index) {
-    // Scripts that run while the value is computed may change the array, so the item's place is pushed after that.
-    if (value.calls_out) given = hold_value(value, target.type);
-    else if (target.calls_out) to = hold_objects(target);
-  }
+  if (may_move(target, value)) given = hold_value(value, target.type);  // the place is pushed after that
+  else if (target.kind == Expr::index && target.calls_out) to = hold_objects(target);
   const Place place = push_place(*to);
   const bool objects = place.type.is_object() && given->type.is_object();  // the assignment itself checks the class
   push_owned(*given, objects ? given->type : place.type);
@@ -242,7 +274,7 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
     sum.left = place;
     return assign(*place, sum);
   }
-  if (target.kind == Expr::index && value->calls_out) value = hold_value(*value, value->type);
+  if (may_move(target, *value)) value = hold_value(*value, value->type);
   const Type& type = target.type;
   const Place place = push_place(target);
 

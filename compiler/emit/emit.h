@@ -153,7 +153,7 @@ class CodeWriter {
   void give(Give& s);                // `return`
   void leave(const Statement& s);    // `exit` and `continue`
   void leave_tries(size_t down_to);  // runs the `finally` parts of all try statements except the outermost `down_to`
-  uint16_t new_variable(Name name, const Type& type);
+  uint16_t caught_variable(Name name, const Type& type);
   bool add_local(const Variable& v, const Type& type);
   void return_at_end(bool event = false);  // an error in a function with a result, which should have returned before
   void complete_code(uint32_t line);       // fills in the targets of jumps, and reports a script that is too large
@@ -214,7 +214,7 @@ class CodeWriter {
   bool growing_ = false;          // the code may enlarge arrays: a[5].x = 1 makes the structure a[5]
   std::vector<LoopScope> loops_;  // the loops around the current statement, the innermost last
   std::vector<TryScope> tries_;   // the try statements around it, the innermost last
-  std::vector<Local> named_;      // all named variables in the routine's table
+  std::vector<Local> caught_;     // the variables of all clauses so far
   // An indicator is an SQL statement's variable for whether a column is null. These are the ref parameters that are
   // used as indicators, each with the hidden variable that takes its place in the statement.
   std::vector<std::pair<Expr*, Expr*>> indicators_;

@@ -321,6 +321,13 @@ uint16_t CodeWriter::push_inputs(std::span<HostVariable> inputs) {
   return uint16_t(inputs.size());
 }
 
+// How errors name a host variable: an item has the name of its array.
+static const std::u16string& name_of(const Expr& variable) {
+  const Expr* named = &variable;
+  while (named->kind == Expr::index) named = named->left;
+  return named->name->text;
+}
+
 // Pushes the variables behind `into` as references, each followed by its indicator, if it has one: an integer that
 // tells whether the value is null. The runtime always releases references of indicators. But the reference of a ref
 // parameter belongs to this script's caller, so a hidden variable takes the place of such an indicator. Answers how
@@ -334,7 +341,7 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
     if (!check_.target(output.value) || !fits_a_column(*output.value)) continue;
     if (set_by_call(*output.value)) {
       errors_.add(output.value->place.line, u"'%s' is a property, which a statement can't fill in: use a variable",
-                  output.value->name->text);
+                  name_of(*output.value));
       continue;
     }
     const bool is_to_be_freed = push_reference(*output.value);
@@ -342,9 +349,14 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
     if (!output.indicator) continue;
     ++count;
     flags.back() |= sql_has_indicator;
-    if (!check_.target(output.indicator) || set_by_call(*output.indicator)) continue;
+    if (!check_.target(output.indicator)) continue;
+    if (set_by_call(*output.indicator)) {
+      errors_.add(output.indicator->place.line, u"'%s' is a property, which can't be an indicator: use a variable",
+                  name_of(*output.indicator));
+      continue;
+    }
     if (output.indicator->type.id != type_integer || output.indicator->type.is_array) {
-      errors_.add(output.indicator->place.line, u"the indicator '%s' must be an integer", output.indicator->name->text);
+      errors_.add(output.indicator->place.line, u"the indicator '%s' must be an integer", name_of(*output.indicator));
       continue;
     }
     Expr* indicator = output.indicator;

@@ -192,17 +192,15 @@ void CodeWriter::destroy(Destroy& s) {
   code_.add(SM_DESTROY);
 }
 
-// Makes a variable in the routine. Several clauses of a try statement may use the same name, even for different
-// classes, and a variable behind the statement may have this name again. Only the first type gets a variable with the
-// name; for other types the variable is hidden.
-uint16_t CodeWriter::new_variable(Name name, const Type& type) {
-  for (const Local& old : named_) {
-    if (old.name != name) continue;
-    if (old.type.same(type)) return old.index;
-    return code_.hidden(type, local_id(type));
+// The variable of a clause, which is known in that clause only. Clauses behind each other share one if they use the
+// same name for the same class. But a variable that is known around the clause keeps its value.
+uint16_t CodeWriter::caught_variable(Name name, const Type& type) {
+  const bool hides_another = check_.find_local(name);
+  for (const Local& old : caught_) {
+    if (!hides_another && old.name == name && old.type.same(type)) return old.index;
   }
   const uint16_t index = code_.variable(name->text, type, local_id(type));
-  named_.push_back({.name = name, .type = type, .index = index});
+  caught_.push_back({.name = name, .type = type, .index = index});
   return index;
 }
 
@@ -215,7 +213,7 @@ bool CodeWriter::add_local(const Variable& variable, const Type& type) {
     return false;
   }
   Local local{.name = variable.name, .type = type};
-  if (type.known()) local.index = new_variable(variable.name, type);
+  if (type.known()) local.index = code_.variable(variable.name->text, type, local_id(type));
   check_.locals.push_back(local);
   return type.known();
 }
@@ -467,7 +465,7 @@ void CodeWriter::clause(Clause& clause, PCode::Label end) {
   const size_t locals = check_.locals.size();
   Local variable{.name = clause.name, .type = type};
   if (type.known()) {
-    variable.index = new_variable(clause.name, type);
+    variable.index = caught_variable(clause.name, type);
     code_.line(clause.place.line - base_line_);
     code_.add(SM_PUSH_LOCAL_VAR_RP, variable.index);
     code_.add(SM_CATCH_EXCEPTION);

@@ -10,11 +10,13 @@
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
+#include "runtime/build/definitions.h"
 #include "runtime/build/generate.h"
 #include "runtime/build/source.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/info.h"
 #include "runtime/h/compile.h"
+#include "runtime/objmgr/groups/entries.h"
 #include "runtime/typedef/ids/types.h"
 
 namespace kx {
@@ -124,6 +126,24 @@ class Faces {
   std::vector<std::pair<ClassPlace, ObjectSource>> whole_;  // the classes that clients get whole
 };
 
+// The output is written anew, so it must be no library that has the classes themselves, or scripts of the client.
+void check_output(const std::string& output, const LibraryNames& libraries) {
+  const std::string path = native_path(to_utf16(output));
+  if (!std::filesystem::exists(path)) return;
+  for (const std::u16string& library : libraries) {
+    if (std::filesystem::equivalent(path, native_path(library)))
+      throw CommandError(output + ": has the classes themselves; their faces need a library of their own");
+  }
+  for (const LibraryEntry& entry : Library(path).entries()) {
+    // Faces are .srx, and classes that clients get whole .sru or .srs.
+    const bool is_own = !ob_compiled_entry_name(entry.name).empty() || ob_is_definition(entry.name);
+    const std::u16string extension = to_lower(entry_extension(entry.name));
+    const bool may_be_renewed = extension == u".srx" || extension == u".sru" || extension == u".srs";
+    if (is_own && !may_be_renewed)
+      throw CommandError(output + ": has " + to_utf8(entry.name) + ", which would be lost; name another library");
+  }
+}
+
 }  // namespace
 
 int proxy_command(Words words) {
@@ -132,6 +152,7 @@ int proxy_command(Words words) {
 
   // The classes that were named bring in all other classes that they need.
   const LibraryNames libraries = existing_libraries(words[2]);
+  check_output(words[1], libraries);
   const ApplicationSession session(libraries);
   Faces faces(session.get(), libraries);
   for (const char* word : words.subspan(3)) {

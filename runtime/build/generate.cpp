@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/file/paths.h"
+#include "platform/file/safe_update.h"
 #include "platform/library/library.h"
 #include "platform/text/characters.h"
 #include "runtime/build/compile.h"
@@ -230,16 +231,17 @@ bool ob_create_interface_class(ObThis* s, OB_CLASS_HNDL type, std::u16string_vie
   return ob_create_generated_class(s, name, library, ob_src_proxy_text(s, type, name, proxy_name));
 }
 
-bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> types, const std::u16string& library,
-                                    bool renew, std::vector<ObjectSource> sources) {
-  for (const OB_CLASS_HNDL type : types) {
-    const std::u16string name(ob_class_name(s, type));
-    if (!is_name(name)) return false;
-    sources.push_back({{library, name + u".srx"}, ob_src_interface_text(s, type)});
-  }
-  if (renew) delete_library(native_path(library));
-  // The interfaces stand in for the classes themselves, so their library comes first in the list. The other libraries
-  // aren't changed.
+// Throws if the file is something else than a library. A damaged one still counts as a library.
+static void check_is_library(const std::string& path) try {
+  const Library old(path);
+} catch (const LibraryError& error) {
+  if (error.status != LibraryStatus::missing && error.status != LibraryStatus::damaged) throw;
+}
+
+// The interfaces stand in for the classes themselves, so their library comes first in the list. The other libraries
+// aren't changed.
+static bool write_interfaces(ObThis* s, std::vector<ObjectSource> sources, const std::u16string& library) {
+  for (ObjectSource& source : sources) source.library = library;
   const std::vector<std::u16string> before = ob_get_liblist(s);
   std::vector<std::u16string> libraries{library};
   libraries.insert(libraries.end(), before.begin(), before.end());
@@ -247,6 +249,24 @@ bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> ty
   const bool written = ob_compile_sources(s, sources, /*only=*/library);
   ob_set_liblist(s, before);
   return written;
+}
+
+bool ob_create_interface_in_library(ObThis* s, std::span<const OB_CLASS_HNDL> types, const std::u16string& library,
+                                    bool renew, std::vector<ObjectSource> sources) {
+  for (const OB_CLASS_HNDL type : types) {
+    const std::u16string name(ob_class_name(s, type));
+    if (!is_name(name)) return false;
+    sources.push_back({{library, name + u".srx"}, ob_src_interface_text(s, type)});
+  }
+  if (!renew) return write_interfaces(s, std::move(sources), library);
+  // The new library is written beside the old one, which stays if the new one can't be made.
+  const std::string path = native_path(library);
+  check_is_library(path);
+  FileReplacement draft = FileReplacement::made_by_others(path);
+  Library::create(draft.path());
+  if (!write_interfaces(s, std::move(sources), to_utf16(draft.path()))) return false;
+  draft.commit();
+  return true;
 }
 
 bool ob_create_nvo_proxy(ObThis* s, uint16_t group, const std::u16string& library) {

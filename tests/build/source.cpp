@@ -88,6 +88,10 @@ TEST_F(Written, ClassesWithThePublicFaceOfAnother) {
   const std::optional<std::string> before = read_whole_file(to_utf8(library));
   ASSERT_TRUE(ob_create_interface_in_library(s, {&type, 1}, faces, true)) << errors(s);
   EXPECT_EQ(read_whole_file(to_utf8(library)), before);
+  // Faces that can't be made anew stay as they were.
+  const std::optional<std::string> made = read_whole_file(to_utf8(faces));
+  EXPECT_FALSE(ob_create_interface_in_library(s, {&type, 1}, faces, true, {{{u"", u"n_x.sru"}, u"no source"}}));
+  EXPECT_EQ(read_whole_file(to_utf8(faces)), made);
   EXPECT_FALSE(ob_create_interface_class(s, type, u"n x\nend type", library)) << "this is no name";
 }
 

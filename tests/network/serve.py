@@ -26,6 +26,9 @@ def the_example():
     for command in (["compile", "-o", "stock.kxl", folder / "stock.kxs"], ["proxy", "-o", "faces.kxl", "stock.kxl", "n_stock"],
                     ["compile", "-o", "client.kxl:faces.kxl", folder / "client.kxs"]):
         subprocess.run([kx, *command], check=True)
+    for library in "stock.kxl", "client.kxl":  # faces must not take the place of sources
+        said = subprocess.run([kx, "proxy", "-o", library, "stock.kxl", "n_stock"], capture_output=True, text=True)
+        assert said.returncode == 1 and said.stderr.startswith(library + ": has "), said
     with Server(kx, "stock.kxl", "stock") as server:
         said = subprocess.check_output([kx, "run", "client.kxl:faces.kxl", "client", server.port], text=True, timeout=300)
     assert said.splitlines() == ["[Changed] bolts: 70", "[Left] 70", "[Refused] There are only 100 of nuts", "[Taken] 30"], said

@@ -144,7 +144,10 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
   const uint16_t* taker = taker_of(push, 1, 0);
   if (!next || !taker) return false;
   const bool is_copied = opcode_info(next[0])->family == OpFamily::copy && next[1] == 1;
-  if (is_copied) return true;
+  if (is_copied) {  // but a structure that is returned leaves its variable without a copy (copy_value)
+    const uint16_t* const user = next_op(next);
+    return !user || user[0] != SM_RETURN;
+  }
   // clang-format off
   switch (taker[0]) {
     case SM_INDEX_ERR_CHK: return !structures || only_reads(taker, true);

@@ -226,7 +226,8 @@ void Decoder::needs_only_part(const Operand& array) {
 }
 
 // An item that is passed by reference: makes a package for it. The array is a variable, a field (then the stack has its
-// object and the constant that names the field), or has come as a package itself. False: nothing of that applies.
+// object and the constant that names the field), or has come as a package itself. False: an ordinary handler has to do
+// it.
 bool Decoder::refer_to_item(const uint16_t* next) {
   const bool of_field = next[0] == SM_DOT_FLD_UPDATE_INDEX_RP;
   if (!of_field && next[0] != SM_INDEX_RP) return false;
@@ -236,6 +237,8 @@ bool Decoder::refer_to_item(const uint16_t* next) {
   uint16_t from = array.slot;
   uint16_t field = 0;
   if (of_field) {
+    const bool is_in_its_slot = top(1).where != Operand::offset;  // for a call within the subscript
+    if (is_in_its_slot) return false;
     field = field_index(top(1));
     field_ = uint32_t(top(1).value);
     from = slot_of(owner);
