@@ -130,6 +130,7 @@ class Parser {
   uint8_t access_word();
   bool opening(std::initializer_list<std::u16string_view> words);  // goes to the line that begins with one of the words
   void closing(const char16_t* word, uint32_t line);               // reads `end WORD`
+  void report_stray_text();
 
   // sql.cpp
   SqlStatement* sql();
