@@ -2,7 +2,8 @@
 //
 // push() writes the code that puts a value on the stack for an instruction that only reads it. push_owned() does so for
 // an instruction that takes the value over. A Hold says who has to free the value on the stack. A Place says how the
-// place lies there: `direct` is an address, and a `package` also holds the object to which the place belongs.
+// place lies there: `direct` is an address, and a `package` also holds the object to which the place belongs. A type's
+// local_id() is its number in the group that is compiled.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -183,8 +184,8 @@ void CodeWriter::push_field_item(Expr& e) {
   code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
 }
 
-// Stores the value on top of the stack, which is of type `from`, into the place below it. The place takes the value
-// over.
+// Stores the value on top of the stack into the place below it. The place takes the value over. `from` is the type that
+// the value had before it was converted to that of the place; objects aren't converted.
 void CodeWriter::assign_top(const Place& place, const Type& from) {
   const Type& to = place.type;
   if (to.is_array) {
@@ -244,8 +245,7 @@ void CodeWriter::assign(Expr& target, Expr& value) {
   const Place place = push_place(*to);
   const bool objects = place.type.is_object() && given->type.is_object();  // the assignment itself checks the class
   push_owned(*given, objects ? given->type : place.type);
-  const bool converted = given->constant || place.type.is_any();  // the value has the type of the place now
-  assign_top(place, converted ? place.type : given->type);
+  assign_top(place, given->type);
 }
 
 // Calls the function that sets a property.

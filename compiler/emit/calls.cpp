@@ -59,7 +59,8 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
   }
   const Type result = posted ? Type(type_void) : target.result;
   if (on_class) {
-    code_.add(SM_PUSH_FUNC_CLASS, target.reference, target.reference_class);  // its symbol and its class
+    // Names the function by its symbol in the calling class, and by its own class. Built-in functions have no symbol.
+    code_.add(SM_PUSH_FUNC_CLASS, target.reference, target.reference_class);
     constexpr Forms call{SM_CLASS_CALL, SM_CLASS_CALL_DOUBLE, SM_CLASS_CALL_LONGLONG, SM_CLASS_CALL_DEC,
                          SM_CLASS_CALL_ANY};
     code_.add(call.of(result), target.slot, count, flags);
@@ -70,8 +71,9 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
     code_.add32(call.of(result), call_reference(target, owner), count, flags);
   }
   for (const Lent& argument : lent) code_.add(argument.free, argument.depth);
-  code_.add(SM_POP_N_TIMES, on_class ? count : count + 1);  // removes the arguments and the object; the result stays
-  const bool has_to_be_freed = target.result.on_heap() || target.result.structure || result.id == type_any;
+  // The result takes the place of the arguments and the object.
+  code_.add(SM_POP_N_TIMES, on_class ? count : count + 1);
+  const bool has_to_be_freed = result.on_heap() || result.structure || result.id == type_any;
   return has_to_be_freed ? Hold::temporary : Hold::word;
 }
 

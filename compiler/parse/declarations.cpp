@@ -1,5 +1,6 @@
 // Reading types, variables, prototypes and the headers of scripts. Each piece of a source has a parser of its own.
 // `declaring_` is the name that a line declares: after an error in that line, uses of the name aren't reported as well.
+// The end of the line clears it, in end_statement() or skip_declaration().
 #include <algorithm>
 
 #include "compiler/parse/parser.h"
@@ -130,6 +131,12 @@ bool Parser::field_modifier(Variable& v) {
   return false;
 }
 
+// What stands here is outside of all blocks of the source, where only another block could begin. It came along with the
+// nearest block.
+void Parser::report_stray_text() {
+  errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
+}
+
 // Goes to the line that opens the piece: its first or second word is one of these. False when there is none.
 bool Parser::opening(std::initializer_list<std::u16string_view> words) {
   const auto begins_line = [&](std::u16string_view word) {
@@ -137,8 +144,7 @@ bool Parser::opening(std::initializer_list<std::u16string_view> words) {
     return !at(Tok::kw_end) && at_word(word, 1);
   };
   skip_line_ends();
-  if (!std::ranges::any_of(words, begins_line))
-    errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
+  if (!std::ranges::any_of(words, begins_line)) report_stray_text();
   for (; !at(Tok::end); skip_statement(), skip_line_ends())
     if (std::ranges::any_of(words, begins_line)) return true;
   return false;
@@ -160,7 +166,7 @@ void Parser::closing(const char16_t* word, uint32_t line) {
   take();
   take();
   skip_line_ends();
-  if (!at(Tok::end)) errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
+  if (!at(Tok::end)) report_stray_text();
 }
 
 // A section of variables. Words such as `private:` hold for the lines behind them.
@@ -232,7 +238,7 @@ Prototype Parser::header(bool external) {
   Prototype p;
   p.global = accept_word(u"global");
   p.access = access_word();
-  if (at(Tok::kw_event) && !external) return event_line();
+  if (at(Tok::kw_event) && !external) return event_line();  // without `p`: every event is public
   if (accept(Tok::kw_function)) {
     p.has_result = true;
     p.result = type_name();
@@ -407,6 +413,7 @@ void Parser::type_line(TypeDeclaration& type, Variable& section, std::vector<Var
     need(Tok::equal, u"'=' and a value");
     p.value = expression();
     p.path = arena_.list(path);
+    // The value of a part, such as category.label, becomes a line of the event `create`, which is put together as text.
     p.source = scanner_.text().substr(p.place.at, look().at - p.place.at);
     properties.push_back(p);
     end_statement(u"the end of the line");

@@ -132,6 +132,7 @@ class Parser {
   bool opening(std::initializer_list<std::u16string_view> words);  // goes to the line that begins with one of the words
   void section_header(const char16_t* word);
   void closing(const char16_t* word, uint32_t line);  // reads `end WORD`
+  void report_stray_text();
 
   // sql.cpp
   SqlStatement* sql();

@@ -377,7 +377,7 @@ Statement* Parser::declaration() {
 Statement* Parser::assignment_or_call() {
   const uint32_t line = look().line;
   uint8_t flags = 0;
-  while ((at_word(u"post") || at_word(u"dynamic")) && look(1).name && look(1).kind != Tok::kw_and) {
+  while ((at_word(u"post") || at_word(u"dynamic")) && look(1).name) {
     if (look(1).kind == Tok::kw_event) stop(line, u"a call of an event names its object: this.post event name(...)");
     flags |= at_word(u"post") ? call_post : call_dynamic;
     take();
@@ -460,7 +460,7 @@ Script* Parser::script(bool with_body) {
     take();
   }
   skip_line_ends();
-  if (!at(Tok::end)) errors_.add(look().line, u"expected a function, an event or a type but found %s", found());
+  if (!at(Tok::end)) report_stray_text();
   if (!s->header.name) return nullptr;
   return s;
 }

@@ -101,6 +101,7 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   curl_easy_setopt(client.get(), CURLOPT_WRITEDATA, &response);
   curl_easy_setopt(client.get(), CURLOPT_HTTPHEADER, headers.get());
   if (request.post) {
+    // The servers that scripts post to have always been asked in this version, and may know no other.
     curl_easy_setopt(client.get(), CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_0);
     curl_easy_setopt(client.get(), CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(request.data.size()));
     curl_easy_setopt(client.get(), CURLOPT_POSTFIELDS, request.data.data());

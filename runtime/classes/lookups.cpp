@@ -161,9 +161,7 @@ std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis* s, const ClassPlac
 
 std::vector<PrototypePlace> ob_lookup_own_routine(ObThis* s, const ClassPlace& type, std::u16string_view name,
                                                   RoutineFilter filter) {
-  std::vector<PrototypePlace> found = find_declared(s, {&type, 1}, name, filter);
-  std::erase_if(found, [&](const PrototypePlace& p) { return p.owner != type; });
-  return found;
+  return find_declared(s, {&type, 1}, name, filter);
 }
 
 int32_t ob_find_method_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name, bool public_only,

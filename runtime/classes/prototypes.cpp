@@ -16,8 +16,8 @@
 namespace kx {
 namespace {
 
-// Flags of an entry in `modules`: it is in use, and has a style (style_none5) that no value has. `outside_routine` is
-// added when the entry stands for a function of another group.
+// Flags of an entry in `modules`: it is in use, and its style, which says how a value is stored, is one for entries
+// without a value. `outside_routine` is added when the entry stands for a function of another group.
 constexpr uint16_t routine_symbol = flag_in_use | style_none5 << style_shift;
 constexpr uint16_t outside_routine = 2;
 constexpr size_t most_parameters = 255;
@@ -98,7 +98,9 @@ Likeness compare_parameters(ObThis* s, OB_GROUP_DATA& a_group, const OB_PROTOTYP
     if (p.is_array() != b[i].is_array()) return Likeness::different;
     if (!same_type(s, a_group, p.type, b_group, b[i].type)) return Likeness::different;
     if (p.mode() == b[i].mode()) continue;
-    if (p.mode() == Parameter::open_list) return Likeness::different;  // "...", which built-in classes store as an any
+    // A built-in class stores "..." as an any, so its type hasn't told it from a parameter that is one. In scripts
+    // "..." has no type, and has been told from all others above.
+    if (p.mode() == Parameter::open_list) return Likeness::different;
     result = Likeness::passed_otherwise;
   }
   return result;
@@ -320,10 +322,10 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       p.slot = overridden->slot;
       p.state &= uint8_t(~state_local);  // what overrides is nothing new
       if (p.is_event() && overridden->event_id != no_entry) p.event_id = overridden->event_id;
-      if (!p.is_event() && built_in) p.state |= state_replaces_built_in;
+      if (!p.is_event() && built_in) p.state |= state_replaces_built_in;  // a part of the group's face (faces.cpp)
     } else {
-      // In an outgrown group the routine may have overridden one for which the built-in classes have no slot any more.
-      // Then the two have parted, which the group notes.
+      // In an outgrown group, state_beside_built_in marks the routines that overrode no built-in one. A routine without
+      // the mark did, but the built-in classes have no slot for that one any more: the two have parted.
       const bool parted = group.outgrown && !(p.state & state_beside_built_in);
       group.parted |= parted;
       if (entry.vtable.size() >= no_entry) return false;
@@ -359,6 +361,7 @@ bool ob_type_process_protos(ObThis* s, const ClassPlace& type) {
   header.events = uint16_t(std::ranges::count_if(entry.prototypes, &OB_PROTOTYPE::is_event));
   header.functions = uint16_t(entry.prototypes.size() - header.events);
   header.local_events = uint16_t(std::ranges::count_if(entry.prototypes, is_local_event));
+  // Tools ask for the last prototype, and only want to know it if it is a function.
   const bool ends_with_function = !entry.prototypes.empty() && !entry.prototypes.back().is_event();
   header.last_function = ends_with_function ? uint16_t(entry.prototypes.size() - 1) : no_entry;
   return built;

@@ -159,7 +159,7 @@ static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, boo
 
 bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type, bool array) {
   const OBDATA* value = argument.is_reference() ? ot_ref_place(s, *argument.ref) : &argument;
-  if (!value) return !s->engine.pending_exception;
+  if (!value) return !s->engine.pending_exception;  // errors may be dropped: natives take a missing place as a null
   // The variable behind a reference may be declared as an any, which takes whatever the native stores. Only an object
   // in it has to be of the parameter's class.
   const bool takes_all = argument.is_reference() && value->flags & flag_any && !value->is_object();

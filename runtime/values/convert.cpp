@@ -17,7 +17,8 @@ int64_t whole_part(double value) {
   return INT64_MIN;
 }
 
-// Whether the node is a null that counts as 0. Nulls of other types are read like any value.
+// Whether the node is a null that counts as 0. A null of another type is read like any value: natives have always got
+// the word that lies in its node.
 bool reads_as_zero(const OBDATA& n) {
   if (!n.is_null()) return false;
   return n.type == type_double || n.type == type_longlong || n.type == type_decimal;

@@ -122,7 +122,8 @@ ComponentServer::ComponentServer(const char* address, const char* folder, const 
       "-ORBendPoint", port,
       "-ORBgiopMaxMsgSize", most,
       "-ORBclientCallTimeOutPeriod", std::to_string(idle * 1000),  // milliseconds: a client's object may never answer
-      "-ORBinConScanPeriod", std::to_string(std::max(idle, 180)),  // seconds until a quiet connection is closed
+      // Seconds until a quiet connection is closed. Clients' ORBs do that after 120, and should be the first.
+      "-ORBinConScanPeriod", std::to_string(std::max(idle, 180)),
       "-ORBtraceLevel", log_everything() ? "1" : "0"};             // at 1 each odd message gives a line
   // clang-format on
   if (!orb::start(options)) throw std::runtime_error(std::string(address) + ": can't be served");

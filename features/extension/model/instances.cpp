@@ -139,7 +139,9 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
     const Member* const member = find(names[0]);
     if (!member) return fail;
     ids[0] = member->id;
-    for (int32_t i = 1; i < count; ++i) ids[i] = i + 2;  // parameters get numbers, too, but no function here takes them
+    // Behind the member's name are those of parameters. They get the numbers 3, 4 and so on, which no function here
+    // takes.
+    for (int32_t i = 1; i < count; ++i) ids[i] = i + 2;
     return 0;
   }
 

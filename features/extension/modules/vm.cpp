@@ -49,7 +49,7 @@ int32_t run_application(const Char* application, const Char* const* names, uint1
   if (!type || !ob_does_event_script_exist(context.s, type, open)) return KXR_NO_APPLICATION;
   KXCallInfo info;
   if (init_call(context, Context::handle(type), open, &info) != KXR_OK) return KXR_NO_APPLICATION;
-  const ThreadBinding binding(context.s);
+  const ThreadBinding stays(context.s);  // also if `open` makes further sessions, each of which takes the thread
   context.s->app_info->commandLine = wide_text(command_line);
   ValueList* const list = context.list(&info);
   store(context, list->values()[0]->place(), node_string(context.s, context.s->app_info->commandLine));

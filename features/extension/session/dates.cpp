@@ -47,7 +47,7 @@ std::optional<std::u16string> date_text(Context& context, const void* handle, ui
   ValueList& call = *context.list(&info);  // the arguments, and later the result
 
   // No script runs while an exception is pending, but the code that handles the exception may want the text of a date.
-  // So the exception is set aside.
+  // So the exception is set aside. set_exception() gives it to the extension's frame, which keeps it alive.
   OB_OBJECT_BASE* const waiting = context.s->engine.pending_exception;
   set_exception(context, /*exception=*/nullptr);
   const std::optional<OBDATA> date = given_handle(context, handle, type);

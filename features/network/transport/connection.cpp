@@ -333,7 +333,6 @@ SmiError SMI_CONNECTION::waitForReply(uint32_t sequence, MessagePtr& reply) {
   trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, smi_outcome(code), code);
   if (code == smi_wait_aborted) return failed(unanswered());  // the link has ended
   if (is_smi_failure(code)) return failed(smi_error(code));
-  if (!reply) return {};
   return failed(smi_reply_error(*reply));
 }
 

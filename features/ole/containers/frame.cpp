@@ -18,7 +18,8 @@ class Menus {
     for (const OLEMENUITEM& title : given) {
       auto item = std::make_shared<ui::MenuItem>();
       fill(*item, title, /*depth=*/0);
-      guest_->titles.emplace_back(int32_t(title.id), std::move(item));
+      const auto group = int32_t(title.id);  // a title's number says where in the bar it belongs (OLEMENU_...)
+      guest_->titles.emplace_back(group, std::move(item));
     }
   }
 
@@ -104,6 +105,7 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
     const auto component = link_.lock();
     if (!component) return E_FAIL;
     component->blocks_window = !enable;  // so that leave_frame() enables the window if the component forgets to
+    // The window stays disabled if its script or an open response window wants that, as all windows do.
     if (enable) Windows::of(component->session()).enable_script_windows();
     else component->site()->shown_on().top_level()->set_enabled(false);
     return S_OK;

@@ -136,7 +136,7 @@ bool Session::StartRuntime() {
     at += library.size() + 1;
   }
   ObThis* const caller = rt_get_current_this();
-  const ThreadBinding binding(caller);
+  const ThreadBinding gives_back(caller);  // the new runtime takes the thread, which goes back to the caller in the end
   runtime_ = FN_RuntimeCreate(
       {.libraries = list, .native_code = machine_code_, .restrictions = caller ? caller->restrictions : 0});
   if (!runtime_) return false;
@@ -196,7 +196,8 @@ OB_OBJECT_BASE* Session::create(std::u16string_view class_name) {
 
 Ref<IDispatch> Session::CreateObjectInstance(std::u16string_view class_name, const CLSID& id) {
   if (!StartRuntime()) return {};
-  if (same_name(class_name, com::text_of(CLSID_QuarvelstoneApplication))) return this;  // the class of sessions
+  // A client that makes all its objects by createobject() can name the session itself, by the identifier of its class.
+  if (same_name(class_name, com::text_of(CLSID_QuarvelstoneApplication))) return this;
   Ref<IDispatch> made;
   run([&] {
     OB_OBJECT_BASE* const object = create(class_name);

@@ -223,6 +223,7 @@ void Reader::close_group() {
   const bool is_document = groups_.size() == 1;
   if (group().opens_picture) end_picture();
   if (group().opens_field) end_field();
+  // In a header or footer every paragraph ends with \par, the last one, too, even in a part of a text.
   if (group().opens_band) end_story(is_document ? extent_ : Extent::file);
   groups_.pop_back();
   starred_ = false;
@@ -544,7 +545,7 @@ void Reader::end_paragraph() {
   made.end_style = style();
   if (group().line) {
     // The distance of lines becomes a percentage. One in twips is compared with the usual distance, which is 1.2 times
-    // the font's size: 12 twips for each half point.
+    // the font's size: 12 twips for each half point. It only widens lines.
     const int32_t single = group().is_multiple ? 240 : 12 * made.style_at(0).half_points;
     const int32_t spacing = (std::abs(group().line) * 100 + single / 2) / single;
     made.format.spacing = std::clamp(spacing, group().is_multiple ? 50 : 100, 1000);

@@ -114,7 +114,7 @@ const Property& property(uint16_t field) { return *std::ranges::find(properties,
 int32_t get_property(ObThis* s, uint16_t field) {
   if (const Ref<RichRecord> c = called_record(s)) return Arguments(s).answer(property(field).get(*c));
   const OBDATA value = ob_get_field(ot_get_curr_obinst_expr(s), field);
-  if (value.type == type_string) return Arguments(s).answer_text(text_of(value));
+  if (value.type == type_string) return Arguments(s).answer_text(text_of(value));  // a null becomes an empty text
   return Arguments(s).answer(value);
 }
 
@@ -129,7 +129,7 @@ int32_t set_property(ObThis* s, uint16_t field) {
     c->content().show_changes();
     c->widget->update();
   } else if (value.type == type_string) {
-    ob_set_string_field(object, field, text_of(value));
+    ob_set_string_field(object, field, text_of(value));  // a copy: a field takes over what it is given
   } else {
     ob_set_field(object, field, value);
   }

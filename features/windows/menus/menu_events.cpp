@@ -88,9 +88,7 @@ bool FN_MenuHelp(WindowRecord& w, const Message& m) {
   if (!m.attachment) return false;  // the person wants help for something other than a menu item
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   if (!item || !item->obj()) return false;
-  // The event gets the message without its attachment.
-  const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
-  return FN_TriggerTokenEvent(w.runtime, item->obj(), kxm_help, question).has_value();
+  return FN_TriggerTokenEvent(w.runtime, item->obj(), kxm_help, m).has_value();
 }
 
 bool FN_MenuShortcut(WindowRecord& w, const Message& m) {

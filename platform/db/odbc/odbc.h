@@ -130,7 +130,7 @@ class OdbcConnection : public Connection {
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override;
 
   std::u16string refusal(const Value& value) override;
-  Syntax syntax(std::u16string_view text) override;
+  Syntax syntax(std::u16string_view text) override;  // how the server reads this text; it is asked only if that matters
   std::u16string literal(const Value& value) override;
   std::u16string stored_name(std::u16string_view name) override;
   const std::vector<TypeEntry>& types() override;
@@ -153,7 +153,7 @@ class OdbcConnection : public Connection {
     bool hides_begin = false;     // a procedure or a setting can leave a transaction open
     bool takes_zeros = false;     // texts can have the character 0
     size_t most_values = 65'535;  // of one statement; more are written into its text
-    bool types_texts = false;     // takes the text '5' for a number beside a number, as it does with markers
+    bool types_texts = false;     // reads '5' as a number where it needs one
     // Gives invented dates in place of infinity and of years beyond 9999, unless it is asked for a text.
     bool invents_dates = false;
   } manners_;
@@ -206,7 +206,7 @@ class OdbcConnection : public Connection {
   std::unique_ptr<Link> link_;
   // A statement such as "begin" has begun a transaction, which the driver doesn't know of.
   bool begun_by_statement_ = false;
-  bool fetched_ = false;  // rows were fetched since the server's class last set this back
+  bool fetched_ = false;  // rows were fetched since the last statement; PostgreSQL's driver then forgets its savepoint
   bool changed_ = false;  // a statement of this transaction may have written something
   bool failed_ = false;   // something in this transaction has failed
 

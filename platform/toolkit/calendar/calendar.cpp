@@ -114,8 +114,8 @@ void Calendar::show(Day day) {
   show_from(std::clamp(first_, month - time::months(months() - 1), month));
 }
 
-// Turns the calendar by some pages, at most two at once. With a negative number it turns back. The style says how many
-// months a page has.
+// Turns the calendar by some pages, or back with a negative number. However fast the mouse wheel is, it is two pages at
+// most. The style says how many months a page has.
 void Calendar::turn(int32_t pages) {
   const int32_t page = style_.scroll_rate ? style_.scroll_rate : months();
   const int32_t way = std::clamp(pages, -2, 2) * page;  // in months

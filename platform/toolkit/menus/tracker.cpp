@@ -219,11 +219,13 @@ void MenuTracker::key(Key key) {
     case key_page_down: return step(level, /*from=*/nullptr, to_previous);
     case key_left: return go_sideways(/*inwards=*/owner_->right_to_left());
     case key_right: return go_sideways(/*inwards=*/!owner_->right_to_left());
-    case key_f1:
+    case key_f1: {
       if (!item) return;
       cancel();
-      owner_->send(WM_HELP, 0, 0, std::make_shared<MenuNotice>(item));
+      const Point pointer = desktop().pointer();
+      owner_->send(WM_HELP, 0, pack_words(pointer.x, pointer.y), std::make_shared<MenuNotice>(item));
       return;
+    }
   }
 }
 

@@ -424,7 +424,8 @@ class LineHook {
 
  private:
   // Changes the step if this instruction ends what it can do. Stepping over the last line of a routine leads out of it,
-  // and leaving a routine ends at the next line of its caller.
+  // and leaving a routine ends at the next line of its caller. No line begins with a call: when one comes on the last
+  // line, the step has already stopped there.
   void look_ahead() {
     Step& step = debugger_.step;
     const bool steps_here = debugger_.stepping_level >= level_;  // the step began at this level, or further in

@@ -119,6 +119,7 @@ int32_t push_parent(ObThis* s, Slot* top, const uint16_t*) {
   }
   OB_OBJECT_BASE* parent = object->getParent();
   if (parent) return push_object(top, parent);
+  // Unlike above, the run goes on with this null when errors are dropped.
   top->node = node_null(no_class);
   return rt_error(s, err_no_parent);
 }

@@ -271,8 +271,7 @@ void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
     while (owner->getParent()) owner = owner->getParent();
     if (ob_get_obinst_system_class(s, owner) != ids::type::window) owner = nullptr;
   }
-  if (ids::menu::parentwindow < menu->getNumFields())
-    ot_assign_lvalue_obinst(s, menu->fields()[ids::menu::parentwindow], owner);
+  ot_assign_lvalue_obinst(s, menu->fields()[ids::menu::parentwindow], owner);
 }
 
 // Runs the script with which an object begins or ends. A pending exception would end that script at once, so the

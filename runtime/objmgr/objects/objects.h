@@ -154,7 +154,8 @@ inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
   OBDATA* fields = o->fields();
   for (uint32_t i = 0, n = type.shared->field_count(); i < n; ++i) {
     uint64_t word = image[i].u;
-    asm("" : "+r"(word));  // makes the compiler store the two halves one by one, as readers load them
+    // Keeps the compiler from moving all 16 bytes at once: nodes are written and read in two halves (instructions.h).
+    asm("" : "+r"(word));
     fields[i] = image[i];
     fields[i].u = word;
   }

@@ -96,6 +96,8 @@ class ReentryMark {
 
 // ---- Groups. While somebody looks at a group, it is locked, and stays loaded even if nothing uses it
 
+// There is one kind of lock, which counts: the second function takes back what the first one has done. Both answer
+// false if there is nothing to do, as for the built-in classes, which stay in any case.
 bool ob_lock_group_readwrite(ObThis*, uint16_t group);
 bool ob_unlock_group_readlock(ObThis*, uint16_t group);
 bool ob_is_group_locked(const ObThis*, uint16_t group);

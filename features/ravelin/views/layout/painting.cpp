@@ -109,7 +109,7 @@ void Painter::paint_rim(const Piece& piece) {
   if (rim == Rim::none) return;
   if (rim == Rim::underlined) return canvas_.fill(Rect(piece.box).cut_bottom(1), ink_of(piece));
   if (paper_ && rim == Rim::lowered) return canvas_.ring(piece.box, look::light, /*radius=*/2);
-  // The toolkit's borders have the same numbers.
+  // The toolkit's borders have the same numbers. In a grid they don't show which fields can be changed.
   look::border(canvas_, piece.box, look::Border(rim), piece.look.back,
                look::when(piece.inactive && layout_.form, look::disabled));
 }
