@@ -141,8 +141,8 @@ std::u16string SourceFiles::application() const {
   return {};
 }
 
-// The compiler names sources and their lines. People have files, in which a bundle's sources begin further down. An
-// error doesn't tell its library, so if several libraries get a source of this name, the last one is taken.
+// The compiler names libraries, sources and their lines. People have files, in which a bundle's sources begin further
+// down.
 void SourceFiles::keep_errors(ObThis* s) {
   for (const CompileError& error : compiler().errors(s)) {
     Error told{to_utf8(error.file), error.line, error.warning, error.text};

@@ -129,9 +129,9 @@ bool Decoder::lends(const uint16_t* copy, size_t index) const {
 // so are structures.
 bool Decoder::lends_items(const uint16_t* op) const {
   const Operand& array = stack_.back();
-  if (!array.lies_in_frame() || !array.steady || array.slot > frame_.initial.size()) return false;
+  if (!array.lies_in_frame() || !array.steady || array.type != known_array) return false;
   const OBDATA& declared = first_value(array.slot);
-  if (!declared.is_array() || declared.type != op[1]) return false;
+  if (declared.type != op[1]) return false;
   const bool shaped = declared.type == type_decimal || declared.type == type_blob;
   const bool structures = declared.flags & flag_autoinstantiate;
   if (shaped || structures) return false;
