@@ -474,7 +474,7 @@ std::optional<Constant> Checker::made_moment(std::span<Expr* const> parts, bool 
     made.date = made_date(int16_t(values[0]), int16_t(values[1]), int16_t(values[2]));
   } else {
     made.type = type_time;
-    made.date = made_time(uint8_t(values[0]), uint8_t(values[1]), uint8_t(values[2]), int32_t(values[3]));
+    made.date = made_time(int16_t(values[0]), int16_t(values[1]), int16_t(values[2]), int32_t(values[3]));
   }
   return made;
 }

@@ -245,7 +245,7 @@ OBDATA seconds_after(ObThis*, const Operands& o) {
 OBDATA make_time(ObThis* s, const Operands& o) {
   if (o[0]->is_null()) return node_null(type_time);
   const bool missing = o[1]->is_null() || o[2]->is_null();
-  const auto part = [&o](size_t i) { return uint8_t(number(*o[i])); };
+  const auto part = [&o](size_t i) { return int16_t(number(*o[i])); };
   return node_date(s, missing ? DateTime() : made_time(part(0), part(1), part(2)), type_time);
 }
 

@@ -129,10 +129,10 @@ int32_t fnTime(ObThis* s, uint32_t count) {
     const DateTime time = to_date(arguments.any(), DateKind::time).value_or(DateTime());
     return arguments.answer_date(time_part(time), type_time);
   }
-  const uint8_t hour = uint8_t(arguments.integer());
+  const int16_t hour = arguments.integer();
   const bool hour_is_null = arguments.null;
-  const uint8_t minute = uint8_t(arguments.integer());
-  const uint8_t second = uint8_t(arguments.integer());
+  const int16_t minute = arguments.integer();
+  const int16_t second = arguments.integer();
   const int32_t microseconds = arguments.whole_or(0);
   const DateTime time = arguments.null ? DateTime() : made_time(hour, minute, second, microseconds);
   arguments.null = hour_is_null;  // other parts that are null only make the time impossible

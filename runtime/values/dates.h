@@ -31,10 +31,10 @@ inline DateTime made_date(int16_t year, int16_t month, int16_t day) {
 }
 
 // Midnight when there is no such time.
-inline DateTime made_time(uint8_t hour, uint8_t minute, uint8_t second, int32_t microseconds = 0) {
-  if (hour >= 24 || minute >= 60 || second >= 60) return {};
-  if (microseconds < 0 || microseconds > 999999) return {};
-  return {.microseconds = uint32_t(microseconds), .hour = hour, .minute = minute, .second = second};
+inline DateTime made_time(int16_t hour, int16_t minute, int16_t second, int32_t microseconds = 0) {
+  DateTime time;
+  datetime_set(time, /*year=*/0, /*month=*/0, /*day=*/0, hour, minute, second, microseconds);
+  return time;
 }
 
 }  // namespace kx
