@@ -8,6 +8,8 @@ namespace kx {
 
 // A variable of type any keeps the type of the simple value that it had, so that it can still be calculated with.
 static bool set_null(ObThis* s, RefPackage* variable) {
+  const bool is_array = variable->flags & flag_array && !(variable->flags & flag_any);
+  if (is_array) return ot_assign_ref_array(s, variable, nullptr);
   if (variable->type != type_any) return ot_assign_ref_null(s, variable);
   const OBDATA* place = ot_ref_place(s, *variable);
   if (!place) return false;

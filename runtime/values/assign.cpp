@@ -323,11 +323,14 @@ int32_t ot_set_lvalue(ObThis* s, OBDATA& target, OBDATA value, bool check_class)
       ot_assign_lvalue_array(s, target, value);
       return 1;
     }
+    if (value.is_null()) {
+      free_value(s, value);
+      ot_assign_lvalue_array(s, target, node_array(nullptr, target.type));
+      return 1;
+    }
     if (value.type == type_string && target.type == type_character) {
-      OwnedOperand text(s, value);
-      OBDATA characters = node_array(nullptr, type_character);
-      if (!value.is_null()) characters = ot_create_chararray_from_string(s, text_of(value));
-      ot_assign_lvalue_array(s, target, characters);
+      const OwnedOperand text(s, value);
+      ot_assign_lvalue_array(s, target, ot_create_chararray_from_string(s, text_of(value)));
       return 1;
     }
   } else if (value.is_null()) {

@@ -364,6 +364,11 @@ Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, 
     const char16_t y = ot_get_char_value(*b);
     return give(result, node_boolean(holds(r, equality ? sign_of(x, y) : compare_char(x, y))));
   }
+  if (is_structure(*a) && is_structure(*b)) {  // every variable has its own copy, so the fields are compared
+    bool null = false;
+    const bool equal = ot_is_struct_eq(s, a->object, b->object, null);
+    return give(result, null_if(null, node_boolean(equal == (r == Relation::eq))));
+  }
   const bool compares_contents = is_text_or_time(a->type) || a->type == type_blob;
   const int sign = compares_contents ? ot_compare_values(*a, *b) : sign_of(a->u, b->u);
   return give(result, node_boolean(holds(r, sign)));
