@@ -109,9 +109,9 @@ class ShownValues final : public Table {
 class Import {
  public:
   Import(Store& store, FileType type, const ImportRange& range)
-      : store_(store), definition_(store.definition()), range_(range), by_name_(type == FileType::xml),
-        columns_(file_columns(definition_)), one_column_(columns_.size() == 1) {}
-  ~Import() { store_.rows().drop(slots_); }  // drops the new rows if the import has failed
+      : store_(store), range_(range), by_name_(type == FileType::xml), columns_(file_columns(definition_)),
+        one_column_(columns_.size() == 1) {}
+  ~Import() { rows_->drop(slots_); }  // drops the new rows if the import has failed
 
   // Says that a person has copied the records. If they come from a grid, `names` has the names of their columns, with
   // tabs between them; with `has_values`, the records have values as they are stored.
@@ -158,7 +158,7 @@ class Import {
     if (!done) return -1;
     const std::vector<RowSlot> added = std::exchange(slots_, {});  // so the destructor drops none of them
     constexpr int32_t at_the_end = 0;
-    store_.rows().put(Buffer::primary, at_the_end, added);
+    rows_->put(Buffer::primary, at_the_end, added);
     store_.announce_current_row();
     return int32_t(added.size());
   }
@@ -193,10 +193,12 @@ class Import {
     const size_t end = std::min({cells.size(), field_of_first_column + columns_.size(), range_end});
     const bool is_passed_over = is_blank_line && !one_column_ && !by_name_;
     if (line_ >= range_.first_line && !is_passed_over) {
-      const RowSlot slot = slots_.emplace_back(store_.rows().make(Status::new_changed));
+      const RowSlot slot = slots_.emplace_back(rows_->make(Status::new_changed));
       for (size_t i = std::max(field_of_first_column, range_begin); i < end; ++i)
         if (cells[i]) fill(slot, columns_[i - field_of_first_column], *cells[i], i);
       if (by_person) check(slot);
+      const bool has_other_rows = &store_.rows() != rows_.get();
+      if (store_.stopped() || has_other_rows) throw_file_problem(u"a script has failed or taken the rows away");
     }
     return range_.last_line < 0 || line_ < range_.last_line;
   }
@@ -224,7 +226,7 @@ class Import {
     if (!read(text, index, value))
       throw_file_problem(u"line %lld, column %d: %s takes %s, not '%s'", line_, field_index + 1, field.name,
                          type_words(field), text.substr(0, 50));
-    store_.rows().fill(slot, index, value);
+    rows_->fill(slot, index, value);
   }
 
   // The value that a text means for a column. A person may have copied a value, the label of a value, or the text in
@@ -250,7 +252,11 @@ class Import {
   }
 
   Store& store_;
-  const Definition& definition_;
+  // What is pasted is read with the formats and checks of the columns, whose scripts may end the store or its sharing.
+  // The new rows still belong to these rows and this definition.
+  const std::shared_ptr<Rows> rows_ = store_.hold_rows().watch().lock();
+  const DefinitionPtr held_definition_ = store_.hold_definition();
+  const Definition& definition_ = *held_definition_;
   const ImportRange range_;
   const bool by_name_;  // the fields have names, as in XML
   std::vector<int> columns_;

@@ -47,8 +47,6 @@ Typed kind_of(uint16_t type) {
 
 }  // namespace
 
-Calculator::Calculator(Store& store) : store_(store), definition_(store.hold_definition()), rows_(store.hold_rows()) {}
-
 Place Calculator::place(int32_t row, Buffer buffer) const {
   if (!rows_->has(buffer, row)) return {};
   return {rows_->slot(buffer, row), buffer == Buffer::primary ? row : 0};

@@ -50,7 +50,7 @@ struct Sums {
 
 class Calculator {
  public:
-  explicit Calculator(Store&);
+  explicit Calculator(Store& store) : Calculator(store, store.hold_definition(), store.rows_) {}
   const Definition& definition() const { return *definition_; }
   Rows& rows() const { return *rows_; }
   Place place(int32_t row, Buffer buffer = Buffer::primary) const;  // no slot when there is no such row
@@ -89,6 +89,11 @@ class Calculator {
   bool begun_before = false;  // in a page's header: the row has begun on an earlier page, which matters to running sums
 
  private:
+  Calculator(Store& store, DefinitionPtr definition, std::shared_ptr<Rows> rows)
+      : store_(store), definition_(std::move(definition)), rows_(std::move(rows)) {}
+  // Another calculator for the same definition and rows, even if a script has given the store others since. It is for
+  // use in the middle of an expression, whose texts this one has to keep.
+  Calculator inner() const { return {store_, definition_, rows_.watch().lock()}; }
   void begin(Place);
   Value run(const Expression&);
   Value column(int index);

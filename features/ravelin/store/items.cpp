@@ -177,14 +177,15 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
 
 // The value that has this label, if there is one.
 std::optional<Kept> Store::value_labelled(int column, Text label) {
-  const Field& field = definition_->field(column - 1);
+  const DefinitionPtr definition = definition_;  // showing the rows of a lookup may run scripts
+  const Field& field = definition->field(column - 1);
   for (const auto& [choice, own] : field.choices) {
     if (own == label) return choice;
   }
   const StorePtr inner = child(column);
   if (!inner) return {};
   const int values = inner->column_number(field.block->text(u"lookup.value"));
-  const int labels = inner->column_number(definition_->effective_text(*field.block, u"lookup.label"));
+  const int labels = inner->column_number(definition->effective_text(*field.block, u"lookup.label"));
   if (!values || !labels) return {};
   std::u16string new_text;
   for (int32_t row = 1; row <= inner->row_count(); ++row) {

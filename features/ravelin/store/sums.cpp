@@ -107,7 +107,7 @@ bool Sums::follow(const Change& change) {
 // The total of the rows from `first` to `last`. `running`, if given, gets for each row the total up to that row.
 Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last, Column* running) {
   Total total(e);
-  Calculator inner(store_);  // this one is in the middle of an expression, whose texts it has to keep
+  Calculator inner = this->inner();
   const int32_t rows = rows_->count(Buffer::primary);
   for (int32_t row = first; row <= last; ++row) {
     // Memory is slow, so the row that comes eight steps later is asked for now.
@@ -185,8 +185,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
 Value Calculator::sum(const Expression& e) {
   Total total(e);  // a total of no rows so far
   const bool is_of_all_rows = e.index == 0;
-  if (subset && is_of_all_rows && store_.definition_ == definition_) {  // a graph's value, which stands for a few rows
-    Calculator inner(store_);
+  if (subset && is_of_all_rows) {  // a graph's value, which stands for a few rows
+    Calculator inner = this->inner();
     for (const int32_t row : *subset) total.add(share_of(inner, e, row));
     return keep_value(total.result());
   }
@@ -204,7 +204,7 @@ Value Calculator::sum(const Expression& e) {
   if (is_running && begun_before) {
     // In a page's header, a row that has begun on an earlier page is counted once more. So `running(amount) - amount`
     // is always the sum of the earlier pages, even on a page where no row begins.
-    Calculator inner(store_);
+    Calculator inner = this->inner();
     total.add(sums->values.get(RowSlot(index)));
     total.add(share_of(inner, e, at_.row));
     return keep_value(total.result());
