@@ -1,6 +1,8 @@
 // Connections, transactions and results behave alike on every database.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "tests/db/database.h"
@@ -391,6 +393,27 @@ TEST_P(AnySqlite, LosesATransactionAsAWhole) {
   EXPECT_FALSE(connection_->commit().ok());
   EXPECT_EQ(all(u"select id from item"), "1");
   run(u"insert into item values (4, 'd')");
+}
+
+// So it is when there is no room for the rows of a query, whoever comes to read them.
+TEST_P(Embedded, LosesATransactionByReading) {
+  const auto former = std::signal(SIGXFSZ, SIG_IGN);
+  rlimit usual;
+  ::getrlimit(RLIMIT_FSIZE, &usual);
+  for (const bool fetches : {true, false}) {
+    connection_->begin();
+    run(u"insert into item values (1, 'a')");
+    const auto found = query(u"with recursive n(i) as (select 1 union all select i + 1 from n where i < 50000) "
+                             u"select distinct hex(randomblob(100)) from n, item");
+    const rlimit little{.rlim_cur = 1 << 20, .rlim_max = usual.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &little);
+    while (fetches && found->fetch().ok()) {}
+    EXPECT_FALSE(connection_->execute(u"insert into item values (2, 'b')").ok());
+    ::setrlimit(RLIMIT_FSIZE, &usual);
+    EXPECT_FALSE(connection_->commit().ok());
+    EXPECT_EQ(all(u"select id from item"), "");
+  }
+  std::signal(SIGXFSZ, former);
 }
 
 TEST_P(Embedded, ReadsAgainWhatWasLocked) {

@@ -391,6 +391,10 @@ int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bo
 
 bool SqliteConnection::prepare_change(const Prepared& prepared) {
   for (SqliteStatement* other : open_) other->read_ahead();  // so that they give the rows from before the change
+  if (lost_) {                                               // by a failure to read these rows
+    fail(code_refused, lost_message);
+    return false;
+  }
   if (!in_transaction_ || is_writing() || prepared.stands_alone) return true;
   return run_plain("begin immediate").ok();
 }
