@@ -124,6 +124,7 @@ class Divisions {
       if (open > 0 && !passes_number_on(open - 1)) return false;
     }
     if (tokens_[marker].depth == depth) return true;
+    if (marker == 0) return false;  // the text closes a parenthesis that it hasn't opened, and the database refuses it
     // Within parentheses the value must be calculated with, or be the result itself.
     const bool is_calculated = is(marker - 1, u"+-*/%") || is(marker + 1, u"+-*/%");
     if (is_calculated) return true;

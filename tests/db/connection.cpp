@@ -346,6 +346,8 @@ TEST_P(Database, FindsMarkersAsTheServerDoes) {
   const std::string bound = all(text, values);
   EXPECT_EQ(all(connection_->with_literals(text, values)), bound);
   EXPECT_TRUE(values.empty());
+  values = {int64_t(1)};
+  EXPECT_FALSE(connection_->execute(connection_->with_literals(u"?) / 2", values)).ok());
 }
 
 // ---- What only some of them have
