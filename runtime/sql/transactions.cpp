@@ -243,7 +243,7 @@ bool rtdb_end_work(ObThis* s, bool keep) {
     if (t.autocommit) continue;
     t.statements.clear();
     // Data stores use the connection without noting in `failed` how it went. So the last statement counts here.
-    state(s).failed |= !t.connection->outcome().ok();
+    state(s).failed |= t.connection->outcome().has_failed();
     const db::Outcome& outcome = keep ? t.connection->commit() : t.connection->rollback();
     const bool ended = outcome.ok();
     if (keep && !ended) t.connection->rollback();  // else the next commit could still store this work
