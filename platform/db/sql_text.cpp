@@ -274,6 +274,19 @@ bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_
   return std::ranges::any_of(words, [&](std::u16string_view word) { return first.is(word); });
 }
 
+bool ends_transaction(std::u16string_view text) {
+  if (!begins_with(text, {u"commit", u"rollback"})) return false;
+  Tokens tokens(text);
+  Token token;
+  tokens.next(token);
+  // Behind the first word, only these words may follow, which add nothing.
+  while (tokens.next(token)) {
+    const bool is_filler = token.is(u"work") || token.is(u"transaction") || token.is(u";");
+    if (!is_filler) break;
+  }
+  return token.text.empty();
+}
+
 std::vector<bool> divided_markers(const TokenList& statement) { return Divisions(statement).markers(); }
 
 std::vector<bool> divided_markers(std::u16string_view text, Syntax syntax) {

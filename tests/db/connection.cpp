@@ -395,6 +395,14 @@ TEST_P(AnySqlite, LosesATransactionAsAWhole) {
   EXPECT_FALSE(connection_->commit().ok());
   EXPECT_EQ(all(u"select id from item"), "1");
   run(u"insert into item values (4, 'd')");
+
+  connection_->begin();
+  run(u"insert into item values (5, 'e')");
+  EXPECT_FALSE(connection_->execute(u"insert or rollback into item values (1, 'again')").ok());
+  run(u"rollback");  // the statement does as well
+  run(u"insert into item values (6, 'f')");
+  EXPECT_TRUE(connection_->commit().ok());
+  EXPECT_EQ(all(u"select id from item"), "1;4;6");
 }
 
 // So it is when there is no room for the rows of a query, whoever comes to read them.

@@ -26,20 +26,6 @@ bool is_dead(const Link& link) {
   return dead == SQL_CD_TRUE;
 }
 
-// Whether the whole statement is "commit" or "rollback", unlike "rollback to a".
-bool ends_transaction(std::u16string_view text) {
-  if (!begins_with(text, {u"commit", u"rollback"})) return false;
-  Tokens tokens(text);
-  Token token;
-  tokens.next(token);
-  // Behind the first word, only these words may follow, which add nothing.
-  while (tokens.next(token)) {
-    const bool is_filler = token.is(u"work") || token.is(u"transaction") || token.is(u";");
-    if (!is_filler) break;
-  }
-  return token.text.empty();
-}
-
 bool begins_transaction(std::u16string_view text) {
   Tokens tokens(text);
   Token first;

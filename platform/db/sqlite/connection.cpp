@@ -441,6 +441,13 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
 const Outcome& SqliteConnection::execute(std::u16string_view text, std::span<const Value> values,
                                          StatementPtr* result) {
   if (result) result->reset();
+  if (lost_ && ends_transaction(text)) {  // the database itself has no transaction any more, and would refuse it
+    const bool goes_on = in_transaction_;
+    if (begins_with(text, {u"commit"})) commit();
+    else rollback();
+    in_transaction_ = goes_on;  // if the caller had called begin(), the next statement begins a new transaction
+    return outcome_;
+  }
   return run(prepare(text), values, result);
 }
 
