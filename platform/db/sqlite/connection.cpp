@@ -410,7 +410,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   if (!bind(*prepared, values, /*copy=*/gives_rows)) return outcome_;
   if (!prepared->reads && !prepare_change(*prepared)) return outcome_;
   const bool was_writing = is_writing();
-  const bool rolls_back = prepared->rolls_back;  // kept, since `prepared` is handed over below
+  const bool reads = prepared->reads;  // both are kept, since `prepared` is handed over below
+  const bool rolls_back = prepared->rolls_back;
   if (gives_rows) {
     const bool counts = prepared->counts;
     auto statement = std::make_unique<SqliteStatement>(*this, std::move(prepared), scrolls);
@@ -432,6 +433,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   // refuse the statements that follow, since each of them would be committed by itself.
   const bool has_ended = was_writing && !is_writing();
   lost_ = has_ended && outcome_.has_failed();
+  const bool may_commit = has_ended || !reads;  // outside a transaction, a change is committed by itself
+  if (may_commit && !is_writing() && !rolls_back && !outcome_.has_failed()) committed_ = true;
   if (!has_ended || lost_) return outcome_;
   if (rolls_back) work_is_undone();
   else work_is_kept();
