@@ -83,7 +83,9 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
 bool CodeWriter::push_reference(Expr& e, bool grows) {
   if (e.kind == Expr::index) {
     if (!faulty(*e.left) && e.left->binding && e.left->binding->kind == Binding::member) {
+      growing_ = grows;
       push_field_item(e);
+      growing_ = false;
       return true;
     }
     push(*e.left, e.left->type);

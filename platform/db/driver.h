@@ -108,6 +108,8 @@ class TokenList {
 
 // Whether the first word of a statement is one of these.
 bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_view> words);
+// Whether the whole statement is "commit" or "rollback", unlike "rollback to a".
+bool ends_transaction(std::u16string_view text);
 
 // For each marker, a "?" that stands for a value: whether a division calculates with it. There the decimal 7 must be
 // sent as 7.0, or the server would drop the fraction of the quotient. Anywhere else it must be 7, since 7.0 would be

@@ -124,6 +124,7 @@ class Divisions {
       if (open > 0 && !passes_number_on(open - 1)) return false;
     }
     if (tokens_[marker].depth == depth) return true;
+    if (marker == 0) return false;  // the text closes a parenthesis that it hasn't opened, and the database refuses it
     // Within parentheses the value must be calculated with, or be the result itself.
     const bool is_calculated = is(marker - 1, u"+-*/%") || is(marker + 1, u"+-*/%");
     if (is_calculated) return true;
@@ -271,6 +272,19 @@ bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_
   // A statement that begins with "#" can only be for a server to which that is a comment.
   Tokens(text, {.hash_comments = text.starts_with(u'#')}).next(first);
   return std::ranges::any_of(words, [&](std::u16string_view word) { return first.is(word); });
+}
+
+bool ends_transaction(std::u16string_view text) {
+  if (!begins_with(text, {u"commit", u"rollback"})) return false;
+  Tokens tokens(text);
+  Token token;
+  tokens.next(token);
+  // Behind the first word, only these words may follow, which add nothing.
+  while (tokens.next(token)) {
+    const bool is_filler = token.is(u"work") || token.is(u"transaction") || token.is(u";");
+    if (!is_filler) break;
+  }
+  return token.text.empty();
 }
 
 std::vector<bool> divided_markers(const TokenList& statement) { return Divisions(statement).markers(); }

@@ -99,8 +99,11 @@ Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::ConnectionPtr connection
 // Ends the open transaction as the database does it by itself at a disconnect; answers how that went.
 db::Outcome finish_work(Transaction& t) {
   t.statements.clear();
-  if (t.connection->capabilities().commit_at_disconnect) return t.connection->commit();
-  return t.connection->rollback();
+  if (!t.connection->capabilities().commit_at_disconnect) return t.connection->rollback();
+  db::Outcome committed = t.connection->commit();
+  // What couldn't be committed goes with the connection. Whoever waits to hear of that hears it by a rollback.
+  if (!committed.ok()) t.connection->rollback();
+  return committed;
 }
 
 // The object isn't connected any more. Its connection closes, or goes back to the pool; `in_order`: others can use it.
@@ -240,7 +243,7 @@ bool rtdb_end_work(ObThis* s, bool keep) {
     if (t.autocommit) continue;
     t.statements.clear();
     // Data stores use the connection without noting in `failed` how it went. So the last statement counts here.
-    state(s).failed |= !t.connection->outcome().ok();
+    state(s).failed |= t.connection->outcome().has_failed();
     const db::Outcome& outcome = keep ? t.connection->commit() : t.connection->rollback();
     const bool ended = outcome.ok();
     if (keep && !ended) t.connection->rollback();  // else the next commit could still store this work

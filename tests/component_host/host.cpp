@@ -317,10 +317,12 @@ TEST_F(ComponentHost, OutlivesItsDatabase) {
   const orb::Ref keeper = ask(factory("demo/n_keeper"), "create", {});
   const auto keep = [&] { return call(keeper, "keep", {std::string("ann")}); };
   EXPECT_EQ(keep(), "1");
-  EXPECT_EQ(call(keeper, "lose", {false}), "status " + std::to_string(orb::transaction_rolledback));
+  EXPECT_EQ(call(keeper, "lose", {std::string("nothing")}), "status " + std::to_string(orb::transaction_rolledback));
   EXPECT_EQ(keep(), "2");
-  EXPECT_EQ(call(keeper, "lose", {true}), "status " + std::to_string(orb::comm_failure));
+  EXPECT_EQ(call(keeper, "lose", {std::string("halfway")}), "status " + std::to_string(orb::comm_failure));
   EXPECT_EQ(keep(), "4");
+  EXPECT_EQ(call(keeper, "lose", {std::string("by itself")}), "status " + std::to_string(orb::comm_failure));
+  EXPECT_EQ(keep(), "6");
   EXPECT_TRUE(all->execute(u"alter database keeper allow_connections false").ok());
   EXPECT_TRUE(
       all->execute(u"select pg_terminate_backend(pid, 5000) from pg_stat_activity where datname = 'keeper'").ok());
@@ -329,7 +331,7 @@ TEST_F(ComponentHost, OutlivesItsDatabase) {
     usleep(500'000);
     all->execute(u"alter database keeper allow_connections true");
   });
-  EXPECT_EQ(keep(), "5");
+  EXPECT_EQ(keep(), "7");
   back.join();
 }
 

@@ -26,20 +26,6 @@ bool is_dead(const Link& link) {
   return dead == SQL_CD_TRUE;
 }
 
-// Whether the whole statement is "commit" or "rollback", unlike "rollback to a".
-bool ends_transaction(std::u16string_view text) {
-  if (!begins_with(text, {u"commit", u"rollback"})) return false;
-  Tokens tokens(text);
-  Token token;
-  tokens.next(token);
-  // Behind the first word, only these words may follow, which add nothing.
-  while (tokens.next(token)) {
-    const bool is_filler = token.is(u"work") || token.is(u"transaction") || token.is(u";");
-    if (!is_filler) break;
-  }
-  return token.text.empty();
-}
-
 bool begins_transaction(std::u16string_view text) {
   Tokens tokens(text);
   Token first;
@@ -385,10 +371,12 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   if (prepared->named) read_one_by_one(false);
   const bool done = finish(std::move(prepared), answer, result).ok();
   const bool is_within_transaction = in_transaction_ || begun_by_statement_;
-  if (done && is_within_transaction && !changed_) {
+  bool& is_noted = is_within_transaction ? changed_ : committed_;  // outside, the server commits each statement
+  if (done && !is_noted) {
     const bool writes_nothing =
         begins_with(text, {u"select", u"show", u"set", u"reset", u"vacuum", u"analyze", u"checkpoint"});
-    changed_ = !writes_nothing;
+    const bool only_begins = !is_within_transaction && begins_transaction(text);
+    is_noted = !writes_nothing && !only_begins;
   }
   // Only statements out of the cache have run before, and those neither scroll nor have a named cursor.
   if (!outcome_.ok() && has_run_before && is_outdated(text, outcome_)) return run(text, values, result);

@@ -250,6 +250,7 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
   // If a transaction is open, the procedure may have written something in it. The transaction can also have been begun
   // by a statement such as "begin".
   changed_ = in_transaction_ || begun_by_statement_;
+  if (!changed_) committed_ = true;
   bool all_fit = !result || take_argument(called_.back(), *result);
   for (size_t i = 0; i < arguments.size(); i++) {
     const bool comes_back = arguments[i].output && used_modes[i] != SQL_PARAM_INPUT;

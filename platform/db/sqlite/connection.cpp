@@ -391,6 +391,10 @@ int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bo
 
 bool SqliteConnection::prepare_change(const Prepared& prepared) {
   for (SqliteStatement* other : open_) other->read_ahead();  // so that they give the rows from before the change
+  if (lost_) {                                               // by a failure to read these rows
+    fail(code_refused, lost_message);
+    return false;
+  }
   if (!in_transaction_ || is_writing() || prepared.stands_alone) return true;
   return run_plain("begin immediate").ok();
 }
@@ -406,7 +410,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   if (!bind(*prepared, values, /*copy=*/gives_rows)) return outcome_;
   if (!prepared->reads && !prepare_change(*prepared)) return outcome_;
   const bool was_writing = is_writing();
-  const bool rolls_back = prepared->rolls_back;  // kept, since `prepared` is handed over below
+  const bool reads = prepared->reads;  // both are kept, since `prepared` is handed over below
+  const bool rolls_back = prepared->rolls_back;
   if (gives_rows) {
     const bool counts = prepared->counts;
     auto statement = std::make_unique<SqliteStatement>(*this, std::move(prepared), scrolls);
@@ -428,6 +433,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   // refuse the statements that follow, since each of them would be committed by itself.
   const bool has_ended = was_writing && !is_writing();
   lost_ = has_ended && outcome_.has_failed();
+  const bool may_commit = has_ended || !reads;  // outside a transaction, a change is committed by itself
+  if (may_commit && !is_writing() && !rolls_back && !outcome_.has_failed()) committed_ = true;
   if (!has_ended || lost_) return outcome_;
   if (rolls_back) work_is_undone();
   else work_is_kept();
@@ -437,6 +444,13 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
 const Outcome& SqliteConnection::execute(std::u16string_view text, std::span<const Value> values,
                                          StatementPtr* result) {
   if (result) result->reset();
+  if (lost_ && ends_transaction(text)) {  // the database itself has no transaction any more, and would refuse it
+    const bool goes_on = in_transaction_;
+    if (begins_with(text, {u"commit"})) commit();
+    else rollback();
+    in_transaction_ = goes_on;  // if the caller had called begin(), the next statement begins a new transaction
+    return outcome_;
+  }
   return run(prepare(text), values, result);
 }
 

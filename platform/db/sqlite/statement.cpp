@@ -63,10 +63,15 @@ Type SqliteStatement::type_of_first_value(int column) const {
 bool SqliteStatement::step() {
   if (done_) return false;
   sqlite3_stmt* handle = prepared_->handle.get();
+  const bool was_writing = connection_->is_writing();
   const int result = sqlite3_step(handle);
   if (result == SQLITE_ROW) return true;
   done_ = true;
-  if (result != SQLITE_DONE) failure_ = connection_->fail_here();
+  if (result != SQLITE_DONE) {
+    failure_ = connection_->fail_here();
+    // A full disk, say, undoes the whole transaction, even if it was only needed for reading.
+    if (was_writing && !connection_->is_writing()) connection_->lost_ = true;
+  }
   sqlite3_reset(handle);  // gives up its lock. A further step would run the statement again, but `done_` prevents it
   return false;
 }
