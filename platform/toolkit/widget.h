@@ -182,9 +182,10 @@ class Widget : public std::enable_shared_from_this<Widget> {
   Border border() const { return border_; }
   bool right_to_left() const { return right_to_left_; }
 
-  void set_bounds(Rect);   // WM_WINDOWPOSCHANGING, ...CHANGED, then WM_MOVE and WM_SIZE as far as they apply
-  void set_visible(bool);  // WM_SHOWWINDOW. It activates nothing; what is hidden loses focus and activation
-  void set_enabled(bool);  // WM_ENABLE; what is disabled loses focus and mouse
+  void set_bounds(Rect);    // WM_WINDOWPOSCHANGING, ...CHANGED, then WM_MOVE and WM_SIZE as far as they apply
+  void set_visible(bool);   // WM_SHOWWINDOW. It activates nothing; what is hidden loses focus and activation
+  void set_enabled(bool);   // WM_ENABLE; what is disabled loses focus and mouse
+  void block(bool begins);  // a dialog came up in front. The widget is disabled until all such blocks have ended
   void set_text(std::u16string_view);  // by WM_SETTEXT
   void set_font(const Font&);
   void set_text_color(look::Tint);
@@ -277,6 +278,8 @@ class Widget : public std::enable_shared_from_this<Widget> {
   friend struct Inside;  // the toolkit's own files: inside.h
   struct Extras;         // what few widgets have: bars, caret, cursor, tip, the surface of a top-level window
 
+  void update_enabled();
+
   std::unique_ptr<Endpoint> endpoint_;
   std::unique_ptr<Extras> extras_;
   Widget* parent_ = nullptr;
@@ -294,6 +297,8 @@ class Widget : public std::enable_shared_from_this<Widget> {
   Role role_ = Role::window;
   bool visible_ = false;
   bool enabled_ = true;
+  bool may_be_enabled_ = true;  // what set_enabled() has said
+  int32_t blocks_ = 0;
   bool ending_ = false;
   bool right_to_left_ = false;
   bool redraw_ = true;

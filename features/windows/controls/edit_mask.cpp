@@ -67,8 +67,8 @@ void set_mask(CtlData& c, const Field&) { record(c).take_mask(MaskType(c.number(
 
 void set_spin(CtlData& c, const Field&) {
   const double step = c.real(f::increment);
-  const bool fits = std::abs(step) < 1e18;               // into an int64_t
-  const auto whole = int16_t(fits ? int64_t(step) : 0);  // the arrows step by whole numbers
+  const bool fits = std::abs(step) <= INT32_MAX;
+  const int32_t whole = fits ? int32_t(step) : 0;  // the arrows step by whole numbers
   c.as<MaskEdit>().set_spin(c.flag(f::spin), whole ? whole : 1, c.text(f::minmax));
 }
 

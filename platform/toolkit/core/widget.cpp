@@ -223,8 +223,19 @@ void Widget::set_visible(bool visible) {
   on_show(visible);
 }
 
-// A disabled widget loses the mouse and the focus.
 void Widget::set_enabled(bool enabled) {
+  may_be_enabled_ = enabled;
+  update_enabled();
+}
+
+void Widget::block(bool begins) {
+  blocks_ += begins ? 1 : -1;
+  update_enabled();
+}
+
+// A disabled widget loses the mouse and the focus.
+void Widget::update_enabled() {
+  const bool enabled = may_be_enabled_ && blocks_ == 0;
   if (enabled == enabled_) return;
   enabled_ = enabled;
   if (ended()) return;

@@ -272,9 +272,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
     preferred_->set_default(true);
   }
   desktop().cancel_modes();  // closes open menus and lists, and ends what the mouse is doing
-  // Windows that are disabled already stay disabled afterwards.
-  std::vector<Ref<Widget>> others = desktop().windows();
-  std::erase_if(others, [](const Ref<Widget>& window) { return !window->enabled(); });
+  const std::vector<Ref<Widget>> others = desktop().windows();
 
   set_frame({.edge = Frame::fixed, .caption = true, .control_menu = cancel_ != none});
   const bool has_owner = owner && owner->visible();
@@ -288,7 +286,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
 
   const auto watcher =
       desktop().watch_input([this](Widget& target, const Message& m) { return take_input(target, m); });
-  for (const Ref<Widget>& window : others) window->set_enabled(false);
+  for (const Ref<Widget>& window : others) window->block(true);
   set_visible(true);
   last_key_ = MessageQueue::of_thread()->ticks();
   desktop().activate(*this);
@@ -297,7 +295,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   run_until([&] { return result_ || ended(); });
 
   // The other windows take input again, and the owner becomes active and gets back the focus.
-  for (const Ref<Widget>& window : others) window->set_enabled(true);
+  for (const Ref<Widget>& window : others) window->block(false);
   end();
   if (owner && !owner->ended()) desktop().activate(*owner);
   const bool can_return = focus_before && focus_before->showing() && !focus_before->ended();

@@ -279,15 +279,20 @@ void ListView::Item::set_picture(int32_t column, int16_t number) {
 bool ListView::replace(int32_t index, Item given) {
   if (!has(index)) return false;
   if (options_.check_boxes && !(given.state & state_picture)) given.state |= empty_box;
-  std::swap(items_[index]->data, given.data);  // the old data is released at the end, which may run a script
-  const Item& now = item(index);
-  const bool same_pictures = given.picture == now.picture && given.more_pictures == now.more_pictures;
-  if (same_pictures && given.label == now.label) return set_state(index, all_states, given.state);
-  return change(index, all_states, given.state, [&](Item& it) {
-    it.label = given.label;
-    it.picture = given.picture;
-    it.more_pictures = given.more_pictures;
-  });
+  const Ref<Item> now = items_[index];
+  std::swap(now->data, given.data);  // the old data is released at the end, which may run a script
+  const bool same_pictures = given.picture == now->picture && given.more_pictures == now->more_pictures;
+  std::function<void(Item&)> contents;
+  if (!same_pictures || given.label != now->label) {
+    contents = [&](Item& it) {
+      it.label = given.label;
+      it.picture = given.picture;
+      it.more_pictures = given.more_pictures;
+    };
+  }
+  const bool accepted = change(index, all_states, given.state, contents);
+  if (!accepted) std::swap(now->data, given.data);
+  return accepted;
 }
 
 int32_t ListView::find(std::u16string_view text, int32_t after, bool partly, bool round) const {

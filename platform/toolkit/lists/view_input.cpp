@@ -358,6 +358,8 @@ ListView::Press ListView::end_press() {
 // clicked or dragged, or an item was clicked.
 void ListView::release(const Press& press, Point at) {
   if (press.kind == Press::header_edge || !press.covered.empty()) return;
+  const bool on_title = press.kind == Press::header || press.kind == Press::header_drag;
+  if (on_title && size_t(press.index) >= columns_.size()) return;  // a script that ran meanwhile has removed it
   if (press.kind == Press::header) {
     if (!options_.header_buttons) return;
     if (seen(header_bounds(press.index)).contains(at)) tell(column_clicked, /*item=*/-1, press.index);
