@@ -469,9 +469,7 @@ static bool no_such_item(ObThis* s, const OBDATA& subscript) {
   return rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
 }
 
-// The end of storing something in an array that has no items: a null one can't take it. Where there is no array at all,
-// there has been an error already.
-static bool takes_nothing(ObThis* s, const OBDATA& array) {
+bool takes_nothing(ObThis* s, const OBDATA& array) {
   if (!array.is_array() || s->engine.pending_exception) return true;
   return rt_error(s, err_array_boundary);
 }

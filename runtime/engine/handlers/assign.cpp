@@ -144,6 +144,13 @@ void end_if_refused(ObThis* s, Slot& value) {
   if (s->engine.pending_exception) drop_temporary(s, value, /*object_dies=*/true);
 }
 
+// The end of storing something where no place was found. A package that leads nowhere is an error, after which the run
+// goes on only if there is an exception to be caught.
+int32_t without_place(ObThis* s, const Slot& target) {
+  if (target.node.is_reference()) return goes_on(s, /*done=*/false);
+  return takes_nothing(s, target.node);
+}
+
 // A package for a field of a live control has a `notify`, which tells the control of the new value, unless that is a
 // whole array.
 int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
@@ -158,9 +165,7 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   } else if (OBDATA* place = target_place(s, target)) {
     go_on = assign_value(s, *place, value, op[0], /*of_variable=*/false);
   } else {
-    // Nothing is stored in an item that isn't there. But a package without a place is an error, after which the run
-    // goes on only if there is an exception to be caught.
-    go_on = goes_on(s, !target.node.is_reference());
+    go_on = without_place(s, target);
   }
   drop_temporary(s, value, /*object_dies=*/false);
   release_target(s, target, op[1]);
@@ -186,7 +191,7 @@ int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
       go_on = change_value(s, *place, value, op[0], /*of_variable=*/false);
     }
   } else {
-    go_on = goes_on(s, !target.node.is_reference());  // as in assign
+    go_on = without_place(s, target);
   }
   if (has_value) drop_temporary(s, value, /*object_dies=*/false);
   release_target(s, target, op[1]);
