@@ -115,6 +115,16 @@ TEST_F(Embedding, AnOpenedFileIsPrivateAndItsChangesComeBack) {
   EXPECT_NE(access(told->substr(4, told->size() - 5).c_str(), F_OK), 0);
 }
 
+TEST_F(Embedding, ALongNameKeepsItsEnding) {
+  std::string path = folder + "/";
+  for (int i = 0; i < 110; ++i) path += "ä";
+  path += "x.txt";
+  write(path, "text");
+  Ref<IOleObject> object;
+  ASSERT_EQ(OleCreateFromFile(to_utf16(path).c_str(), nullptr, object.out()), S_OK);
+  EXPECT_TRUE(file_of(object.get()).ends_with("ääx.txt")) << file_of(object.get());
+}
+
 TEST_F(Embedding, DataOfCopiesBecomesObjects) {
   const std::string path = folder + "/a b.txt";
   write(path, "text");
