@@ -156,6 +156,8 @@ class Letters : public ravelin::Pages {
     letter->fetch();
     if (letter->damaged()) return store_.fail(u"the document can't be read");
     if (letter->printing()) return store_.fail(u"the document is being printed");
+    const Text paper = store_.definition().part(Kind::page).text(u"paper");
+    if (!paper.empty() && !print::paper_named(paper)) return store_.fail(u"there is no paper '%s'", paper);
     return true;
   }
   void count_pages();
