@@ -323,9 +323,10 @@ int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std:
 }
 
 // The storage knows the control by a plain pointer, and a script that hears of the saving may close the window.
-void KXOLEIP::save_in_storage() {
+bool KXOLEIP::save_in_storage() {
   const auto keep = shared_from_this();
-  Save();
+  if (!home_.storage->writable()) return true;  // a storage that is only read takes no changes
+  return Save() == 0;
 }
 
 void KXOLEIP::storage_moved() {

@@ -108,7 +108,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
     std::u16string name;
   };
   // The functions of StoredControl. The storage in which the component is saved calls them.
-  void save_in_storage() override;
+  bool save_in_storage() override;
   void storage_moved() override;
   void storage_cleared() override;
   void settle(Home);  // from now on Save writes to this home
