@@ -89,7 +89,8 @@ TEST_F(Embedding, AnOpenedFileIsPrivateAndItsChangesComeBack) {
   write(program, "#!/bin/sh\nstat -c '%a %n' \"$1\" > " + report + ".new\necho edited > \"$1\"\nmv " + report +
                      ".new " + report + "\n");
   ASSERT_EQ(chmod(program.c_str(), 0700), 0);
-  setenv("PATH", (folder + ":" + getenv("PATH")).c_str(), 1);
+  const std::string usual_path = getenv("PATH");
+  setenv("PATH", "/nowhere", 1);
   setenv("DISPLAY", ":nowhere", 0);
 
   const auto tree = std::make_shared<Element>();
@@ -98,6 +99,8 @@ TEST_F(Embedding, AnOpenedFileIsPrivateAndItsChangesComeBack) {
   write_stream(*tree, u"Contents", "before");
   Ref<IOleObject> object;
   ASSERT_EQ(OleLoad(storage_on(tree).get(), nullptr, object.out()), S_OK);
+  EXPECT_EQ(object->DoVerb(OLEIVERB_PRIMARY, nullptr), E_FAIL);
+  setenv("PATH", (folder + ":" + usual_path).c_str(), 1);
   ASSERT_EQ(object->DoVerb(OLEIVERB_PRIMARY, nullptr), S_OK);
   std::optional<std::string> told;
   while (!(told = read_whole_file(report))) std::this_thread::sleep_for(std::chrono::milliseconds(5));

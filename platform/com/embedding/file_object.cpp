@@ -121,8 +121,8 @@ class FileObject final : public BuiltIn, public IPersistFile {
     if (!opens || !has_desktop) return OLEOBJ_S_CANNOT_DOVERB_NOW;
     const std::string path = path_for_others();
     if (path.empty()) return E_ACCESSDENIED;
-    start_program({"xdg-open", path});
-    return S_OK;
+    const bool is_missing = *start_program({"xdg-open", path});
+    return is_missing ? E_FAIL : S_OK;
   }
   HRESULT Close(uint32_t) override {
     take_changes();
