@@ -140,11 +140,13 @@ class Letters : public ravelin::Pages {
   bool print_into(uint32_t number) override {
     const std::shared_ptr<print::Job> job = printing::job_numbered(store_.session, number);
     if (!job) return store_.fail(u"there is no such print job");
-    return ready() && letter->print(*job);
+    return ready() && add_pages(*job);
   }
   bool save_pdf(const std::string& path) override {
     if (!ready()) return false;
-    if (letter->save(path, FileType::pdf, {})) return true;
+    const std::shared_ptr<print::Job> job = print::Job::to_file(path);
+    if (job && !add_pages(*job)) return false;
+    if (job && job->close()) return true;
     return store_.fail(u"%s can't be written", path);
   }
 
@@ -154,9 +156,21 @@ class Letters : public ravelin::Pages {
     letter->fetch();
     if (letter->damaged()) return store_.fail(u"the document can't be read");
     if (letter->printing()) return store_.fail(u"the document is being printed");
+    const Text paper = store_.definition().part(Kind::page).text(u"paper");
+    if (!paper.empty() && !print::paper_named(paper)) return store_.fail(u"there is no paper '%s'", paper);
     return true;
   }
   void count_pages();
+  std::u16string range_of_definition() const {
+    return std::u16string(store_.definition().part(Kind::page).text(u"range"));
+  }
+  // Reads which pages are wanted. Nothing, with the reason in the store, when the letters have none of them.
+  std::optional<print::PageRange> pages_in(const std::u16string& range);
+  // Puts the pages that the definition wants into a job, without events.
+  bool add_pages(print::Job& job) {
+    const std::optional<print::PageRange> range = pages_in(range_of_definition());
+    return range && letter->print(job, *range);
+  }
 
   Store& store_;
   std::shared_ptr<print::Job> job_;                       // while print() runs
@@ -177,6 +191,20 @@ void Letters::count_pages() {
   first_pages_ = std::move(first_pages);
 }
 
+std::optional<print::PageRange> Letters::pages_in(const std::u16string& range) {
+  const std::optional<print::PageRange> wanted = print::PageRange::read(range);
+  if (!wanted) {
+    store_.fail(u"'%s' is no range of pages", range);
+    return {};
+  }
+  if (range.empty()) return wanted;  // all pages, which needn't be counted
+  const int32_t last = count();
+  for (int32_t page = 1; page <= last; ++page)
+    if (wanted->has(page)) return wanted;
+  store_.fail(u"there is no page in the range '%s'", range);
+  return {};
+}
+
 // Prints a copy for each row. Events can refuse the start and stop it before each page.
 bool Letters::print(bool cancel_dialog, bool print_dialog) {
   ObThis* const s = store_.session;
@@ -186,12 +214,13 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   // The definition may say how many copies and which pages. The dialog begins with these, and a person may change them.
   const Block& page = store_.definition().part(Kind::page);
   print::Settings settings = printing::settings(s);
-  if (page.find(u"copies")) settings.copies = int32_t(page.number(u"copies"));
-  std::u16string wanted(page.text(u"range"));
+  if (page.find(u"copies"))
+    settings.copies = int32_t(std::min(page.number(u"copies"), 9999.));  // more can only be a mistake
+  std::u16string wanted = range_of_definition();
   if (print_dialog && !printing::ask_before_printing(s, settings, &wanted))
     return store_.fail(u"printing was cancelled");
-  const std::optional<print::PageRange> range = print::PageRange::read(wanted);
-  if (!range) return store_.fail(u"'%s' is no range of pages", wanted);
+  const std::optional<print::PageRange> range = pages_in(wanted);
+  if (!range) return false;
 
   const int32_t pages = count();
   if (store_.raise(kxm_zqnprintstart, {node_long(pages)})) return store_.fail(u"printing was refused");
@@ -200,13 +229,15 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   job_ = job;
   if (!job) return store_.fail(u"no print job can be opened");
 
-  printing::Progress progress(s, job, name, cancel_dialog);
+  // The other windows take no input as long as `progress` exists, so it ends before the last event.
+  std::optional<printing::Progress> progress(std::in_place, s, job, name, cancel_dialog);
   const auto before_page = [&](const PrintedPage& next) {
-    if (!progress.page(next.in_job, pages)) return false;
+    if (!progress->page(next.in_job, pages)) return false;
     constexpr int32_t copy = 1;  // the event also tells of which copy the page is
     return !store_.raise(kxm_zqnprintpage, {node_long(next.in_job), node_long(copy)});
   };
   const bool made = letter->print(*job, *range, before_page);
+  progress.reset();
   job_.reset();
   const int32_t printed = job->pages();
   if (!made) return store_.fail(u"printing was cancelled");

@@ -27,6 +27,14 @@ void RichText::show_changes() {
   if (const auto shown = view.lock()) shown->refresh();
 }
 
+// A script may also give a number that is no band.
+bool RichText::can_enter(Band band) const {
+  if (band == Band::detail) return true;
+  const ui::Ref<View> shown = view.lock();
+  const bool is_preview = shown && shown->previewing();
+  return band <= footer && has_bands && !is_preview;
+}
+
 ravelin::StorePtr RichText::source() const {
   const ravelin::StorePtr store = source_.lock();
   if (store && store->attached()) return store;

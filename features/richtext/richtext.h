@@ -49,6 +49,9 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   Flow& flow() { return flows_[band()]; }
   Flow& flow(Band band) { return flows_[band]; }
 
+  // Header and footer can be entered while they are part of the text, and not in the preview.
+  bool can_enter(Band) const override;
+
   virtual void fetch();  // gives the fields the values of the row that is shown, if they have changed; may run scripts
   virtual void show_changes();  // shows the text's changes on the screen
 

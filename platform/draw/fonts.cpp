@@ -143,11 +143,13 @@ Owned<PangoContext> make_context(bool for_paper, bool right_to_left) {
 
 }  // namespace
 
-// Sizes and weights that no font has are brought into their range.
-Description describe(const Font& font) {
+// Sizes and weights that no font has are brought into their range. Print jobs of scripts count thousandths of an inch,
+// so their letters can be ten inches high. On a screen, so many pixels would only take memory.
+Description describe(const Font& font, bool for_paper) {
+  const float largest = for_paper ? 10'000 : 2000;
   Description description(pango_font_description_new());
   pango_font_description_set_family(description.get(), family_for(font).c_str());
-  double height = font.height > 0 ? std::clamp(font.height, 1.f, 2000.f) : 12;  // pixels
+  double height = font.height > 0 ? std::clamp(font.height, 1.f, largest) : 12;  // pixels
   pango_font_description_set_absolute_size(description.get(), height * PANGO_SCALE);
   int weight = font.weight > 0 ? std::clamp<int>(font.weight, 100, 1000) : 400;
   pango_font_description_set_weight(description.get(), PangoWeight(weight));

@@ -19,7 +19,7 @@ struct FreeDescription {
 };
 using Description = std::unique_ptr<PangoFontDescription, FreeDescription>;
 
-Description describe(const Font&);  // the installed font, as Pango is told of it
+Description describe(const Font&, bool for_paper);  // the installed font, as Pango is told of it
 // The thread's context for shaping texts. It knows no device, so that measures never depend on one.
 PangoContext* text_context(bool for_paper, bool right_to_left);
 size_t hash_of(const Font&);  // for maps whose keys have fonts

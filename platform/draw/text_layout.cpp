@@ -119,8 +119,8 @@ class Attributes {
     if (font.strikeout != around.strikeout) add(pango_attr_strikethrough_new(font.strikeout));
   }
   // The run's font and colours, for the range that `over` has named.
-  void add_run(const TextRun& run, const Font& base) {
-    add(pango_attr_font_desc_new(describe(run.font).get()));
+  void add_run(const TextRun& run, const Font& base, bool for_paper) {
+    add(pango_attr_font_desc_new(describe(run.font, for_paper).get()));
     add_lines(run.font, base);
     if (run.color.alpha)
       add(pango_attr_foreground_new(wide(run.color.red), wide(run.color.green), wide(run.color.blue)));
@@ -257,7 +257,7 @@ TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextSty
   shaped_->layout.reset(pango_layout_new(text_context(style.for_paper, style.right_to_left)));
   PangoLayout* layout = shaped_->layout.get();
   pango_layout_set_auto_dir(layout, false);  // the style tells the direction, not the first letter
-  pango_layout_set_font_description(layout, describe(font).get());
+  pango_layout_set_font_description(layout, describe(font, style.for_paper).get());
   pango_layout_set_text(layout, encoded.bytes.data(), int(encoded.bytes.size()));
   pango_layout_set_alignment(layout, alignment_of(style.align));
   pango_layout_set_indent(layout, to_units(style.first_indent));
@@ -274,7 +274,7 @@ TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextSty
   attributes.add_lines(font, /*around=*/{});
   for (const TextRun& run : runs) {
     attributes.over(size_t(encoded.byte_of(run.start)), size_t(encoded.byte_of(run.end)));
-    attributes.add_run(run, font);
+    attributes.add_run(run, font, style.for_paper);
   }
   if (encoded.underlined) {
     attributes.over(encoded.underlined->first, encoded.underlined->second);

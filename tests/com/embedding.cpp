@@ -89,7 +89,8 @@ TEST_F(Embedding, AnOpenedFileIsPrivateAndItsChangesComeBack) {
   write(program, "#!/bin/sh\nstat -c '%a %n' \"$1\" > " + report + ".new\necho edited > \"$1\"\nmv " + report +
                      ".new " + report + "\n");
   ASSERT_EQ(chmod(program.c_str(), 0700), 0);
-  setenv("PATH", (folder + ":" + getenv("PATH")).c_str(), 1);
+  const std::string usual_path = getenv("PATH");
+  setenv("PATH", "/nowhere", 1);
   setenv("DISPLAY", ":nowhere", 0);
 
   const auto tree = std::make_shared<Element>();
@@ -98,6 +99,8 @@ TEST_F(Embedding, AnOpenedFileIsPrivateAndItsChangesComeBack) {
   write_stream(*tree, u"Contents", "before");
   Ref<IOleObject> object;
   ASSERT_EQ(OleLoad(storage_on(tree).get(), nullptr, object.out()), S_OK);
+  EXPECT_EQ(object->DoVerb(OLEIVERB_PRIMARY, nullptr), E_FAIL);
+  setenv("PATH", (folder + ":" + usual_path).c_str(), 1);
   ASSERT_EQ(object->DoVerb(OLEIVERB_PRIMARY, nullptr), S_OK);
   std::optional<std::string> told;
   while (!(told = read_whole_file(report))) std::this_thread::sleep_for(std::chrono::milliseconds(5));
@@ -113,6 +116,16 @@ TEST_F(Embedding, AnOpenedFileIsPrivateAndItsChangesComeBack) {
   EXPECT_EQ(read_whole_file(file_of(object.get())), "from a script");
   object = {};
   EXPECT_NE(access(told->substr(4, told->size() - 5).c_str(), F_OK), 0);
+}
+
+TEST_F(Embedding, ALongNameKeepsItsEnding) {
+  std::string path = folder + "/";
+  for (int i = 0; i < 110; ++i) path += "ä";
+  path += "x.txt";
+  write(path, "text");
+  Ref<IOleObject> object;
+  ASSERT_EQ(OleCreateFromFile(to_utf16(path).c_str(), nullptr, object.out()), S_OK);
+  EXPECT_TRUE(file_of(object.get()).ends_with("ääx.txt")) << file_of(object.get());
 }
 
 TEST_F(Embedding, DataOfCopiesBecomesObjects) {

@@ -71,5 +71,14 @@ TEST(RichText, RandomEdits) {
   EXPECT_EQ(rtf(), last);
 }
 
+TEST(RichText, ALineEndsBehindAFieldThatShowsNothing) {
+  RichText text(nullptr);
+  text.insert(make_field(u"street"));
+  text.type(u"\u2028City");
+  const ShapeRef shape = text.flow().shape(0);
+  ASSERT_EQ(shape->line_count(), 2u);
+  EXPECT_EQ(shape->line_end(0), 1u);
+}
+
 }  // namespace
 }  // namespace kx::richtext

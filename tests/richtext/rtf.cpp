@@ -50,6 +50,7 @@ TEST(Rtf, Texts) {
   const std::pair<const char*, const char*> cases[] = {
       {R"(a\{\\\}\~\'e9\'80\emdash b)", "a{\\}\u00A0é€—b"},
       {R"({\fonttbl{\f1\fcharset204 A;}{\f2\fcharset128 B;}}{\f1\'c4}{\f2\'82\'a0}\'c4)", "ДあÄ"},
+      {R"(\mac\'8a)", "ä"},
       {R"(\u8364?a{\uc2\u8364\'80xb}\u-10179?\u-8704?\uc0\u65 c)", "€a€b😀Ac"},
       {R"(a{\*\unknown b{c}\bin3 }}}}{\info d}\unknown12 e{\v f})", "ae"},
       {R"({\field{\*\fldinst HYPERLINK "x"}{\fldrslt link}})", "link"},

@@ -214,13 +214,12 @@ int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u
 
 // Saves the component, and beside it how a document was scrolled, the icon that a person has chosen, and a picture of
 // the component.
-std::shared_ptr<com::Element> KXOLEIP::SaveToStorage() {
+std::shared_ptr<com::Element> KXOLEIP::SaveToStorage(bool clear_dirty) {
   const auto component = component_;
   if (!component) return nullptr;
   auto tree = std::make_shared<com::Element>();
   const Ref<IStorage> storage = com::storage_on(tree);
-  const HRESULT saved =
-      component->ask([&] { return OleSave(component->object.get(), storage.get(), /*clear_dirty=*/1); });
+  const HRESULT saved = component->ask([&] { return OleSave(component->object.get(), storage.get(), clear_dirty); });
   if (FAILED(saved)) return nullptr;
   if (component->pages) {  // the view of a document that fills the control
     Ref<IStream> state;
@@ -324,9 +323,10 @@ int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std:
 }
 
 // The storage knows the control by a plain pointer, and a script that hears of the saving may close the window.
-void KXOLEIP::save_in_storage() {
+bool KXOLEIP::save_in_storage() {
   const auto keep = shared_from_this();
-  Save();
+  if (!home_.storage->writable()) return true;  // a storage that is only read takes no changes
+  return Save() == 0;
 }
 
 void KXOLEIP::storage_moved() {
@@ -337,9 +337,10 @@ void KXOLEIP::storage_moved() {
 
 void KXOLEIP::storage_cleared() { Clear(); }
 
+// A script that only reads the bytes hasn't saved the component, whose file may still lack the changes.
 std::vector<uint8_t> KXOLEIP::GetBinary() {
   std::vector<uint8_t> stored;
-  const std::shared_ptr<com::Element> tree = SaveToStorage();
+  const std::shared_ptr<com::Element> tree = SaveToStorage(/*clear_dirty=*/false);
   if (!tree) return stored;
   attempt([&] {
     const std::vector<std::byte> file = com::compound_bytes(*tree);

@@ -76,7 +76,8 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   std::vector<uint8_t> GetBinary();  // empty for an empty control, and after a failure
   // Without bytes, the control is cleared. False: refused, and the control has what it had.
   bool SetBinary(std::span<const uint8_t>);
-  std::shared_ptr<com::Element> SaveToStorage();  // a tree of its own; null after a failure
+  // A tree of its own; null after a failure. With `clear_dirty`, the component takes its changes for saved.
+  std::shared_ptr<com::Element> SaveToStorage(bool clear_dirty = true);
 
   // ---- What is shown, and how. The numbers are those of the enumerations omdisplaytype, omcontentsallowed,
   // omlinkupdateoptions and omsizemode.
@@ -107,7 +108,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
     std::u16string name;
   };
   // The functions of StoredControl. The storage in which the component is saved calls them.
-  void save_in_storage() override;
+  bool save_in_storage() override;
   void storage_moved() override;
   void storage_cleared() override;
   void settle(Home);  // from now on Save writes to this home

@@ -169,14 +169,15 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
 }
 
 // Draws a stored component into a cell of a grid, which finds this function by its name. A grid paints often, so the
-// pictures are kept. Each is found by a hash of the bytes, their number, and the size of the cell. False: the bytes are
-// damaged.
+// pictures are kept, as many as fill a large screen. Each is found by a hash of the bytes, their number, and the size
+// of the cell. False: the bytes are damaged.
 extern "C" bool kx_ole_draw_item(const kx::db::Bytes& bytes, kx::ui::Canvas& canvas, kx::ui::Rect box) {
   using namespace kx;
   using namespace kx::ole;
-  constexpr size_t most_pictures = 200;
+  constexpr int64_t most_pixels = 40'000'000;  // of all pictures together
   using Key = std::tuple<size_t, size_t, int32_t, int32_t>;
   thread_local std::map<Key, draw::ImageRef> pictures;
+  thread_local int64_t kept_pixels = 0;
   if (box.width < 1 || box.height < 1) return false;
   const std::string_view all(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   const Key key{std::hash<std::string_view>()(all), all.size(), box.width, box.height};
@@ -188,7 +189,12 @@ extern "C" bool kx_ole_draw_item(const kx::db::Bytes& bytes, kx::ui::Canvas& can
       ui::Canvas own = surface.canvas();
       draw_stored(*tree, own, box.size(), ui::look::font());
     }
-    if (pictures.size() >= most_pictures) pictures.clear();
+    const int64_t pixels = int64_t(surface.device_size().width) * surface.device_size().height;
+    if (kept_pixels + pixels > most_pixels) {
+      pictures.clear();
+      kept_pixels = 0;
+    }
+    kept_pixels += pixels;
     const draw::ImageRef picture = tree ? surface.image() : nullptr;  // null: damaged
     found = pictures.emplace(key, picture).first;
   }

@@ -102,23 +102,36 @@ int16_t KXROISTORAGE::Open(std::u16string_view name, uint16_t read_mode, uint16_
   return code;
 }
 
+// Saves the controls in this storage and in those within it, and closes their streams. False: a control couldn't be
+// saved.
+//
+// Saving a control runs its component, which may close other controls and storages, also this one. So copies of the
+// lists are gone through, and each control or storage is looked for in its list before its turn.
+bool KXROISTORAGE::save_members() {
+  const auto keep = shared_from_this();
+  bool all = true;
+  for (StoredControl* control : std::vector(controls)) {
+    if (!std::ranges::count(controls, control)) continue;
+    if (!control->save_in_storage()) all = false;
+  }
+  for (KXROISTORAGE* child : std::vector(children_)) {
+    if (!std::ranges::count(children_, child)) continue;
+    if (!child->save_members()) all = false;
+  }
+  while (!streams_.empty()) streams_.back()->Close();
+  return all;
+}
+
 // Only the outermost storage writes the file. The whole file is written each time, and there may be thousands of
-// storages within it.
+// storages within it. If a control couldn't be saved, everything else is written all the same.
 int16_t KXROISTORAGE::Save() {
   if (!element_) return nothing_open;
   const auto keep = shared_from_this();
-  // Saving a control runs its component, which may close other controls and storages, also this one. So copies of the
-  // lists are gone through, and each control or storage is looked for in its list before its turn.
-  for (StoredControl* control : std::vector(controls))
-    if (std::ranges::count(controls, control)) control->save_in_storage();
-  for (KXROISTORAGE* child : std::vector(children_))
-    if (std::ranges::count(children_, child)) child->Save();
-  while (!streams_.empty()) streams_.back()->Close();
+  const bool has_all = save_members();
   if (!element_ || element_->removed) return other_failure;
-  if (parent_) return 0;
   return attempt(other_failure, [&] {
-    document_->flush();
-    return 0;
+    if (!parent_) document_->flush();
+    return has_all ? int16_t(0) : other_failure;
   });
 }
 

@@ -21,7 +21,7 @@ class KXROISTORAGE;
 // A control in a window that shows a component, and saves it in a storage.
 class StoredControl {
  public:
-  virtual void save_in_storage() = 0;
+  virtual bool save_in_storage() = 0;  // false: the component couldn't be saved
   virtual void storage_moved() = 0;    // to another place, where the component must be saved at once
   virtual void storage_cleared() = 0;  // the control must take itself off the storage's list `controls`
 
@@ -77,6 +77,7 @@ class KXROISTORAGE : public std::enable_shared_from_this<KXROISTORAGE> {
   friend class KXROISTREAM;
   void take(std::shared_ptr<com::Document>, std::shared_ptr<com::Element>, std::shared_ptr<KXROISTORAGE> parent);
   void let_go();
+  bool save_members();
   int16_t open_file(std::u16string_view name, uint16_t share_mode);
   int16_t open_member(std::u16string_view name, uint16_t share_mode, const std::shared_ptr<KXROISTORAGE>& parent);
   void move_dependents();

@@ -447,6 +447,7 @@ void Reader::document_word(std::string_view name, int32_t number) {
   if (name == "ansicpg" && number > 0) code_page_ = number;
   if (name == "pc") code_page_ = 437;
   if (name == "pca") code_page_ = 850;
+  if (name == "mac") code_page_ = 10000;
   // The number of the page.
   if (name == "chpgn" && group().target == Target::text) paragraph().append(make_field(page_field), style());
 }

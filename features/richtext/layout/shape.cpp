@@ -188,16 +188,18 @@ bool Shape::ends_with_break(size_t line) const {
   return next > 0 && shown[next - 1] == line_break;
 }
 
-// The paragraph may end with a field that shows nothing. In front of it and behind it the position is the same, so the
-// offset behind it is taken from the field.
+// The paragraph, or the text in front of a line break, may end with a field that shows nothing. In front of it and
+// behind it the position is the same, so the offset behind it is taken from the field.
 size_t Shape::line_end(size_t line) const {
-  if (line + 1 == line_count()) {
-    const bool ends_with_object = !spots.empty() && spots.back().end == shown.size();
-    if (ends_with_object) return spots.back().offset + 1;
-    return offset_of(shown.size(), /*round_up=*/true);
+  size_t end = shown.size();
+  if (line + 1 < line_count()) {
+    end = layout.lines()[line + 1].start;
+    if (!ends_with_break(line)) return offset_of(end, /*round_up=*/true);
+    --end;
   }
-  size_t end = layout.lines()[line + 1].start;
-  if (ends_with_break(line)) --end;
+  const auto further = std::ranges::upper_bound(spots, end, {}, &Spot::end);
+  const bool ends_with_object = further != spots.begin() && further[-1].end == end;
+  if (ends_with_object) return further[-1].offset + 1;
   return offset_of(end, /*round_up=*/true);
 }
 

@@ -275,7 +275,8 @@ bool Editor::revert(std::deque<Step>& from, std::deque<Step>& to) {
     more = step.joined;
     to.push_back(splice(step.band, step.first, step.count, std::move(step.old)));
     to.back().joined = !is_first;  // on the other stack, the step that was taken back first lies below the others
-    if (is_first && !more) band_ = step.band;  // joined steps belong to several bands: the caret stays in its own
+    // Joined steps belong to several bands: the caret stays in its own.
+    if (is_first && !more && can_enter(step.band)) band_ = step.band;
     if (step.band == band_) select(step.anchor, step.caret);
     is_first = false;
   }

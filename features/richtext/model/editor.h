@@ -30,7 +30,8 @@ class Editor {
   Range selection() const { return {std::min(anchor_, caret_), std::max(anchor_, caret_)}; }
   void select(Place anchor, Place caret);
   void select(Range range) { select(range.from, range.to); }
-  void enter(Band);  // goes to another band, to its start
+  virtual bool can_enter(Band) const { return true; }  // whether the caret can go there
+  void enter(Band);                                    // goes to another band, to its start
   std::u16string selected_text() const { return plain_text(paragraphs(), selection(), document_.values); }
   const Object* selected_object() const;  // null unless the selection is just a field or picture
 

@@ -25,18 +25,10 @@ int32_t select_and_count(RichText& t, Range range) {
 }
 Range line_of_selection(RichText& t) { return t.flow().range_of(t.flow().line_at(t.selection().from)); }
 
-// Whether the caret can go to a band. Header and footer can be entered while they are part of the text, and not in the
-// preview. A script may also give a number that is no band.
-bool can_enter(const RichText& t, Band band) {
-  if (band == Band::detail) return true;
-  const Ref<View> view = t.view.lock();
-  const bool is_preview = view && view->previewing();
-  return band <= footer && t.has_bands && !is_preview;
-}
 // Goes to a band, if one is given. False when that can't be entered.
 bool enter(RichText& t, std::optional<Band> band) {
   if (!band) return true;
-  if (!can_enter(t, *band)) return false;
+  if (!t.can_enter(*band)) return false;
   t.enter(*band);
   return true;
 }

@@ -31,7 +31,8 @@ std::string safe_name(std::string name) {
   std::erase_if(name, [](unsigned char c) { return c < ' ' || c == 127; });
   constexpr size_t longest = 200;                                   // bytes
   if (name.size() > longest) name.erase(0, name.size() - longest);  // the end stays, since it tells the kind of file
-  while (name.starts_with('.')) name.erase(0, 1);
+  const auto is_rest = [](char c) { return (c & 0xC0) == 0x80; };   // of a character of UTF-8 that was cut apart
+  while (!name.empty() && (name[0] == '.' || is_rest(name[0]))) name.erase(0, 1);
   if (name.empty() || !is_utf8(name)) return "file";
   return name;
 }
@@ -120,8 +121,8 @@ class FileObject final : public BuiltIn, public IPersistFile {
     if (!opens || !has_desktop) return OLEOBJ_S_CANNOT_DOVERB_NOW;
     const std::string path = path_for_others();
     if (path.empty()) return E_ACCESSDENIED;
-    start_program({"xdg-open", path});
-    return S_OK;
+    const bool is_missing = *start_program({"xdg-open", path});
+    return is_missing ? E_FAIL : S_OK;
   }
   HRESULT Close(uint32_t) override {
     take_changes();
