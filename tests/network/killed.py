@@ -68,6 +68,39 @@ end event
 -- client.sra --
 global type client from application
 end type
+-- n_idle.sru --
+// Finds nobody at first, and then hears when its server has gone.
+global type n_idle from connection
+public:
+   string other
+   boolean lost
+end type
+event error
+   messagebox("", errornumber)
+   lost = errornumber = 87
+   action = exceptionignore
+   if errornumber <> 53 then return
+   application = other
+   connecttoserver()
+end event
+
+-- idle.sra --
+global type idle from application
+end type
+event open (string commandline)
+   n_idle c
+   n_forever forever
+   c = create n_idle
+   c.driver = "Winsock"
+   c.application = "1"
+   c.other = commandline
+   c.connecttoserver()
+   messagebox("", string(c.createinstance(forever)) + string(c.disconnectserver()) + string(c.connecttoserver()))
+   while not c.lost
+      yield()
+   end while
+end event
+
 event open (string commandline)
    connection c
    n_worker worker

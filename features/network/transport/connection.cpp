@@ -263,6 +263,7 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
   longest_message_ = uint32_t(
       std::max<int32_t>(properties->getLong(u"MaxMessage", SmiLimits::default_message), SmiLimits::before_login));
   accepting_ = true;
+  ending_ = false;
   peer_has_left_ = false;
 
   auto read = [self = shared_from_this(), link = driver_, backlog = backlog_](std::stop_token) mutable {
