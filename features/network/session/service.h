@@ -47,7 +47,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   SmiError handleRequest(const MessagePtr&) override;
   bool onDisconnected() override;
   void forceDisconnect(std::u16string_view requester) override;
-  void hurry() override;
+  void hurry(bool peer_has_gone) override;
   bool isIdle() override { return !pending_; }
   void serveWeb(const std::shared_ptr<ObSession>& session) { web_session_ = session; }
   // Counts requests of web servers, which are no DKX_SessionRequest. `change` is 1 when a request begins, and -1 when

@@ -521,7 +521,9 @@ void SMI_CONNECTION::forceDisconnect(std::u16string_view requester) {
 }
 
 void SMI_CONNECTION::hurry() {
-  for (const auto& service : services()) service->hurry();
+  const auto socket = std::dynamic_pointer_cast<SocketConnection>(driver());
+  const bool peer_has_gone = socket && socket->peerHasGone();
+  for (const auto& service : services()) service->hurry(peer_has_gone);
 }
 
 // ---- The end

@@ -49,7 +49,8 @@ class SMI_SERVICE {
   // wants it, `requester` is the id of the administrator's queue; else it is empty.
   virtual void forceDisconnect(std::u16string_view requester) = 0;
   // Called every few seconds. Stops work for clients that have gone or have to go, if that work doesn't end by itself.
-  virtual void hurry() {}
+  // `peer_has_gone`: the peer has closed the link, though messages of the peer may still wait to be read.
+  virtual void hurry([[maybe_unused]] bool peer_has_gone) {}
   // True: nothing is running or queued for the peer. This is also so before the peer has asked for a session.
   virtual bool isIdle() = 0;
 };
