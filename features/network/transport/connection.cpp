@@ -492,7 +492,7 @@ std::vector<std::shared_ptr<SMI_SERVICE>> SMI_CONNECTION::services() const {
   return all;
 }
 
-uint32_t SMI_CONNECTION::idleMilliseconds() const { return tick_count() - last_activity_; }
+uint32_t SMI_CONNECTION::idleMilliseconds() const { return milliseconds_since(last_activity_); }
 
 bool SMI_CONNECTION::isIdle() const {
   return std::ranges::all_of(services(), [](const auto& service) { return service->isIdle(); });
@@ -520,6 +520,7 @@ void SMI_CONNECTION::forceDisconnect(std::u16string_view requester) {
   for (const auto& service : services()) service->forceDisconnect(requester);
 }
 
+// The reading thread notices when the peer has gone, but it doesn't read while the backlog is full.
 void SMI_CONNECTION::hurry() {
   const auto socket = std::dynamic_pointer_cast<SocketConnection>(driver());
   const bool peer_has_gone = socket && socket->peerHasGone();

@@ -23,6 +23,7 @@
 #include "features/network/transport/properties.h"
 #include "features/network/transport/trace.h"
 #include "include/kx/transport.h"
+#include "platform/thread/thread.h"
 
 namespace kx {
 
@@ -33,6 +34,12 @@ class SMI_CONNECTION;
 class SMI_LISTENER;
 
 constexpr uint8_t session_service_id = 0;
+
+// `time` is one of tick_count(). It is read first: if another thread renewed it in between, the difference would wrap.
+inline uint32_t milliseconds_since(const std::atomic<uint32_t>& time) {
+  const uint32_t then = time;
+  return tick_count() - then;
+}
 
 // Makes and processes requests of one kind on one connection. The connection owns the service, so code that keeps a
 // service for later must keep the connection, too.

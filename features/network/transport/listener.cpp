@@ -48,8 +48,8 @@ SmiError SMI_LISTENER::startListening() {
   }
 
   most_connections_ = size_t(std::max(properties->getLong(u"MaxConnections", SmiLimits::default_connections), 1));
-  // The property is in seconds.
-  idle_time_ = uint32_t(std::max(properties->getLong(u"IdleTimeOut", /*otherwise=*/0), 0)) * 1000;
+  constexpr int32_t most_seconds = INT32_MAX / 1000;  // 24 days
+  idle_time_ = uint32_t(std::clamp(properties->getLong(u"IdleTimeOut", /*otherwise=*/0), 0, most_seconds)) * 1000;
   driver_ = made;
   accepting_ = start_thread("listener", [this, made](std::stop_token) { acceptPeers(*made); });
   watching_ = start_thread("watcher", [this](std::stop_token stop) { watch(stop); });
