@@ -199,11 +199,15 @@ Code write_attachments(ObThis* s, MailDraft& draft) {
     MailContext& context = state_of<MailContext>(s);
     context.remove_empty_folders();
     context.folders.push_back(folder);
+    std::map<std::string, int> numbers;  // of the last file with each name; a letter can have very many of one name
     for (const mail::Attachment& file : draft.letter.attachments) {
       // If several files have the same name, the second one is called "2-name".
       std::string path = folder + '/' + file.name;
-      for (int number = 2; std::filesystem::exists(path); ++number)
+      int& number = numbers.try_emplace(file.name, 1).first->second;
+      while (std::filesystem::exists(path)) {
+        ++number;
         path = folder + '/' + std::to_string(number) + '-' + file.name;
+      }
       write_at(open_file(path, O_WRONLY | O_CREAT | O_EXCL).get(), std::as_bytes(std::span(file.bytes)), /*offset=*/0);
       draft.paths.push_back(path);
     }

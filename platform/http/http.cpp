@@ -81,7 +81,11 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   const bool is_http = scheme && ::strcasecmp(scheme.get(), "http") == 0;
   // Posts are for machines of one's own network, and go to http addresses only. Even https is refused.
   if (request.post && !is_http) return HttpOutcome::wrong_scheme;
-  if (request.port) curl_url_set(url.get(), CURLUPART_PORT, std::to_string(request.port).c_str(), /*flags=*/0);
+  if (request.port) {
+    const std::string port = std::to_string(request.port);
+    const CURLUcode set = curl_url_set(url.get(), CURLUPART_PORT, port.c_str(), /*flags=*/0);
+    if (set != CURLUE_OK) return HttpOutcome::wrong_address;  // there is no port with that number
+  }
 
   // How the request is sent.
   const Held<curl_slist> headers(header_list(request));

@@ -11,7 +11,7 @@ struct HttpRequest {
   bool post = false;  // true: the request sends `data`; false: it only gets something
   std::string data = {};
   std::string headers = {};  // more headers for a post, each on a line
-  uint16_t port = 0;         // 0: the port that the address names or implies
+  uint32_t port = 0;         // 0: the port that the address names or implies
 };
 enum class HttpOutcome { done, wrong_address, wrong_scheme, failed };  // wrong_scheme: a post needs http
 

@@ -245,9 +245,14 @@ std::optional<std::string> Account::find(std::string_view id, bool writable) {
   const std::string number(id.substr(validity_.size() + 1));
   if (!is_number(number)) return {};
   if (!imap_->command("INBOX", "UID FETCH " + number + " (FLAGS INTERNALDATE)")) return {};
-  const bool is_there = imap_->lines.find("INTERNALDATE \"") != std::string::npos;
-  const bool is_deleted = between(imap_->lines, "FLAGS (", ")").find("\\Deleted") != std::string::npos;
-  if (!is_there || is_deleted) return {};
+  // The server may also tell what others have just done with other letters. Only the line with the time is kept.
+  std::string& answer = imap_->lines;
+  const size_t time = answer.find("INTERNALDATE \"");
+  if (time == answer.npos) return {};
+  const size_t begin = answer.rfind('\n', time) + 1;  // in the first line this is 0
+  answer = answer.substr(begin, answer.find('\n', time) - begin);
+  const bool is_deleted = between(answer, "FLAGS (", ")").find("\\Deleted") != std::string::npos;
+  if (is_deleted) return {};
   return number;
 }
 

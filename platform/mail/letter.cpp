@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <mutex>
+#include <span>
 
 #include "platform/mail/encoded_words.h"
 #include "platform/mail/mail.h"
@@ -107,6 +108,39 @@ void mend_headers(GMimeObject* object) {
     written.resize(written.find_last_not_of("\r\n") + 1);
     const std::string mended = with_joined_words(written);
     if (mended != written) g_mime_header_set_raw_value(header, mended.c_str());
+  }
+}
+
+// Whether a line begins a header that names people.
+bool names_people(std::string_view line) {
+  constexpr std::string_view names[] = {"From", "Sender", "Reply-To", "To", "Cc", "Bcc"};
+  const std::string_view name = line.substr(0, line.find_first_of(": \t\r"));
+  return std::ranges::any_of(names, [name](std::string_view known) {
+    return known.size() == name.size() && g_ascii_strncasecmp(known.data(), name.data(), name.size()) == 0;
+  });
+}
+
+// In such a header, a colon begins a group of people. GMime calls itself for each group within a group, so a letter
+// with very many of them would use up the stack. Here they become blanks, from a number on that no real letter has.
+void limit_groups(std::span<char> letter) {
+  constexpr size_t most_colons = 1000;
+  bool is_counted = false;
+  size_t colons = 0;
+  while (!letter.empty()) {
+    const std::string_view rest(letter.data(), letter.size());
+    const std::string_view line = rest.substr(0, rest.find('\n'));
+    const bool is_continued = line.starts_with(' ') || line.starts_with('\t');  // the header before goes on
+    if (!is_continued) {
+      is_counted = names_people(line);
+      colons = 0;
+    }
+    if (is_counted) {
+      for (char& c : letter.first(line.size())) {
+        if (c == ':') ++colons;
+        if (c == ':' && colons > most_colons) c = ' ';
+      }
+    }
+    letter = letter.subspan(std::min(letter.size(), line.size() + 1));
   }
 }
 
@@ -283,6 +317,8 @@ Letter read_letter(std::string_view bytes) {
   start_gmime();
   Letter letter;
   const auto stream = held(g_mime_stream_mem_new_with_buffer(bytes.data(), bytes.size()));
+  const GByteArray* const copy = g_mime_stream_mem_get_byte_array(GMIME_STREAM_MEM(stream.get()));
+  limit_groups({reinterpret_cast<char*>(copy->data), copy->len});
   const auto parser = held(g_mime_parser_new_with_stream(stream.get()));
   const auto message = held(g_mime_parser_construct_message(parser.get(), nullptr));
   if (!message) {

@@ -54,7 +54,6 @@ void write_log(std::u16string_view line) {
 void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name) {
   static std::mutex mutex;
   static std::map<std::u16string, Kind, std::less<>> kinds;
-  const uint32_t now = tick_count();
 
   // Lines that differ in their numbers only are of one kind.
   std::u16string name(kind_name.empty() ? line : kind_name);
@@ -63,6 +62,7 @@ void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name
 
   // Kinds whose minute is over are forgotten.
   const std::lock_guard lock(mutex);
+  const uint32_t now = tick_count();  // read under the lock, so that no kind has begun later
   for (auto known = kinds.begin(); known != kinds.end();) {
     const bool is_over = now - known->second.begun >= minute;
     if (is_over) {

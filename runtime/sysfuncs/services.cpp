@@ -305,7 +305,7 @@ int32_t ob_put_url(ObThis* s, uint32_t count) {
   const std::u16string_view url = arguments.text();
   const std::span<const uint8_t> data = arguments.blob();
   const std::u16string_view headers = arguments.text();
-  const uint16_t port = count > 4 ? uint16_t(arguments.whole()) : 0;
+  const uint32_t port = count > 4 ? uint32_t(arguments.whole()) : 0;
   OB_OBJECT_BASE* const result = result_object(arguments);
   if (!result) return arguments.answer_done(false);
   return answer_fetched(s, arguments, host_service(s)->postUrl(s, url, data, headers, result), [&] {

@@ -75,7 +75,8 @@ Subject: offer
 
 --b--
 """)
-    Path("inbox/cur/2.old:2,S").write_bytes(b"Subject: no character set\n\nsch\xf6n")
+    # Groups of people within each other, more than a stack could hold
+    Path("inbox/cur/2.old:2,S").write_bytes(b"To: " + b"a:" * 200000 + b"\nSubject: no character set\n\nsch\xf6n")
     for n in range(3, letters + 1):
         Path(f"inbox/cur/{n}.old:2,S").write_text(f"Subject: {n}\n\nold\n")
 

@@ -47,6 +47,9 @@ function long work ()
    end while
    return 1
 end function
+function long rest ()
+   return 0
+end function
 
 -- n_faithful.sru --
 // When its server is gone it goes on with another one, and tries again what has failed.
@@ -63,6 +66,39 @@ event error
    connecttoserver()
    createinstance(fresh)
    action = exceptionretry
+end event
+
+-- n_idle.sru --
+// Finds nobody at first, and then hears when its server has gone.
+global type n_idle from connection
+public:
+   string other
+   boolean lost
+end type
+event error
+   messagebox("", errornumber)
+   lost = errornumber = 87
+   action = exceptionignore
+   if errornumber <> 53 then return
+   application = other
+   connecttoserver()
+end event
+
+-- idle.sra --
+global type idle from application
+end type
+event open (string commandline)
+   n_idle c
+   n_forever forever
+   c = create n_idle
+   c.driver = "Winsock"
+   c.application = "1"
+   c.other = commandline
+   c.connecttoserver()
+   messagebox("", string(c.createinstance(forever)) + string(c.disconnectserver()) + string(c.connecttoserver()))
+   while not c.lost
+      yield()
+   end while
 end event
 
 -- client.sra --
@@ -130,3 +166,20 @@ with tempfile.TemporaryDirectory() as folder:
         first.process.kill()
         told = waiting.communicate(timeout=300)[0]
         assert told == "55\n58\n50\n58 50\n" and "at work" not in second.lines, (told, second.lines)
+
+    with Server(kx, "killed.kxl", "server") as server:
+        idle = subprocess.Popen([kx, "run", "killed.kxl", "idle", server.port], stdout=subprocess.PIPE, text=True)
+        assert [idle.stdout.readline() for _ in range(2)] == ["53\n", "000\n"]
+        server.process.kill()
+        assert idle.communicate(timeout=300)[0] == "87\n"
+
+    # A client that vanishes is noticed, even if so much of it waits that the server doesn't read on.
+    with Server(kx, "killed.kxl", "server") as server:
+        peer = Peer(server.port)
+        peer.login()
+        forever = peer.create("n_forever")
+        for name in ["work"] + ["rest"] * 1100:
+            peer.send(INVOKE_ASYNC, text(QUEUE) + struct.pack(">I", forever) + text(name) + text("") + bytes(2))
+        server.await_lines("at work")
+        peer.socket.close()
+        server.await_lines("gone")

@@ -266,6 +266,11 @@ def administrators():
     with Server(kx, "shop.kxl", "shop") as server:
         said = subprocess.check_output([kx, "run", "shop.kxl", "boss", server.port], text=True, timeout=300).splitlines()
         assert said == ["2annof ann1", "5050", "500", "00"] and server.process.wait(300) == 0, said
+    with Server(kx, "shop.kxl", "shop") as server:
+        gateway = Peer(server.port)
+        gateway.login("web")
+        gateway.send(127, text("n_keeper") + text("nothing") + bytes(8))
+        server.await_lines("web has gone")
 
 
 def strangers():

@@ -92,9 +92,18 @@ struct Server::Seat {
       if (!prepare_for(current_transaction())) return stream.fail(orb::invalid_transaction);
     }
     ++depth;
-    const bool served = call_any(stream, operation, client);
+    bool served = false;
+    try {
+      const WorksIn same(current_transaction());  // also if the call breaks off in a transaction of its own
+      served = call_any(stream, operation, client);
+    } catch (const std::bad_alloc&) {
+      // The call has broken off between two steps, so nobody can go on with its object.
+      --depth;
+      replace(nullptr);
+      throw;
+    }
     --depth;
-    if (depth == 0 && served) {
+    if (depth == 0 && served && instance) {
       if (ended || instance->can_leave()) vacate();
     }
     last_use.renew();
@@ -463,11 +472,8 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
                                  if (!by.transaction) return seat->serve(s, operation, login->client);
                                  std::shared_ptr<Transaction> wanted = login->transactions.find(by.transaction);
                                  if (!wanted) return s.fail(orb::invalid_transaction);
-                                 // The thread works in the client's transaction as long as the call lasts.
-                                 std::shared_ptr<Transaction>& current = current_transaction();
-                                 wanted.swap(current);
+                                 const WorksIn of_client(std::move(wanted));
                                  seat->serve(s, operation, login->client);
-                                 wanted.swap(current);
                                });
   if (seat->reference) login->seats.push_back(seat);
   return seat->reference;

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace kx::components {
@@ -55,5 +56,17 @@ class Transaction {
 // The transaction in which the calling thread's components work, or null. Components of this process that they call
 // join it.
 std::shared_ptr<Transaction>& current_transaction();
+
+// Until the end of the scope the calling thread works in this transaction, and then in the one before.
+class WorksIn {
+ public:
+  explicit WorksIn(std::shared_ptr<Transaction> transaction)
+      : before_(std::exchange(current_transaction(), std::move(transaction))) {}
+  ~WorksIn() { current_transaction() = std::move(before_); }
+  WorksIn(const WorksIn&) = delete;
+
+ private:
+  std::shared_ptr<Transaction> before_;
+};
 
 }  // namespace kx::components

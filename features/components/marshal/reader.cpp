@@ -20,19 +20,20 @@ constexpr uint32_t most_items_without_bytes = 65536;
 // The fewest bytes that a value for this field or item takes on a stream.
 uint64_t least_size(const OBDATA& place, int depth = 0) {
   constexpr uint64_t of_count = 4;
-  constexpr uint64_t of_reference = 4;
   constexpr uint64_t of_byte = 1;
-  constexpr uint64_t of_others = 2;
+  constexpr uint64_t of_others = 2;  // also of a union, with a tag and a value of a byte each
   if (place.is_array()) {
     const bool count_travels = !place.array || place.array->unbounded;
-    return count_travels ? of_count : place.array->count * least_size(place.array->empty, depth);
+    if (count_travels) return of_count;
+    if (place.array->count == 0) return 0;
+    return place.array->count * least_size(*place.array->at(0), depth);
   }
   if (place.is_enumerated() || place.type == type_void) return 0;
   if (place.type == type_boolean || place.type == type_character) return of_byte;
   if (!place.is_class()) return of_others;
-  // A variable for a structure has its object from the start.
-  const bool is_structure = place.flags & flag_autoinstantiate && place.object;
-  if (!is_structure || depth == deepest) return of_reference;
+  if (!place.object) return place.flags & flag_autoinstantiate ? 0 : of_others;  // a structure may have no fields
+  if (!ob_is_rtinst_autoinstantiate(*place.object)) return of_others;
+  if (depth == deepest) return 0;
   uint64_t sum = 0;
   for (uint32_t i = 0; i < place.object->getNumFields(); ++i)
     sum += least_size(ob_get_field(place.object, i), depth + 1);

@@ -126,7 +126,11 @@ uint16_t connect(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
   }
   if (!connection) return keep_error(*object, nullptr, missing_components());
   const SmiError error = connection->connect(s);
-  if (!error.failed() && object->script) object->connection = connection;  // unless the script's object has gone
+  const bool can_be_kept = !error.failed() && object->script;  // the script's object may have gone
+  // The event `error` may have connected to another server, and then have told us to ignore that this one has failed.
+  const std::shared_ptr<ObConnection> other = object->connection;
+  if (can_be_kept && (!other || connection->isConnected())) object->connection = connection;
+  if (other && other != object->connection) other->close(s);
   return keep_error(*object, connection.get(), error);
 }
 

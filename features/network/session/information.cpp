@@ -37,7 +37,7 @@ void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
                  .connect_string = client_.connect_string,
                  .calls = int32_t(calls_),
                  .connected = connected_,
-                 .last_call = time_ago(tick_count() - last_call_)});
+                 .last_call = time_ago(milliseconds_since(last_call_))});
 }
 
 // Sends a list of clients, which begins with the client that asks. Only an administrator gets the other clients, too.

@@ -274,7 +274,8 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
 
 // This is called every few seconds. A script that never ends would keep its session after the client has gone, so the
 // script is halted in the end.
-void DKX_SESSION_SERVICE::hurry() {
+void DKX_SESSION_SERVICE::hurry(bool peer_has_gone) {
+  if (peer_has_gone && !leaves_) abandoned_ = true;
   if (!abandoned_) return;
   std::shared_ptr<ObSession> session = this->session();
   if (!session) session = web_session_.load().lock();

@@ -47,8 +47,12 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   SmiError handleRequest(const MessagePtr&) override;
   bool onDisconnected() override;
   void forceDisconnect(std::u16string_view requester) override;
-  void hurry() override;
+  void hurry(bool peer_has_gone) override;
   bool isIdle() override { return !pending_; }
+  // The answer to a web server has gone, and the connection ends; so does the session, if the web server has logged in.
+  void endWeb() {
+    if (!queueEnd(/*requester=*/{})) connection_.close();
+  }
   void serveWeb(const std::shared_ptr<ObSession>& session) { web_session_ = session; }
   // Counts requests of web servers, which are no DKX_SessionRequest. `change` is 1 when a request begins, and -1 when
   // it ends.

@@ -304,7 +304,7 @@ int32_t WebRequest::execute(ObThis* s) {
 
 // Ends the connection and the session, which were made for this one request.
 void WebRequest::leave(ObThis*) {
-  connection_->close();
+  service_->endWeb();
   session->shutdown();
 }
 
@@ -328,7 +328,7 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, con
     if (request->session && request->session->addRequest(request) >= 0) return {};
     request->refuseClass();
   }
-  connection->close();
+  dkx_session_service(*connection).endWeb();
   return {};
 }
 

@@ -263,6 +263,7 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
   longest_message_ = uint32_t(
       std::max<int32_t>(properties->getLong(u"MaxMessage", SmiLimits::default_message), SmiLimits::before_login));
   accepting_ = true;
+  ending_ = false;
   peer_has_left_ = false;
 
   auto read = [self = shared_from_this(), link = driver_, backlog = backlog_](std::stop_token) mutable {
@@ -490,7 +491,7 @@ std::vector<std::shared_ptr<SMI_SERVICE>> SMI_CONNECTION::services() const {
   return all;
 }
 
-uint32_t SMI_CONNECTION::idleMilliseconds() const { return tick_count() - last_activity_; }
+uint32_t SMI_CONNECTION::idleMilliseconds() const { return milliseconds_since(last_activity_); }
 
 bool SMI_CONNECTION::isIdle() const {
   return std::ranges::all_of(services(), [](const auto& service) { return service->isIdle(); });
@@ -518,8 +519,11 @@ void SMI_CONNECTION::forceDisconnect(std::u16string_view requester) {
   for (const auto& service : services()) service->forceDisconnect(requester);
 }
 
+// The reading thread notices when the peer has gone, but it doesn't read while the backlog is full.
 void SMI_CONNECTION::hurry() {
-  for (const auto& service : services()) service->hurry();
+  const auto socket = std::dynamic_pointer_cast<SocketConnection>(driver());
+  const bool peer_has_gone = socket && socket->peerHasGone();
+  for (const auto& service : services()) service->hurry(peer_has_gone);
 }
 
 // ---- The end

@@ -23,6 +23,7 @@
 #include "features/network/transport/properties.h"
 #include "features/network/transport/trace.h"
 #include "include/kx/transport.h"
+#include "platform/thread/thread.h"
 
 namespace kx {
 
@@ -33,6 +34,12 @@ class SMI_CONNECTION;
 class SMI_LISTENER;
 
 constexpr uint8_t session_service_id = 0;
+
+// `time` is one of tick_count(). It is read first: if another thread renewed it in between, the difference would wrap.
+inline uint32_t milliseconds_since(const std::atomic<uint32_t>& time) {
+  const uint32_t then = time;
+  return tick_count() - then;
+}
 
 // Makes and processes requests of one kind on one connection. The connection owns the service, so code that keeps a
 // service for later must keep the connection, too.
@@ -49,7 +56,8 @@ class SMI_SERVICE {
   // wants it, `requester` is the id of the administrator's queue; else it is empty.
   virtual void forceDisconnect(std::u16string_view requester) = 0;
   // Called every few seconds. Stops work for clients that have gone or have to go, if that work doesn't end by itself.
-  virtual void hurry() {}
+  // `peer_has_gone`: the peer has closed the link, though messages of the peer may still wait to be read.
+  virtual void hurry([[maybe_unused]] bool peer_has_gone) {}
   // True: nothing is running or queued for the peer. This is also so before the peer has asked for a session.
   virtual bool isIdle() = 0;
 };

@@ -48,8 +48,8 @@ SmiError SMI_LISTENER::startListening() {
   }
 
   most_connections_ = size_t(std::max(properties->getLong(u"MaxConnections", SmiLimits::default_connections), 1));
-  // The property is in seconds.
-  idle_time_ = uint32_t(std::max(properties->getLong(u"IdleTimeOut", /*otherwise=*/0), 0)) * 1000;
+  constexpr int32_t most_seconds = INT32_MAX / 1000;  // 24 days
+  idle_time_ = uint32_t(std::clamp(properties->getLong(u"IdleTimeOut", /*otherwise=*/0), 0, most_seconds)) * 1000;
   driver_ = made;
   accepting_ = start_thread("listener", [this, made](std::stop_token) { acceptPeers(*made); });
   watching_ = start_thread("watcher", [this](std::stop_token stop) { watch(stop); });
@@ -79,6 +79,7 @@ std::u16string SMI_LISTENER::getAddress() const {
 
 // On a thread of its own: makes a connection for each peer, until the driver stops.
 void SMI_LISTENER::acceptPeers(SMI_DRIVER_LISTENER& driver) {
+  const MemoryEmergency emergency;  // without this thread nobody is served, and without memory it would end the process
   while (std::shared_ptr<SMI_DRIVER_CONNECTION> peer{driver.accept()}) {
     awaitRoomForStranger();
     const auto connection = smi_get_service_manager().createConnection(properties, trace, shared_from_this());
@@ -166,6 +167,7 @@ void SMI_LISTENER::closeConnection(SMI_CONNECTION& connection) {
 
 // Ends the connections of peers that don't log in, and of clients that have been idle for too long.
 void SMI_LISTENER::watch(std::stop_token stop) {
+  const MemoryEmergency emergency;  // without memory this thread, too, would end the process
   // Between two rounds the thread sleeps. Nobody signals this condition, but a request to stop ends the wait at once.
   std::mutex nothing;
   std::condition_variable_any pause;

@@ -315,6 +315,11 @@ bool SocketConnection::receive(SMI_INCOMING& message, SMI_DRIVER_ERROR&) {
 
 void SocketConnection::disconnect() { ::shutdown(socket_.get(), SHUT_RDWR); }
 
+bool SocketConnection::peerHasGone() const {
+  pollfd now{.fd = socket_.get(), .events = POLLRDHUP, .revents = 0};
+  return ::poll(&now, 1, /*timeout=*/0) > 0;
+}
+
 std::u16string SocketConnection::peer() const {
   sockaddr_storage address{};
   socklen_t size = sizeof address;

@@ -22,6 +22,7 @@ class SocketConnection : public SMI_DRIVER_CONNECTION {
   bool send(const uint8_t* message, size_t size, SMI_DRIVER_ERROR&) override;
   bool receive(SMI_INCOMING&, SMI_DRIVER_ERROR&) override;
   void disconnect() override;
+  bool peerHasGone() const;     // the other end has closed the link
   std::u16string peer() const;  // "127.0.0.1:4711", or "process 123" at the other end of a pipe
 
  protected:
