@@ -342,10 +342,10 @@ void CodeWriter::count(Count& s) {
   if (!check_count(s, range)) return loop_body(s.body, again, out);  // this reports the errors in the body
   Expr& variable = *s.variable;
   assign(variable, *s.first);
-  Expr& last = s.last->constant ? *s.last : *hold_value(*s.last, range);
+  const bool unsigned_variable = variable.type.id == type_uint || variable.type.id == type_ulong;
+  const bool may_be_beyond = unsigned_variable && (!s.last->constant || s.last->constant->whole < 0);
+  Expr& last = s.last->constant && !may_be_beyond ? *s.last : *hold_value(*s.last, range);
   Expr& by = s.by->constant ? *s.by : *hold_value(*s.by, range);
-  const bool by_one = range.is_whole() && by.constant && by.constant->whole == 1;
-  Expr& limit = by_one ? last : *last_but_one(last, by, range);
   const auto test = [&](Expr& left, Act act, Expr& right) {
     push(left, right.type);
     push(right, right.type);
@@ -369,6 +369,22 @@ void CodeWriter::count(Count& s) {
     write(Act::greater_equal);
     code_.place(end);
   };
+
+  // A variable without a sign never passes a last value beyond the end of its type, so it stops at that end.
+  if (may_be_beyond) {
+    const int64_t most = variable.type.id == type_uint ? UINT16_MAX : UINT32_MAX;
+    by_direction([&](Act within) {
+      const bool down = within == Act::greater_equal;
+      Expr& end = *check_.literal(last.place, {.type = range, .whole = down ? 0 : most});
+      const PCode::Label reachable = code_.label();
+      test(last, down ? Act::less : Act::greater, end);
+      code_.jump(SM_JUMPFALSE, reachable);
+      assign(last, end);
+      code_.place(reachable);
+    });
+  }
+  const bool by_one = range.is_whole() && by.constant && by.constant->whole == 1;
+  Expr& limit = by_one ? last : *last_but_one(last, by, range);
 
   // Before the first round, the code tests whether there is one at all.
   by_direction([&](Act within) {
