@@ -26,6 +26,9 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     return lost ? Type(type_unknown) : type;
   };
   result_ = unless_lost(result, header.result);
+  // The prototype doesn't say to how many places a decimal is rounded.
+  const auto written_places = [&](const TypeName& written) { return check_.declared(written, /*bounds=*/{}).places; };
+  if (result_.id == type_decimal && header.result.name) result_.places = written_places(header.result);
   for (size_t i = 0; i < parameters.size(); ++i) {
     const Argument& declared = parameters[i];
     if (declared.mode == Parameter::open_list) continue;  // "..." has no variable
@@ -40,8 +43,7 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     local.parameter = true;
     Type stored = declared.type;
     const bool rounds = declared.mode == Parameter::by_value && stored.id == type_decimal;
-    // The prototype doesn't say to how many places a decimal is rounded.
-    if (written && rounds) stored.places = check_.declared(written->type, /*bounds=*/{}).places;
+    if (written && rounds) stored.places = written_places(written->type);
     uint16_t mode = 0;
     if (local.reference) mode = mode_reference;
     if (local.readonly) mode = mode_readonly;
@@ -455,10 +457,10 @@ void CodeWriter::give(Give& s) {
   }
   if (!check_.value_for(s.value, result_, u"the result")) return;
   Expr* value = s.value;
-  if (!tries_.empty()) {  // the `finally` parts run when the value has been computed
-    if (!value->constant) value = hold_value(*value, result_);
-    leave_tries(/*down_to=*/0);
-  }
+  // The `finally` parts run when the value has been computed. A decimal is rounded by being stored.
+  const bool rounds = result_.id == type_decimal && result_.places < any_places;
+  if (!value->constant && (rounds || !tries_.empty())) value = hold_value(*value, result_);
+  leave_tries(/*down_to=*/0);
   push_owned(*value, result_);
   code_.add(SM_RETURN, with_value, /*lacks_value=*/false);
 }
