@@ -637,10 +637,19 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
 
 // ---- Objects, strings, temporaries
 
+// What `create` gives: nothing if the constructor has thrown an exception. The object ends then, unless the constructor
+// has stored it somewhere.
+OB_OBJECT_BASE* unless_thrown(ObThis* s, OB_OBJECT_BASE* made) {
+  if (!made || !s->engine.pending_exception) return made;
+  ob_let_go(s, made);
+  if (!s->engine.pending_exception) rt_error(s, err_null_object);  // a destructor has destroyed the exception
+  return nullptr;
+}
+
 // The link in operand c leads to the class. If the class can't be had, an exception is pending already.
 bool create_object(ObThis* s, const Ins* ip, Slot* base) {
   auto* type = static_cast<SessionClass*>(follow_link(s, uint32_t(ip->c)));
-  OB_OBJECT_BASE* object = type ? ob_create_object(s, *type) : nullptr;
+  OB_OBJECT_BASE* object = type ? unless_thrown(s, ob_create_object(s, *type)) : nullptr;
   if (!object) {
     slot_at(base, ip->a).node = node_null(type_any);
     return s->engine.pending_exception;

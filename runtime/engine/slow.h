@@ -133,6 +133,7 @@ bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of
 // ---- Objects, texts, temporaries
 
 bool create_object(ObThis*, const Ins*, Slot* base);
+OB_OBJECT_BASE* unless_thrown(ObThis*, OB_OBJECT_BASE* made);
 bool init_variable(ObThis*, OBDATA& variable, uint16_t number);  // gives the variable its first value
 void drop_value(ObThis*, Slot&, bool object_dies);
 // Empties a slot and releases what it owns; always true. `object_dies`: an object that nobody holds ends, too.

@@ -34,7 +34,8 @@ const ConstPool& pool(ObThis* s, uint32_t reference) {
 OBDATA void_result() { return make_node(/*word=*/0, flag_in_use, type_void); }
 
 // Puts a new object into the slot, or null when there is none.
-int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* object) {
+int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* made) {
+  OB_OBJECT_BASE* const object = unless_thrown(s, made);
   if (!object) {
     slot.node = node_null(no_class);
     return goes_on(s, /*done=*/false);
