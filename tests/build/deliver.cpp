@@ -161,6 +161,7 @@ event open
       end while
       return
    end if
+   if commandline = "notes" then fileopen("notes.txt", linemode, write, lockwrite, replace)
    messagebox("", commandline)
 end event
 event close
@@ -194,6 +195,8 @@ end subroutine)");
       {"many", {"many\n", 255}},  // failures, of which the system would pass on the lower eight bits
       {"full >/dev/full", {"", 1}}};
   for (const auto& [arguments, expected] : cases) EXPECT_EQ(run(arguments), expected);
+  shell("./demo notes <&- >&- 2>&-");
+  EXPECT_EQ(read_whole_file(to_utf8(folder.file("out/notes.txt"))), "") << "what is printed goes into no file";
 
   const std::u16string module = folder.file("out/app.dll");  // without its libapp.so
   std::filesystem::copy(to_utf8(app), to_utf8(module));
