@@ -157,6 +157,7 @@ void SourceFiles::keep_errors(ObThis* s) {
 }
 
 bool SourceFiles::compile(const LibraryNames& libraries, std::u16string_view built_in) {
+  std::ranges::for_each(components_, [&](const Components& one) { check_owner(one); });
   const ApplicationSession session(libraries, built_in);
   std::vector<ObjectSource> sources;
   for (const File& file : files_) sources.push_back({{file.library, file.name}, file.text});
@@ -166,13 +167,28 @@ bool SourceFiles::compile(const LibraryNames& libraries, std::u16string_view bui
   return compiled;
 }
 
-// Stored components belong to a window or user object, which has to be in the library.
+// Stored components belong to a window or user object, which is among the files or already in the library. This is
+// checked before anything is written.
+void SourceFiles::check_owner(const Components& one) const {
+  const std::u16string object(object_name(one.entry));
+  const std::u16string window = object + u".win";
+  const std::u16string user_object = object + u".udo";
+  for (const File& file : files_) {
+    const std::u16string compiled = ob_compiled_entry_name(file.name);
+    const bool is_owner = same_name(compiled, window) || same_name(compiled, user_object);
+    if (is_owner && same_name(file.library, one.library)) return;
+  }
+  const std::string path = native_path(one.library);
+  if (std::filesystem::exists(path)) {
+    const Library library(path);
+    if (library.find(window) || library.find(user_object)) return;
+  }
+  throw CommandError(one.path + ": the library has no window or user object '" + to_utf8(object) + "'");
+}
+
 void SourceFiles::write_components() const {
   for (const Components& one : components_) {
     Library library(native_path(one.library), Library::read_write);
-    const std::u16string object(object_name(one.entry));
-    if (!library.find(object + u".win") && !library.find(object + u".udo"))
-      throw CommandError(one.path + ": the library has no window or user object '" + to_utf8(object) + "'");
     library.write(to_lower(one.entry), std::as_bytes(std::span(one.bytes)));
     library.commit();
   }

@@ -73,6 +73,7 @@ class SourceFiles {
     std::string bytes;
   };
   void keep_errors(ObThis*);
+  void check_owner(const Components&) const;
   void write_components() const;
   std::vector<File> files_;
   std::vector<Components> components_;

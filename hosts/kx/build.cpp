@@ -56,7 +56,7 @@ int build_command(Words words) {
   OB_BUILD_REQUEST request;
   request.machine_code = !words.empty() && std::string_view(words[0]) == "--machine-code";
   if (request.machine_code) words = words.subspan(1);
-  if (words.size() < 3 || std::string_view(words[0]) != "-o")
+  if (words.size() < 3 || std::string_view(words[0]) != "-o" || !*words[1])
     throw CommandError("kx build: -o OUTPUT, libraries and, for a program, its application are needed");
   request.output = to_utf16(words[1]);
   request.compiling = show_compiling;

@@ -53,7 +53,8 @@ int compile_command(Words words) {
       files.add(word, output);
     }
   }
-  if (given && left_out == given) throw CommandError("there is no source among these files");
+  if (!given) throw CommandError("kx compile: -o LIBRARY and the sources are needed");
+  if (left_out == given) throw CommandError("there is no source among these files");
 
   // A library that is only looked at must exist, unless this same command makes it.
   for (const std::u16string& other : others) {

@@ -40,7 +40,7 @@ void register_file(const std::string& path) {
   const std::optional<std::string> bytes = read_whole_file(path);
   if (!bytes) throw CommandError(path + ": can't be read");
   if (bytes->starts_with("\177ELF")) return register_library(path);
-  const std::u16string text = decode(*bytes, bytes->starts_with("\xFF\xFE") ? Encoding::utf16le : Encoding::utf8);
+  const std::u16string text = settings_text(*bytes);
   if (!text.starts_with(u"REGEDIT4")) throw CommandError(path + ": is neither a library nor begins with REGEDIT4");
   if (!registry().import(text)) throw CommandError(path + ": has a wrong line, or the registry can't be written");
 }

@@ -4,6 +4,7 @@
 
 #include "hosts/kx/commands.h"
 #include "kx_version.h"
+#include "platform/file/program.h"
 #include "platform/memory/reserve.h"
 #include "runtime/objmgr/sessions/run.h"
 
@@ -56,6 +57,7 @@ constexpr Command commands[] = {
 }  // namespace
 
 int main(int count, char** words) {
+  occupy_standard_files();
   keep_freed_memory();  // scripts need large blocks again and again
   for (const Command& command : commands) {
     if (count < 2 || std::strcmp(words[1], command.name) != 0) continue;

@@ -10,7 +10,6 @@
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
-#include "runtime/build/definitions.h"
 #include "runtime/build/generate.h"
 #include "runtime/build/source.h"
 #include "runtime/classes/classes.h"
@@ -126,20 +125,22 @@ class Faces {
   std::vector<std::pair<ClassPlace, ObjectSource>> whole_;  // the classes that clients get whole
 };
 
-// The output is written anew, so it must be no library that has the classes themselves, or scripts of the client.
-void check_output(const std::string& output, const LibraryNames& libraries) {
+// The output is written anew, so it may only have what this command writes: faces (.srx), and the sources of classes
+// that clients get whole (.sru or .srs), which the server has, too.
+void check_output(ObThis* s, const std::string& output, const LibraryNames& libraries) {
   const std::string path = native_path(to_utf16(output));
   if (!std::filesystem::exists(path)) return;
   for (const std::u16string& library : libraries) {
     if (std::filesystem::equivalent(path, native_path(library)))
       throw CommandError(output + ": has the classes themselves; their faces need a library of their own");
   }
-  for (const LibraryEntry& entry : Library(path).entries()) {
-    // Faces are .srx, and classes that clients get whole .sru or .srs.
-    const bool is_own = !ob_compiled_entry_name(entry.name).empty() || ob_is_definition(entry.name);
-    const std::u16string extension = to_lower(entry_extension(entry.name));
-    const bool may_be_renewed = extension == u".srx" || extension == u".sru" || extension == u".srs";
-    if (is_own && !may_be_renewed)
+  const Library old(path);
+  for (const LibraryEntry& entry : old.entries()) {
+    const std::u16string name(object_name(entry.name));
+    const bool is_face = old.find(name + u".srx");
+    const bool has_source = old.find(name + u".sru") || old.find(name + u".srs");
+    const bool is_servers = has_source && ob_find_class(s, to_lower(name));
+    if (!is_face && !is_servers)
       throw CommandError(output + ": has " + to_utf8(entry.name) + ", which would be lost; name another library");
   }
 }
@@ -147,13 +148,13 @@ void check_output(const std::string& output, const LibraryNames& libraries) {
 }  // namespace
 
 int proxy_command(Words words) {
-  if (words.size() < 4 || std::string_view(words[0]) != "-o")
+  if (words.size() < 4 || std::string_view(words[0]) != "-o" || !*words[1])
     throw CommandError("kx proxy: -o OUTPUT, libraries and the names of classes are needed");
 
   // The classes that were named bring in all other classes that they need.
   const LibraryNames libraries = existing_libraries(words[2]);
-  check_output(words[1], libraries);
   const ApplicationSession session(libraries);
+  check_output(session.get(), words[1], libraries);
   Faces faces(session.get(), libraries);
   for (const char* word : words.subspan(3)) {
     const ClassPlace type = ob_find_class(session.get(), to_lower(to_utf16(word)));

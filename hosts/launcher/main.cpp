@@ -17,6 +17,7 @@ static bool carries_application() {
 }
 
 int main(int count, char** words) {
+  kx::occupy_standard_files();
   kx::keep_freed_memory();  // scripts need large blocks again and again
   if (!carries_application()) {
     std::fprintf(stderr, "%s: this program carries no application; `kx build` makes one that does\n", words[0]);

@@ -1,5 +1,8 @@
 #include "platform/file/program.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <string_view>
 
@@ -26,6 +29,15 @@ const std::string& program_path() {
 std::string file_to_read(const std::string& path) {
   const bool is_own = !path.empty() && path == program_path();
   return is_own ? own_file : path;
+}
+
+void occupy_standard_files() {
+  for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    const bool is_open = ::fcntl(fd, F_GETFD) >= 0;
+    if (is_open) continue;
+    // A new descriptor gets the lowest number that is free, which is this one. It can't be used in its usual direction.
+    [[maybe_unused]] const int taken = ::open("/dev/null", fd == STDIN_FILENO ? O_WRONLY : O_RDONLY);
+  }
 }
 
 }  // namespace kx

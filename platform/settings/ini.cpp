@@ -36,6 +36,7 @@ class IniText {
   std::optional<std::u16string> get(std::u16string_view section, std::u16string_view key) const;
   std::vector<std::pair<std::u16string, std::u16string>> all_of(std::u16string_view section) const;
   bool set(std::u16string_view section, std::u16string_view key, std::u16string_view value);
+  std::u16string text() const;
   std::string bytes() const;
 
  private:
@@ -210,6 +211,12 @@ bool IniText::set(std::u16string_view section, std::u16string_view key, std::u16
   return changed.get(section, key) == unquote(value) && changed.lines_.size() == expected_lines;
 }
 
+std::u16string IniText::text() const {
+  std::u16string all;
+  for (const std::string_view line : lines_) all += decoded(line);
+  return all;
+}
+
 std::string IniText::bytes() const {
   std::string all;
   for (const std::string_view line : lines_) all += line;
@@ -235,6 +242,8 @@ std::optional<std::string> contents(const std::string& path) {
 }
 
 }  // namespace
+
+std::u16string settings_text(std::string_view bytes) { return IniText(bytes).text(); }
 
 // Settings can be read even when the process has no file descriptor left: despite_shortage sees to that.
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {

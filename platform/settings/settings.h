@@ -19,6 +19,8 @@ namespace kx {
 // ---- ini.cpp. Sections and keys of INI files are found without regard to case. Of several with the same name, the
 // first one counts.
 
+// The text of a file with settings: in UTF-16 with a mark, in UTF-8, or else in the user's code page or a western one.
+std::u16string settings_text(std::string_view bytes);
 // Nothing when the file, the section or the key is missing. One pair of quotes around the value is dropped.
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key);
 // The number at the beginning of the value, 0 when there is none; `missing` when there is no such key.

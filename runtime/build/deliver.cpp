@@ -13,6 +13,7 @@
 #include "platform/trace/levels.h"
 #include "runtime/build/build_session.h"
 #include "runtime/build/compile.h"
+#include "runtime/build/definitions.h"
 #include "runtime/build/machine_code.h"
 #include "runtime/build/resources.h"
 #include "runtime/build/stale.h"
@@ -44,22 +45,41 @@ std::vector<std::u16string> delivered_entries(const Library& library, std::u16st
   return names;
 }
 
-bool has_sources(const std::string& path) try {
-  const Library library(path);
-  // A source is compiled into an entry of another name. For all other entries that name is empty.
-  return std::ranges::any_of(library.entries(),
-                             [](const LibraryEntry& e) { return !ob_compiled_entry_name(e.name).empty(); });
-} catch (const LibraryError&) {
-  return false;
+// Whether the library has something that people have written. Pipelines are delivered as sources, so these only count
+// in a .kxl.
+bool has_sources(const Library& library) {
+  const bool is_delivered = !same_name(entry_extension(to_utf16(library.path())), u".kxl");
+  return std::ranges::any_of(library.entries(), [&](const LibraryEntry& entry) {
+    if (ob_is_definition(entry.name)) return is_source(entry.name) || !is_delivered;
+    // A source is compiled into an entry of another name. For all other entries that name is empty.
+    return !ob_compiled_entry_name(entry.name).empty();
+  });
 }
 
-// Where the output goes. The output never replaces a library with sources or a device.
-std::string output_path(const OB_BUILD_REQUEST& request) {
+// Opens what an earlier build has written. Throws if the file is anything else.
+Library earlier_output(const std::string& path) {
+  try {
+    return Library(path);
+  } catch (const LibraryError& error) {
+    throw LibraryError(error.status, std::string(error.what()) + ", and a build would lose it");
+  }
+}
+
+// Where the output goes. It may take the place of an earlier output, but of no other file, and of none of the libraries
+// that the build reads.
+std::string output_path(const OB_BUILD_REQUEST& request, const std::vector<std::u16string>& libraries) {
   const std::string path = native_path(request.output);
+  const auto refuse = [&](const char* why) { throw LibraryError(LibraryStatus::failed, path + why); };
   std::error_code missing;
-  if (std::filesystem::exists(path, missing) && !std::filesystem::is_regular_file(path, missing))
-    throw LibraryError(LibraryStatus::failed, path + " is no file, so nothing can take its place");
-  if (has_sources(path)) throw LibraryError(LibraryStatus::failed, path + " has sources, which a build would lose");
+  if (!std::filesystem::exists(path, missing)) return path;
+  if (!std::filesystem::is_regular_file(path, missing)) refuse(" is no file, so nothing can take its place");
+  if (std::filesystem::file_size(path) == 0) return path;  // somebody has only reserved the name
+  if (has_sources(earlier_output(path))) refuse(" has sources, which a build would lose");
+  const auto is_output = [&](const std::u16string& library) {
+    return std::filesystem::equivalent(path, native_path(library), missing);
+  };
+  if (std::ranges::any_of(libraries, is_output) || std::ranges::any_of(request.separate, is_output))
+    refuse(" is one of the libraries from which it would be built");
   return path;
 }
 
@@ -348,7 +368,7 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     // The program is written beside the old one (made_by_others: Library makes the file, not FileReplacement). Until
     // the program is complete, the last message is the one for a failure.
     result.messages.emplace_back(message_text(err_no_executable));
-    FileReplacement draft = FileReplacement::made_by_others(output_path(request));
+    FileReplacement draft = FileReplacement::made_by_others(output_path(request, ob_get_liblist(from)));
     Library::create(draft.path(), /*comment=*/{}, request.launcher);
     Library out(draft.path(), Library::read_write);
     result.messages.back() = message_text(err_objects_not_written);
@@ -433,7 +453,7 @@ BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& requ
     tell(request, {}, {});
     LibraryCode code(from_session, request, {&source, 1});
     const Library from(native_path(source));
-    FileReplacement draft = FileReplacement::made_by_others(output_path(request));
+    FileReplacement draft = FileReplacement::made_by_others(output_path(request, {source}));
     Library::create(draft.path(), from.comment());
     Library out(draft.path(), Library::read_write);
     Consolidation(request, out).copy(source, from, delivered_entries(from));
@@ -475,7 +495,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
     // same name the first one counts.
     const bool copies = std::ranges::count(inputs, What::everything, &ConsolidatedInput::what) > 0;
     if (links || copies || !files.empty()) {
-      FileReplacement draft = FileReplacement::made_by_others(output_path(request));
+      FileReplacement draft = FileReplacement::made_by_others(output_path(link_request, sources));
       Library::create(draft.path());
       Library out(draft.path(), Library::read_write);
       Consolidation consolidation(request, out);

@@ -6,9 +6,11 @@
 
 #include "platform/file/safe_update.h"
 #include "platform/library/library.h"
+#include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
 #include "runtime/classes/classes.h"
+#include "runtime/engine/machine/machine.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/groups/program.h"
@@ -30,6 +32,15 @@ std::string module_of(const std::filesystem::path& output) {
   return "lib" + to_utf8(is_library ? object_name(name) : name) + ".so";
 }
 
+// Where the module goes. Other libraries may have such a name, too, as one with external functions for the same
+// application. The module doesn't take their place.
+std::string module_path(const std::string& output, const std::string& module) {
+  const std::filesystem::path path = std::filesystem::absolute(output).replace_filename(module);
+  if (std::filesystem::exists(path) && read_module_note(to_utf16(path.string()), machine_code_note).empty())
+    throw std::runtime_error(path.string() + " isn't from a build, which would lose it; the output needs another name");
+  return path;
+}
+
 }  // namespace
 
 // A session like the one in which the application will run.
@@ -43,7 +54,7 @@ class MachineCode::Session {
 
 MachineCode::MachineCode(ObThis* s, const OB_BUILD_REQUEST& request, const std::string& output)
     : session_(s), compiler_(compiler()), name_(module_of(output)),
-      draft_(FileReplacement::made_by_others(std::filesystem::path(output).replace_filename(name_))) {
+      draft_(FileReplacement::made_by_others(module_path(output, name_))) {
   build_.output = draft_.path();
   build_.progress = request.compiling;
   check(compiler_.gen_exe_setup(s, build_));

@@ -94,6 +94,17 @@ TEST_F(Compile, AnErrorNamesTheFileThatHasIt) {
   EXPECT_EQ(told, expected);
 }
 
+TEST_F(Compile, ComponentsWithoutTheirWindowLeaveTheLibraryAsItWas) {
+  const std::string source = to_utf8(folder.file("n_new.sru")), components = to_utf8(folder.file("w_gone.bin"));
+  std::ofstream(source) << "global type n_new from nonvisualobject\nend type\n";
+  std::ofstream(components).flush();
+  SourceFiles files;
+  files.add(source, app);
+  files.add(components, app);
+  EXPECT_THROW(files.compile({app}), CommandError);
+  EXPECT_FALSE(std::filesystem::exists(app));
+}
+
 // Their classes refer to each other across the libraries, and the oldest ancestor comes last.
 TEST_F(Compile, OnlyWhatAChangeConcerns) {
   const std::vector<ObjectSource> sources = {

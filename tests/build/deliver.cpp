@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "hosts/application/application.h"
+#include "platform/file/whole_file.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/report.h"
@@ -160,6 +161,7 @@ event open
       end while
       return
    end if
+   if commandline = "notes" then fileopen("notes.txt", linemode, write, lockwrite, replace)
    messagebox("", commandline)
 end event
 event close
@@ -193,6 +195,8 @@ end subroutine)");
       {"many", {"many\n", 255}},  // failures, of which the system would pass on the lower eight bits
       {"full >/dev/full", {"", 1}}};
   for (const auto& [arguments, expected] : cases) EXPECT_EQ(run(arguments), expected);
+  shell("./demo notes <&- >&- 2>&-");
+  EXPECT_EQ(read_whole_file(to_utf8(folder.file("out/notes.txt"))), "") << "what is printed goes into no file";
 
   const std::u16string module = folder.file("out/app.dll");  // without its libapp.so
   std::filesystem::copy(to_utf8(app), to_utf8(module));
@@ -237,6 +241,24 @@ TEST_F(Deliver, WhatIsRefused) {
   EXPECT_FALSE(build(wrong, {app, more}));
   EXPECT_EQ(entries(app), before) << "the sources are still there";
   EXPECT_NE(messages.find("Create of executable file failed\n"), std::string::npos) << messages;
+
+  // Nor does a build replace definitions of data stores, pipelines, other files, or the libraries that it reads.
+  write("out/notes", "of the user");
+  write("out/libgauge.so", "with external functions");
+  Library::create(to_utf8(folder.file("reports.kxl")));
+  Library::create(to_utf8(folder.file("copies.kxl")));
+  add_entries(folder.file("reports.kxl"), {u"d_sales.srd"});
+  add_entries(folder.file("copies.kxl"), {u"p_copy.srp"});
+  ASSERT_TRUE(ob_create_library(ApplicationSession({more}).get(), {.output = folder.file("more.kxd")}, more));
+  for (const char* output : {"out/notes", "reports.kxl", "copies.kxl", "more.kxd", "out/gauge"}) {
+    wrong.output = folder.file(output);
+    wrong.machine_code = std::string_view(output) == "out/gauge";  // its module would be out/libgauge.so
+    const std::string kept = to_utf8(folder.file(wrong.machine_code ? "out/libgauge.so" : output));
+    const std::optional<std::string> old = read_whole_file(kept);
+    EXPECT_FALSE(build(wrong, {app, folder.file("more.kxd")})) << output;
+    EXPECT_EQ(read_whole_file(kept), old);
+  }
+  wrong.machine_code = false;
 
   wrong.output = folder.file("pipe");
   ASSERT_EQ(::mkfifo(to_utf8(wrong.output).c_str(), 0600), 0);

@@ -26,7 +26,11 @@ def the_example():
     for command in (["compile", "-o", "stock.kxl", folder / "stock.kxs"], ["proxy", "-o", "faces.kxl", "stock.kxl", "n_stock"],
                     ["compile", "-o", "client.kxl:faces.kxl", folder / "client.kxs"]):
         subprocess.run([kx, *command], check=True)
-    for library in "stock.kxl", "client.kxl":  # faces must not take the place of sources
+    Path("n_tools.sru").write_text("global type n_tools from nonvisualobject\nend type\n")
+    subprocess.run([kx, "compile", "-o", "tools.kxl", "n_tools.sru"], check=True)
+    subprocess.run([kx, "build", "-o", "stock.kxd", "stock.kxl"], check=True)
+    # Faces must not take the place of sources, nor of what was built.
+    for library in "stock.kxl", "client.kxl", "tools.kxl", "stock.kxd":
         said = subprocess.run([kx, "proxy", "-o", library, "stock.kxl", "n_stock"], capture_output=True, text=True)
         assert said.returncode == 1 and said.stderr.startswith(library + ": has "), said
     with Server(kx, "stock.kxl", "stock") as server:

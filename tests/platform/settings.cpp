@@ -99,6 +99,11 @@ TEST_F(SettingsTest, KeepsRegistryValuesAsTheyWere) {
   EXPECT_EQ(std::filesystem::status(pipe).permissions(), std::filesystem::perms(0644));
 }
 
+TEST_F(SettingsTest, FilesOfOlderMachinesKeepTheirLetters) {
+  for (const char* file : {"@=\"M\xFCller\"\r\n", "@=\"M\xC3\xBCller\"\r\n", "\xEF\xBB\xBF@=\"M\xC3\xBCller\"\r\n"})
+    EXPECT_EQ(settings_text(file), u"@=\"Müller\"\r\n");
+}
+
 TEST_F(SettingsTest, FindsAndRemovesRegistryKeys) {
   Registry registry(path);
   EXPECT_TRUE(registry.import(u"REGEDIT4\r\n; text\r\n\r\n[HKEY_CLASSES_ROOT\\Orders.1\\CLSID]\r\n@=\"{1}\"\r\n"
