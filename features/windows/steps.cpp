@@ -6,6 +6,7 @@
 #include "features/windows/dragging.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/resources.h"
+#include "features/windows/window.h"
 #include "platform/text/errors.h"
 #include "platform/toolkit/desktop.h"
 #include "runtime/classes/declare.h"
@@ -17,12 +18,24 @@ namespace {
 
 namespace f = ids::dragobject;  // the fields of the class on which most controls are based
 
+// A control that is hidden hands the focus to its window, and that to the control it remembers. So that this is the
+// right one at once, the window remembers the first tab stop outside the control.
+void remember_other_stop(WindowRecord& window, const CtlData& control) {
+  window.remembered_focus.reset();
+  for (const Ref<CtlData>& stop : FN_BuildTabOrder(window)) {
+    if (control.widget->contains(*stop->widget)) continue;
+    window.remembered_focus = stop->widget;
+    return;
+  }
+}
+
 // Makes a change to the control. If that takes it out of use while it has the focus, the first control in the tab order
 // gets the focus.
 template <class Change>
 void keeping_focus(CtlData& control, bool goes_out_of_use, const Change& change) {
   const bool gives_up_focus = goes_out_of_use && has_focus_within(control);
   const Ref<WindowRecord> window = gives_up_focus ? control.window() : nullptr;
+  if (window && window.get() != &control) remember_other_stop(*window, control);
   change();
   if (window && window.get() != &control && window->live) focus_first_tab_stop(*window);
 }

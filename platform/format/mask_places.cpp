@@ -26,7 +26,7 @@ class PlacesMask : public EditMask {
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
     if (auto placed = fill_places(shown, start, end, text)) return placed;
     if (!replaces_all(shown, start, end)) return std::nullopt;
-    const std::u16string all = show(text);
+    const std::u16string all = show_pasted(text);
     if (all == empty_) return std::nullopt;
     return Text{.shown = all, .caret = all.size()};
   }
@@ -75,6 +75,7 @@ class PlacesMask : public EditMask {
     return text;
   }
 
+  virtual std::u16string show_pasted(View text) const { return show(text); }
   // Fills the place at the caret and moves on. False, and nothing changed, when the character doesn't belong there.
   virtual bool put(Text& text, char16_t c) const = 0;
   // Called when somebody goes on to the next part of the mask before the places at the caret are full. False when the
@@ -149,17 +150,13 @@ class TextMask : public PlacesMask {
     return next_place(0) < empty_.size();
   }
 
-  // The text may stand there as the mask shows it, or as people type it. Of any other text, the characters that fit are
-  // taken.
+  // The text may stand there as the mask shows it, as people type it, or as `value` gives it. Of any other text, the
+  // characters that fit are taken.
   std::u16string show(View text) const override {
     if (const auto shown = as_shown(text)) return *shown;
     if (const auto typed = fill_places(empty_, /*start=*/0, /*end=*/0, text)) return typed->shown;
-    Text result{.shown = empty_};
-    for (const char16_t c : text) {
-      result.caret = next_place(result.caret);
-      if (result.caret < empty_.size()) put(result, c);
-    }
-    return result.shown;
+    if (const auto shown = show_value(text)) return *shown;
+    return show_fitting(text);
   }
 
   std::optional<std::u16string> value(View shown, View) const override {
@@ -175,7 +172,35 @@ class TextMask : public PlacesMask {
 
   Text spin(View shown, size_t caret, int, const Spin&) const override { return {std::u16string(shown), caret}; }
 
+ protected:
+  // Blanks only part what people paste, such as the number of an account. They leave no places vacant.
+  std::u16string show_pasted(View text) const override {
+    if (const auto shown = as_shown(text)) return *shown;
+    return show_fitting(text);
+  }
+
  private:
+  // Takes what `value` gives: a character or a blank for each place, up to the last character.
+  std::optional<std::u16string> show_value(View text) const {
+    Text result{.shown = empty_};
+    for (const char16_t c : text.substr(0, text.find_last_not_of(u' ') + 1)) {
+      result.caret = next_place(result.caret);
+      if (result.caret == empty_.size()) return std::nullopt;
+      if (c == u' ') ++result.caret;
+      else if (!put(result, c)) return std::nullopt;
+    }
+    return result.shown;
+  }
+
+  std::u16string show_fitting(View text) const {
+    Text result{.shown = empty_};
+    for (const char16_t c : text) {
+      result.caret = next_place(result.caret);
+      if (result.caret < empty_.size()) put(result, c);
+    }
+    return result.shown;
+  }
+
   static bool is_letter(char16_t c) {
     const bool has_case = to_lower(c) != to_upper(c) || c == u'ß';
     if (has_case) return true;

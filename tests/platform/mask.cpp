@@ -89,6 +89,7 @@ TEST(EditMask, AssignedTexts) {
   } cases[] = {
       {string, u"(###) ###-####", u"555.123.4567", "(555) 123-4567 = 5551234567"},
       {string, u"###-##", u"1  -2 ", "1__-2_ = 1  2"},
+      {string, u"AAA-##", u"AB 1  ", "AB_-1_ = AB 1"},
       {date, u"dd.mm.yyyy", u"2004-03-05", "05.03.2004 = 2004-03-05"},
       {date, u"dd/mm/yyyy", u"5/3/2004", "05/03/2004 = 2004-03-05"},
       {date, u"", u"March 5, 2004", "03/05/2004 = 2004-03-05"},
@@ -123,6 +124,7 @@ TEST(EditMask, InOtherCountries) {
       {true, numeric, u"#,##0.00", u"12\u23965", "12.50", refused},
       {true, numeric, u"#,##0.00", u"1.234.567", "1234567.00", "1234567.00"},
       {true, numeric, u"#,##0.00", u"CHF 12.50", "12.50", refused},
+      {true, string, u"AAnnnnnnnn", u"DE12 3456", "DE123456", "DE123456"},
       {true, numeric, u"#,##0.00", u"1,234.50", "1234.50", refused},
       {true, numeric, u"#,##0.00", u"1234.500", "1234.50", refused},
       {true, numeric, u"#,##0.00", u"1.234.5", "1234.00", refused},

@@ -177,10 +177,11 @@ static bool reads_as(Text text, const Field& field, const Value& value) {
 }
 
 // If a person has typed the text into a column of texts, what the column's format has added is taken out. All other
-// texts stay as they are.
+// texts stay as they are, and so does one that is stored already: the editor shows it without the format.
 std::u16string Store::unformatted(Calculator& calculator, Text typed, bool by_person) {
   const int field = current_column_ - 1;
   if (!by_person || calculator.definition().field(field).type != type_string) return std::u16string(typed);
+  if (same(item(current_row_, current_column_), typed)) return std::u16string(typed);
   return calculator.read(field, calculator.place(current_row_), typed).value_or(std::u16string(typed));
 }
 

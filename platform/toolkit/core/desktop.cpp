@@ -251,12 +251,20 @@ void Desktop::set_focus(Widget* widget) {
   const Ref<Widget> old = focus();
   if (old == next) return;
   state_->focus = next;
+  // While a widget hears of its loss, a script may show a box, which takes the focus and gives it back. The next widget
+  // hears nothing of that: it is told once, afterwards.
+  const Ref<Widget> waits = state_->next_to_tell.lock();
   if (old) {
     old->stop_timer(caret_timer);
     repaint_for_focus(*old, next.get());
+  }
+  if (old && old != waits) {
+    const auto before = std::exchange(state_->next_to_tell, next);
     old->send(WM_KILLFOCUS, handle_of(next));
+    state_->next_to_tell = before;
   }
   if (!next || focus() != next) return;  // no widget has the focus now, or a script has given it to another widget
+  if (next == waits) return;
   Inside::pane(*next->top_level()).last_focus = next;
   repaint_for_focus(*next, old.get());
   state_->restart_caret();

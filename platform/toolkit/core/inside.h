@@ -109,6 +109,7 @@ struct Desktop::State final : MessageSource {
   std::unordered_map<uint32_t, Widget*> widgets;  // by handle
   std::vector<Ref<Widget>> windows;               // all widgets without a parent, from the top
   std::weak_ptr<Widget> focus;
+  std::weak_ptr<Widget> next_to_tell;  // has the focus, and hears of it once the old widget knows that it has lost it
   std::weak_ptr<Widget> active;
   std::weak_ptr<Widget> capture;   // the widget that gets all that the mouse does
   std::weak_ptr<Widget> key_grab;  // the open menu, which gets all keys

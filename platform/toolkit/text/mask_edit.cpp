@@ -159,11 +159,6 @@ bool MaskEdit::on_key(Key key) {
   return true;
 }
 
-void MaskEdit::on_focus(bool on) {
-  typed_.reset();
-  Edit::on_focus(on);
-}
-
 // An arrow steps the value when it is pressed, and again and again while it is held.
 void MaskEdit::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) typed_.reset();

@@ -273,7 +273,7 @@ void Viewer::typed() {
   // A mask may show less than the value has. While it shows what it would show for the stored value, nobody has changed
   // anything, and that value stays whole.
   const std::u16string before = plain_text(store->item(store->current_row(), edited_.column), field.type);
-  if (editor_ == mask_edit_ && field.mask && editor_->text() == field.mask->show(before)) text = before;
+  if (editor_ == mask_edit_ && field.mask && editor_->editor().text() == field.mask->show(before)) text = before;
   const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
   if (rounded) text = editor_->text();  // as a person's own writing, which the store refuses rather than rounds
   edited_.text = text;

@@ -139,6 +139,7 @@ void Viewer::tab(bool backward) {
   const LayoutPtr layout = scene_.layout;
   if (!shows(store) || !layout) return;
   const int32_t current = store->current_row();
+  const int32_t current_id = store->row_id(current);
   // In so many rows a stop is looked for. In a grid, formulas can hide all columns of some rows.
   int rows_left = layout->form || scene_.locked ? 1 : 100;
   const Item* from = focused_button();  // else the current column, below
@@ -156,11 +157,13 @@ void Viewer::tab(bool backward) {
   }
   if (go_to_outer_button(/*below=*/!backward, backward)) return;
 
-  // There is no further stop, so the next control gets the focus, unless the event has done something else.
+  // There is no further stop, so the next control gets the focus, unless the event has done something else. The row may
+  // have another number by now, as when accepting the text has sorted the rows.
   if (!store->accept_text()) return;
   if (raise(backward ? kxm_zqnbacktabout : kxm_zqntabout) || !shows(store)) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
-  if (record && has_focus() && store->current_row() == current) FN_TabFrom(*record, backward);
+  const bool same_row = store->row_id(store->current_row()) == current_id;
+  if (record && has_focus() && same_row) FN_TabFrom(*record, backward);
 }
 
 // Goes to the next row or, with a direction of -1, to the one above. In a form it first goes through the items of the
