@@ -316,6 +316,26 @@ bool CodeWriter::check_count(Count& s, Type& range) {
   return true;
 }
 
+// For a variable without a sign, whose loop has a last value of the wider type `range`: the last value, or the end of
+// the variable's own type if that comes first. Behind that end the variable would begin anew, and the loop never end.
+Expr* CodeWriter::last_reached(Expr& last, const Type& variable, const Type& range) {
+  const int64_t highest = variable.id == type_uint ? UINT16_MAX : UINT32_MAX;
+  const auto number = [&](int64_t whole) { return check_.literal(last.place, {.type = range, .whole = whole}); };
+  if (last.constant) return number(std::clamp<int64_t>(last.constant->whole, 0, highest));
+  const auto replace_beyond = [&](Act beyond, int64_t end) {
+    const PCode::Label within = code_.label();
+    push(last, range);
+    push(*number(end), range);
+    code_.add(opcode(beyond, range.id));
+    code_.jump(SM_JUMPFALSE, within);
+    assign(last, *number(end));
+    code_.place(within);
+  };
+  replace_beyond(Act::less, 0);
+  replace_beyond(Act::greater, highest);
+  return &last;
+}
+
 // The last value less one step, in a type that is wide enough for it. As long as the variable hasn't passed this value,
 // there is another round.
 Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
@@ -345,7 +365,6 @@ void CodeWriter::count(Count& s) {
   Expr& last = s.last->constant ? *s.last : *hold_value(*s.last, range);
   Expr& by = s.by->constant ? *s.by : *hold_value(*s.by, range);
   const bool by_one = range.is_whole() && by.constant && by.constant->whole == 1;
-  Expr& limit = by_one ? last : *last_but_one(last, by, range);
   const auto test = [&](Expr& left, Act act, Expr& right) {
     push(left, right.type);
     push(right, right.type);
@@ -375,6 +394,8 @@ void CodeWriter::count(Count& s) {
     test(variable, within, last);
     code_.jump(SM_JUMPFALSE, out);
   });
+  Expr& reached = variable.type.same(range) ? last : *last_reached(last, variable.type, range);
+  Expr& limit = by_one ? reached : *last_but_one(reached, by, range);
   code_.place(body);
   loop_body(s.body, again, out);
   code_.line(s.line - base_line_);
