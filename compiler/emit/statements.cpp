@@ -26,6 +26,9 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     return lost ? Type(type_unknown) : type;
   };
   result_ = unless_lost(result, header.result);
+  // Prototypes don't say to how many places a decimal is rounded.
+  const bool gives_decimal = header.result.name && result_.id == type_decimal && !result_.is_array;
+  if (gives_decimal) result_.places = check_.declared(header.result, /*bounds=*/{}).places;
   for (size_t i = 0; i < parameters.size(); ++i) {
     const Argument& declared = parameters[i];
     if (declared.mode == Parameter::open_list) continue;  // "..." has no variable
@@ -40,7 +43,6 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     local.parameter = true;
     Type stored = declared.type;
     const bool rounds = declared.mode == Parameter::by_value && stored.id == type_decimal;
-    // The prototype doesn't say to how many places a decimal is rounded.
     if (written && rounds) stored.places = check_.declared(written->type, /*bounds=*/{}).places;
     uint16_t mode = 0;
     if (local.reference) mode = mode_reference;
@@ -460,10 +462,11 @@ void CodeWriter::give(Give& s) {
   }
   if (!check_.value_for(s.value, result_, u"the result")) return;
   Expr* value = s.value;
-  if (!tries_.empty()) {  // the `finally` parts run when the value has been computed
-    if (!value->constant) value = hold_value(*value, result_);
-    leave_tries(/*down_to=*/0);
-  }
+  const bool rounds =
+      result_.id == type_decimal && result_.places != any_places && result_.places != value->type.places;
+  // A variable rounds the value, or keeps it while the `finally` parts run.
+  if ((rounds || !tries_.empty()) && !value->constant) value = hold_value(*value, result_);
+  leave_tries(/*down_to=*/0);
   push_owned(*value, result_);
   code_.add(SM_RETURN, with_value, /*lacks_value=*/false);
 }
