@@ -143,6 +143,7 @@ class CodeWriter {
   void count(Count& s);    // `for`
   // Checks the parts of a `for`. `range` becomes the type of the last value and the step.
   bool check_count(Count& s, Type& range);
+  Expr* last_reached(Expr& last, const Type& variable, const Type& range);
   Expr* last_but_one(Expr& last, Expr& by, const Type& range);  // the last value of a `for`, minus one step
   void loop_body(Statement* body, PCode::Label again, PCode::Label out);
   void condition(Expr*& e, PCode::Label otherwise);

@@ -26,9 +26,9 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     return lost ? Type(type_unknown) : type;
   };
   result_ = unless_lost(result, header.result);
-  // The prototype doesn't say to how many places a decimal is rounded.
-  const auto written_places = [&](const TypeName& written) { return check_.declared(written, /*bounds=*/{}).places; };
-  if (result_.id == type_decimal && header.result.name) result_.places = written_places(header.result);
+  // Prototypes don't say to how many places a decimal is rounded.
+  const bool gives_decimal = header.result.name && result_.id == type_decimal && !result_.is_array;
+  if (gives_decimal) result_.places = check_.declared(header.result, /*bounds=*/{}).places;
   for (size_t i = 0; i < parameters.size(); ++i) {
     const Argument& declared = parameters[i];
     if (declared.mode == Parameter::open_list) continue;  // "..." has no variable
@@ -43,7 +43,7 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     local.parameter = true;
     Type stored = declared.type;
     const bool rounds = declared.mode == Parameter::by_value && stored.id == type_decimal;
-    if (written && rounds) stored.places = written_places(written->type);
+    if (written && rounds) stored.places = check_.declared(written->type, /*bounds=*/{}).places;
     uint16_t mode = 0;
     if (local.reference) mode = mode_reference;
     if (local.readonly) mode = mode_readonly;
@@ -318,6 +318,26 @@ bool CodeWriter::check_count(Count& s, Type& range) {
   return true;
 }
 
+// For a variable without a sign, whose loop has a last value of the wider type `range`: the last value, or the end of
+// the variable's own type if that comes first. Behind that end the variable would begin anew, and the loop never end.
+Expr* CodeWriter::last_reached(Expr& last, const Type& variable, const Type& range) {
+  const int64_t highest = variable.id == type_uint ? UINT16_MAX : UINT32_MAX;
+  const auto number = [&](int64_t whole) { return check_.literal(last.place, {.type = range, .whole = whole}); };
+  if (last.constant) return number(std::clamp<int64_t>(last.constant->whole, 0, highest));
+  const auto replace_beyond = [&](Act beyond, int64_t end) {
+    const PCode::Label within = code_.label();
+    push(last, range);
+    push(*number(end), range);
+    code_.add(opcode(beyond, range.id));
+    code_.jump(SM_JUMPFALSE, within);
+    assign(last, *number(end));
+    code_.place(within);
+  };
+  replace_beyond(Act::less, 0);
+  replace_beyond(Act::greater, highest);
+  return &last;
+}
+
 // The last value less one step, in a type that is wide enough for it. As long as the variable hasn't passed this value,
 // there is another round.
 Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
@@ -344,10 +364,9 @@ void CodeWriter::count(Count& s) {
   if (!check_count(s, range)) return loop_body(s.body, again, out);  // this reports the errors in the body
   Expr& variable = *s.variable;
   assign(variable, *s.first);
-  const bool unsigned_variable = variable.type.id == type_uint || variable.type.id == type_ulong;
-  const bool may_be_beyond = unsigned_variable && (!s.last->constant || s.last->constant->whole < 0);
-  Expr& last = s.last->constant && !may_be_beyond ? *s.last : *hold_value(*s.last, range);
+  Expr& last = s.last->constant ? *s.last : *hold_value(*s.last, range);
   Expr& by = s.by->constant ? *s.by : *hold_value(*s.by, range);
+  const bool by_one = range.is_whole() && by.constant && by.constant->whole == 1;
   const auto test = [&](Expr& left, Act act, Expr& right) {
     push(left, right.type);
     push(right, right.type);
@@ -372,27 +391,13 @@ void CodeWriter::count(Count& s) {
     code_.place(end);
   };
 
-  // A variable without a sign never passes a last value beyond the end of its type, so it stops at that end.
-  if (may_be_beyond) {
-    const int64_t most = variable.type.id == type_uint ? UINT16_MAX : UINT32_MAX;
-    by_direction([&](Act within) {
-      const bool down = within == Act::greater_equal;
-      Expr& end = *check_.literal(last.place, {.type = range, .whole = down ? 0 : most});
-      const PCode::Label reachable = code_.label();
-      test(last, down ? Act::less : Act::greater, end);
-      code_.jump(SM_JUMPFALSE, reachable);
-      assign(last, end);
-      code_.place(reachable);
-    });
-  }
-  const bool by_one = range.is_whole() && by.constant && by.constant->whole == 1;
-  Expr& limit = by_one ? last : *last_but_one(last, by, range);
-
   // Before the first round, the code tests whether there is one at all.
   by_direction([&](Act within) {
     test(variable, within, last);
     code_.jump(SM_JUMPFALSE, out);
   });
+  Expr& reached = variable.type.same(range) ? last : *last_reached(last, variable.type, range);
+  Expr& limit = by_one ? reached : *last_but_one(reached, by, range);
   code_.place(body);
   loop_body(s.body, again, out);
   code_.line(s.line - base_line_);
@@ -457,9 +462,10 @@ void CodeWriter::give(Give& s) {
   }
   if (!check_.value_for(s.value, result_, u"the result")) return;
   Expr* value = s.value;
-  // The `finally` parts run when the value has been computed. A decimal is rounded by being stored.
-  const bool rounds = result_.id == type_decimal && result_.places < any_places;
-  if (!value->constant && (rounds || !tries_.empty())) value = hold_value(*value, result_);
+  const bool rounds =
+      result_.id == type_decimal && result_.places != any_places && result_.places != value->type.places;
+  // A variable rounds the value, or keeps it while the `finally` parts run.
+  if ((rounds || !tries_.empty()) && !value->constant) value = hold_value(*value, result_);
   leave_tries(/*down_to=*/0);
   push_owned(*value, result_);
   code_.add(SM_RETURN, with_value, /*lacks_value=*/false);
