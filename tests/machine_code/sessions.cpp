@@ -289,8 +289,9 @@ TEST_F(GeneratedCode, WorksWithOtherKindsAndIsLeftAloneByAnotherRuntime) {
 
 TEST_F(GeneratedCode, BuildsThatFailLeaveTheOldOutput) {
   add_sources("");
-  const std::string old = to_utf8(folder.file("gen.dll"));
-  std::ofstream(old) << "old";
+  const std::string output = to_utf8(folder.file("gen.dll"));
+  Library::create(output, u"of an earlier build");
+  const std::string old = read_whole_file(output);
   const char* const cxx = std::getenv("CXX");
   const std::string before = cxx ? cxx : "";
   const struct {
@@ -304,7 +305,7 @@ TEST_F(GeneratedCode, BuildsThatFailLeaveTheOldOutput) {
     EXPECT_FALSE(result);
     EXPECT_THAT(result.messages.empty() ? "" : to_utf8(result.messages[0]), HasSubstr(one.message));
     EXPECT_EQ(result.messages.empty(), one.cancelled);
-    EXPECT_EQ(read_whole_file(old), "old");
+    EXPECT_EQ(read_whole_file(output), old);
     EXPECT_FALSE(left_over() || std::filesystem::exists(folder.file("libgen.so")));
   }
   before.empty() ? ::unsetenv("CXX") : ::setenv("CXX", before.c_str(), 1);
