@@ -6,8 +6,8 @@
  * - Texts, records and lists that a function answers are the caller's, who frees each with one ob_free_memory. An empty
  *   list is not null.
  * - A runtime, with all that it has answered, is used by one thread at a time; while it runs an application, as a
- *   plug-in, and from its first window on, only by that thread. Calls of another one fail then. Only ob_free_memory can
- *   be called by any thread.
+ *   plug-in, and from its first window, timer, shared object or message loop of yours on, only by that thread. Calls of
+ *   another one fail then. Only ob_free_memory can be called by any thread.
  * - Runtimes, values and variables that have ended are refused, and ob_free_memory leaves alone what is no answer. */
 #ifndef KX_RUN_H
 #define KX_RUN_H

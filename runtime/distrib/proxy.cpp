@@ -12,6 +12,7 @@
 #include "platform/trace/levels.h"
 #include "runtime/distrib/distrib.h"
 #include "runtime/distrib/parcel.h"
+#include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/slow.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -180,12 +181,25 @@ bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   return ob_may_be_shared(s, place) || ob_get_ancestor_system_class(s, place).id() == ids::type::corbaunion;
 }
 
+// An array gets a missing item when that is passed by reference. This has to come before any argument is sent, since
+// the array, or a structure around it, may be another argument. False after an error.
+bool make_missing_item(ObThis* s, RefPackage& ref) {
+  const bool is_item = ref.kind == RefPackage::an_item || ref.kind == RefPackage::a_field_item;
+  if (!is_item) return true;
+  const bool is_far = ref.kind == RefPackage::a_field_item && ref.target.object && ref.target.object->isNonLocal();
+  return is_far || ot_ref_place(s, ref);
+}
+
 // Checks the arguments, and makes references of a post into values. A post can't pass anything by reference, since
 // nobody waits for its end. But a call by name passes all variables by reference, since the compiler doesn't know the
 // parameters: if such a call is posted, the values of the variables are sent. False after an error.
 bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& arguments) {
   const bool is_post = !call.reply_wanted;
   for (OBDATA& argument : arguments) {
+    if (!call.name.empty() && is_missing_item(s, argument)) {
+      rt_error(s, err_array_boundary);
+      return false;
+    }
     if (argument.is_reference() && is_post) {
       if (call.name.empty()) {
         rt_error(s, err_reference_posted);
@@ -195,6 +209,7 @@ bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& a
       if (!place) return false;
       argument = *place;
     }
+    if (argument.is_reference() && !make_missing_item(s, *argument.ref)) return false;
     const bool has_object = argument.is_object() && argument.object;
     if (has_object && !may_travel(s, *argument.object)) {
       rt_error(s, err_not_nonvisual);

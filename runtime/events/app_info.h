@@ -43,6 +43,7 @@ struct AppInfo {
   // is kept.
   std::optional<OB_CLASS_HNDL> hostClass;
   OBDATA hostObject;
+  pthread_t hostThread = 0;     // the session's owner before that run
   uint32_t ddeTimeout = 20000;  // milliseconds
 };
 

@@ -85,8 +85,10 @@ RefPackage* ot_build_item_refpak(ObThis* s, OBDATA& array_place, uint32_t item) 
   RefPackage* r = new_package(s, RefPackage::an_item, item);
   r->target.place = &array_place;
   r->flags = array_place.flags & ~flag_array;
-  r->type = array_place.array ? array_place.array->item_type() : array_place.type;
-  r->group = array_place.group;
+  // An array that has come from a script of another group knows the class of its items by that group's number for it.
+  const OBDATA& item_type = array_place.array ? array_place.array->empty : array_place;
+  r->type = item_type.type;
+  r->group = item_type.group;
   return r;
 }
 

@@ -142,8 +142,7 @@ void ObSession::detach() {
 const std::shared_ptr<ObSession>& ob_get_session_object(ObThis* s) {
   std::shared_ptr<ObSession>& object = s->links->session_object;
   if (object) return object;
-  pthread_t nobody = 0;
-  s->owner_thread.compare_exchange_strong(nobody, ::pthread_self());
+  ob_bind_to_thread(s);
   object = std::make_shared<ObSession>(s);
   return object;
 }
@@ -296,13 +295,13 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
   if (!s) return nullptr;
   s->plugin = asker->plugin;
   s->delete_on_exit = true;
-  // Scripts that ran while the runtime was made may have given the session an ObSession already, with this thread as
-  // the session's owner.
+  // Scripts that ran while the runtime was made may have given the session an ObSession already, and have made this
+  // thread the session's owner.
   if (const std::shared_ptr<ObSession> early = s->links->session_object) {
     early->detach();
     early->releaseAll();
-    s->owner_thread = 0;
   }
+  s->owner_thread = 0;
 
   const auto session = std::make_shared<ObSession>(s, purpose);
   s->links->session_object = session;

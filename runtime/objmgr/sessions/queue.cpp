@@ -126,6 +126,7 @@ void ObRequestQueue::onNotify() {
 
 void ObRequestQueue::setExternalMessageLoop(bool on) {
   if (!on_owner_thread(session_)) return;
+  if (on) ob_bind_to_thread(session_);
   std::lock_guard lock(mutex_);
   if (!on && notify_pending_) notify_->cancel_calls(this);
   notify_ = on ? MessageQueue::of_thread() : nullptr;

@@ -376,8 +376,9 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
     rt_handle_uncaught_exception(s);
     return false;
   }
-  ob_register_main_session(s, type);
   AppInfo& app = *s->app_info;
+  app.hostThread = s->owner_thread;
+  ob_register_main_session(s, type);
   app.hostClass = s->appl_class;
   const bool is_same = s->appl_class == type;
   ob_insert_outside_ref(s, &app.hostObject, is_same ? nullptr : s->appl_object.object);
@@ -397,6 +398,7 @@ void end_hosted_run(ObThis* s) {
   if (app && app->hostClass) {
     rt_set_class_handle(s, *std::exchange(app->hostClass, {}), app->hostObject.object);
     release(s, app->hostObject);
+    s->owner_thread = app->hostThread;
   }
   rt_stop_run(s);
 }

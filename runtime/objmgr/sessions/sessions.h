@@ -42,6 +42,13 @@ inline bool on_owner_thread(const ObThis* s) {
   return !owner || owner == ::pthread_self();
 }
 
+// What the session has begun needs the calling thread, such as a timer. So the thread is the session's owner from now
+// on, unless it has one already.
+inline void ob_bind_to_thread(ObThis* s) {
+  pthread_t nobody = 0;
+  s->owner_thread.compare_exchange_strong(nobody, ::pthread_self());
+}
+
 // ---- The session of a thread
 
 void rt_add_task(ObThis*);  // the calling thread works for this session from now on

@@ -16,6 +16,7 @@ class TimerObjects {
  public:
   void add(ObThis* s, OB_OBJECT_BASE* object, uint32_t milliseconds, TimerProc call) {
     const std::shared_ptr<MessageQueue>& queue = MessageQueue::of_thread();
+    ob_bind_to_thread(s);  // else another thread could be in the session when the timer is due here
     const std::lock_guard lock(mutex_);
     Timer& timer = timers_[{queue, queue->set_timer(0, 0, milliseconds, call)}];
     timer.session = s;
