@@ -6,6 +6,7 @@
 
 #include "hosts/application/application.h"
 #include "platform/file/whole_file.h"
+#include "platform/library/library.h"
 #include "platform/library/modules.h"
 #include "runtime/build/deliver.h"
 #include "runtime/classes/classes.h"
@@ -291,7 +292,7 @@ TEST_F(GeneratedCode, BuildsThatFailLeaveTheOldOutput) {
   add_sources("");
   const std::string output = to_utf8(folder.file("gen.dll"));
   Library::create(output, u"of an earlier build");
-  const std::string old = read_whole_file(output);
+  const std::optional<std::string> old = read_whole_file(output);
   const char* const cxx = std::getenv("CXX");
   const std::string before = cxx ? cxx : "";
   const struct {
