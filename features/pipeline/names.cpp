@@ -71,10 +71,13 @@ bool Place::is_meant(db::Connection& connection, const db::TableName& found, con
   return keeps_case;
 }
 
-// Whether SQLite has another file attached by this name. Each file has a table of its tables.
+// Whether SQLite has a file by this name: an attached one, its main one, or that of temporary tables. Each attached
+// file has a table of its tables.
 static bool is_attached(db::Connection& connection, const std::u16string& name) {
   const std::optional<db::TableName> tables = connection.find_table({u"sqlite_schema", name});
-  return tables && same_name(tables->owner, name);
+  if (!tables) return false;  // another database
+  const bool is_own = same_name(name, u"main") || same_name(name, u"temp");
+  return is_own || same_name(tables->owner, name);
 }
 
 // An owner is left out if it is the user, and where the server knows no owners. SQLite knows none, but there the name

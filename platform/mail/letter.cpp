@@ -111,10 +111,13 @@ void mend_headers(GMimeObject* object) {
   }
 }
 
-// Whether a line begins a header that names people.
+// Whether a line begins a header that names people. Blanks may stand before its colon, but no other words.
 bool names_people(std::string_view line) {
   constexpr std::string_view names[] = {"From", "Sender", "Reply-To", "To", "Cc", "Bcc"};
-  const std::string_view name = line.substr(0, line.find_first_of(": \t\r"));
+  const size_t colon = line.find(':');
+  if (colon == line.npos) return false;
+  std::string_view name = line.substr(0, colon);
+  name = name.substr(0, name.find_last_not_of(" \t") + 1);
   return std::ranges::any_of(names, [name](std::string_view known) {
     return known.size() == name.size() && g_ascii_strncasecmp(known.data(), name.data(), name.size()) == 0;
   });

@@ -187,7 +187,10 @@ ConnectionPtr open(const Settings& settings, Outcome& outcome) {
     }
   }
   auto connection = server.make(settings, std::move(link));
-  if (connection->set_up()) return connection;
+  if (connection->set_up()) {
+    connection->take_committed();  // what sets up the connection has changed no data
+    return connection;
+  }
   outcome = connection->outcome();
   return nullptr;
 }

@@ -50,7 +50,7 @@ std::u16string exact_text(double value) {
 std::optional<TableName> find_in_schemas(Connection& connection, const TableName& wanted) {
   StatementPtr found;
   connection.execute(u"select schema, name from pragma_table_list where lower(name) = lower(?) "
-                     u"order by schema = ? desc, schema = 'temp' desc, schema = 'main' desc",
+                     u"order by schema = ? collate nocase desc, schema = 'temp' desc, schema = 'main' desc",
                      std::vector<Value>{wanted.name, wanted.owner}, &found);
   if (!found) return {};
   found->bind(std::vector{Type::text, Type::text});

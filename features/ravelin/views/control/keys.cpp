@@ -157,12 +157,14 @@ void Viewer::tab(bool backward) {
   }
   if (go_to_outer_button(/*below=*/!backward, backward)) return;
 
-  // There is no further stop, so the next control gets the focus, unless the event has done something else. The row may
-  // have another number by now, as when accepting the text has sorted the rows.
+  // There is no further stop, so the next control gets the focus, unless the event has gone to another row. The row may
+  // have another number by now, as when accepting the text has sorted the rows. Another row may also have taken its
+  // place, as when the event begins a new record.
   if (!store->accept_text()) return;
   if (raise(backward ? kxm_zqnbacktabout : kxm_zqntabout) || !shows(store)) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
-  const bool same_row = store->row_id(store->current_row()) == current_id;
+  const int32_t now = store->current_row();
+  const bool same_row = now == current || store->row_id(now) == current_id;
   if (record && has_focus() && same_row) FN_TabFrom(*record, backward);
 }
 
