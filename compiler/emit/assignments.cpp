@@ -45,9 +45,11 @@ const Expr& root_of(const Expr& place) {
 // of it by reference, or any script if the variable isn't local.
 bool may_replace(const Expr& e, const Expr& variable) {
   if (!e.calls_out) return false;
+  const bool is_local = variable.binding && variable.binding->kind == Binding::local;
+  // The constructor of a new object and the function of a property are scripts, too.
+  if (!is_local && (e.kind == Expr::create || property_of(e))) return true;
   if (e.kind == Expr::call && e.binding->target) {
     const Target& called = *e.binding->target;
-    const bool is_local = variable.binding && variable.binding->kind == Binding::local;
     if (!is_local && called.reference_class != ids::type::systemfunctions) return true;
     for (size_t i = 0; i < e.items.size(); ++i) {
       const Argument* const declared = called.argument(i);

@@ -148,7 +148,12 @@ OBDATA* ot_ref_place(ObThis* s, RefPackage& r) {
   switch (r.kind) {
     case RefPackage::a_node: return r.target.place;
     case RefPackage::a_field: return ot_get_field_lv(s, r.target.object, r.field);
-    case RefPackage::a_field_item: return ot_get_field_item_lv(s, r.target.object, r.field, r.item);
+    case RefPackage::a_field_item: {
+      OBDATA* const place = ot_get_field_item_lv(s, r.target.object, r.field, r.item);
+      // A null array has no items. Whatever else went wrong has raised an error of its own.
+      if (!place && !s->engine.pending_exception) rt_error(s, err_subscript);
+      return place;
+    }
     case RefPackage::an_item: break;  // below
   }
   OBDATA& array = *r.target.place;
