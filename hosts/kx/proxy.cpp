@@ -141,7 +141,7 @@ void check_output(ObThis* s, const std::string& output, const LibraryNames& libr
     const bool has_source = old.find(name + u".sru") || old.find(name + u".srs");
     const bool is_servers = has_source && ob_find_class(s, to_lower(name));
     if (!is_face && !is_servers)
-      throw CommandError(output + ": has " + to_utf8(entry.name) + ", which would be lost; name another library");
+      throw CommandError(output + ": has " + to_utf8(entry.name) + ", which would be lost; name another library, or delete this one");
   }
 }
 

@@ -196,10 +196,6 @@ bool make_missing_item(ObThis* s, RefPackage& ref) {
 bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& arguments) {
   const bool is_post = !call.reply_wanted;
   for (OBDATA& argument : arguments) {
-    if (!call.name.empty() && is_missing_item(s, argument)) {
-      rt_error(s, err_array_boundary);
-      return false;
-    }
     if (argument.is_reference() && is_post) {
       if (call.name.empty()) {
         rt_error(s, err_reference_posted);

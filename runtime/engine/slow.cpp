@@ -469,11 +469,6 @@ static bool no_such_item(ObThis* s, const OBDATA& subscript) {
   return rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
 }
 
-bool takes_nothing(ObThis* s, const OBDATA& array) {
-  if (!array.is_array() || s->engine.pending_exception) return true;
-  return rt_error(s, err_array_boundary);
-}
-
 // Whether a missing item is to be made, since the code goes on to store something in the item or in a part of it.
 static bool makes_item(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
@@ -553,7 +548,7 @@ static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variabl
 bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, /*of_variable=*/true);
   const OBDATA array = slot_at(base, ip->b).node;
-  if (!array.is_array() || !array.array) return takes_nothing(s, array);
+  if (!array.is_array() || !array.array) return true;  // an array that isn't there takes nothing
   const OBDATA& subscript = slot_at(base, ip->c0).node;
   const std::optional<uint32_t> index = index_in(*array.array, subscript, /*grows=*/true);
   if (!index) return no_such_item(s, subscript);
@@ -568,10 +563,7 @@ static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, bool& go_on) {
   const OBDATA& subscript = slot_at(base, ip->c0).node;
   const bool far = far_array(array);
   const bool has_items = array.node.is_array() && array.node.array;
-  if (!far && !has_items) {
-    go_on = takes_nothing(s, array.node);
-    return nullptr;
-  }
+  if (!far && !has_items) return nullptr;  // an array that isn't there takes nothing
   const std::optional<uint32_t> index =
       far ? index_of(subscript) : index_in(*array.node.array, subscript, /*grows=*/true);
   if (!index) {
@@ -628,7 +620,7 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
   result.node = node_borrowed(array.node);
   result.payload = {no_item, 0};
   const bool has_items = array.node.is_array() && array.node.array;
-  if (!has_items) return takes_nothing(s, array.node);
+  if (!has_items) return true;  // an array that isn't there takes nothing
   const std::optional<uint32_t> index = index_in(*array.node.array, subscript, /*grows=*/true);
   if (!index) return no_such_item(s, subscript);
   result.payload = {*index, 0};

@@ -100,9 +100,6 @@ bool get_object(ObThis*, const Ins*, Slot* base);
 bool get_field_object(ObThis*, const Ins*, Slot* base);
 bool get_argument_object(ObThis*, const Ins*, Slot* base);
 bool set_item(ObThis*, const Ins*, Slot* base);
-// The end of storing something in an array that has no items: a null one can't take it. Where there is no array at all,
-// there has been an error already.
-bool takes_nothing(ObThis*, const OBDATA& array);
 bool add_to_item(ObThis*, const Ins*, Slot* base);
 bool assign_item(ObThis*, const Ins*, Slot* base);
 bool item_place(ObThis*, const Ins*, Slot* base);

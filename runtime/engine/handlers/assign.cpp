@@ -144,12 +144,9 @@ void end_if_refused(ObThis* s, Slot& value) {
   if (s->engine.pending_exception) drop_temporary(s, value, /*object_dies=*/true);
 }
 
-// The end of storing something where no place was found. A package that leads nowhere is an error, after which the run
-// goes on only if there is an exception to be caught.
-int32_t without_place(ObThis* s, const Slot& target) {
-  if (target.node.is_reference()) return goes_on(s, /*done=*/false);
-  return takes_nothing(s, target.node);
-}
+// The end of storing something where no place was found. An array that isn't there takes nothing. But a package that
+// leads nowhere is an error, after which the run goes on only if there is an exception to be caught.
+int32_t without_place(ObThis* s, const Slot& target) { return goes_on(s, /*done=*/!target.node.is_reference()); }
 
 // A package for a field of a live control has a `notify`, which tells the control of the new value, unless that is a
 // whole array.
