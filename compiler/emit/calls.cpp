@@ -71,7 +71,8 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
     code_.add32(call.of(result), call_reference(target, owner), count, flags);
   }
   for (const Lent& argument : lent) code_.add(argument.free, argument.depth);
-  // The result takes the place of the arguments and the object.
+  // The result takes the place of the arguments and the object. The class of a function without an object no longer
+  // lies on the stack, since the call itself has taken it from there.
   code_.add(SM_POP_N_TIMES, on_class ? count : count + 1);
   const bool has_to_be_freed = result.on_heap() || result.structure || result.id == type_any;
   return has_to_be_freed ? Hold::temporary : Hold::word;

@@ -95,7 +95,8 @@ Rect Canvas::label(std::u16string_view words, Rect area, const Font& font, Color
   const int32_t width = layout->size().width;
   const int32_t height = how.wrap ? layout->size().height : own.height;
   Rect place{area.x, area.y, width, height};
-  // `>> 1` rounds down even where the text is larger than its area.
+  // `>> 1` rounds down even where the text is larger than its area. With `+ 1` it rounds up: of an odd number of free
+  // pixels, the larger part lies above the text, as in lists and edit fields.
   if (how.align == Align::center) place.x += (area.width - width) >> 1;
   if (how.align == Align::right) place.x += area.width - width;
   if (how.vertical == VerticalAlign::middle) place.y += (area.height - height + 1) >> 1;

@@ -21,6 +21,8 @@ class TamrixOrbObject final : public CallOwner {
  public:
   explicit TamrixOrbObject(OB_OBJECT_BASE* script) : script_(script) {}
   OB_OBJECT_BASE* script() const override { return script_; }
+  // Whether the component with this name is written in scripts, which decides how its exceptions are read. These
+  // objects log in at no server that could tell, so the answer is always no.
   bool isScriptComponent(std::u16string_view) const override { return false; }
 
   std::shared_ptr<VekSession> link;  // null until init
@@ -102,7 +104,8 @@ int32_t DKXORB_Init(ObThis* s, uint32_t) {
   Arguments arguments(s);
   SmiProperties options;
   options.setList(u"__RawInitString", arguments.text());  // such as "ORBTraceLevel=1, ...": each becomes a property
-  arguments.null = false;                                 // no options are as good as empty ones
+  // After a null argument, answer() would answer null. But null options are as good as empty ones.
+  arguments.null = false;
   const bool started = vek_start_orb(options.getOrbArguments());
   // There is no login at a server: scripts bring the references themselves.
   if (started && !object->link) object->link = std::make_shared<VekSession>(/*server=*/nullptr, object);

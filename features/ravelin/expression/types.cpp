@@ -44,7 +44,7 @@ Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, siz
   const bool is_operator = op >= Op::negate && op <= Op::join;
   const bool is_math = op >= Op::abs && op <= Op::cut_off;
   if ((is_operator || is_math) && are_constant(node.operands)) {
-    std::u16string text;  // until the constant has its own copy
+    std::u16string text;  // holds the characters of a text until make_constant() has copied them
     return make_constant(calculate_constant(node, text), type);
   }
   // The whole expression also looks at what its operands look at.
@@ -157,7 +157,9 @@ void ColumnsRead::add(const Definition& definition, const Expression& e) {
     case Op::page:
     case Op::pages: all_ = true; break;  // the results of these may change with any column
     case Op::built_in:
-      if (e.operands.empty()) all_ = true;  // today() and now()
+      // Only today() and now() have no arguments. Their answers change with time, so a change of any column is taken as
+      // a reason to calculate again.
+      if (e.operands.empty()) all_ = true;
       break;
     default:
       if (is_sum && e.index == per_page) all_ = true;

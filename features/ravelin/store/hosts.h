@@ -77,7 +77,10 @@ inline Host* find_host(ObThis* s, const OB_OBJECT_BASE* object) {
   return search_host(s, object);
 }
 Store* search_store(ObThis*, OB_OBJECT_BASE*);
-inline const size_t slot_of_stores = feature_slot<Stores>();  // found out before any call
+// The number by which find_state<Stores>() finds the record of a session. find_state() has to check at every call
+// whether this number is known yet. Scripts cause a call of find_store() for each item that they read or set, so
+// find_store() uses this constant, which needs no check.
+inline const size_t slot_of_stores = feature_slot<Stores>();
 inline Store* find_store(ObThis* s, OB_OBJECT_BASE* object) {
   const auto* const all = static_cast<const Stores*>(s->features.by_slot[slot_of_stores]);
   const Host* const recent = all ? all->recent[Stores::place_of(object)] : nullptr;

@@ -54,7 +54,8 @@ bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
 }
 
 // Makes the class's slots and first values. What it has stored of its ancestor is used if the ancestor is still the one
-// with which it was compiled. A class may have lost its ancestor, as long as no application wants to run it.
+// with which it was compiled. This is never assumed for an `outgrown` group, which was compiled with other built-in
+// classes than those of this machine. A class may have lost its ancestor, as long as no application wants to run it.
 bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   const bool changed = type.group->outgrown || ob_is_ancestor_group_newer(s, type);
   const StoredTables stored = changed ? StoredTables::of_other_ancestor : ob_check_stored_tables(s, type, ancestor);
@@ -151,6 +152,8 @@ bool Completion::finish(Member& member, int depth) {
 bool Completion::finish(const ClassPlace& type, int depth) {
   Member* member = find(type.group);
   if (!member) return true;
+  // If `type` is the ancestor of the class that is being completed (see the call below), this completes the ancestor's
+  // whole group. Otherwise the group of `type` is in work already, and this does nothing.
   if (depth == deepest_group || !finish(*member, depth)) return false;
   if (!type.is_object() || type.entry->runtime) return true;
   const ClassPlace ancestor = ob_get_parent_class(s_, type);

@@ -143,6 +143,8 @@ void GroupLoader::take_over(GroupLoader& old) {
     if (FileState::of(known->file_path) != FileState()) library(known->path).file_path = known->file_path;
   // In the old order, from the first one behind the built-in classes, so that each group gets its old number.
   for (size_t i = 1; i < old.groups_.size(); ++i) number(library(old.groups_[i].library->path), old.groups_[i].name);
+  // The session goes on using its groups. Those in rings must stay whole when the old loader ends, so this loader keeps
+  // the old list of rings alive.
   rings_ = old.rings_;
 }
 

@@ -175,6 +175,7 @@ class InsertDialog {
     controls_.fill(ClassKind::control);
     dialog.on_command = [this](ui::Widget& field, int32_t code) { command(field, code); };
     dialog.on_page = [this] { update(); };
+    // The argument is the number of a button. The dialog doesn't call this for "Cancel".
     dialog.may_finish = [this](int32_t) { return check(); };
     update();
   }
@@ -265,6 +266,7 @@ class InsertDialog {
     }
     if (is(register_)) register_library();
     if (is(unregister_)) unregister_chosen();
+    // On the two pages with a list of classes, "Browse..." shows the members of the chosen class.
     if (is(browse_class_) && classes_.chosen()) browse_classes(&classes_.chosen()->id);
     if (is(browse_control_) && controls_.chosen()) browse_classes(&controls_.chosen()->id);
     update();
