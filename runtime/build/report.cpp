@@ -15,7 +15,7 @@ class Reporter {
   Reporter(ObThis* s, bool deep) : s_(s), deep_(deep), seen_(size_t(no_group) + 1) {}
 
   // The object of that group, with what it refers to.
-  ReportEntry report_on(uint16_t group) {
+  ReportEntry ob_appl_report_walk_refs(uint16_t group) {
     const std::u16string entry = s_->group_table[group].name;
     ReportEntry report{ob_get_group_lib(s_, group), std::u16string(object_name(entry)), kind_of(entry), {}};
     seen_[group] = true;
@@ -56,7 +56,7 @@ class Reporter {
     const std::u16string name(object_name(entry));
     const bool is_runtimes_own = entry.starts_with(u'_');  // such as "_typedef.grp", the built-in classes
     if (is_runtimes_own || has(parent, name)) return;
-    if (deep_ && !seen_[symbol.group]) parent.children.push_back(report_on(symbol.group));
+    if (deep_ && !seen_[symbol.group]) parent.children.push_back(ob_appl_report_walk_refs(symbol.group));
     else parent.children.push_back({ob_get_group_lib(s_, symbol.group), name, kind_of(entry), /*children=*/{}});
   }
   // Adds the data-presentation objects, that is the definitions of data stores, that fields of the group name.
@@ -80,7 +80,7 @@ std::optional<ReportEntry> ob_create_appl_report(ObThis* from) {
   const BuildSession build(from, SessionMode::appl_report);
   const uint16_t application = build.application();
   if (application == no_group) return {};
-  return Reporter(build.s, /*deep=*/true).report_on(application);
+  return Reporter(build.s, /*deep=*/true).ob_appl_report_walk_refs(application);
 }
 
 std::optional<ReportEntry> ob_create_object_report(ObThis* from, std::u16string_view library, std::u16string_view name,
@@ -88,7 +88,7 @@ std::optional<ReportEntry> ob_create_object_report(ObThis* from, std::u16string_
   const BuildSession build(from, SessionMode::object_report);
   const OB_GROUP_DATA* group = ob_loader_open_group(build.s, library, ob_get_qualified_name(name, kind));
   if (!group) return {};
-  return Reporter(build.s, /*deep=*/false).report_on(group->id);
+  return Reporter(build.s, /*deep=*/false).ob_appl_report_walk_refs(group->id);
 }
 
 }  // namespace kx

@@ -55,7 +55,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
       else name = wide_text(reinterpret_cast<const char*>(given));
     });
     store_text(ids::userobject::classname, name);
-    const bool made = create_window() != 0;
+    const bool made = ObZorvCreateControl() != 0;
     if (!made) {  // the extension may have attached a window before it failed
       window_ = nullptr;
       widget->takes_focus = false;
@@ -78,7 +78,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
   int32_t notified(const ui::Notice& notice, const Message& m) override {
     // Notices that don't come from the extension come from dragging, and have codes that the class userobject knows.
     if (!window_ || !notifying_) return UserObject::notified(notice, m);
-    const int32_t slot = event_slot(m);
+    const int32_t slot = ObZorvGetEventID(m);
     const bool is_slot = slot >= 0 && slot <= UINT16_MAX;
     const PrototypePlace event = ob_type_vtable_module_srch(runtime, ob_get_obinst_class_hndl(obj()), uint16_t(slot));
     if (!is_slot || !event || !event.prototype->is_event()) return 0;
@@ -123,7 +123,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
 
   // Lets the extension make its window. The extension calls Attach before this function returns. The answer is 0 if the
   // extension has made no window.
-  uint32_t create_window() {
+  uint32_t ObZorvCreateControl() {
     const ModuleText title(text(ids::userobject::text), native_->module->wide);
     const ui::Rect place = widget->bounds();
     const uint32_t style = uint32_t(number(ids::userobject::style));
@@ -136,7 +136,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
   }
 
   // The slot of the event that the extension names for a notice; -1 for none.
-  int32_t event_slot(const Message& m) {
+  int32_t ObZorvGetEventID(const Message& m) {
     int32_t id = -1;
     call([&] { id = visual().GetEventID(parent_handle(), m.message, m.wparam, m.lparam); });
     return id;

@@ -264,8 +264,8 @@ class InsertDialog {
       std::optional<Icon> chosen = ask_for_icon(s_, icon());
       if (chosen) icon_ = std::move(chosen);
     }
-    if (is(register_)) register_library();
-    if (is(unregister_)) unregister_chosen();
+    if (is(register_)) KXROI_ProcessDlgCmdRegisterOCX();
+    if (is(unregister_)) KXROI_ProcessDlgCmdUnregisterOCX();
     // On the two pages with a list of classes, "Browse..." shows the members of the chosen class.
     if (is(browse_class_) && classes_.chosen()) browse_classes(&classes_.chosen()->id);
     if (is(browse_control_) && controls_.chosen()) browse_classes(&controls_.chosen()->id);
@@ -333,7 +333,7 @@ class InsertDialog {
   }
 
   // When a library could be loaded but not registered, the person can choose another one.
-  void register_library() {
+  void KXROI_ProcessDlgCmdRegisterOCX() {
     Outcome outcome = Outcome::failed;
     while (outcome == Outcome::failed) {
       const FileAnswer answer =
@@ -351,7 +351,7 @@ class InsertDialog {
   }
 
   // If the library can't unregister itself, only the chosen class is taken out of the registry.
-  void unregister_chosen() {
+  void KXROI_ProcessDlgCmdUnregisterOCX() {
     const ClassEntry entry = *controls_.chosen();
     const Registration by_itself{.function = "DllUnregisterServer",
                                  .title = says::unregister_control,
