@@ -171,6 +171,11 @@ class TextMask : public PlacesMask {
   }
 
   Text spin(View shown, size_t caret, int, const Spin&) const override { return {std::u16string(shown), caret}; }
+  bool takes_words() const override {
+    for (size_t at = 0; at < empty_.size(); ++at)
+      if (is_place(at) && kinds_[at] != u'#' && kinds_[at] != u'0') return true;
+    return false;
+  }
 
  protected:
   // Blanks only part what people paste, such as the number of an account. They leave no places vacant.
@@ -233,6 +238,7 @@ class TextMask : public PlacesMask {
 class DateMask : public PlacesMask {
  public:
   explicit DateMask(MaskType type) : type_(type) {}
+  bool takes_words() const override { return false; }
 
   // Compiles the mask. False when it is wrong.
   bool read(View mask) {
