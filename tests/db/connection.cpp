@@ -141,13 +141,15 @@ TEST_P(Database, CopiesRowsAsTheyAreRead) {
 
 TEST_P(Database, TakesAsManyValuesAsAListHas) {
   fill(3);
-  std::vector<Value> values;
-  std::u16string text = u"select id from item where name in ('n'";
-  for (int i = 0; i < 70'000; i++) {
-    text += u", ?";
-    values.push_back(i % 2 ? Value(u"it's") : Value(u"x"));
+  for (const int count : {40'000, 70'000}) {
+    std::vector<Value> values;
+    std::u16string text = u"select id from item where name in ('n'";
+    for (int i = 0; i < count; i++) {
+      text += u", ?";
+      values.push_back(i % 2 ? Value(u"it's") : Value(u"x"));
+    }
+    EXPECT_EQ(all(text + u") order by id", values), "1;2;3");
   }
-  EXPECT_EQ(all(text + u") order by id", values), "1;2;3");
 }
 
 TEST_P(Database, ScrollsThroughACursor) {
