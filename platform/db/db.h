@@ -151,6 +151,7 @@ struct Column {
   int32_t length = 0;  // in characters, digits or bytes; 0 when there is no limit
   int32_t scale = 0;
   bool nullable = true;
+  bool generated = false;       // of a table: the database calculates its values, and takes no others
   std::u16string table;         // where a result's column comes from, "" for an expression
   std::u16string owner;         // of that table
   std::u16string origin;        // its name in that table
