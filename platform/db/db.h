@@ -280,6 +280,7 @@ class Connection {
   // Writes the values into the text, in place of their markers. Blobs, and values that have no exact form in a text,
   // stay in `values`, and their markers stay in the text.
   std::u16string with_literals(std::u16string_view text, std::vector<Value>& values);
+  virtual bool has_literal(const Value& value, std::u16string_view statement);  // else it stays a value
 
   // `literal` writes a value as it stands in SQL. `quote_name` writes a name, in the server's delimiters when it needs
   // them. Names are taken as they are stored; `stored_name` says how the server stores a name that was written without
