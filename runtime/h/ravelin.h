@@ -70,6 +70,8 @@ class RavelinEngine {
   // Checks a source, also against the session's global functions.
   virtual std::optional<RavelinProblem> check(ObThis*, std::u16string_view text) = 0;
   virtual std::vector<std::byte> entry_for(std::u16string_view text) = 0;  // the contents of its entry ".zqo"
+  // The text in such an entry; nothing if the entry is damaged.
+  virtual std::optional<std::u16string> text_of(std::span<const std::byte> entry) = 0;
   // What such an entry needs: files, other definitions ("d_names.zqo") and global functions ("f_total.fun").
   virtual std::vector<std::u16string> names_used(ObThis*, std::span<const std::byte> entry) = 0;
 
