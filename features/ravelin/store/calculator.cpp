@@ -91,6 +91,8 @@ double Calculator::number(const Block& block, Text path, Place place) {
     } else if (!is_null(value)) {
       return to_double(value);
     }
+    } else if (find_attribute(block.kind, path)->form == Attribute::yes_no) {
+      return 0;  // a condition that isn't known doesn't hold
   }
   return definition_->effective_number(block, path);
 }

@@ -70,7 +70,7 @@ class Calculator {
 
   // The attribute `path` of a block, for one row. (A block is a piece of the definition, such as a column or a text.)
   // The attribute's formula decides. Without a formula, or if that gives null, the attribute has the value that stands
-  // in the definition.
+  // in the definition; but a condition that gives null doesn't hold.
   double number(const Block&, Text path, Place);
   std::u16string text(const Block&, Text path, Place);
 
