@@ -270,11 +270,13 @@ bool same_lines(std::u16string a, std::u16string b) {
   return a == b;
 }
 
-// Anybody can post anything, also what the form doesn't offer.
+// Anybody can post anything, also what the form doesn't offer. Null is fine wherever the column allows it: a check box
+// posts it for a null that was there when the page was made.
 bool is_offered(Store& store, int column, const std::u16string& text, const std::u16string& present) {
   const Field& field = store.definition().field(column - 1);
+  if (text.empty()) return field.nullable;
   Value wanted;
-  if (!text.empty() && !parse(text, field, wanted)) return false;
+  if (!parse(text, field, wanted)) return false;
   return std::ranges::any_of(choices_of(store, column, present), [&](const auto& choice) {
     Value value;
     return choice.first == text || (parse(choice.first, field, value) && same(value, wanted));
