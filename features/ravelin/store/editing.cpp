@@ -334,10 +334,10 @@ bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
   return may_move_rows();
 }
 
-bool Store::type_into(int32_t row, int column, Text text) {
+bool Store::type_into(int32_t row, int column, Text text, bool by_person) {
   if (!move_to(row, column)) return false;
   if (current_column_ != column) return fail(u"a script has moved to another item");
-  return set_text(text) && accept_text();
+  return set_text(text, by_person) && accept_text();
 }
 
 }  // namespace kx::ravelin

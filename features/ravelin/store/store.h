@@ -216,7 +216,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // meanwhile.
   bool take_back(const Value& before);
   bool is_typed(Text, bool by_person);  // whether this text means the value of the current item
-  bool type_into(int32_t row, int column, Text) override;
+  bool type_into(int32_t row, int column, Text, bool by_person = true) override;
   const std::u16string& message_text() const { return message_text_; }
   int32_t run_action(Action);  // what a button with this action does
 
