@@ -140,6 +140,28 @@ std::u16string Store::text_to_edit() {
   return calculator.text_to_edit(current_column_ - 1, calculator.place(current_row_), value);
 }
 
+// The number times 100 for each percent sign of the current column or, with a direction of -1, divided by that. Any
+// other text stays as it is.
+std::u16string Store::in_percent(Text number, int direction) {
+  if (!current_row_ || !current_column_ || !is_number(number)) return std::u16string(number);
+  Calculator calculator(*this);
+  const int percents = calculator.percents(current_column_ - 1, calculator.place(current_row_));
+  if (!percents) return std::u16string(number);
+  const size_t end = std::min(number.find_first_of(u"eE"), number.size());
+  const int64_t exponent = end < number.size() ? parse_longlong(number.substr(end + 1)) : 0;
+  const std::u16string scaled =
+      format_text(u"%se%s", number.substr(0, end), longlong_text(exponent + 2 * direction * percents));
+  Decimal plain;
+  return dec_from_string(plain, scaled) ? dec_to_string(plain) : scaled;
+}
+
+std::u16string Store::text_of_script() {
+  const bool is_typed = pending_ && by_person_;
+  return is_typed ? *pending_ : in_percent(text(), 1);
+}
+
+bool Store::set_text_of_script(Text text) { return set_text(in_percent(text, -1)); }
+
 bool Store::set_text(Text text, bool by_person) {
   if (!current_row_ || !current_column_) return fail(u"there is no current item");
   const Field& field = definition_->field(current_column_ - 1);

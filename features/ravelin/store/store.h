@@ -207,6 +207,10 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   const std::optional<std::u16string>& pending_text() const { return pending_; }
   std::u16string text();          // the pending text, or else that of the current item
   std::u16string text_to_edit();  // the same text in the form that people read
+  // The same for scripts, which write as people type, but with a point in all countries: where a column shows per cent,
+  // 20 stands for 0.2.
+  std::u16string text_of_script();
+  bool set_text_of_script(Text);
   // `by_person`: the text is read in the form in which the item is shown. In a text from a program, numbers have a
   // point.
   bool set_text(Text, bool by_person = false);
@@ -285,6 +289,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void calculate_initial_values(RowSlot);
   int32_t put_row(int32_t before, RowSlot);
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
+  std::u16string in_percent(Text number, int direction);
   Value current_item() { return item(current_row_, current_column_); }
   bool accept_pending();
   void store_typed(int32_t id, int column, const Value&);
