@@ -38,13 +38,19 @@ bool all_or_nothing(db::Connection& destination, std::u16string_view text, Row v
 }  // namespace
 
 RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* source, db::Connection& destination)
-    : table_(place.in_sql), updates_(d.mode == Mode::update), columns_(d.destination.columns.size()) {
+    : table_(place.in_sql), updates_(d.mode == Mode::update), columns_(d.destination.columns.size()),
+      keeps_decimals_(keeps_decimals(destination)) {
   for (size_t i = 0; i < columns_; i++) {
     const Column& column = d.destination.columns[i];
     const db::Column matched = match_type(destination.types(), column);
-    Target& target = targets_.emplace_back(Target{place.column_in_sql(destination, column), matched.type});
+    Target& target = targets_.emplace_back(
+        Target{.in_sql = place.column_in_sql(destination, column), .is_equal = {}, .type = matched.type});
     if (matched.type == db::Type::decimal && matched.length > 0) target.scale = matched.scale;
     target.key = column.key;
+    // The first condition finds the row by its index. Where "a" also finds "A", the second one tells them apart.
+    target.is_equal = {target.in_sql + u" = ?"};
+    const std::u16string exact = destination.text_condition(target.in_sql, matched);
+    if (db::group_of(matched.type) == db::Group::text && exact != target.is_equal[0]) target.is_equal.push_back(exact);
     target.nullable = column.nulls == Nulls::allowed;
     target.written = matched.type != db::Type::timestamp && !column.excluded();
     const bool has_source = i < d.source.columns.size();  // else each new row gets the initial value
@@ -116,9 +122,13 @@ void RowWriter::complete(Row source, std::vector<db::Value>& values) {
 // Turns a value into what the column's type takes. What can't be converted goes as it is, for the database to judge.
 void RowWriter::fit(db::Connection& destination, const Target& target, db::Value& value, std::u16string& buffer) const {
   const db::Group group = db::group_of(target.type);
-  if (std::holds_alternative<std::u16string_view>(value)) {
+  if (const auto* text = std::get_if<std::u16string_view>(&value)) {
     if (group == db::Group::moment) db::convert(value, target.type, buffer);  // some servers take 5.4.2027 for May
-    return;
+    // A text would be stored with the digits that there is room for. Only a number is refused if it has more.
+    const bool is_exact = group == db::Group::decimal || group == db::Group::whole;
+    Decimal number;
+    if (!is_exact || keeps_decimals_ || !dec_from_string(number, *text)) return;
+    value = number;
   }
   const bool is_moment = std::holds_alternative<DateTime>(value);
   const bool stays_moment = is_moment && group == db::Group::moment;
@@ -131,11 +141,16 @@ void RowWriter::fit(db::Connection& destination, const Target& target, db::Value
     const bool too_exact = exact->places() > target.scale && !destination.refusal(value).empty();
     if (too_exact) dec_round(*exact, *exact, target.scale);  // as a server would
   }
+  // Written into a statement, 1 is no truth on some servers, while '1' suits a column of truths and one of numbers.
+  const db::Capabilities& can = destination.capabilities();
+  const auto* truth = std::get_if<int64_t>(&value);
+  const bool is_truth = target.type == db::Type::boolean && truth && (*truth == 0 || *truth == 1);
+  if (is_truth && can.truths_are_texts && !can.binds) value = *truth ? u"1" : u"0";
 }
 
 // ---- Statements
 
-// With values, nulls are left out where they may be, and truths are written as words: both for servers that can't bind.
+// With values, nulls are left out where they may be: for servers that can't bind.
 RowWriter::Statement RowWriter::insert_for(Row values) const {
   Statement insert;
   std::u16string names;
@@ -145,15 +160,9 @@ RowWriter::Statement RowWriter::insert_for(Row values) const {
     const db::Value* const value = values.empty() ? nullptr : &values[i];
     if (!target.written) continue;
     if (value && target.nullable && db::is_null(*value)) continue;
-    std::u16string_view marker = u"?";
-    if (value && target.type == db::Type::boolean) {
-      const auto* truth = std::get_if<int64_t>(value);
-      if (truth && *truth == 0) marker = u"false";
-      if (truth && *truth == 1) marker = u"true";
-    }
     join(names, u", ", target.in_sql);
-    join(markers, u", ", marker);
-    if (marker == u"?") insert.targets.push_back(i);
+    join(markers, u", ", u"?");
+    insert.targets.push_back(i);
   }
   if (names.empty() && !values.empty()) return insert_for(/*values=*/{});  // all are null, but one must be named
   insert.text = u"INSERT INTO " + table_ + u" ( " + names + u" ) VALUES ( " + markers + u" )";
@@ -173,8 +182,11 @@ RowWriter::Statement RowWriter::find_for(Row values) const {
   for (size_t i = 0; i < columns_; i++) {
     if (!targets_[i].key) continue;
     const bool null = !values.empty() && db::is_null(values[i]);
-    join(condition, u" AND ", targets_[i].in_sql + (null ? u" IS NULL" : u" = ?"));
-    if (!null) find.targets.push_back(i);
+    if (null) join(condition, u" AND ", targets_[i].in_sql + u" IS NULL");
+    for (size_t part = 0; part < targets_[i].is_equal.size() && !null; part++) {
+      join(condition, u" AND ", targets_[i].is_equal[part]);
+      find.targets.push_back(i);
+    }
   }
   find.text = assignments.empty() ? u"SELECT '1' FROM " + table_ : u"UPDATE " + table_ + u" SET " + assignments;
   find.text += u" WHERE " + condition;

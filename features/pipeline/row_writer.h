@@ -27,6 +27,7 @@ class RowWriter {
   // A column of the destination's table.
   struct Target {
     std::u16string in_sql;
+    std::vector<std::u16string> is_equal;  // of a key: conditions that it has a value, each with a marker for that
     db::Type type = db::Type::text;
     int32_t scale = -1;  // of a decimal, if the definition says it
     bool key = false;
@@ -58,7 +59,8 @@ class RowWriter {
 
   const std::u16string table_;
   const bool updates_;
-  const size_t columns_;  // of the destination in the definition; the targets behind them are blobs
+  const size_t columns_;       // of the destination in the definition; the targets behind them are blobs
+  const bool keeps_decimals_;  // as the function of that name says of the destination
   std::vector<Target> targets_;
   std::vector<BlobSource> blobs_;
   Statement insert_;                     // for any row

@@ -133,9 +133,10 @@ struct Capabilities {
   bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
   bool owners = false;        // table names can have an owner in front
   bool read_only = false;
-  bool long_integers = false;  // what is declared as an integer of 32 bits can hold 64
-  bool batches = false;        // one INSERT of many rows is much quicker than many
-  bool returning = false;      // INSERT can return the row as it was stored
+  bool long_integers = false;   // what is declared as an integer of 32 bits can hold 64
+  bool batches = false;         // one INSERT of many rows is much quicker than many
+  bool returning = false;       // INSERT can return the row as it was stored
+  bool renames_tables = false;  // check_drop(), exchange_tables() and rename_key() work
   // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the rows
   // before the failure.
   bool fails_whole = true;
@@ -310,6 +311,17 @@ class Connection {
   std::u16string create_table_text(const TableName& table, std::span<const Column> columns);
   std::u16string key_text(const TableName& table, std::u16string_view key_name,
                           std::span<const std::u16string> columns);
+
+  // For putting a new table in the place of an old one, if `capabilities` says that these work. Where a transaction can
+  // undo changes to tables, they need an open one.
+  //
+  // Fails, with the reason, if the table can't be dropped, since other tables refer to it, say.
+  virtual const Outcome& check_drop(const TableName&) { return succeed(); }
+  // Each of the two tables, which have the same owner, gets the name of the other. Both or none do.
+  virtual const Outcome& exchange_tables(const TableName& table, const TableName& other);
+  // Renames a key that was made by `key_text`.
+  virtual const Outcome& rename_key(const TableName& table, std::u16string_view from, std::u16string_view to,
+                                    std::span<const std::u16string> columns);
 
  protected:
   explicit Connection(const Settings& settings) : settings_(settings) {}

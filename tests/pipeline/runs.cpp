@@ -336,14 +336,14 @@ TEST_P(Pipeline, CountsNoRowThatDidNotArrive) {
     }
   };
   // Within a transaction, and just before its commit.
-  for (const int rows : {300, 400}) {
+  for (const auto& [rows, way] : {std::pair(300, "create"), std::pair(400, "refresh")}) {
     use_destination(link());
     on_notice_ = [&](const DPRunRecord& r) {
       EXPECT_EQ(DP_RTRunPipe(pipe_, ""), -15);
       EXPECT_EQ(DP_RTClosePipe(pipe_), -14);
       if (r.notification == DP_PROGRESS && r.phase == DP_PHASE_WRITTEN && r.rows_written == rows) cut_link();
     };
-    EXPECT_EQ(DP_RTRunPipe(pipe_, text("type=replace,commit=200,errors=0").c_str()), -17);
+    EXPECT_EQ(DP_RTRunPipe(pipe_, text("type=" + std::string(way) + ",commit=200,errors=0").c_str()), -17);
     EXPECT_EQ(record_.rows_written, 200);
     EXPECT_EQ(record_.rows_in_error, 0);
     EXPECT_EQ(record_.notification, DP_DATABASE_ERROR);

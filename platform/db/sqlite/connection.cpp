@@ -108,6 +108,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   capabilities_.positioned = true;
   capabilities_.batches = true;
   capabilities_.returning = true;
+  capabilities_.renames_tables = true;
   capabilities_.fails_whole = false;  // a statement that fails at one row may keep the rows before it
   capabilities_.long_integers = true;
   capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;

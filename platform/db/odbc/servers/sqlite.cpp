@@ -23,6 +23,7 @@ class SqliteOdbc final : public OdbcConnection {
     capabilities_.primary_keys = false;
     capabilities_.owners = false;
     capabilities_.transactional_ddl = true;
+    capabilities_.renames_tables = true;
     delimiter_ = u'`';  // a name in double quotes that no column has would pass for a text
   }
 
@@ -85,6 +86,14 @@ class SqliteOdbc final : public OdbcConnection {
   }
   // Whether a row of the table may differ from what was written to it.
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
+  const Outcome& check_drop(const TableName& table) override {
+    const std::u16string other = sqlite::referring_table(*this, table);
+    return other.empty() ? succeed() : fail(code_refused, referring_message(other));
+  }
+  const Outcome& exchange_tables(const TableName& table, const TableName& other) override {
+    outcome_ = sqlite::exchange_tables(*this, table, other);
+    return outcome_;
+  }
 
  private:
   // A transaction of the driver's own would begin with the first statement that reads, and keep other connections from
