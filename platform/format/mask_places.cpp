@@ -167,6 +167,11 @@ class TextMask : public PlacesMask {
   }
 
   Text spin(View shown, size_t caret, int, const Spin&) const override { return {std::u16string(shown), caret}; }
+  bool takes_words() const override {
+    for (size_t at = 0; at < empty_.size(); ++at)
+      if (is_place(at) && kinds_[at] != u'#' && kinds_[at] != u'0') return true;
+    return false;
+  }
 
   // A text that replaces the whole may part its characters in its own way, such as the number of an account by blanks.
   std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
@@ -255,6 +260,7 @@ class TextMask : public PlacesMask {
 class DateMask : public PlacesMask {
  public:
   explicit DateMask(MaskType type) : type_(type) {}
+  bool takes_words() const override { return false; }
 
   // Compiles the mask. False when it is wrong.
   bool read(View mask) {

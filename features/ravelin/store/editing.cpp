@@ -59,6 +59,7 @@ bool Store::move_to(int32_t row, int column) {
     return true;
   };
 
+  if (const std::shared_ptr<View> seen = view()) seen->end_word();
   // The text that is being typed has to be accepted before the move. Then a script may refuse to leave the row.
   if (!accept_text() || !find_again()) return false;
   const bool changes_row = id != current_id_;

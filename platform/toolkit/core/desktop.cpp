@@ -252,6 +252,9 @@ void Desktop::set_focus(Widget* widget) {
     }
   }
 
+  if (focus() == next) return;
+  state_->end_composing();  // which may run scripts
+  if (next && (next->ended() || next->ending())) return;
   const Ref<Widget> old = focus();
   if (old == next) return;
   state_->focus = next;

@@ -175,6 +175,8 @@ void Viewer::load_editor(const Item& item) {
   if (same_item && !same_text && writable && !waits)
     same_text = store->is_typed(edited_.text, /*by_person=*/!item.mask);
 
+  // A script has put other rows here, without a move that would have ended the word.
+  if (!same_item && edit->focused()) ui::desktop().drop_composed();
   loading_ = true;
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
@@ -206,6 +208,7 @@ void Viewer::fit_editor(const Item& item, bool same_item) {
   const bool formatted = item.mask || field.format.picture;  // what is typed may be longer than the value
   const bool has_limit = field.type == type_string && !formatted;
   edit->set_limit(has_limit ? size_t(field.size) : 0);
+  edit->set_composes(field.type == type_string);
   edit->set_right_to_left(right_to_left() && field.type == type_string);
   if (!same_item) {
     edit->set_font(item.look.font);
@@ -219,6 +222,10 @@ void Viewer::fit_editor(const Item& item, bool same_item) {
   const auto mask_in = [&](const Definition& one) { return one.field(item.field).block->text(u"mask"); };
   const bool has_mask = same_item && mask_in(*edited_.layout->definition) == mask_in(*definition);
   if (!has_mask) static_cast<ui::MaskEdit&>(*edit).set_mask(item.mask);
+}
+
+void Viewer::end_word() {
+  if (editor_ && editor_->focused()) ui::desktop().end_composing();
 }
 
 void Viewer::select_text() {

@@ -105,6 +105,7 @@ class Viewer final : public ui::Window, public View {
   void replaced(const StorePtr&) override;
   void complain(Text message) override;
   void select_text() override;
+  void end_word() override;
   int32_t top_row() override;
   void show_from(int32_t) override;
   int32_t scroll(Scroll, int32_t row) override;
