@@ -291,26 +291,24 @@ TEST_P(Pipeline, CarriesEveryTypeWholeAndThroughARepair) {
   run(u"insert into kinds (" + connection_->quote_name(columns[2].name) + u") values (8)");
   std::u16string list;
   for (size_t i = 0; i + 1 < columns.size(); i++) list += (i ? u", " : u"") + connection_->quote_name(columns[i].name);
-  const std::string statement = narrow(u"select " + list + u" from kinds order by 3");
+  const std::string statement = "select * from kinds order by 3";
   ASSERT_EQ(DP_genSQLData(pipe_, statement.c_str(), nullptr, "\"Odd.Copy\""), 0) << record_.message;
   std::string definition = DP_BlocksToText(pipe_);
   EXPECT_EQ(DP_setKeys(pipe_), 0);
   EXPECT_NE(std::string(DP_BlocksToText(pipe_)).find("keyname=\"kinds_x\""), std::string::npos);
-  const std::string blob = "BLOB(source_table=kinds,keylist=" + narrow(columns[2].name) +
-                           ",SOURCE_COLUMN(type=blob,name=photo) DESTINATION_COLUMN(type=blob,name=photo))";
   const std::u16string copy = connection_->quote_name(u"Odd.Copy");
   auto contents = [&](const std::u16string& table) {
     const auto with_photo = query(u"select photo from " + table + u" where photo is not null");
     EXPECT_TRUE(with_photo->fetch().ok() && std::ranges::equal(std::get<Bytes>(with_photo->row()[0]), photo));
     return all(u"select " + list + u" from " + table + u" order by 3");
   };
-  ASSERT_EQ(start(definition + blob), "0 2/2/0") << record_.message << cell(1, 0);
+  ASSERT_EQ(start(definition), "0 2/2/0") << record_.message << cell(1, 0);
   EXPECT_TRUE(contents(copy) == contents(u"kinds"));
 
   ASSERT_EQ(DP_getTblDef(pipe_, "\"Odd.Copy\""), 0);
   EXPECT_NE(std::string(DP_BlocksToText(pipe_)).find("keyname=\"Odd.Copy\""), std::string::npos);
   definition.replace(definition.find("create"), 6, "append");
-  ASSERT_EQ(start(definition + blob), "0 2/0/2") << record_.message;
+  ASSERT_EQ(start(definition), "0 2/0/2") << record_.message;
   EXPECT_EQ(cell(1, 5) + " " + cell(1, 6) + " " + cell(1, 9) + " " + cell(2, 1),
             "9007199254740993 3.00000000025e+9 2/29/2024 10:15:00.000123 null");
   run(u"delete from " + copy);
