@@ -49,7 +49,10 @@ RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* so
     target.key = column.key;
     // The first condition finds the row by its index. Where "a" also finds "A", the second one tells them apart.
     target.is_equal = {target.in_sql + u" = ?"};
-    const std::u16string exact = destination.text_condition(target.in_sql, matched);
+    const auto is_meant = [&](const db::Column& known) { return destination.quote_name(known.name) == target.in_sql; };
+    const auto stored = std::ranges::find_if(place.columns, is_meant);
+    const db::Column& compared = stored == place.columns.end() ? matched : *stored;
+    const std::u16string exact = destination.text_condition(target.in_sql, compared);
     if (db::group_of(matched.type) == db::Group::text && exact != target.is_equal[0]) target.is_equal.push_back(exact);
     target.nullable = column.nulls == Nulls::allowed;
     target.written = matched.type != db::Type::timestamp && !column.excluded();
