@@ -4,6 +4,7 @@
 
 #include "features/ravelin/sql/link.h"
 #include "platform/db/driver.h"
+#include "platform/message/queue.h"
 #include "runtime/sql/host.h"
 
 namespace kx::ravelin {
@@ -631,6 +632,9 @@ bool Store::update(bool accept, bool reset) {
     if (!update.run(reset)) return false;
     counts = {node_long(update.inserted), node_long(update.updated), node_long(update.deleted)};
   }
+  // What a person has saved stays, whichever of the stores that share the rows has saved it.
+  if (!TimerWork::goes_on())
+    for (RowsUser* user : rows_->users) static_cast<Store*>(user)->settle();
   raise(kxm_zqnupdateend, std::move(counts));
   return true;
 }
