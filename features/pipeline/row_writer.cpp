@@ -56,7 +56,10 @@ RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* so
         Target{.in_sql = place.column_in_sql(destination, column), .is_equal = {}, .type = matched.type});
     if (matched.type == db::Type::decimal && matched.length > 0) target.scale = matched.scale;
     target.key = column.key;
-    target.is_equal = equal_to(destination, target.in_sql, matched);
+    // A table that exists may have the column as another type than the definition names.
+    const auto is_meant = [&](const db::Column& known) { return destination.quote_name(known.name) == target.in_sql; };
+    const auto stored = std::ranges::find_if(place.columns, is_meant);
+    target.is_equal = equal_to(destination, target.in_sql, stored == place.columns.end() ? matched : *stored);
     target.nullable = column.nulls == Nulls::allowed;
     target.written = matched.type != db::Type::timestamp && !column.excluded();
     const bool has_source = i < d.source.columns.size();  // else each new row gets the initial value

@@ -414,6 +414,17 @@ TEST_P(AnySqlite, KeepsDigitsThatAreTexts) {
   run(u"create table customer (id integer, name text, zip text, flags text)");
   run(u"insert into customer values (?, ?, ?, ?)", {int64_t(1), u"", u"", u"0101"});
   EXPECT_EQ(all(u"select flags from customer"), "0101");
+
+  // Nor does another text pass for one in such a column.
+  run(u"create table code (digits phone, name text collate nocase)");
+  run(u"insert into code values ('7', 'ab')");
+  std::vector<Column> columns;
+  connection_->table_columns({u"code", u""}, columns);
+  const auto found = [&](size_t column, std::u16string_view text) {
+    const std::u16string condition = connection_->text_condition(columns.at(column).name, columns[column]);
+    return all(u"select count(*) from code where " + condition, {text});
+  };
+  EXPECT_EQ(found(0, u"7") + found(0, u"007") + found(1, u"ab") + found(1, u"AB"), "1010");
 }
 
 class Embedded : public Database {};

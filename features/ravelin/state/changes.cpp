@@ -492,7 +492,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   // Machines of an older version can't read names, so names are only written when there are some, or settled rows.
   const bool has_names = settled || !exchange.names.empty();
   // The same goes for answers. Who has got nothing from others has none.
-  const bool has_answers = !exchange.authors.empty() || !exchange.overtaken.empty();
+  const bool has_answers = exchange.has_authors() || !exchange.overtaken.empty();
   BlobKind kind = has_names ? BlobKind::changes : BlobKind::older_changes;
   if (has_answers && !exchange.has_older_partners) kind = BlobKind::answers;
   BlobWriter out(kind);

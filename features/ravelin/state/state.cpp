@@ -129,10 +129,9 @@ void read_buffers(BlobReader& in, Store& store) {
       rows.set_id(slot, image.id);
       for (int column = 0; column < rows.columns(); ++column) {
         rows.fill(slot, column, image.values[size_t(column)]);
-        if (!image.originals[size_t(column)]) continue;
-        rows.mark_changed(slot, column, image.original(size_t(column)));
-        rows.exchange.authors[{image.id, column}] = Exchange::of_state;  // nobody has changed it here
+        if (image.originals[size_t(column)]) rows.mark_changed(slot, column, image.original(size_t(column)));
       }
+      if (is_changed(image.status)) rows.exchange.of_state_rows.insert(image.id);
       rows.append_quietly(buffer, slot);
     }
   }

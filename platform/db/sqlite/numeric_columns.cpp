@@ -74,7 +74,19 @@ std::u16string_view without_delimiters(std::u16string_view name) {
   return has_delimiters ? name.substr(1, name.size() - 2) : name;
 }
 
+// Whether we take the column for one of texts, but SQLite doesn't know its declared type as such.
+bool is_numeric(const Column& column) {
+  if (column.type_name.empty() || group_of(column.type) != Group::text) return false;
+  const Type declared = type_of_declaration(column.type_name);
+  return declared == Type::none || group_of(declared) != Group::text;
+}
+
 }  // namespace
+
+std::u16string text_condition(std::u16string_view name, const Column& column) {
+  const std::u16string own(name);
+  return (is_numeric(column) ? u"cast(" + own + u" as text)" : own) + u" = ? collate binary";
+}
 
 // The number that would be stored gives another text.
 bool may_change(const Value& value) {
@@ -100,11 +112,7 @@ NumericColumns::Names NumericColumns::find(Connection& connection, std::u16strin
     };
     auto column = columns.begin() + ptrdiff_t(std::min(target.place, columns.size()));
     if (!target.column.empty()) column = std::ranges::find_if(columns, is_meant);
-    if (column == columns.end() || column->type_name.empty() || group_of(column->type) != Group::text) continue;
-    // We take the column for one of texts. SQLite does only if it knows the declared type as such.
-    const Type declared = type_of_declaration(column->type_name);
-    const bool is_known = declared != Type::none && group_of(declared) == Group::text;
-    if (is_known) continue;
+    if (column == columns.end() || !is_numeric(*column)) continue;
     names.resize(std::max(names.size(), target.marker + 1));
     names[target.marker] = column->name;
   }

@@ -14,6 +14,10 @@ inline bool has_literal(const Value& value, std::u16string_view statement) {
   return !may_change(value) || begins_with(statement, {u"select"});
 }
 
+// SQL that compares a column with a text exactly (Connection::text_condition): neither does 7 pass for "007", nor "a"
+// for "A" where the column is declared so.
+std::u16string text_condition(std::u16string_view name, const Column&);
+
 // Knows such columns for the statements of one connection.
 class NumericColumns {
  public:

@@ -119,6 +119,9 @@ class SqliteConnection final : public Connection {
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override;
 
   std::u16string refusal(const Value& value) override;
+  std::u16string text_condition(std::u16string_view name, const Column& column) override {
+    return sqlite::text_condition(name, column);
+  }
   bool has_literal(const Value& value, std::u16string_view statement) override {
     return sqlite::has_literal(value, statement) && Connection::has_literal(value, statement);
   }

@@ -62,6 +62,9 @@ class SqliteOdbc final : public OdbcConnection {
       reason = numeric_columns_.refusal(*this, statement, i, values[i]);
     return reason;
   }
+  std::u16string text_condition(std::u16string_view name, const Column& column) override {
+    return sqlite::text_condition(name, column);
+  }
   bool has_literal(const Value& value, std::u16string_view statement) override {
     return sqlite::has_literal(value, statement) && Connection::has_literal(value, statement);
   }
