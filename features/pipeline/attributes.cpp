@@ -70,12 +70,18 @@ bool make(db::Connection& connection, const Catalog& catalog) {
   return connection.execute(connection.create_table_text(name, made)).ok();
 }
 
-// Adds the rows. The catalog's table is made when it is first needed; if the user isn't allowed to make it, nothing is
-// added.
+// Rows for a catalog of the destination.
+using Addition = std::pair<const Catalog*, std::vector<CatalogRow>>;
+
+// Makes the catalog's table when it is first needed. False if there is nothing to write, or if the user isn't allowed
+// to make the table.
+bool is_ready(db::Connection& connection, const Addition& addition) {
+  const auto& [catalog, rows] = addition;
+  if (rows.empty()) return false;
+  return connection.find_table({.name = catalog->name, .owner = u""}) || make(connection, *catalog);
+}
+
 void write(db::Connection& connection, const Catalog& catalog, const std::vector<CatalogRow>& rows) {
-  if (rows.empty()) return;
-  const bool exists = connection.find_table({.name = catalog.name, .owner = u""}).has_value();
-  if (!exists && !make(connection, catalog)) return;
   std::u16string insert = u"insert into " + catalog.name + u" values(?";
   for (size_t i = 1; i < catalog.columns.size(); i++) insert += u", ?";
   insert += u")";
@@ -86,10 +92,10 @@ void write(db::Connection& connection, const Catalog& catalog, const std::vector
   }
 }
 
-// Copies the formats, rules or styles that the columns name and the destination doesn't have yet. `place`: where the
-// name stands in the rows that describe the columns.
-void copy_named(db::Connection& source, db::Connection& destination, const Catalog& catalog,
-                const std::vector<CatalogRow>& described, size_t place) {
+// The formats, rules or styles that the columns name and the destination doesn't have yet. `place`: where the name
+// stands in the rows that describe the columns.
+Addition find_named(db::Connection& source, db::Connection& destination, const Catalog& catalog,
+                    const std::vector<CatalogRow>& described, size_t place) {
   const std::vector<CatalogRow> offered = read(source, catalog);
   const std::vector<CatalogRow> known = read(destination, catalog);
   std::vector<CatalogRow> added;
@@ -106,7 +112,7 @@ void copy_named(db::Connection& source, db::Connection& destination, const Catal
       if (!is_style) break;  // only styles have several rows
     }
   }
-  write(destination, catalog, added);
+  return {&catalog, std::move(added)};
 }
 
 }  // namespace
@@ -120,8 +126,23 @@ void remove_attributes(db::Connection& destination, const Place& place) {
   }
 }
 
-void copy_attributes(db::Connection& source, std::span<const db::Column> result, db::Connection& destination,
-                     const Definition& d, const Place& place) {
+void exchange_attributes(db::Connection& destination, const Place& place, const Place& other) {
+  const std::u16string_view between = u"kx_exchange";
+  const std::u16string_view first = place.name.name;
+  const std::u16string_view second = other.name.name;
+  for (const Catalog* catalog : {&tables, &columns}) {
+    if (!destination.find_table({.name = catalog->name, .owner = u""})) continue;
+    for (const auto& [from, to] : {std::pair(first, between), std::pair(second, first), std::pair(between, second)}) {
+      const db::Value names[] = {to, from};
+      throw_if_failed(
+          Side::destination,
+          destination.execute(u"update " + catalog->name + u" set table_name = ? where table_name = ?", names));
+    }
+  }
+}
+
+void copy_attributes(const Described& given, db::Connection& destination, const Definition& d, const Place& place) {
+  const auto& [source, result] = given;
   if (!db::begins_with(d.statement, {u"select"}) || result.size() != d.destination.columns.size()) return;
 
   // What the source says about each column, as rows for the destination.
@@ -145,12 +166,15 @@ void copy_attributes(db::Connection& source, std::span<const db::Column> result,
   std::vector<CatalogRow> of_table = named(read(source, tables), result[0].table);
   of_table.resize(std::min<size_t>(of_table.size(), 1));  // a table has one row, or none
   for (CatalogRow& row : of_table) row[at_table] = table;
+  std::vector<Addition> additions = {find_named(source, destination, formats, described, at_format),
+                                     find_named(source, destination, rules, described, at_rule),
+                                     find_named(source, destination, styles, described, at_style)};
+  additions.emplace_back(&tables, std::move(of_table));
+  additions.emplace_back(&columns, std::move(described));
+  // All tables come first: making one commits on some servers, and rows couldn't be taken back then.
+  std::erase_if(additions, [&](const Addition& addition) { return !is_ready(destination, addition); });
   remove_attributes(destination, place);  // what is left of an earlier table that somebody else has dropped
-  write(destination, tables, of_table);
-  write(destination, columns, described);
-  copy_named(source, destination, formats, described, at_format);
-  copy_named(source, destination, rules, described, at_rule);
-  copy_named(source, destination, styles, described, at_style);
+  for (const auto& [catalog, rows] : additions) write(destination, *catalog, rows);
 }
 
 }  // namespace kx::pipeline

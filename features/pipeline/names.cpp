@@ -104,12 +104,27 @@ Place::Place(db::Connection& connection, Side side, std::u16string_view written)
   throw_if_failed(side, connection.outcome());
   exists = found && is_meant(connection, *found, parts.back());
   if (exists) {
-    name.name = found->name;
-    if (!name.owner.empty()) name.owner = found->owner;
+    name = *found;  // with the owner, or a table of this name would be made somewhere else than it was dropped
     throw_if_failed(side, connection.table_columns(*found, columns));
   }
   if (!database.empty()) in_sql = connection.quote_name(database) + u".";
   in_sql += connection.table_text(name);
+}
+
+Place Place::beside(db::Connection& connection) const {
+  Place other;
+  other.name = {.name = working_name(new_table_prefix, name.name), .owner = name.owner};
+  other.in_sql = connection.table_text(other.name);
+  other.is_working = true;
+  return other;
+}
+
+std::u16string working_name(std::u16string_view prefix, std::u16string_view name) {
+  constexpr size_t longest = 63;  // bytes, on PostgreSQL
+  std::u16string made(prefix);
+  made += name;
+  while (to_utf8(made).size() > longest) made.pop_back();
+  return made;
 }
 
 // A column of exactly this name comes first, then one in another letter case. Else the column is a new one.

@@ -60,6 +60,7 @@ Result Pipe::repair(Host& host) {
     if (needs_source && !host.connection(Side::source)) throw Failure{no_connection};
     check_destination(host);
     if (!refused_ || !refused_->rows->exist()) throw Failure{no_error_rows};
+    if (!refused_->has_table) throw Failure{table_missing};
     repair_rows(*this, host, refused_);
   });
 }

@@ -61,6 +61,7 @@ struct Refused {
   Definition definition;
   std::unique_ptr<ErrorRows> rows;
   std::map<int32_t, Values> values;  // by id
+  bool has_table = true;             // false if the new table was given up, so that the rows belong nowhere
 
   // Without `cells` the row shows the values for the destination.
   void add(std::u16string message, Row source, Row destination, std::vector<Cell> cells = {});

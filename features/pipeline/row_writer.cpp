@@ -15,6 +15,15 @@ void join(std::u16string& list, std::u16string_view separator, std::u16string_vi
   list += item;
 }
 
+// Conditions that a column of a key has a value, each with a marker for that. The first one finds the row by its index.
+// Where "a" also finds "A", a second one tells them apart.
+std::vector<std::u16string> equal_to(db::Connection& connection, std::u16string_view name, const db::Column& column) {
+  std::vector<std::u16string> conditions = {std::u16string(name) + u" = ?"};
+  std::u16string exact = connection.text_condition(name, column);
+  if (db::group_of(column.type) == db::Group::text && exact != conditions[0]) conditions.push_back(std::move(exact));
+  return conditions;
+}
+
 // Where a server can't bind values, they are written into the statement.
 const db::Outcome& execute(db::Connection& connection, std::u16string_view text, std::vector<db::Value>& values,
                            db::StatementPtr* result) {
@@ -38,13 +47,19 @@ bool all_or_nothing(db::Connection& destination, std::u16string_view text, Row v
 }  // namespace
 
 RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* source, db::Connection& destination)
-    : table_(place.in_sql), updates_(d.mode == Mode::update), columns_(d.destination.columns.size()) {
+    : table_(place.in_sql), updates_(d.mode == Mode::update), columns_(d.destination.columns.size()),
+      keeps_decimals_(keeps_decimals(destination)) {
   for (size_t i = 0; i < columns_; i++) {
     const Column& column = d.destination.columns[i];
     const db::Column matched = match_type(destination.types(), column);
-    Target& target = targets_.emplace_back(Target{place.column_in_sql(destination, column), matched.type});
+    Target& target = targets_.emplace_back(
+        Target{.in_sql = place.column_in_sql(destination, column), .is_equal = {}, .type = matched.type});
     if (matched.type == db::Type::decimal && matched.length > 0) target.scale = matched.scale;
     target.key = column.key;
+    // A table that exists may have the column as another type than the definition names.
+    const auto is_meant = [&](const db::Column& known) { return destination.quote_name(known.name) == target.in_sql; };
+    const auto stored = std::ranges::find_if(place.columns, is_meant);
+    target.is_equal = equal_to(destination, target.in_sql, stored == place.columns.end() ? matched : *stored);
     target.nullable = column.nulls == Nulls::allowed;
     target.written = matched.type != db::Type::timestamp && !column.excluded();
     const bool has_source = i < d.source.columns.size();  // else each new row gets the initial value
@@ -75,7 +90,9 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
     const size_t before = reading.key.size();
     for (size_t i = 0; i < d.source.columns.size(); i++) {
       const Column& column = d.source.columns[i];
-      if (same_name(column_name(column).text, wanted)) reading.key.emplace_back(i, from.column_in_sql(source, column));
+      if (!same_name(column_name(column).text, wanted)) continue;
+      const std::u16string name = from.column_in_sql(source, column);
+      reading.key.push_back({i, name, equal_to(source, name, {.type = column.type})});
     }
     const bool is_found = reading.key.size() > before;
     if (!is_found) throw Failure{bad_blob_key};
@@ -89,10 +106,13 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
 void RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_row) {
   std::u16string condition;
   std::vector<db::Value> values;
-  for (const auto& [place, name] : blob.key) {
+  for (const auto& [place, name, is_equal] : blob.key) {
     const bool null = place >= source_row.size() || db::is_null(source_row[place]);
-    join(condition, u" AND ", name + (null ? u" IS NULL" : u" = ?"));
-    if (!null) values.push_back(source_row[place]);
+    if (null) join(condition, u" AND ", name + u" IS NULL");
+    for (size_t i = 0; i < is_equal.size() && !null; i++) {
+      join(condition, u" AND ", is_equal[i]);
+      values.push_back(source_row[place]);
+    }
   }
   db::StatementPtr found;
   throw_if_failed(Side::source, execute(source, blob.select + condition, values, &found));
@@ -114,11 +134,21 @@ void RowWriter::complete(Row source, std::vector<db::Value>& values) {
 }
 
 // Turns a value into what the column's type takes. What can't be converted goes as it is, for the database to judge.
-void RowWriter::fit(db::Connection& destination, const Target& target, db::Value& value, std::u16string& buffer) const {
+// False for a number that the database would take, but change.
+bool RowWriter::fit(db::Connection& destination, size_t place, db::Value& value, std::u16string& buffer) {
+  const Target& target = targets_[place];
   const db::Group group = db::group_of(target.type);
-  if (std::holds_alternative<std::u16string_view>(value)) {
+  if (const auto* text = std::get_if<std::u16string_view>(&value)) {
     if (group == db::Group::moment) db::convert(value, target.type, buffer);  // some servers take 5.4.2027 for May
-    return;
+    // A text would be stored with the digits that there is room for. Only a number is refused if it has more.
+    const bool is_exact = group == db::Group::decimal || group == db::Group::whole;
+    if (!is_exact || keeps_decimals_ || !is_number(*text)) return true;
+    Decimal number;
+    if (!dec_from_string(number, *text)) {
+      refusal_ = db::conversion_message({.name = target.in_sql}, db::Type::decimal);
+      return false;
+    }
+    value = number;
   }
   const bool is_moment = std::holds_alternative<DateTime>(value);
   const bool stays_moment = is_moment && group == db::Group::moment;
@@ -131,11 +161,17 @@ void RowWriter::fit(db::Connection& destination, const Target& target, db::Value
     const bool too_exact = exact->places() > target.scale && !destination.refusal(value).empty();
     if (too_exact) dec_round(*exact, *exact, target.scale);  // as a server would
   }
+  // Written into a statement, 1 is no truth on some servers, while '1' suits a column of truths and one of numbers.
+  const db::Capabilities& can = destination.capabilities();
+  const auto* truth = std::get_if<int64_t>(&value);
+  const bool is_truth = target.type == db::Type::boolean && truth && (*truth == 0 || *truth == 1);
+  if (is_truth && can.truths_are_texts && !can.binds) value = *truth ? u"1" : u"0";
+  return true;
 }
 
 // ---- Statements
 
-// With values, nulls are left out where they may be, and truths are written as words: both for servers that can't bind.
+// With values, nulls are left out where they may be: for servers that can't bind.
 RowWriter::Statement RowWriter::insert_for(Row values) const {
   Statement insert;
   std::u16string names;
@@ -145,15 +181,9 @@ RowWriter::Statement RowWriter::insert_for(Row values) const {
     const db::Value* const value = values.empty() ? nullptr : &values[i];
     if (!target.written) continue;
     if (value && target.nullable && db::is_null(*value)) continue;
-    std::u16string_view marker = u"?";
-    if (value && target.type == db::Type::boolean) {
-      const auto* truth = std::get_if<int64_t>(value);
-      if (truth && *truth == 0) marker = u"false";
-      if (truth && *truth == 1) marker = u"true";
-    }
     join(names, u", ", target.in_sql);
-    join(markers, u", ", marker);
-    if (marker == u"?") insert.targets.push_back(i);
+    join(markers, u", ", u"?");
+    insert.targets.push_back(i);
   }
   if (names.empty() && !values.empty()) return insert_for(/*values=*/{});  // all are null, but one must be named
   insert.text = u"INSERT INTO " + table_ + u" ( " + names + u" ) VALUES ( " + markers + u" )";
@@ -173,8 +203,11 @@ RowWriter::Statement RowWriter::find_for(Row values) const {
   for (size_t i = 0; i < columns_; i++) {
     if (!targets_[i].key) continue;
     const bool null = !values.empty() && db::is_null(values[i]);
-    join(condition, u" AND ", targets_[i].in_sql + (null ? u" IS NULL" : u" = ?"));
-    if (!null) find.targets.push_back(i);
+    if (null) join(condition, u" AND ", targets_[i].in_sql + u" IS NULL");
+    for (size_t part = 0; part < targets_[i].is_equal.size() && !null; part++) {
+      join(condition, u" AND ", targets_[i].is_equal[part]);
+      find.targets.push_back(i);
+    }
   }
   find.text = assignments.empty() ? u"SELECT '1' FROM " + table_ : u"UPDATE " + table_ + u" SET " + assignments;
   find.text += u" WHERE " + condition;
@@ -193,6 +226,7 @@ bool RowWriter::run(db::Connection& destination, Statement& statement, db::State
   bound_.resize(statement.targets.size());
   for (size_t i = 0; i < bound_.size(); i++) bound_[i] = values_[statement.targets[i]];
   if (execute(destination, statement.text, bound_, result).ok()) return true;
+  refusal_ = destination.outcome().message;
   if (destination.out_of_order()) throw failure_of(Side::destination, destination.outcome());
   return false;
 }
@@ -216,7 +250,9 @@ bool RowWriter::update(db::Connection& destination, bool& found) {
 
 bool RowWriter::write(db::Connection* source, db::Connection& destination, Row source_row, Row values) {
   values_.assign(values.begin(), values.end());
-  for (size_t i = 0; i < columns_; i++) fit(destination, targets_[i], values_[i], buffers_[i]);
+  for (size_t i = 0; i < columns_; i++) {
+    if (!fit(destination, i, values_[i], buffers_[i])) return false;
+  }
   for (BlobSource& blob : blobs_) {
     read_blob(*source, blob, source_row);
     values_.push_back(blob.value.get());
@@ -248,7 +284,7 @@ size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t w
   for (size_t row = 0; row < count; row++) {
     complete(rows.subspan(row * width, width), values_);
     for (const size_t target : insert_.targets) {
-      fit(destination, targets_[target], values_[target], buffers_[bound_.size()]);
+      if (!fit(destination, target, values_[target], buffers_[bound_.size()])) return 0;
       bound_.push_back(values_[target]);
     }
   }

@@ -41,15 +41,20 @@ class Run : Work {
   void in_own_transaction(const std::function<void()>& step);
   void empty_table(const Place&);
   bool copy_rows();
+  bool replace_table(const Place&);
+  void give_up_table();
   bool fetch_batch();  // false at the end of the rows
   void write_batch();
   void refuse(Row source, Row values);
 
   const size_t width_;  // how many columns a row of the source has
   const size_t batch_size_;
+  // Where the new table is filled while an old one stays. None when no table is replaced.
+  std::optional<Place> beside_;
   std::optional<RowWriter> writer_;
   std::vector<db::Value> batch_;       // rows of the source, one behind the other
   size_t count_ = 0;                   // of the rows in the batch
+  std::vector<bool> decimals_;         // by column of the source: the decimals in it are fetched as texts
   std::vector<std::u16string> texts_;  // the texts in the batch, since fetched texts only last until the next row
   std::vector<db::Value> values_;      // of the row that is being written, for the destination's columns
 };
@@ -108,6 +113,10 @@ void Run::open_source(std::span<const Argument> arguments) {
     // Dates and times are fetched as the source has them, so that no part is lost.
     const bool is_moment = db::group_of(found[i].type) == db::Group::moment;
     types.push_back(is_moment ? found[i].type : fetched_as(defined));
+    // A decimal may have more digits than a Decimal, and then goes on as a text.
+    const bool is_decimal = found[i].type == db::Type::decimal && types.back() == db::Type::decimal;
+    decimals_.push_back(is_decimal && keeps_decimals(source));
+    if (decimals_.back()) types.back() = db::Type::text;
   }
   const bool all_suit = found.size() == width_ && types.size() == width_;
   if (!all_suit) throw Failure{columns_differ, std::u16string(message_text(says_columns_differ))};
@@ -116,25 +125,36 @@ void Run::open_source(std::span<const Argument> arguments) {
   if (share_a_file(source, connection(Side::destination))) result_->read_ahead();
 }
 
-// Runs a step that makes or drops tables. Some databases end the open transaction then. For these it is committed
-// first, so that the step has one of its own. `transactional_` is false if each statement is committed by itself.
+// Runs a step that makes or drops tables, and commits it. Some databases end the open transaction then. For these it is
+// committed first, so that the step has one of its own. If the commits are left to the host, so is that of a table that
+// is replaced, as far as the database can undo it.
 void Run::in_own_transaction(const std::function<void()>& step) {
   db::Connection& destination = connection(Side::destination);
+  const bool is_undone = destination.capabilities().transactional_ddl;  // by a rollback
+  const bool is_for_host = beside_ && is_undone && definition_.commit == -1 && !host_.autocommit();
+  const auto run = [&](std::u16string_view text) { throw_if_failed(Side::destination, destination.execute(text)); };
+
   // The source may have read the table and keep it locked until the run ends, so the destination mustn't wait for ever.
   auto* const patient = dynamic_cast<db::PatientServer*>(&destination);  // null unless it lets statements wait for ever
   const auto limit_waits = [patient](bool on) {
     if (patient) patient->limit_waits(on);
   };
   try {
-    if (transactional_ && !destination.capabilities().transactional_ddl)
-      throw_if_failed(Side::destination, destination.commit());
-    if (transactional_) throw_if_failed(Side::destination, destination.begin());
+    if (transactional_ && !is_undone) throw_if_failed(Side::destination, destination.commit());
+    if (is_for_host) run(u"SAVEPOINT kx_table");
+    else throw_if_failed(Side::destination, destination.begin());
     limit_waits(true);
     step();
     limit_waits(false);
-    if (transactional_) throw_if_failed(Side::destination, destination.commit());
+    if (is_for_host) run(u"RELEASE kx_table");
+    else throw_if_failed(Side::destination, destination.commit());
   } catch (const Failure&) {
-    if (transactional_) destination.rollback();
+    if (is_for_host) {
+      destination.execute(u"ROLLBACK TO kx_table");
+      destination.execute(u"RELEASE kx_table");
+    } else {
+      destination.rollback();
+    }
     limit_waits(false);
     restore_mode();  // begins a transaction again, unless the destination has autocommit
     throw;
@@ -163,17 +183,55 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   open_source(*arguments);
 
   db::Connection& destination = connection(Side::destination);
-  if (definition_.makes_table()) place.columns.clear();  // those of an older table, which will be dropped
-  writer_.emplace(definition_, place, blob_source(), destination);
-  if (definition_.makes_table()) in_own_transaction([&] { make_table(destination, definition_, place); });
-  if (definition_.makes_table() && definition_.attributes) {  // how columns are shown and checked
-    const auto copy = [&] {
-      copy_attributes(connection(Side::source), result_->columns(), destination, definition_, place);
-    };
-    in_own_transaction(copy);
+  if (definition_.makes_table()) {
+    if (place.exists && destination.capabilities().renames_tables) beside_ = place.beside(destination);
+    place.columns.clear();  // those of an older table, which will be dropped
   }
+  const Place& filled = beside_ ? *beside_ : place;
+  writer_.emplace(definition_, filled, blob_source(), destination);
+  const auto make = [&] {
+    if (beside_) {
+      throw_if_failed(Side::destination, destination.check_drop(place.name));
+      drop_table(destination, filled);  // left behind by a run whose link broke, say
+    }
+    make_table({connection(Side::source), result_->columns()}, destination, definition_, filled);
+  };
+  if (definition_.makes_table()) in_own_transaction(make);
   if (definition_.mode == Mode::refresh) empty_table(place);
-  transfer([&] { return copy_rows(); });  // tells the host of the start and the end, and commits or rolls back
+  // Tells the host of the start and the end, and commits or rolls back.
+  transfer([&] { return beside_ ? replace_table(place) : copy_rows(); });
+}
+
+// The old table only goes when the new one has all its rows.
+bool Run::replace_table(const Place& old) {
+  try {
+    const bool finished = copy_rows();
+    if (finished) {
+      result_ = nullptr;  // it may read the old table
+      db::Connection& destination = connection(Side::destination);
+      in_own_transaction([&] { put_in_place(destination, definition_, old, *beside_); });
+    } else {
+      give_up_table();
+    }
+    return finished;
+  } catch (...) {
+    give_up_table();
+    throw;
+  }
+}
+
+// Drops the new table, and with it all rows that were written.
+void Run::give_up_table() {
+  roll_back();
+  committed_ = 0;
+  progress_.written = 0;
+  if (refused_) refused_->has_table = false;
+  db::Connection* const destination = host_.connection(Side::destination);
+  if (!destination) return;
+  try {
+    in_own_transaction([&] { drop_table(*destination, *beside_); });
+  } catch (const Failure&) {  // the next run drops it
+  }
 }
 
 // Copies batch after batch. The host is told when a batch is read and when it is written, and can stop the run there.
@@ -208,15 +266,18 @@ bool Run::fetch_batch() {
   connection(Side::source);  // fails if the source was disconnected meanwhile
   for (count_ = 0; count_ < batch_size_; count_++) {
     if (!throw_if_failed(Side::source, result_->fetch()).ok()) return false;
-    size_t at = count_ * width_;  // in the batch
-    for (const db::Value& value : result_->row()) {
-      if (const auto* text = std::get_if<std::u16string_view>(&value)) {
-        texts_[at] = *text;
-        batch_[at] = std::u16string_view(texts_[at]);
-      } else {
-        batch_[at] = value;
+    const std::span<const db::Value> row = result_->row();
+    for (size_t i = 0; i < row.size(); i++) {
+      const size_t at = count_ * width_ + i;  // in the batch
+      batch_[at] = row[i];
+      const auto* text = std::get_if<std::u16string_view>(&row[i]);
+      if (!text) continue;
+      if (const auto number = decimals_[i] ? exact_decimal(*text) : std::nullopt) {
+        batch_[at] = *number;
+        continue;
       }
-      at++;
+      texts_[at] = *text;
+      batch_[at] = std::u16string_view(texts_[at]);
     }
     progress_.read++;
   }
@@ -254,7 +315,10 @@ void Run::write_batch() {
 // Shows the host a row that the database has refused, with the reason. For the first one, the host makes the table of
 // error rows.
 void Run::refuse(Row source, Row values) {
-  const std::u16string message = connection(Side::destination).outcome().message;
+  std::u16string message = writer_->refusal();
+  for (const std::u16string_view prefix : {new_table_prefix, new_key_prefix}) {  // people don't know names with these
+    for (size_t at = 0; beside_ && (at = message.find(prefix, at)) != message.npos;) message.erase(at, prefix.size());
+  }
   if (!refused_) {
     std::vector<std::u16string> headings = {std::u16string(message_text(says_message_heading))};
     for (const Column& column : definition_.destination.columns) headings.push_back(column_name(column).text);

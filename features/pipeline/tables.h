@@ -32,18 +32,26 @@ std::vector<Name> split_name(std::u16string_view written, size_t most_parts);
 inline Name column_name(const Column& column) { return split_name(column.name, column_parts).back(); }
 std::u16string written_name(std::u16string_view stored);  // with delimiters if split_name() needs them to read it back
 
+// While a pipeline works, a new table and its key can have other names: those that they will get, behind these words.
+constexpr std::u16string_view new_table_prefix = u"kx_new_";
+constexpr std::u16string_view new_key_prefix = u"kx_key_";
+std::u16string working_name(std::u16string_view prefix, std::u16string_view name);
+
 // A table on a connection, whether it exists or not. The Side says whether that is the pipeline's source or its
 // destination. `written` is the table's name as a definition has it.
 struct Place {
   Place(db::Connection&, Side, std::u16string_view written);
   std::u16string column_in_sql(db::Connection&, const Column&) const;
+  Place beside(db::Connection&) const;  // for another table beside this one, with a name of the pipeline's own
 
   db::TableName name;
   std::u16string in_sql;  // the name with its owner, quoted as the server needs it
   bool exists = false;
+  bool is_working = false;          // made by beside()
   std::vector<db::Column> columns;  // none if the table doesn't exist
 
  private:
+  Place() = default;
   bool is_meant(db::Connection&, const db::TableName& found, const Name& written) const;
 };
 
@@ -55,6 +63,10 @@ db::Column match_type(const std::vector<db::TypeEntry>&, const Column&);
 Column define_column(const std::vector<db::TypeEntry>&, const db::Column&);
 
 db::Type fetched_as(db::Type);  // the type that values of a source column have on their way to the destination
+// Whether the database keeps decimals with all their digits. SQLite keeps 15 digits, and refuses numbers with more.
+bool keeps_decimals(db::Connection&);
+// The number that a text stands for, unless it has more digits than a Decimal.
+std::optional<Decimal> exact_decimal(std::u16string_view text);
 // Whether a definition may give this type to a column of the result.
 bool can_fetch(const db::Column& found, db::Type defined);
 

@@ -4,6 +4,7 @@
 #include "features/pipeline/tables.h"
 #include "platform/date/order.h"
 #include "platform/db/driver.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::pipeline {
@@ -121,6 +122,20 @@ Type fetched_as(Type type) {
     case db::Group::text: return text;
     default: return type;
   }
+}
+
+bool keeps_decimals(db::Connection& connection) {
+  return connection.refusal(Decimal::make(/*negative=*/false, /*places=*/2, max_decimal_digits)).empty();
+}
+
+std::optional<Decimal> exact_decimal(std::u16string_view text) {
+  constexpr size_t most_digits = 28;
+  if (text.find(u'.') != text.npos) text = text.substr(0, text.find_last_not_of(u'0') + 1);
+  const size_t first = std::min(text.find_first_of(u"123456789"), text.size());
+  const auto digits = size_t(std::ranges::count_if(text.substr(first), [](char16_t c) { return is_digit(c); }));
+  Decimal number;
+  if (digits > most_digits || !dec_from_string(number, text)) return {};
+  return number;
 }
 
 // Numbers, texts and dates don't take each other's place. Blobs are no columns of the source's statement: each is

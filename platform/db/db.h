@@ -133,9 +133,10 @@ struct Capabilities {
   bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
   bool owners = false;        // table names can have an owner in front
   bool read_only = false;
-  bool long_integers = false;  // what is declared as an integer of 32 bits can hold 64
-  bool batches = false;        // one INSERT of many rows is much quicker than many
-  bool returning = false;      // INSERT can return the row as it was stored
+  bool long_integers = false;   // what is declared as an integer of 32 bits can hold 64
+  bool batches = false;         // one INSERT of many rows is much quicker than many
+  bool returning = false;       // INSERT can return the row as it was stored
+  bool renames_tables = false;  // check_drop(), exchange_tables() and rename_key() work
   // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the rows
   // before the failure.
   bool fails_whole = true;
@@ -151,6 +152,7 @@ struct Column {
   int32_t length = 0;  // in characters, digits or bytes; 0 when there is no limit
   int32_t scale = 0;
   bool nullable = true;
+  bool generated = false;       // of a table: the database calculates its values, and takes no others
   std::u16string table;         // where a result's column comes from, "" for an expression
   std::u16string owner;         // of that table
   std::u16string origin;        // its name in that table
@@ -279,6 +281,7 @@ class Connection {
   // Writes the values into the text, in place of their markers. Blobs, and values that have no exact form in a text,
   // stay in `values`, and their markers stay in the text.
   std::u16string with_literals(std::u16string_view text, std::vector<Value>& values);
+  virtual bool has_literal(const Value& value, std::u16string_view statement);  // else it stays a value
 
   // `literal` writes a value as it stands in SQL. `quote_name` writes a name, in the server's delimiters when it needs
   // them. Names are taken as they are stored; `stored_name` says how the server stores a name that was written without
@@ -310,6 +313,17 @@ class Connection {
   std::u16string create_table_text(const TableName& table, std::span<const Column> columns);
   std::u16string key_text(const TableName& table, std::u16string_view key_name,
                           std::span<const std::u16string> columns);
+
+  // For putting a new table in the place of an old one, if `capabilities` says that these work. Where a transaction can
+  // undo changes to tables, they need an open one.
+  //
+  // Fails, with the reason, if the table can't be dropped, since other tables refer to it, say.
+  virtual const Outcome& check_drop(const TableName&) { return succeed(); }
+  // Each of the two tables, which have the same owner, gets the name of the other. Both or none do.
+  virtual const Outcome& exchange_tables(const TableName& table, const TableName& other);
+  // Renames a key that was made by `key_text`.
+  virtual const Outcome& rename_key(const TableName& table, std::u16string_view from, std::u16string_view to,
+                                    std::span<const std::u16string> columns);
 
  protected:
   explicit Connection(const Settings& settings) : settings_(settings) {}

@@ -51,4 +51,23 @@ std::u16string Connection::key_text(const TableName& table, std::u16string_view 
   return u"CREATE UNIQUE INDEX " + index + u" ON " + quote_name(table.name) + u" (" + list + u")";
 }
 
+const Outcome& Connection::exchange_tables(const TableName& table, const TableName& other) {
+  const TableName between = {.name = u"kx_exchange", .owner = table.owner};
+  for (const auto& [from, to] : {std::pair(table, between), std::pair(other, table), std::pair(between, other)}) {
+    if (!execute(u"ALTER TABLE " + table_text(from) + u" RENAME TO " + quote_name(to.name)).ok()) break;
+  }
+  return outcome_;
+}
+
+const Outcome& Connection::rename_key(const TableName& table, std::u16string_view from, std::u16string_view to,
+                                      std::span<const std::u16string> columns) {
+  if (capabilities_.primary_keys) {
+    return execute(u"ALTER TABLE " + table_text(table) + u" RENAME CONSTRAINT " + quote_name(from) + u" TO " +
+                   quote_name(to));
+  }
+  // SQLite can't rename an index, so a new one takes its place.
+  if (!execute(key_text(table, to, columns)).ok()) return outcome_;
+  return execute(u"DROP INDEX " + table_text({.name = std::u16string(from), .owner = table.owner}));
+}
+
 }  // namespace kx::db

@@ -58,6 +58,10 @@ constexpr int32_t error_code(int32_t code) {
 constexpr const char16_t* lost_message = u"An earlier error ended the transaction: roll back first";
 constexpr const char16_t* not_committed_message =
     u"Nothing was committed: an earlier error ended the transaction and undid its work";
+// Why a table can't be dropped (Connection::check_drop).
+inline std::u16string referring_message(std::u16string_view other_table) {
+  return u"The table can't be replaced: the rows of \"" + std::u16string(other_table) + u"\" refer to it";
+}
 const Outcome& closed_outcome();  // in db.cpp; for a statement whose connection is gone
 
 // ---- sql_text.cpp

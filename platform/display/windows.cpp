@@ -35,6 +35,7 @@ auto& windows = *new std::vector<std::unique_ptr<Window>>;  // owners first
 auto& pictures = *new std::map<WindowId, Picture>;
 gint64 keyboard_left_at = 0;  // when a window with the keyboard closed, in microseconds; 0 once another was chosen
 WindowId chosen = 0;          // the window that an application has last asked the keyboard for
+bool chosen_waits = false;    // it hasn't got the keyboard yet
 // Windows that have closed, but keep the keyboard until another one has it (see let_go). The timer ends them all.
 auto& leaving = *new std::vector<std::unique_ptr<Window>>;
 guint leaving_timer = 0;
@@ -343,6 +344,7 @@ bool redirect_key(GdkEvent* event) {
 // little later, since GTK is still in the middle of telling the window, which must not end meanwhile.
 void keyboard_moved(Window& w, bool has_it) {
   if (has_it) w.had_keyboard = true;
+  if (has_it && w.id == chosen) chosen_waits = false;
   const WindowId heir = has_it ? w.heir.value_or(0) : 0;
   post([heir] {
     if (Window* const next = find_window(heir)) activate_window(*next);
@@ -465,12 +467,20 @@ void resize_windows() {
 void hide_window(WindowId id) {
   std::unique_ptr<Window> closing = take_window(id);
   if (closing && !closing->is_popup() && is_on_x11()) {
-    const bool has_keyboard = closing->id == chosen || gtk_window_is_active(GTK_WINDOW(closing->top));
-    if (has_keyboard) return let_go(std::move(closing));
+    const bool may_get_it = closing->id == chosen && chosen_waits;
+    if (may_get_it || gtk_window_is_active(GTK_WINDOW(closing->top))) return let_go(std::move(closing));
   }
   const bool was_menu = closing && closing->spec.role == Role::menu;
+  const bool was_modal = closing && closing->spec.modal;
   closing.reset();
   forget_picture(id);
+  // While this dialog stood in front, the window manager may have refused the keyboard to the window that we have
+  // chosen. The inner dialog, which has closed before, still waits for that.
+  Window* const heir = was_modal && !leaving.empty() ? find_window(chosen) : nullptr;
+  if (heir) {
+    keyboard_left_at = g_get_monotonic_time();
+    activate_window(*heir);
+  }
   if (!was_menu) return;
   // The last one opened: the menu around the one that has gone, else the window with the keyboard.
   const auto has_focus = [](const auto& w) {
@@ -488,6 +498,7 @@ void activate_window(Window& w) {
   constexpr gint64 soon = 1'000'000;  // microseconds
   GdkWindow* const own = gtk_widget_get_window(w.top);
   chosen = w.id;
+  chosen_waits = !gtk_window_is_active(GTK_WINDOW(w.top));
   for (const auto& closed : leaving) {
     if (closed->client != w.client) continue;
     closed->heir = w.id;

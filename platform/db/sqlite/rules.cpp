@@ -156,10 +156,11 @@ bool table_columns(Connection& connection, const TableName& table, std::vector<C
   columns.clear();
   const std::u16string schema = schema_of(connection, table);
   StatementPtr found;
-  connection.execute(u"select name, type, \"notnull\", dflt_value from pragma_table_info(?, ?)",
-                     std::vector<Value>{table.name, schema}, &found);
+  connection.execute(
+      u"select name, type, \"notnull\", dflt_value, hidden from pragma_table_xinfo(?, ?) where hidden <> 1",
+      std::vector<Value>{table.name, schema}, &found);
   if (!found) return false;
-  found->bind(std::vector{Type::text, Type::text, Type::integer, Type::text});
+  found->bind(std::vector{Type::text, Type::text, Type::integer, Type::text, Type::integer});
   while (found->fetch().ok()) {
     Column column;
     column.name = std::get<std::u16string_view>(found->row()[0]);
@@ -170,6 +171,7 @@ bool table_columns(Connection& connection, const TableName& table, std::vector<C
     if (column.type == Type::none) column.type = Type::text;
     column.nullable = std::get<int64_t>(found->row()[2]) == 0;
     if (!is_null(found->row()[3])) column.default_text = std::get<std::u16string_view>(found->row()[3]);
+    column.generated = std::get<int64_t>(found->row()[4]) > 1;
     columns.push_back(std::move(column));
   }
   return !connection.outcome().has_failed();
@@ -193,6 +195,31 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
     if (!names.empty()) break;
   }
   return true;
+}
+
+std::u16string referring_table(Connection& connection, const TableName& table) {
+  const std::u16string schema = schema_of(connection, table);
+  StatementPtr found;
+  connection.execute(u"select t.name from " + connection.quote_name(schema) +
+                         u".sqlite_schema t, pragma_foreign_key_list(t.name, ?) k, pragma_foreign_keys checked "
+                         u"where t.type = 'table' and lower(k.\"table\") = lower(?) and lower(t.name) <> lower(?) "
+                         u"and checked.foreign_keys",
+                     std::vector<Value>{schema, table.name, table.name}, &found);
+  if (!found) return {};
+  found->bind(std::vector{Type::text});
+  if (!found->fetch().ok()) return {};
+  return std::u16string(std::get<std::u16string_view>(found->row()[0]));
+}
+
+Outcome exchange_tables(Connection& connection, const TableName& table, const TableName& other) {
+  StatementPtr found;
+  connection.execute(u"select 1 from pragma_legacy_alter_table where legacy_alter_table", {}, &found);
+  const bool is_plain = found && found->fetch().ok();  // else SQLite would write the new names into views and triggers
+  found = nullptr;
+  if (!is_plain) connection.execute(u"pragma legacy_alter_table = on");
+  const Outcome exchanged = connection.Connection::exchange_tables(table, other);
+  if (!is_plain) connection.execute(u"pragma legacy_alter_table = off");
+  return exchanged;
 }
 
 // Whether the table can change what is written to it: by a trigger, perhaps one that only this connection has, or by

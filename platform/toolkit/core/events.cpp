@@ -7,9 +7,11 @@
 
 namespace kx::ui {
 
-// The wanted window or, if it is disabled, the topmost window that takes input.
+// The wanted window. If it is disabled, the active window keeps the keyboard, or the topmost one that takes input gets
+// it.
 Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   if (wanted->enabled()) return wanted;
+  if (const Ref<Widget> active = desktop().active(); can_be_active(active)) return active;
   for (const Ref<Widget>& window : state().windows) {
     if (never_active(*window)) continue;
     if (window->enabled() && window->visible()) return window;

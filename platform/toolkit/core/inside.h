@@ -112,9 +112,10 @@ struct Desktop::State final : MessageSource {
   std::weak_ptr<Widget> focus;
   std::weak_ptr<Widget> next_to_tell;  // has the focus, and hears of it once the old widget knows that it has lost it
   std::weak_ptr<Widget> active;
-  std::weak_ptr<Widget> capture;   // the widget that gets all that the mouse does
-  std::weak_ptr<Widget> key_grab;  // the open menu, which gets all keys
-  std::weak_ptr<Widget> hot;       // the widget under the pointer
+  std::weak_ptr<Widget> capture;     // the widget that gets all that the mouse does
+  std::weak_ptr<Widget> key_grab;    // the open menu, which gets all keys
+  std::weak_ptr<Widget> hot;         // the widget under the pointer
+  std::vector<Widget*> ends_untold;  // widgets whose end has begun, but whose filters haven't been told yet
 
   // ---- desktop.cpp
   void change_active(Widget*);
@@ -260,6 +261,7 @@ struct Inside {
   static Pane& pane(Widget& top_level);
   static const std::vector<Ref<Widget>>& children(const Widget& w) { return w.children_; }
   static std::vector<Ref<Widget>>& siblings(Widget&);
+  static bool waits(const Widget& w) { return w.blocks_ > 0; }  // for a dialog that is open
   static bool composes(const Widget& w) { return w.composes(); }
   static void compose(Widget& w, const Composition& text) { w.on_composition(text); }
   static void enter_word(Widget& w, bool begins) { w.on_word(begins); }
@@ -313,8 +315,8 @@ constexpr Rect shrunk(Rect r, Insets by) {
 constexpr Rect grown(Rect r, Insets by) { return shrunk(r, {-by.left, -by.top, -by.right, -by.bottom}); }
 constexpr Point unpack_point(int32_t lparam) { return {low_half(lparam), high_half(lparam)}; }
 bool can_be_active(const Ref<Widget>&);
-// The window itself. If it is disabled, since it waits for another window, the answer is the topmost window that takes
-// input; null: there is none.
+// The window itself. If it is disabled, since it waits for another window, the answer is the one that has the keyboard
+// or should have it; null: there is none.
 Ref<Widget> usable_window(const Ref<Widget>& wanted);
 inline bool never_active(const Widget& w) { return w.role() == Role::popup || w.role() == Role::tip; }
 

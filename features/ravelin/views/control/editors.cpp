@@ -192,7 +192,6 @@ void Viewer::load_editor(const Item& item) {
     edited_.text = text;
   }
   loading_ = false;
-  if (!same_item) edited_.before.reset();
   edited_.editor = edit;
   edited_.row_id = store->row_id(row);
   edited_.column = item.column();
@@ -269,6 +268,18 @@ void Viewer::place_editor() {
   edit.set_margins({inner.x - place.x, top - place.y, place.right() - inner.right() - 1, place.bottom() - bottom});
 }
 
+// What a key selects or writes tells that somebody works within the text. Ctrl+A does, too, though the text may have
+// been selected before. True: the editor had a use for the key.
+bool Viewer::give_to_editor(const Message& m) {
+  const Ref<ui::Edit> edit = editor();
+  if (!edit) return false;
+  const bool used = edit->behave(m);
+  const ui::TextEditor& text = edit->editor();
+  const bool selects_all = m.message == WM_KEYDOWN && m.wparam == 'A' && used;
+  if (selects_all || text.selection().size() < text.text().size()) work_ = Work::within;
+  return used;
+}
+
 // The text of the editor has changed: the store keeps it as the pending one, and a script hears of it.
 void Viewer::typed() {
   const StorePtr store = store_;
@@ -284,7 +295,6 @@ void Viewer::typed() {
   const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
   if (rounded) text = editor_->text();  // as a person's own writing, which the store refuses rather than rounds
   edited_.text = text;
-  if (!edited_.before) edited_.before = store->item(store->current_row(), edited_.column);
   loading_ = true;
   const bool taken = store->set_text(text, /*by_person=*/rounded || editor_ != mask_edit_);
   loading_ = false;
@@ -305,12 +315,6 @@ void Viewer::typed() {
     make_stale();
   }
   store->raise_for_item(kxm_zqnchanging, store->current_row(), field.name, text);
-}
-
-// Whether Escape has something to give up. A timer may have accepted what is being typed.
-bool Viewer::can_take_back() const {
-  if (store_->pending_text()) return true;
-  return edited_.before && !same(*edited_.before, store_->item(store_->current_row(), edited_.column));
 }
 
 // ---- Choosing

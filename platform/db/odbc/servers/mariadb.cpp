@@ -47,15 +47,20 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     manners_.keeps_results = true;     // of a procedure: until they are read, the link takes no other statement
     manners_.hides_begin = true;       // a procedure or a setting can leave a transaction open
     manners_.takes_zeros = true;       // texts can have the character 0
+    manners_.most_values = 32'767;     // the driver counts them with 16 bits and a sign
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // the owner of a table is its database
     capabilities_.returning = true;
+    capabilities_.renames_tables = true;
     delimiter_ = u'`';
   }
 
-  // A server that isn't strict cuts what doesn't fit, with a mere warning.
-  bool set_up() override { return execute(u"set sql_mode = concat(@@sql_mode, ',STRICT_ALL_TABLES')").ok(); }
+  // A server that isn't strict cuts what doesn't fit, with a mere warning. And by itself it puts the next number in the
+  // place of a 0 in an `auto_increment` column.
+  bool set_up() override {
+    return execute(u"set sql_mode = concat(@@sql_mode, ',STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO')").ok();
+  }
 
   Syntax syntax(std::u16string_view text) override {
     return {.backslashes = OdbcConnection::syntax(text).backslashes, .hash_comments = true};
@@ -63,7 +68,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
 
   // By itself the server mostly takes "a" and "A" for equal. So this compares the characters' numbers.
   std::u16string text_condition(std::u16string_view name, const Column&) override {
-    return std::u16string(name).append(u" = convert(? using utf8mb4) collate utf8mb4_bin");
+    return std::u16string(name).append(u" = convert(? using utf8mb4) collate utf8mb4_nopad_bin");
   }
 
   std::u16string literal(const Value& value) override {
@@ -95,6 +100,19 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override;
+  const Outcome& check_drop(const TableName& table) override;
+  // In one statement, since no transaction undoes the first half of it.
+  const Outcome& exchange_tables(const TableName& table, const TableName& other) override {
+    const std::u16string first = table_text(table);
+    const std::u16string second = table_text(other);
+    const std::u16string between = table_text({.name = u"kx_exchange", .owner = table.owner});
+    return execute(u"RENAME TABLE " + first + u" TO " + between + u", " + second + u" TO " + first + u", " + between +
+                   u" TO " + second);
+  }
+  const Outcome& rename_key(const TableName&, std::u16string_view, std::u16string_view,
+                            std::span<const std::u16string>) override {
+    return succeed();  // all primary keys have the same name
+  }
   const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result) override;
 
  private:
@@ -280,14 +298,16 @@ std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
 
 const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column>& columns) {
   if (!describe(u"select * from " + table_text(table), columns).ok()) return outcome_;
-  const StatementPtr found = about(u"select column_name, column_default, is_nullable from information_schema.columns "
-                                   u"where table_schema = coalesce(?, database()) and table_name = ?",
-                                   table);
+  const StatementPtr found =
+      about(u"select column_name, column_default, is_nullable, is_generated from information_schema.columns "
+            u"where table_schema = coalesce(?, database()) and table_name = ?",
+            table);
   while (found && found->fetch().ok()) {
     const auto column = std::ranges::find(columns, text_at(*found, 0), &Column::name);
     if (column == columns.end()) continue;
     if (text_at(*found, 1) != u"NULL") column->default_text = text_at(*found, 1);
     column->nullable = text_at(*found, 2) == u"YES";
+    column->generated = text_at(*found, 3) == u"ALWAYS";
   }
   if (outcome_.has_failed()) return outcome_;
   return succeed(int64_t(columns.size()));
@@ -308,6 +328,19 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
   }
   if (outcome_.has_failed()) return outcome_;
   return succeed(int64_t(names.size()));
+}
+
+// The server refuses to drop a table to which others refer, but by then it may have another name.
+const Outcome& MariaDb::check_drop(const TableName& table) {
+  const StatementPtr found =
+      about(u"select r.table_name from (select coalesce(?, database()) as place, ? as name) as wanted "
+            u"join information_schema.referential_constraints r on r.unique_constraint_schema = place "
+            u"and r.referenced_table_name = name where @@foreign_key_checks "
+            u"and not (r.constraint_schema = place and r.table_name = name)",
+            table);
+  if (!found) return outcome_;
+  if (found->fetch().ok()) return fail(code_refused, referring_message(text_at(*found, 0)));
+  return succeed();
 }
 
 // Triggers and calculated columns change rows. So may a view, which can stand for any table.

@@ -42,6 +42,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     capabilities_.array_arguments = true;
     capabilities_.batches = true;
     capabilities_.returning = true;
+    capabilities_.renames_tables = true;
     capabilities_.truths_are_texts = true;  // a boolean column takes '1', but not 1
   }
 
@@ -88,22 +89,21 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return own + u"::text = coalesce(?, " + own + u")::text";
   }
 
-  // A limit that is set within a transaction ends with the transaction, so only other limits must be taken back. A
-  // limit that the user has set stays.
+  // A limit that the user has set stays.
   void limit_waits(bool on) override {
     if (!on) {
-      if (limited_) execute(u"reset lock_timeout");
-      limited_ = false;
+      if (!unlimited_.empty()) execute(unlimited_);
+      unlimited_ = {};
       return;
     }
-    const bool is_local = in_transaction_;
     StatementPtr found;
     execute(u"select current_setting('lock_timeout')", {}, &found);
     if (!found || !found->fetch().ok() || text_at(*found, 0) != u"0") return;
     found = nullptr;
+    // A limit that is set within a transaction ends with it at the latest.
+    const bool is_local = in_transaction_;
     const std::u16string_view limit = is_local ? u"set local lock_timeout = '30s'" : u"set lock_timeout = '30s'";
-    const bool done = execute(limit).ok();
-    limited_ = done && !is_local;
+    if (execute(limit).ok()) unlimited_ = is_local ? u"set local lock_timeout = 0" : u"set lock_timeout = 0";
   }
 
   // From the isolation level "repeatable read" on, the server refuses to write over a row that others have changed. The
@@ -160,6 +160,21 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return {};
   }
 
+  const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override {
+    if (!OdbcConnection::table_columns(table, columns).ok()) return outcome_;
+    const std::u16string place = table_text(table);
+    const Value value = std::u16string_view(place);
+    StatementPtr found;
+    execute(u"select attname::text from pg_attribute where attrelid = to_regclass(?) and attgenerated <> ''",
+            {&value, 1}, &found);
+    while (found && found->fetch().ok()) {
+      const auto column = std::ranges::find(columns, text_at(*found, 0), &Column::name);
+      if (column != columns.end()) column->generated = true;
+    }
+    if (outcome_.has_failed()) return outcome_;
+    return succeed(int64_t(columns.size()));
+  }
+
   // Triggers and calculated columns change rows. So may a view, which can stand for any table.
   bool rewrites_rows(const TableName& table) override {
     const std::u16string place = table_text(table);
@@ -170,6 +185,15 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
             u"exists (select from pg_attribute where attrelid = c.oid and attgenerated <> ''))",
             {&value, 1}, &found);
     return found && found->fetch().ok();
+  }
+
+  // The server itself knows best, so the table is dropped for a moment.
+  const Outcome& check_drop(const TableName& table) override {
+    if (!execute(u"SAVEPOINT kx_drop").ok()) return outcome_;
+    const Outcome dropped = execute(u"DROP TABLE " + table_text(table));
+    if (!execute(u"ROLLBACK TO kx_drop").ok() || !execute(u"RELEASE kx_drop").ok()) return outcome_;
+    outcome_ = dropped;
+    return outcome_;
   }
 
  private:
@@ -327,8 +351,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
                      .takes_backslashes = [this] { return takes_backslashes(); },
                      .inlines = [this](std::u16string_view text) { return inlines_values(text); }}};
   std::map<std::u16string, bool> is_procedure_;  // by name; false: a function
-  bool has_commas_ = false;  // the server writes money with a decimal comma, unless it is told otherwise
-  bool limited_ = false;     // `limit_waits` has set a limit that doesn't end with a transaction
+  bool has_commas_ = false;        // the server writes money with a decimal comma, unless it is told otherwise
+  std::u16string_view unlimited_;  // the statement that takes back the limit of `limit_waits`, if there is one
 };
 
 }  // namespace
