@@ -146,6 +146,7 @@ TEST(EditMask, InOtherCountries) {
       {false, numeric, u"#,##0.00", u"1,234.5", "1234.50", "1234.50"},
       {false, numeric, u"#,##0", u"３４", "34", "34"},
       {true, numeric, u"#,##0.00", u"\u0661\u0662\u066B\u0665", "12.50", "12.50"},
+      {true, numeric, u"#,##0.00", u"ー１２。５", "-12.50", refused},
       {true, date, u"[shortdate]", u"12312027", refused, refused},
       {true, date, u"[shortdate]", u"31.12.2027", "2027-12-31", "2027-12-31"},
       {true, date, u"[shortdate]", u"31\u239612\u23962027", "2027-12-31", refused},

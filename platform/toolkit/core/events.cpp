@@ -141,7 +141,8 @@ void Desktop::State::Inbox::put(Event event) {
   if (!event.time) event.time = queue->ticks() - event.age;  // a key that an input method has seen brings its time
   {
     const std::lock_guard lock(mutex);
-    std::deque<Event>& events = event.overtakes ? answers : this->events;
+    // A display that is lost answers no more for the key that an input method has.
+    std::deque<Event>& events = event.overtakes || event.kind == Event::lost ? answers : this->events;
     // Of several movements in a row, the last one is enough.
     const bool moves =
         event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::dragged_over;
