@@ -66,9 +66,12 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return {.backslashes = OdbcConnection::syntax(text).backslashes, .hash_comments = true};
   }
 
-  // By itself the server mostly takes "a" and "A" for equal. So this compares the characters' numbers.
-  std::u16string text_condition(std::u16string_view name, const Column&) override {
-    return std::u16string(name).append(u" = convert(? using utf8mb4) collate utf8mb4_nopad_bin");
+  // By itself the server mostly takes "a" and "A" for equal, and "a" and "a ". So this compares the characters'
+  // numbers. The blanks at the end of a `char` column aren't stored.
+  std::u16string text_condition(std::u16string_view name, const Column& column) override {
+    const bool has_blanks = column.type != Type::fixed_text;
+    return std::u16string(name).append(u" = convert(? using utf8mb4) collate ") +
+           (has_blanks ? u"utf8mb4_nopad_bin" : u"utf8mb4_bin");
   }
 
   std::u16string literal(const Value& value) override {
