@@ -63,47 +63,20 @@ bool stops_in_time(const std::stop_token& stop) {
   return pause.wait_for(lock, stop, time_to_finish, [&] { return stop.stop_requested(); });
 }
 
-// Starts a thread that asks all sessions to finish, again and again, so that no script delays the end.
-std::jthread hurry(std::function<void()> ask_all) {
-  return start_thread("ending", [ask_all = std::move(ask_all)](std::stop_token stop) {
-    do ask_all();
-    while (!stops_in_time(stop));
-  });
-}
-
-// Asks all sessions to finish. False when one of them hangs in a call outside of scripts.
-bool hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
-  bool all_get_on = true;
-  for (const auto& session : sessions) {
-    if (!session->hurry()) all_get_on = false;
-  }
-  return all_get_on;
-}
-
 // Makes sure that an application that is ending doesn't hang.
 struct Ending : FeatureState {
-  std::jthread watch;  // started by hurry()
+  std::jthread watch;
   void run_ends(ObThis*) override { watch = {}; }
 
   // This is for `kx serve`, whose process ends with the application. The process is ended even if a call outside of
   // scripts hangs.
   void begin(const std::shared_ptr<ObSession>& main, ObProcessMgr& manager) {
-    watch = hurry([main, &manager] {
+    watch = ob_start_hurrying([main, &manager] {
       if (!main->hurry()) end_process_with_hanging_call();
       // Other sessions may hang until the application's event close has run.
-      const bool all_get_on = hurry_all(manager.sessions());
+      const bool all_get_on = ob_hurry_all(manager.sessions());
       if (!all_get_on && manager.isEnding()) end_process_with_hanging_call();
     });
-  }
-  // This is for a program with other work. Its session ends, and is about to wait for the sessions that belong to it.
-  // The program isn't ended when a call outside of scripts hangs. If only an application ends that the program has run,
-  // no session is hurried, and the application's shared objects may finish their work.
-  void leaves_others(ObThis* s) override {
-    // `hostClass` is the program's own application, which comes back when another one that it has run ends.
-    const bool only_a_run = s->app_info && s->app_info->hostClass;
-    if (only_a_run || watch.joinable()) return;
-    ObProcessMgr& manager = ob_get_process_mgr(s);
-    watch = hurry([&manager] { hurry_all(manager.sessions()); });
   }
 };
 
@@ -205,9 +178,16 @@ class ClientListener final : public HostedServer {
             .bytes_received = all.bytes_received,
             .bytes_sent = all.bytes_sent};
   }
+  // From now on no client gets in, and no new call. Those that run or wait already are carried out, and may still need
+  // the connections within this process.
+  void refuse() {
+    listener_->stopListening();
+    listener_->stopAccepting();
+  }
   bool end() override {
     for (const auto& one : {inner_, listener_}) one->stopListening();
     for (const auto& one : {inner_, listener_}) one->closeAllConnections();
+    write_log_counts(/*all=*/true);
     return true;
   }
   std::vector<std::shared_ptr<ObSession>> sessions() { return sessions_->running(); }
@@ -223,9 +203,7 @@ class ClientListener final : public HostedServer {
 class EmbeddedListener final : public HostedServer {
  public:
   EmbeddedListener(ObThis* s, std::u16string_view address, std::u16string_view settings)
-      : listener_(s, address, settings, [asked = stop_asked_] { *asked = true; }) {
-    state_of<Ending>(s);  // makes the Ending, which from now on hears when the session ends
-  }
+      : listener_(s, address, settings, [asked = stop_asked_] { *asked = true; }) {}
   std::string address() const override { return listener_.address(); }
   ServerCounters counters() const override {
     ServerCounters all = listener_.counters();
@@ -235,7 +213,7 @@ class EmbeddedListener final : public HostedServer {
   // False when a session hangs in a call outside of scripts.
   bool end() override {
     std::atomic<bool> hangs{false};
-    const std::jthread watch = hurry([&] { hangs = !hurry_all(listener_.sessions()); });
+    const std::jthread watch = ob_start_hurrying([&] { hangs = !ob_hurry_all(listener_.sessions()); });
     listener_.end();
     while (!listener_.sessions().empty()) {
       if (hangs) return false;
@@ -268,6 +246,7 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
     StopRequest::wait();
     stopping = true;
     ending.begin(session, ob_get_process_mgr(s));
+    listener.refuse();                                 // at once, since the session may still have work
     session->addRequest(std::make_shared<Nothing>());  // the loop looks at the condition after each request
     if (!stops_in_time(loop_has_ended)) session->refuseLocalPosts();  // an event that posts itself would go on for ever
   });

@@ -21,7 +21,8 @@ class Form {
   explicit Form(std::u16string_view title) : dialog_(std::make_shared<ui::Dialog>(ui::translated(title))) {}
 
   void add_printer(print::Settings& settings) {
-    const std::vector<std::u16string> names = print::printers();
+    const std::vector<std::u16string> names = print::printers(settings.may_write_files);
+    if (names.empty()) return;
     const std::u16string now = settings.printer.empty() ? print::default_printer() : settings.printer;
     const auto found = std::ranges::find(names, now);
     const size_t place = found == names.end() ? 0 : size_t(found - names.begin());

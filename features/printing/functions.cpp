@@ -195,7 +195,11 @@ int32_t set_up(ObThis* s, bool (*dialog)(print::Settings&)) {
 
 }  // namespace
 
-print::Settings& settings(ObThis* s) { return state_of<Printing>(s).settings; }
+print::Settings& settings(ObThis* s) {
+  print::Settings& of_session = state_of<Printing>(s).settings;
+  of_session.may_write_files = !s->restrictions;
+  return of_session;
+}
 
 std::shared_ptr<print::Job> job_numbered(ObThis* s, uint32_t number) {
   const std::shared_ptr<ScriptJob> found = find_job(s, int32_t(number));
@@ -397,7 +401,7 @@ int32_t fnSetPrinter(ObThis* s, uint32_t) {
     call.null = false;  // or the answer would be null, not -1
     return call.answer(node_integer(-1));
   }
-  const std::vector<std::u16string> known = print::printers();
+  const std::vector<std::u16string> known = print::printers(settings(s).may_write_files);
   const auto found = std::ranges::find_if(known, [name](Text each) { return same_name(each, name); });
   if (found == known.end()) return call.answer(node_integer(-1));
   settings(s).printer = *found;
@@ -405,13 +409,15 @@ int32_t fnSetPrinter(ObThis* s, uint32_t) {
 }
 
 int32_t fnGetPrinter(ObThis* s, uint32_t) {
-  const std::u16string& chosen = settings(s).printer;
-  return Arguments(s).answer_text(chosen.empty() ? print::default_printer() : chosen);
+  const print::Settings& now = settings(s);
+  std::u16string name = now.printer.empty() ? print::default_printer() : now.printer;
+  if (!now.may_write_files && same_name(name, print::pdf_printer)) name.clear();
+  return Arguments(s).answer_text(name);
 }
 
 int32_t fnGetPrinters(ObThis* s, uint32_t) {
   std::u16string lines;
-  for (const std::u16string& name : print::printers()) {
+  for (const std::u16string& name : print::printers(settings(s).may_write_files)) {
     if (!lines.empty()) lines += u'\n';
     lines += name;
   }

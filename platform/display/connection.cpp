@@ -151,6 +151,22 @@ class Connection final : public Display {
     });
   }
 
+  void give_key(Event key, bool composes) override {
+    post([client = client_, key = std::move(key), composes] { display::give_key(client, key, composes); });
+  }
+
+  void set_composes(WindowId id, bool on) override {
+    with_window(id, [on](Window& w) { display::set_composes(w, on); });
+  }
+
+  std::string end_composing(WindowId id, bool by_click) override {
+    return await<std::string>(/*seconds=*/1, [id, by_click](auto done) {
+      Window* const w = find_window(id);
+      if (w) display::end_composing(*w, by_click, done);
+      else done({});
+    });
+  }
+
   void set_caret(WindowId id, Rect caret) override {
     with_window(id, [caret](Window& w) {
       const Rect place = to_gtk(caret);

@@ -115,7 +115,7 @@ class Transfer {
 
 // The list has the printers of CUPS, and our own for PDF files. A printer of CUPS with the same name as ours could
 // never be chosen, and is left out.
-std::vector<std::u16string> printers() {
+std::vector<std::u16string> printers(bool with_pdf) {
   std::vector<std::u16string> names;
   if (cups_library()) {
     cups_dest_t* list = nullptr;
@@ -126,7 +126,7 @@ std::vector<std::u16string> printers() {
     }
     CUPS(cupsFreeDests)(count, list);
   }
-  names.emplace_back(pdf_printer);
+  if (with_pdf) names.emplace_back(pdf_printer);
   return names;
 }
 

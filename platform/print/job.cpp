@@ -171,6 +171,7 @@ std::shared_ptr<Job> Job::to_printer(std::u16string_view job_name, const Setting
   job->name = job_name;
   job->settings = settings;
   if (settings.printer.empty()) job->settings.printer = default_printer();
+  if (!settings.may_write_files && same_name(job->settings.printer, pdf_printer)) return nullptr;
   if (!settings.paper) job->settings.paper = paper_of(job->settings.printer);
   return std::make_shared<Job>(std::move(job));
 }

@@ -36,7 +36,7 @@ Paper usual_paper();                                    // in the user's country
 // ---- cups.cpp. Printers: those of CUPS, and one that writes JOBNAME.pdf into $KX_PRINT_FOLDER or the current folder
 
 inline constexpr std::u16string_view pdf_printer = u"PDF";
-std::vector<std::u16string> printers();
+std::vector<std::u16string> printers(bool with_pdf = true);
 std::u16string default_printer();
 Paper paper_of(std::u16string_view printer);  // the usual paper if the printer names none
 
@@ -60,13 +60,14 @@ struct Settings {
   bool landscape = false;
   int32_t copies = 1;
   bool collate = true;
+  bool may_write_files = true;  // false: the printer `PDF` isn't there
 };
 
 // Pages that are being drawn, to be printed together. Nothing leaves a job before close(), so a job that is dropped has
 // printed nothing. Only one thread may use a job.
 class Job {
  public:
-  // Null when no temporary file can be made.
+  // Null when there is no printer for the settings, or no temporary file can be made.
   static std::shared_ptr<Job> to_printer(std::u16string_view job_name, const Settings&);
   // Null when no temporary file can be made. An older file at `path` stays until close() replaces it.
   static std::shared_ptr<Job> to_file(const std::string& path, std::u16string_view title = {});

@@ -27,9 +27,12 @@ class ObRequest {
   virtual bool isSync() const { return false; }   // the sender waits until it is done
   virtual bool isLocal() const { return false; }  // posted by the session itself, not by another one
   virtual bool isReply() const { return false; }  // the answer for which the session waits
-  virtual void markReferences(ObThis*) {}         // tells the collector which objects it holds
+  // Ends what the session works for. So it waits until no script runs there, even if a script lets other work in.
+  virtual bool isEnd() const { return false; }
+  virtual void markReferences(ObThis*) {}  // tells the collector which objects it holds
 
   CallId id{};                          // the call to which the request belongs
+  bool of_timer = false;                // a timer's script has posted it (TimerWork)
   uint32_t sequence = next_sequence();  // the request's own number; the reply to it has the same
 
  private:

@@ -22,6 +22,7 @@ int32_t rtdb_rollback(ObThis*, OB_OBJECT_BASE* transaction);
 enum class WorkFate {
   open,     // none of the following: whoever ends the transactions decides
   later,    // as `open`; but the call may succeed when the databases have more room, or are there again
+  kept,     // as `open`; but some of them were committed before
   undone,   // the databases have dropped all changes by themselves
   unknown,  // a connection is lost, and at least a part may have been kept
 };

@@ -263,7 +263,7 @@ void rtdb_begin_work(ObThis* s) {
 }
 
 // Once something was committed, the changes aren't all `undone`, and the call mustn't be tried again `later`.
-// `open` means that whoever ends the transactions decides about the changes.
+// `open` and `kept` mean that whoever ends the transactions decides about the other changes.
 WorkFate rtdb_fate(ObThis* s) {
   SqlState& sql = state(s);
   bool broken = false;
@@ -277,7 +277,7 @@ WorkFate rtdb_fate(ObThis* s) {
     const bool may_be_kept = t.autocommit && t.connection->is_broken();
     if (t.connection->take_committed() || may_be_kept) sql.committed = true;
   }
-  if (sql.committed) return broken ? WorkFate::unknown : WorkFate::open;
+  if (sql.committed) return broken ? WorkFate::unknown : WorkFate::kept;
   if (broken || lost) return WorkFate::undone;
   return later ? WorkFate::later : WorkFate::open;
 }

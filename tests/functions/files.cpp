@@ -217,5 +217,19 @@ TEST_F(Files, WithXmlAreCheckedByGrammarsOfThisMachineOnly) {
   }
 }
 
+TEST_F(Files, AreOpenedOnlyIfTheDesktopKnowsHow) {
+  const std::string usual_path = getenv("PATH");
+  setenv("PATH", (folder + ":" + usual_path).c_str(), 1);
+  setenv("DISPLAY", ":nowhere", 1);
+  for (const std::string status : {"0", "3"}) {  // 3: no program is known for such files
+    save("xdg-open", "#!/bin/sh\nexit " + status + "\n");
+    ASSERT_EQ(chmod("xdg-open", 0700), 0);
+    EXPECT_EQ(run("inet web\n getcontextservice('Internet', web)\n say(web.hyperlinktourl('file:///a.pdf'))"),
+              status == "0" ? "1" : "-1");
+  }
+  unsetenv("DISPLAY");
+  setenv("PATH", usual_path.c_str(), 1);
+}
+
 }  // namespace
 }  // namespace kx

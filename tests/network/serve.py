@@ -488,6 +488,135 @@ def another_server_does_not_answer():
     assert far.status == 0, far.status
 
 
+WORKING = """
+-- server.sra --
+global type server from application
+end type
+event connectionend
+   messagebox("", userid + " has gone")
+end event
+-- n_desk.sru --
+global type n_desk from nonvisualobject
+   long noted
+end type
+subroutine wait_for (string name)
+   messagebox("", "waits for " + name)
+   while not fileexists(name)
+      yield()
+   end while
+   messagebox("", "has " + name)
+end subroutine
+function string tell (string name, n_listener who)
+   wait_for(name)
+   who.heard(this)
+   return "has " + name
+end function
+function long note ()
+   noted++
+   return noted
+end function
+function string forever ()
+   messagebox("", "for ever")
+   while true
+   end while
+   return ""
+end function
+function decimal price (long pieces)
+   return 1 / pieces
+end function
+-- n_listener.sru --
+global type n_listener from nonvisualobject
+end type
+subroutine heard (n_desk desk)
+   desk.note()
+end subroutine
+-- n_line.sru --
+global type n_line from connection
+end type
+event error
+   action = exceptionsubstitutereturnvalue
+   returnvalue = 7
+end event
+-- client.sra --
+global type client from application
+end type
+event open (string commandline)
+   connection line
+   n_desk desk
+   line = create connection
+   if left(commandline, 1) = "p" then line = create n_line
+   line.driver = "Winsock"
+   line.application = mid(commandline, 2)
+   line.connecttoserver()
+   line.createinstance(desk)
+   try
+      if left(commandline, 1) = "p" then messagebox("", string(desk.price(0)))
+      if left(commandline, 1) = "w" then messagebox("", desk.tell("that", create n_listener))
+   catch (runtimeerror e)
+      messagebox("", string(line.errcode) + e.text)
+   end try
+end event
+"""
+
+
+def functions_end_before_their_session():
+    """Also when they let other work in, and what they need of their client meanwhile still works."""
+    Path("working.kxs").write_text(WORKING)
+    subprocess.run([kx, "compile", "-o", "working.kxl", "working.kxs"], check=True)
+    with Server(kx, "working.kxl", "server") as server:
+        said = subprocess.check_output([kx, "run", "working.kxl", "client", "p" + server.port], text=True, timeout=300)
+        assert said == "7\n", said                                     # of a function that answers decimals
+        leaving = Peer(server.port)
+        leaving.login("ann")
+        desk = struct.pack(">I", leaving.create("n_desk"))
+        leaving.send(INVOKE_ASYNC, text(QUEUE) + desk + text("wait_for") + text("") + b"\0\1" + string("this"))
+        server.await_lines("waits for this")
+        leaving.send(DISCONNECT, text(QUEUE))
+        waiting = subprocess.Popen([kx, "run", "working.kxl", "client", "w" + server.port], stdout=subprocess.PIPE, text=True)
+        halted, idle = Peer(server.port), Peer(server.port)
+        for client in halted, idle:
+            client.login("bob")
+        number = idle.create("n_desk")
+        called = halted.send(INVOKE, text(QUEUE) + struct.pack(">I", halted.create("n_desk")) + text("forever") + text("") + b"\0\0")
+        server.await_lines("waits for that", "for ever")
+        Path("this").touch()
+        server.await_lines("has this", "ann has gone")
+
+        server.process.terminate()
+        for _ in range(600):
+            try:
+                idle.call(number, "note")
+                time.sleep(0.1)
+            except (Refused, ConnectionError):                          # the server takes no more calls
+                break
+        Path("that").touch()
+        assert waiting.communicate(timeout=300)[0] == "has that\n"
+        flags, sequence, kind, answer = halted.receive()
+        assert (sequence, kind) == (called, FAILED), (sequence, kind)
+        answer.text()
+        assert answer.take("h") == 55                                   # it may have done a part of its work
+    assert server.status == 0 and server.lines.index("has this") < server.lines.index("ann has gone"), server.lines
+
+
+def vanished_gateway():
+    """Nobody waits for its pages any more, so their scripts end, too."""
+    with Server(kx, "working.kxl", "server") as server:
+        def sessions(): return sum(name.read_text() == "session\n" for name in Path(f"/proc/{server.process.pid}/task").glob("*/comm"))
+        pages = [Peer(server.port) for _ in range(2)]
+        pages[1].login("web")
+        for page in pages:
+            page.send(127, text("n_desk") + text("forever") + bytes(8))
+        while server.lines.count("for ever") < 2:
+            time.sleep(0.01)
+        assert sessions() == 3
+        for page in pages:
+            page.socket.close()
+        for _ in range(600):
+            if not sessions(): break
+            time.sleep(0.1)
+        else: raise AssertionError(f"{sessions()} scripts still run")
+
+
 def error_at_the_end():
     """The client hears of it, and then that the connection has ended all the same."""
     with Server(kx, "endless.kxs") as server:
@@ -526,6 +655,8 @@ with tempfile.TemporaryDirectory() as folder:
     leaving()
     endless_scripts()
     another_server_does_not_answer()
+    functions_end_before_their_session()
+    vanished_gateway()
     error_at_the_end()
     kept_connections()
     wrong_settings()

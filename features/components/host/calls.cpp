@@ -261,15 +261,23 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   bool error = stream.has_failed();  // the client gets a system exception: the call itself has failed
   std::u16string why;
   OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr);
-  if (thrown) {
+  const bool has_failed = thrown || signalled_ || (!done && !stream.status);
+  if (halted_ && has_failed) {  // the host ends, and the script may have done a part of its work
+    error = true;
+    if (thrown) ob_let_go(s_, thrown);
+    stream.fail(orb::comm_failure);
+  } else if (thrown) {
     const KeptValue kept(s_, thrown);
     error = object_is_a(s_, thrown, class_handle(s_->typedef_group_id, ids::type::runtimeerror));
     write_exception(s_, stream, *thrown, component->settings.package);
     // The stream has failed now if `thrown` stands for a system exception, or has a field that can't be sent.
     if (stream.has_failed()) log_line(u"CORBA System Exception in KX Component: %s", thrown->getClassName());
+    // The exception of another component may say that its call hasn't run. This call has, and has kept something.
+    const bool denies_call = stream.status == orb::transient || stream.status == orb::object_not_exist;
+    if (denies_call && rtdb_fate(s_) == WorkFate::kept) stream.fail(orb::comm_failure);
     else if (error) why = ob_get_string_field(thrown, ids::runtimeerror::text);
     if (kept.value.object) ob_let_go(s_, thrown);
-  } else if (signalled_ || (!done && !stream.status)) {
+  } else if (has_failed) {
     error = true;
     ErrorStruct met;
     if (signalled_) met = *signalled_;  // an error that was raised without an exception

@@ -48,6 +48,7 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   constexpr int has_failed = 1;
   log_line(restart ? u"Fatal Error Occurs in KX Component, Tamrix Restarted."
                    : u"Fatal Error Occurs in KX Component, Tamrix Terminated.");
+  write_log_counts(/*all=*/true);
   std::_Exit(restart ? start_again : has_failed);
 }
 

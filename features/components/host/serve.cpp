@@ -78,7 +78,10 @@ class ComponentServer final : public HostedServer {
   std::string address() const override { return orb::listening_on(); }
   ServerCounters counters() const override { return {.connections = uint32_t(orb::connected().size())}; }
   bool end() override {
-    if (!server_->close()) return false;  // a call hangs, and can't be broken off
+    const bool ended = server_->close();
+    write_log_counts(/*all=*/true);
+    if (!ended) return false;  // a call hangs, and can't be broken off
+    orb::await_answers(time_to_finish);
     orb::stop();
     return true;
   }

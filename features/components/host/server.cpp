@@ -295,6 +295,7 @@ bool Server::open() {
     while (!wake.wait(step)) {
       end_left();
       end_unused(limits_.idle);
+      write_log_counts();
       ++steps;
       if (steps % 5 == 0) give_back_memory();
     }
@@ -575,8 +576,11 @@ bool Server::make_room() {
   return longest != nullptr;
 }
 
-// Lets nobody log in any more. Then all logins have the same time to finish their calls.
+// Lets nobody log in and no new call begin any more. Then all logins have the same time to finish their calls, which
+// may still need the objects that the logins have.
 bool Server::close() {
+  const SteadyClock::time_point patience = SteadyClock::now() + time_to_finish;
+  orb::refuse_callers();
   sweeper_ = {};
   guesses_->end();
   std::vector<std::shared_ptr<Login>> logins;
@@ -586,7 +590,9 @@ bool Server::close() {
     logins.swap(logins_);
   }
   if (manager_) orb::withdraw(manager_);
-  const SteadyClock::time_point patience = SteadyClock::now() + time_to_finish;
+  const auto is_busy = [](const std::shared_ptr<Login>& login) { return login->is_busy(); };
+  while (SteadyClock::now() < patience && std::ranges::any_of(logins, is_busy))
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
   for (const std::shared_ptr<Login>& login : logins)
     if (!end(login, patience)) return false;
   for (const auto& [name, component] : components_) component->retire();  // no call is left that could change the list

@@ -121,6 +121,11 @@ void admit_caller();
 // Options are words in pairs: "-ORBendPoint", "giop:tcp:127.0.0.1:4711". The first call starts the ORB, and the options
 // of later calls are ignored. False when the ORB can't be started with these options.
 bool start(std::vector<std::string> options = {});
+// From now on no call of another process begins: its caller hears TRANSIENT. Calls within the process go on.
+void refuse_callers();
+// Waits until the answers to all calls have been sent, or the time is over. The ORB itself only waits for the calls,
+// and a caller whose connection ends before the answer would take his call for one that hasn't run.
+void await_answers(std::chrono::milliseconds);
 // Waits for the calls in progress. There is no second start.
 void stop();
 

@@ -24,6 +24,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <condition_variable>
 #include <cstring>
 #include <deque>
 #include <list>
@@ -134,6 +135,26 @@ std::string uri(const std::string& type, const sockaddr_storage& address, sockle
 
 class Port;
 
+// The calls that have come over this port and whose answers haven't been sent yet.
+class OpenCalls {
+ public:
+  void change(int by) {
+    const std::lock_guard lock(mutex_);
+    count_ += by;
+    if (!count_) none_.notify_all();
+  }
+  void await_end(std::chrono::milliseconds most) {
+    std::unique_lock lock(mutex_);
+    none_.wait_for(lock, most, [this] { return !count_; });
+  }
+
+ private:
+  std::mutex mutex_;  // guards `count_`
+  std::condition_variable none_;
+  int count_ = 0;
+};
+OpenCalls& open_calls = *new OpenCalls;  // never destroyed: some connections last until the process ends
+
 // One client's connection. The port's thread gathers a stranger's message here, and then the ORB reads it.
 class Connection final : public giopConnection {
  public:
@@ -171,6 +192,10 @@ class Connection final : public giopConnection {
   int descriptor() const { return socket_.descriptor(); }
   bool is_known() const { return known_; }
   void admit() { known_ = true; }
+  // A call has come, or its answer has been sent. Only the connection's thread calls this.
+  void note_call(bool is_open) {
+    if (std::exchange(has_call_, is_open) != is_open) open_calls.change(is_open ? 1 : -1);
+  }
   // HOST:PORT of the client, whose address is giop:tcp:HOST:PORT.
   std::u16string who() const { return to_utf16(peer_.substr(peer_.find(':', std::strlen("giop:")) + 1)); }
 
@@ -196,6 +221,7 @@ class Connection final : public giopConnection {
   size_t taken_ = 0;                 // how many bytes of `gathered_` the ORB has read
   std::atomic<bool> known_ = false;  // the client is no stranger
   std::atomic<bool> over_ = false;   // the connection has been shut down
+  bool has_call_ = false;            // see note_call()
   bool begun_ = false;               // the ORB has called setSelectable() before
   bool orb_has_more_ = false;        // the ORB has read a part of the next message already
 };
@@ -266,7 +292,10 @@ Connection::Connection(Port& port, FileDescriptor connected, bool encrypted, std
   port_.add(*this);
 }
 
-Connection::~Connection() { port_.remove(*this); }
+Connection::~Connection() {
+  note_call(false);
+  port_.remove(*this);
+}
 
 // In the header, byte 6 has flags, and bytes 8 to 11 have the size of what follows.
 size_t Connection::wanted() const {
@@ -357,6 +386,7 @@ void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
   begun_ = true;
   const bool thread_leaves = now == 2;
   if (!begins && !thread_leaves) return;
+  note_call(false);
   port_.expect(*this);
   const bool has_more = orb_has_more_ || socket_.has_more();
   orb_has_more_ = false;
@@ -366,6 +396,7 @@ void Connection::setSelectable(int now, CORBA::Boolean data_in_buffer) {
 // A thread that has answered a client stays for a moment, since the client often goes on at once.
 CORBA::Boolean Connection::Peek() {
   constexpr int moment = 50;  // milliseconds
+  note_call(false);
   if (!known_) return false;
   const bool has_more = orb_has_more_ || socket_.has_more();
   orb_has_more_ = false;
@@ -599,6 +630,7 @@ thread_local Connection* calling = nullptr;  // the connection whose request thi
 // The ORB calls this on the thread that handles a request, before the object gets it.
 CORBA::Boolean note_caller(omniInterceptors::serverReceiveRequest_T::info_T& info) {
   calling = dynamic_cast<Connection*>(info.giop_s.strand().connection);
+  if (calling) calling->note_call(true);
   return true;
 }
 
@@ -617,6 +649,8 @@ void watch_callers() {
   omniORB::getInterceptors()->serverReceiveRequest.add(note_caller);
   omniORB::getInterceptors()->createThread.add(run_thread);
 }
+
+void await_answers(std::chrono::milliseconds most) { open_calls.await_end(most); }
 
 void admit_caller() {
   if (calling) calling->admit();

@@ -33,7 +33,8 @@ OBDATA null_value(ObThis* s, const DeclaredType& type) {
   if (type.array) return node_array(nullptr, type.type, type.group);
   if (type.type == type_void) return node_null(type_any);
   OBDATA value = ot_init_node_for_type(s, class_handle(type.group, type.type));
-  value.flags = uint16_t((value.flags & ~flag_autoinstantiate) | flag_null);  // a null structure makes no object
+  if (value.is_object()) value.flags &= ~flag_autoinstantiate;  // a null structure makes no object
+  value.flags |= flag_null;
   return value;
 }
 

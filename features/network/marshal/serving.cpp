@@ -268,6 +268,15 @@ bool CallReader::field(bool to_write) {
 
 // ---- The answer
 
+// The number of a script's error, for the caller. Two errors tell a client that its call hasn't run, so that it can
+// repeat the call. A script that has met such an error in a call of its own has run.
+uint16_t number_for_caller(const ErrorStruct& e) {
+  const auto is = [&](uint32_t error) { return e.number == int32_t(rt_normalize_error_id(error)); };
+  if (is(err_server_shutting_down) || is(err_not_connected))
+    return uint16_t(rt_normalize_error_id(err_request_aborted));
+  return uint16_t(e.number);
+}
+
 // A call that runs, and its answer. If `readable` is false, reading the request has raised an exception, which becomes
 // the answer. `answered` is the sequence number of the request.
 class DKX_ServedCall final : public OB_MARSHALING {
@@ -317,7 +326,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
                          e.class_name, e.routine_name, e.line);
     if (!call.reply_wanted) return;
     service_->sendError(answered_, {.code = smi_reported,
-                                    .number = uint16_t(e.number),
+                                    .number = number_for_caller(e),
                                     .text = e.text,
                                     .line = e.line,
                                     .group = e.group_name,

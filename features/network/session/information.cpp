@@ -10,19 +10,6 @@ namespace {
 // A boolean as traces show it.
 std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
 
-// The date and time that was so many milliseconds ago. A session only notes the tick count of its last call, since
-// asking for the date would take too long at every call.
-DateTime time_ago(uint32_t milliseconds) {
-  constexpr double milliseconds_of_day = 86'400'000;
-  double day = 0;
-  double fraction = 0;
-  datetime_to_daynum(datetime_now(), day, fraction);
-  DateTime result;
-  // A fraction below 0 leads to an earlier day.
-  datetime_from_daynum(result, day, fraction - milliseconds / milliseconds_of_day);
-  return result;
-}
-
 }  // namespace
 
 // Adds what is known of this client, if it has a session.
@@ -37,7 +24,7 @@ void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
                  .connect_string = client_.connect_string,
                  .calls = int32_t(calls_),
                  .connected = connected_,
-                 .last_call = time_ago(milliseconds_since(last_call_))});
+                 .last_call = datetime_local(last_call_)});
 }
 
 // Sends a list of clients, which begins with the client that asks. Only an administrator gets the other clients, too.

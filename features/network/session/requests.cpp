@@ -27,14 +27,17 @@ namespace {
 struct ServedConnection : FeatureState {
   std::weak_ptr<SMI_CONNECTION> connection;
   void run_ends(ObThis*) override {
-    if (const auto open = connection.lock()) open->close();
+    const auto open = connection.lock();
+    const auto service = open ? open->getService() : nullptr;  // none: the connection has been closed
+    if (service) static_cast<DKX_SESSION_SERVICE&>(*service).closeConnection();
   }
 };
 
-// Takes away the exception that a script has left, and turns it into a failure that can be sent.
+// Takes away the exception that a script has left, and turns it into a failure that can be sent. So does it with the
+// end of a script that was halted.
 SmiError take_exception(ObThis* s) {
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
-  if (!exception) return {};
+  if (!exception) return s->engine.halt_flag() ? smi_error(smi_aborted) : SmiError();
   ErrorStruct e = ob_describe_exception(s, exception);
   ob_let_go(s, exception);
   return {.code = smi_reported,
@@ -77,8 +80,15 @@ DKX_SessionRequest::~DKX_SessionRequest() {
   --service_->pending_;
 }
 
+// Whether the client's session had ended before this request's turn. The client hears that such a request hasn't run.
+bool DKX_SessionRequest::comesTooLate() const {
+  const bool needs_client = kind_ != create_session && kind_ != disconnect_session;
+  return connection_->listener && needs_client && !service_->privilege_;
+}
+
 // Carries out the request, and then releases the objects that the peer has given back.
 int32_t DKX_SessionRequest::execute(ObThis* s) {
+  if (comesTooLate()) return queue_done;
   // Calls back to the client carry this id, so that the client accepts them while it waits. If the sender of this
   // request waits, the message loop has set the id already. For a posted call it is set here.
   s->request_queue->setId(id);
@@ -221,7 +231,7 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
 // Ends the proxies of the client's objects, the connection, and the session.
 void DKX_SESSION_SERVICE::leave(ObThis* s) {
   if (const std::shared_ptr<DKX_RemoteSession> remote = this->remote()) remote->closeAll(s);
-  connection_.close();
+  closeConnection();
   session()->shutdown();
 }
 

@@ -19,8 +19,10 @@ class DKX_SessionRequest final : public ObOutsideRequest {
   // peer's disconnect_session come after them, in the order in which they were sent. So all posted calls are done
   // before the peer's session ends.
   bool isSync() const override { return kind_ != invoke_async && kind_ != disconnect_session; }
+  bool isEnd() const override { return kind_ == disconnect_session; }
 
  private:
+  bool comesTooLate() const;
   // The number by which the peer knows the answer; 0: nobody has asked, so no answer is sent.
   uint32_t sequence() const { return message_ ? message_->getSequenceNumber() : 0; }
 

@@ -121,7 +121,7 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
                                   error.code);
   if (!error.failed()) {
     ++calls_;
-    last_call_ = tick_count();
+    last_call_ = current_clock().utc_micro();
     error = process(message, header.kind, reader);
   }
   if (error.code == smi_busy) return error;  // the connection ends after this error
@@ -254,7 +254,7 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
   if (!connection_.listener) return false;
   if (!leaves_) abandoned_ = true;
   const bool session_ends = queueEnd(/*requester=*/{});
-  return session_ends || !web_session_.load().expired();
+  return session_ends || serves_web_;
 }
 
 // The client has to go. If an administrator wants that, `requester` is the id of the queue in which the administrator
@@ -265,10 +265,8 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
-  // The request of a web server is answered, and then ends the connection itself.
-  const bool serves_web = !web_session_.load().expired();
   if (queueEnd(requester)) return;
-  const bool may_finish = requester.empty() || serves_web;
+  const bool may_finish = requester.empty() || serves_web_;
   if (isIdle() || !may_finish) connection_.close();
 }
 
@@ -277,9 +275,12 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
 void DKX_SESSION_SERVICE::hurry(bool peer_has_gone) {
   if (peer_has_gone && !leaves_) abandoned_ = true;
   if (!abandoned_) return;
-  std::shared_ptr<ObSession> session = this->session();
-  if (!session) session = web_session_.load().lock();
-  if (session) session->hurry();
+  const bool is_first_time = !std::exchange(hurried_, true);
+  for (const auto& session : {this->session(), web_session_.load().lock()}) {
+    if (!session) continue;
+    session->hurry();
+    if (!is_first_time) session->refuseLocalPosts();  // an event that posts itself would go on for ever
+  }
 }
 
 // Tells the session to end after all its other requests. False when there is no session.

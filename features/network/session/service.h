@@ -49,11 +49,19 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void forceDisconnect(std::u16string_view requester) override;
   void hurry(bool peer_has_gone) override;
   bool isIdle() override { return !pending_; }
+  void serveWeb(const std::shared_ptr<ObSession>& session) {
+    web_session_ = session;
+    serves_web_ = true;
+  }
   // The answer to a web server has gone, and the connection ends; so does the session, if the web server has logged in.
   void endWeb() {
+    serves_web_ = false;
     if (!queueEnd(/*requester=*/{})) connection_.close();
   }
-  void serveWeb(const std::shared_ptr<ObSession>& session) { web_session_ = session; }
+  // The client's session has ended. The request of a web server that still runs closes the connection itself.
+  void closeConnection() {
+    if (!serves_web_) connection_.close();
+  }
   // Counts requests of web servers, which are no DKX_SessionRequest. `change` is 1 when a request begins, and -1 when
   // it ends.
   void countWork(int change) { pending_ += uint32_t(change); }
@@ -104,15 +112,18 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   DateTime connected_;
   // The session of a web server's request; it ends with the request.
   std::atomic<std::weak_ptr<ObSession>> web_session_;
-  std::atomic<uint32_t> calls_{0};      // how many calls have arrived so far
-  std::atomic<uint32_t> pending_{0};    // requests that aren't finished yet
-  std::atomic<uint32_t> posts_{0};      // how many of the pending requests are posted calls
-  std::atomic<uint32_t> last_call_{0};  // when the last call came, by tick_count()
+  std::atomic<bool> serves_web_{false};  // that request runs, and will close the connection
+  std::atomic<uint32_t> calls_{0};       // how many calls have arrived so far
+  std::atomic<uint32_t> pending_{0};     // requests that aren't finished yet
+  std::atomic<uint32_t> posts_{0};       // how many of the pending requests are posted calls
+  // When the last call came: a moment of the Clock, since working out the date would take too long at every call.
+  std::atomic<int64_t> last_call_{0};
   std::atomic<uint8_t> privilege_{noconnectprivilege};
   std::atomic<bool> forced_{false};  // the client has to go, and is told so
   // The client has gone without logging out, or an administrator has sent it away. If something still runs for this
   // client after some time, it is halted.
   std::atomic<bool> abandoned_{false};
+  bool hurried_ = false;  // hurry() has hurried the session; only the thread that looks after clients uses this
   std::atomic<bool> leaves_{false};  // the client has logged out; the calls that it has posted are still carried out
 };
 

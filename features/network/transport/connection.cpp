@@ -118,6 +118,10 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
     const std::lock_guard lock(mutex_);
     return ended_;
   }
+  bool awaitsReply() {
+    const std::lock_guard lock(mutex_);
+    return awaited_ > 0;
+  }
   bool hasRoom(size_t most_bytes) {
     const std::lock_guard lock(mutex_);
     return !ended_ && requests_ < SmiLimits::requests && bytes_ < most_bytes;
@@ -446,7 +450,7 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   } else if (header.reply) {
     replyWaiter()->deliverReply(header.sequence, header.more, message);
     if (!header.more) backlog()->awaited(-1);
-  } else if (!accepting_) {
+  } else if (!accepting_ && !backlog()->awaitsReply()) {  // the peer may need an answer before it can reply
     error = shuttingDown();
   } else if (const std::shared_ptr<SMI_SERVICE> service = getService(header.service)) {
     // The peer takes one of the server's places. The session service does that itself at the login.

@@ -248,6 +248,7 @@ class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {
   std::u16string getAddress() const;  // "127.0.0.1:4711"; empty unless it listens
   std::vector<std::shared_ptr<SMI_CONNECTION>> connections() const;
   std::shared_ptr<SMI_CONNECTION> findConnection(int64_t id) const;
+  void stopAccepting();        // refuses the requests of all clients; those that have come already are carried out
   void closeAllConnections();  // ends the clients in an orderly way, and waits until the last one has gone
 
   // ---- For its connections

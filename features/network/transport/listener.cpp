@@ -174,6 +174,7 @@ void SMI_LISTENER::watch(std::stop_token stop) {
   std::unique_lock lock(nothing);
   while (!pause.wait_for(lock, stop, scan_interval, [&] { return stop.stop_requested(); })) {
     give_back_memory();  // what calls have freed goes back to the system
+    write_log_counts();
     for (const auto& connection : connections()) {
       connection->hurry();  // stops the work of clients that have gone or have to go
       const uint32_t idle = connection->idleMilliseconds();
@@ -188,10 +189,14 @@ void SMI_LISTENER::watch(std::stop_token stop) {
   }
 }
 
+void SMI_LISTENER::stopAccepting() {
+  for (const auto& connection : connections()) connection->stopAccepting();
+}
+
 // Each client's session first finishes what it still has to do. Connections that haven't ended in time are closed.
 void SMI_LISTENER::closeAllConnections() {
   trace->traceMessage(SMI_TRACE::smi_calls, line_close, listener_id, smi_begins, /*code=*/0);
-  for (const auto& connection : connections()) connection->stopAccepting();
+  stopAccepting();
   for (const auto& connection : connections()) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_closing, listener_id, connection->id);
     if (connection->isAdmitted()) connection->forceDisconnect();

@@ -11,6 +11,7 @@
 
 #include "platform/file/descriptor.h"
 #include "platform/text/text.h"
+#include "platform/trace/log.h"
 
 namespace kx {
 
@@ -71,15 +72,20 @@ class SMI_TRACE {
   // Both functions write a line if one of the flags in `mask` is on. `message` is a TraceLine.
   template <class... Values>
   void traceFormat(uint32_t mask, std::u16string_view format, const Values&... values) {
-    if (isOn(mask)) write(format_text(format, values...));
+    if (isOn(mask)) write(format_text(format, shown(values)...));
   }
   template <class... Values>
   void traceMessage(uint32_t mask, int message, const Values&... values) {
-    if (isOn(mask)) write(format_message(message, values...));
+    if (isOn(mask)) write(format_message(message, shown(values)...));
   }
   void hexDump(uint32_t mask, std::span<const uint8_t>);
 
  private:
+  static auto shown(const auto& value) {  // a text may come from the peer
+    if constexpr (std::is_convertible_v<decltype(value), std::u16string_view>) return without_controls(value);
+    else return value;
+  }
+
   friend class SmiTraceScope;
   friend class SmiTraceBlock;
   void write(std::u16string_view line);

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/format/picture.h"
 #include "platform/format/typed.h"
 
 namespace kx::ravelin {
@@ -309,6 +310,16 @@ std::u16string Calculator::text_to_edit(int index, Place place, const Value& val
   const std::u16string text = plain_text(value, type);
   if (type == type_string) return text;
   return kx::text_to_edit(text, format_of(index), kind_of(type));
+}
+
+int Calculator::percents(int index, Place place) {
+  begin(place);
+  const Field& field = definition_->field(index);
+  const bool is_typed = field.block->choice<Editor>(u"editor") < Editor::check;
+  if (!is_typed || field.type == type_string || is_moment(field.type)) return 0;
+  DisplayFormat format = format_of(index);
+  if (field.mask) format = compile_number_format(field.block->text(u"mask")).value_or(DisplayFormat());
+  return format.picture ? format.picture->sections[0].percents : 0;
 }
 
 std::u16string Calculator::example(int index, Place place) {

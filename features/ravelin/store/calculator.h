@@ -74,6 +74,9 @@ class Calculator {
   // clear.
   std::optional<std::u16string> read(int index, Place, Text typed);
   std::u16string text_to_edit(int index, Place, const Value&);  // the value as people find it in an edit
+  // How many percent signs the column's numbers are typed with: each makes a typed number 100 times as large as the
+  // value.
+  int percents(int index, Place);
   // A text that `read` accepts; "" where it accepts any text.
   std::u16string example(int index, Place);
   void prefetch(const Expression&, RowSlot) const;  // for a row that will be needed soon

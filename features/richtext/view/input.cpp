@@ -245,9 +245,9 @@ void View::on_character(char16_t c) {
 }
 
 // An input method tells what it is about to enter. The view shows that, and gets it as characters once it is chosen.
-void View::on_composition(Text text, size_t) {
+void View::on_composition(const Composition& shown) {
   composition_.clear();
-  if (editable()) composition_ = text;
+  if (editable()) composition_ = shown.text;
   invalidate(client());
 }
 

@@ -400,15 +400,18 @@ void View::paint(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::face.faded(.55));
 }
 
-// Paints what an input method is about to enter, at the caret and over the text.
+// Paints what an input method is about to enter, from the caret on and over the text. What has no room goes on below.
 void View::paint_composition(Canvas& canvas) {
   const std::optional<Rect> caret = caret_bounds();
   if (!caret) return;
   ui::Font font = font_of(content_->style());
   font.underline = true;
-  const Rect place{caret->x, caret->y, draw::measure(composition_, font).width + 2, caret->height};
-  canvas.fill(place, back_color());
-  canvas.label(composition_, place, font, text_color());
+  const int32_t left = std::max(text_left(), 0);
+  const int32_t indent = std::max(caret->x - left, 0);
+  const draw::TextLayout text(composition_, font,
+                              {.wrap_width = std::max(client().width - left, 1), .first_indent = indent});
+  for (const draw::TextLine& line : text.lines()) canvas.fill(line.bounds.moved({left, caret->y}), back_color());
+  canvas.text(text, {left, caret->y}, text_color());
 }
 
 // A text cursor, unless the script has chosen another.

@@ -70,14 +70,17 @@ void present_icon(display::Display& display, Widget& top) {
   with_pixels(*window->icon(), {48, 48}, [&](display::Pixels pixels) { display.set_icon(top.handle(), pixels); });
 }
 
-// Tells the display where the caret is, so that an input method opens its window there.
-void present_caret(display::Display& display, Widget& focus) {
+// Tells the display whether an input method has something to do, and where the caret is: there it opens its window.
+void present_typing(display::Display& display, Widget& focus) {
+  const Ref<Widget> top = focus.top_level();
+  Pane& pane = Inside::pane(*top);
+  if (!pane.shown) return;
+  const bool composes = Inside::composes(focus);
+  if (std::exchange(pane.composes, composes) != composes) display.set_composes(top->handle(), composes);
   const Inside::Extras* extras = Inside::extras_if_any(focus);
   if (!extras || !extras->caret) return;
-  const Ref<Widget> top = focus.top_level();
   const Rect caret = extras->caret->moved(focus.to_screen({}) - Inside::content(*top).origin());
-  Pane& pane = Inside::pane(*top);
-  if (!pane.shown || pane.caret == caret) return;
+  if (pane.caret == caret) return;
   pane.caret = caret;
   display.set_caret(top->handle(), caret);
 }
@@ -153,7 +156,7 @@ void Desktop::State::present() {
 
   hand_over_keyboard();
   to_activate = 0;
-  if (const Ref<Widget> typist = focus.lock()) present_caret(*display, *typist);
+  if (const Ref<Widget> typist = focus.lock()) present_typing(*display, *typist);
   show_cursor();
 }
 

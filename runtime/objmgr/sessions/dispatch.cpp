@@ -99,12 +99,13 @@ int32_t run_request(ObThis* s, ObRequest& request) {
   }
 }
 
-// Runs a request whose sender waits. Meanwhile the request's call is the one that runs in this session. So what the
-// session asks of others belongs to the same call, and the sender carries it out although it waits.
-int32_t run_for_sender(ObThis* s, ObRequest& request) {
+// If the sender of a request waits, the request's call is the one that runs in this session meanwhile. So what the
+// session asks of others belongs to the same call, and the sender carries it out although it waits. A request that
+// nobody waits for may set the call itself.
+int32_t run_as_call(ObThis* s, ObRequest& request) {
   ObRequestQueue& queue = *s->request_queue;
   const CallId outer = queue.getId();
-  queue.setId(request.id);
+  if (request.isSync()) queue.setId(request.id);
   const int32_t result = run_request(s, request);
   queue.setId(outer);
   return result;
@@ -149,8 +150,8 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   Pass pass;
   pass.exit = exit;
   if (const RequestPtr request = queue.nextRequest(mode)) {
-    const TimerWork work(/*is_timer=*/false);  // the request isn't a timer's work, even if a timer's script is waiting
-    pass.result = request->isSync() ? run_for_sender(s, *request) : run_request(s, *request);
+    const TimerWork work(request->of_timer);  // whoever waits here may be a timer's script, or a person's
+    pass.result = run_as_call(s, *request);
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
                            uint32_t(uintptr_t(request.get())), uint32_t(pass.result));

@@ -6,6 +6,7 @@
 #include "runtime/objmgr/sessions/errors.h"
 
 #include "platform/trace/levels.h"
+#include "platform/trace/log.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/internal.h"
 #include "runtime/engine/debug/debugger.h"
@@ -373,7 +374,7 @@ void rt_handle_uncaught_exception(ObThis* s) {
 // ---- Errors that scripts make up and signal themselves, for the global error object
 
 static void print_unheard(const ErrorStruct& e, std::u16string_view text) {
-  std::fprintf(stderr, "Error %d: %s\n", e.number, to_utf8(text).c_str());
+  std::fprintf(stderr, "Error %d: %s\n", e.number, to_utf8(without_controls(text, /*has_lines=*/true)).c_str());
 }
 
 void rt_report_unheard_signal(ObThis* s, const ErrorStruct& e) {

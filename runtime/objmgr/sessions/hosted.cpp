@@ -5,6 +5,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/events/desktop_services.h"
 #include "runtime/h/rights.h"
+#include "runtime/h/servers.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -52,6 +53,13 @@ bool open_plugin_window(const PluginOptions& options, Plugin& plugin) {
   s->app_info->mainWindow = plugin.window;
   desktop->fill_area(plugin.window, options.width, options.height);
   return true;
+}
+
+// Runs what is still posted. One post can lead to the next for ever, so this ends after a time.
+void run_last_posts(ObThis* s) {
+  const auto end = std::chrono::steady_clock::now() + time_to_finish;
+  for (bool more = true; more && std::chrono::steady_clock::now() < end;)
+    ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/false, more);
 }
 
 }  // namespace
@@ -125,7 +133,7 @@ void FN_PluginStop(Plugin& plugin) {
   const uint32_t window = plugin.window;
   plugin.window = 0;
   if (window) desktop_services(s)->close_window(window);
-  ob_run_dispatch_loop(s, /*local_only=*/false, /*exit_on_idle=*/true);  // runs what is still posted
+  run_last_posts(s);
   if (plugin.object.object) plugin.object.object->destroy(/*even_on_failure=*/true);
   if (OB_OBJECT_BASE* application = FN_GetApplicationObInst(s)) {
     rtRoutineExec(s, {.instance = application}, ids::application::event::close, {}, as_event);

@@ -2,6 +2,7 @@
 #include "runtime/objmgr/sessions/process.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <future>
 
 #include "runtime/distrib/distrib.h"
@@ -101,20 +102,41 @@ void ObSession::abortWaits(const void* link) {
   if (session_) session_->request_queue->abortWaits(link);
 }
 
-// If the session is still in the same step as at the last call, the script that runs in that step is halted.
+// If the session has been in the same step for too long, the script that runs in that step is halted.
 bool ObSession::hurry() {
   const std::lock_guard lock(mutex_);
   hurried_ = true;
+  const auto now = std::chrono::steady_clock::now();
   const uint32_t step = steps_;  // counted at the beginning and at the end of each step, so it is odd during one
-  const bool is_same = step == seen_step_;
+  if (step != seen_step_) seen_at_ = now;
   seen_step_ = step;
   const bool runs = step % 2 != 0;
-  const bool hangs = runs && is_same;
-  if (!session_ || !hangs) return true;
+  if (!session_ || !runs || now - seen_at_ < time_to_finish) return true;
   if (halted_) return false;
   halted_ = true;
+  seen_at_ = now;
   ob_halt_call(session_);
   return true;
+}
+
+std::jthread ob_start_hurrying(std::function<void()> hurry) try {
+  return start_thread("ending", [hurry = std::move(hurry)](std::stop_token stop) {
+    std::mutex nothing;  // nobody signals the condition, but a request to stop ends the wait at once
+    std::condition_variable_any pause;
+    std::unique_lock lock(nothing);
+    do hurry();
+    while (!pause.wait_for(lock, stop, time_to_finish, [&] { return stop.stop_requested(); }));
+  });
+} catch (const std::system_error&) {
+  return {};
+}
+
+bool ob_hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
+  bool all_get_on = true;
+  for (const auto& session : sessions) {
+    if (!session->hurry()) all_get_on = false;
+  }
+  return all_get_on;
 }
 
 void ob_halt_call(ObThis* s) {
@@ -401,6 +423,10 @@ void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
 // Ends the sessions that belong to this session. Before this session begins to wait for them, it parts from all other
 // sessions, so that none of them waits for it.
 void ob_destroy_process_mgr(ObThis* s) {
+  // No script of the others holds up the end. A call that hangs outside of scripts has to end by itself.
+  ObProcessMgr& manager = s->links->manager;
+  std::jthread hurrying;
+  if (!manager.sessions().empty()) hurrying = ob_start_hurrying([&] { ob_hurry_all(manager.sessions()); });
   tell_features(s, &FeatureState::leaves_others);
   s->links->manager.beginEnding();  // calls to this session fail from now on
   const std::shared_ptr<ObSession> session = s->links->session_object;

@@ -4,6 +4,7 @@
 // application.
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <map>
 #include <unordered_map>
 
@@ -58,9 +59,9 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void shutdown();                        // no new requests; the session's thread ends after the present ones
   void refuseLocalPosts();                // the session can't queue new work for itself any more
   void abortWaits(const void* link);      // a link is lost: its calls get queue_aborted
-  // To be called every few seconds while the process has to end. A script that was running already at the last call is
-  // halted, and the session goes on with its next request. False when halting was in vain, since the session hangs
-  // outside of scripts.
+  // To be called every few seconds while the session has to end. A script that has run for longer than time_to_finish
+  // since the first such call is halted, and the session goes on with its next request. False when that time is over
+  // once more, and halting was in vain, since the session hangs outside of scripts.
   bool hurry();
   bool isLive() const { return live_; }      // the object or connection for which it was started is still there
   bool hasEnded() const { return ended_; }   // the session was destroyed
@@ -90,12 +91,13 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void unused(uint32_t stamp);   // from any thread: nobody outside holds the object any more
   void release(uint32_t stamp);  // lets go of the object
 
-  std::mutex mutex_;              // guards the next five
-  ObThis* session_;               // null after detach()
-  std::vector<uint32_t> unused_;  // stamps of objects to be released
-  bool release_queued_ = false;   // a request to do so waits
-  uint32_t seen_step_ = 0;        // what steps_ was at the last hurry()
-  bool halted_ = false;           // hurry() has halted that step
+  std::mutex mutex_;                               // guards the next six
+  ObThis* session_;                                // null after detach()
+  std::vector<uint32_t> unused_;                   // stamps of objects to be released
+  bool release_queued_ = false;                    // a request to do so waits
+  uint32_t seen_step_ = 0;                         // what steps_ was at the last hurry()
+  bool halted_ = false;                            // hurry() has halted that step
+  std::chrono::steady_clock::time_point seen_at_;  // when hurry() has first seen the step, or has halted it
 
   ObThis* const own_ = session_;  // stays, for the session's own thread
   const Purpose purpose_;
@@ -110,6 +112,12 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   std::unordered_map<uint32_t, Exported> exported_;             // by stamp
   std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;  // of the objects in exported_
 };
+
+// Starts a thread that calls the function at once and then every few seconds, for those who call ObSession::hurry().
+// Without one, when there are no more threads, scripts take as long as they like.
+std::jthread ob_start_hurrying(std::function<void()> hurry);
+// False when one of the sessions hangs outside of scripts.
+bool ob_hurry_all(const std::vector<std::shared_ptr<ObSession>>&);
 
 // Made on first use. A session that nobody owned belongs to the calling thread from then on.
 const std::shared_ptr<ObSession>& ob_get_session_object(ObThis*);

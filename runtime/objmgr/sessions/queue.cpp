@@ -9,6 +9,7 @@
 #include <cerrno>
 
 #include "platform/trace/levels.h"
+#include "runtime/engine/engine.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "platform/message/queue.h"
 
@@ -145,11 +146,17 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstOfAwaitedProcess() c
   });
 }
 
+// The first post of others that can run now; the end of the list when there is none.
+std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
+  if (!rt_nesting_level(session_)) return remote_.begin();
+  return std::ranges::find_if(remote_, [](const RequestPtr& request) { return !request->isEnd(); });
+}
+
 bool ObRequestQueue::has(Mode mode) const {
   if (!nested_.empty()) return true;
   if (mode == nested) return firstOfAwaitedProcess() != sync_.end();
   if (!local_.empty()) return true;
-  return mode == everything && (!sync_.empty() || !remote_.empty());
+  return mode == everything && (!sync_.empty() || firstRemotePost() != remote_.end());
 }
 
 bool ObRequestQueue::hasRequests(Mode mode) const {
@@ -171,8 +178,9 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   if (!nested_.empty()) from = &nested_;
   else if (mode == everything && !sync_.empty()) from = &sync_;
   else if (!local_.empty()) from = &local_;
-  RequestPtr request = std::move(from->front());
-  from->pop_front();
+  const auto first = from == &remote_ ? firstRemotePost() : from->cbegin();
+  RequestPtr request = *first;
+  from->erase(first);
   if (from == &nested_) trace(session_, *request, u"Returning NESTED request");
   else if (from == &sync_) trace(session_, *request, u"Returning SYNC request");
   else if (from == &local_) trace(session_, *request, u"Returning Local ASYNC request");
@@ -360,7 +368,10 @@ bool ObRequestQueue::setInOwnLoop(bool on) {
   return before;
 }
 
-int32_t ob_add_request(ObThis* s, RequestPtr request) { return s->request_queue->addRequest(std::move(request)); }
+int32_t ob_add_request(ObThis* s, RequestPtr request) {
+  request->of_timer = TimerWork::goes_on();
+  return s->request_queue->addRequest(std::move(request));
+}
 CallId ob_get_queue_id(ObThis* s) { return s->request_queue->getId(); }
 void ob_set_external_message_loop(ObThis* s, bool on) { s->request_queue->setExternalMessageLoop(on); }
 

@@ -127,6 +127,7 @@ class ObRequestQueue {
   bool has(Mode) const;
   bool receive();
   std::deque<RequestPtr>::const_iterator firstOfAwaitedProcess() const;
+  std::deque<RequestPtr>::const_iterator firstRemotePost() const;
 
   ObThis* const session_;
   mutable std::mutex mutex_;  // guards all that follows

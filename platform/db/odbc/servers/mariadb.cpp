@@ -47,6 +47,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     manners_.keeps_results = true;     // of a procedure: until they are read, the link takes no other statement
     manners_.hides_begin = true;       // a procedure or a setting can leave a transaction open
     manners_.takes_zeros = true;       // texts can have the character 0
+    manners_.most_values = 32'767;     // the driver counts them with 16 bits and a sign
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // the owner of a table is its database
@@ -297,14 +298,16 @@ std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
 
 const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column>& columns) {
   if (!describe(u"select * from " + table_text(table), columns).ok()) return outcome_;
-  const StatementPtr found = about(u"select column_name, column_default, is_nullable from information_schema.columns "
-                                   u"where table_schema = coalesce(?, database()) and table_name = ?",
-                                   table);
+  const StatementPtr found =
+      about(u"select column_name, column_default, is_nullable, is_generated from information_schema.columns "
+            u"where table_schema = coalesce(?, database()) and table_name = ?",
+            table);
   while (found && found->fetch().ok()) {
     const auto column = std::ranges::find(columns, text_at(*found, 0), &Column::name);
     if (column == columns.end()) continue;
     if (text_at(*found, 1) != u"NULL") column->default_text = text_at(*found, 1);
     column->nullable = text_at(*found, 2) == u"YES";
+    column->generated = text_at(*found, 3) == u"ALWAYS";
   }
   if (outcome_.has_failed()) return outcome_;
   return succeed(int64_t(columns.size()));
