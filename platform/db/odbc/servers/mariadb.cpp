@@ -47,7 +47,6 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     manners_.keeps_results = true;     // of a procedure: until they are read, the link takes no other statement
     manners_.hides_begin = true;       // a procedure or a setting can leave a transaction open
     manners_.takes_zeros = true;       // texts can have the character 0
-    manners_.most_values = 32'767;     // the driver counts them with 16 bits and a sign
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // the owner of a table is its database
