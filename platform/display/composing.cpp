@@ -3,6 +3,7 @@
 //
 // Methods such as ibus and fcitx answer a moment later, by signals, or by handing the key back as a new event. Of a key
 // that they keep and that changes nothing, they say nothing at all. So the time tells when an answer has ended.
+#include <bitset>
 #include <cstring>
 #include <utility>
 
@@ -21,6 +22,8 @@ struct {
   guint32 time = 0;  // of GTK's event, by which that is known when the method hands it back
   guint timer = 0;
 } given;
+
+std::bitset<0x10000> kept_presses;  // by the key's place on the keyboard: the method has kept its last press
 
 // A word that is being ended. The application waits for what the method enters of it.
 struct {
@@ -81,8 +84,10 @@ gboolean on_key(GtkWidget*, GdkEventKey* key, Window* w) {
   // alone, in front of the key if the method hasn't kept that.
   const bool is_own_text = kept && !text.empty() && text == event.text;
   if (!text.empty() && !is_own_text) send(*w, {.kind = Event::commit, .text = text});
-  if (!kept || is_own_text) send(*w, event);
-  else if (!has_signalled) return true;  // the answer may still come
+  if (!kept || is_own_text) {
+    kept_presses.reset(key->hardware_keycode);
+    send(*w, event);
+  } else if (!has_signalled) return true;  // the answer may still come
   if (is_it) end_key();
   return true;
 }
@@ -180,7 +185,11 @@ void give_key(const ClientRef& client, const Event& key, bool composes) {
   if (Window* const w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr) {
     set_composes(*typed_in(w), composes);
     end_key_after(for_answer);
-    return gtk_main_do_event(event);
+    if (event->type == GDK_KEY_PRESS) kept_presses.set(event->key.hardware_keycode);
+    gtk_main_do_event(event);
+    // Of the release of a key that it has kept, a method often says nothing.
+    if (event->type == GDK_KEY_RELEASE && kept_presses.test(event->key.hardware_keycode)) end_key();
+    return;
   }
   // The window has closed, and there is no other yet.
   given.key.overtakes = true;

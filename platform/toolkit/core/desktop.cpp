@@ -253,6 +253,15 @@ void Desktop::set_focus(Widget* widget) {
   }
 
   if (focus() == next) return;
+  const Ref<Widget> typist = state_->composing.lock();
+  if (typist && next && next->contains(*typist)) {
+    // A grid hands the focus back to its editor. Then nothing has come in the middle of the word.
+    state_->composing.reset();
+    set_focus(widget);
+    state_->composing = typist;
+    if (focus() != typist) state_->end_composing();
+    return;
+  }
   state_->end_composing();  // which may run scripts
   if (next && (next->ended() || next->ending())) return;
   const Ref<Widget> old = focus();

@@ -362,11 +362,7 @@ void Edit::on_timer(uint32_t id) {
   Edit::on_mouse({.action = Mouse::move, .button = Mouse::left, .at = *selecting_at_});
 }
 
-// A character that is still being composed is dropped when the edit loses the focus.
-void Edit::on_focus(bool on) {
-  if (!on && !editor_.composition().empty()) editor_.compose({});
-  refresh();
-}
+void Edit::on_focus(bool) { refresh(); }
 
 // Scrolling by the scroll bars or the wheel doesn't move the caret, which may get out of sight.
 void Edit::on_scroll(Axis axis, int32_t position) {
