@@ -4,6 +4,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <deque>
 #include <map>
 #include <thread>
 
@@ -36,6 +38,28 @@ void present(Display& display, std::map<WindowId, Picture>& pictures, Reader in)
   display.present(id, {picture.bytes.data(), size.width, size.height, stride, scale}, damage);
 }
 
+// The desktop's events for keys that no input method has seen. They stay here, and the program only knows their places.
+class UnseenKeys {
+ public:
+  void keep(const std::shared_ptr<void>& key) {
+    const std::lock_guard guard(lock_);
+    if (key) keys_.push_back(key);
+  }
+  // The key that is given back. Those before it won't be: they come in their turn.
+  std::shared_ptr<void> take(const void* place) {
+    const std::lock_guard guard(lock_);
+    const auto found = std::ranges::find(keys_, place, &std::shared_ptr<void>::get);
+    if (found == keys_.end()) return nullptr;
+    std::shared_ptr<void> key = std::move(*found);
+    keys_.erase(keys_.begin(), found + 1);
+    return key;
+  }
+
+ private:
+  std::mutex lock_;
+  std::deque<std::shared_ptr<void>> keys_;
+};
+
 // Calls the function with the arguments from the message, and sends what it returns.
 template <auto function>
 void carry_out(Display& display, Channel& channel, Reader in) {
@@ -63,7 +87,9 @@ void dispatch(CallList<functions...>, const Message& message, Display& display, 
 // Serves one thread with windows, until that has closed its end.
 void serve(FileDescriptor socket, decltype(&kx_open_display) open) {
   Channel channel(std::move(socket));
-  const std::unique_ptr<Display> display(open([&channel](Event event) {
+  UnseenKeys keys;
+  const std::unique_ptr<Display> display(open([&channel, &keys](Event event) {
+    keys.keep(event.unseen);
     Writer message;
     message.put(event);
     channel.send(kx::display::event, std::move(message));
@@ -76,6 +102,13 @@ void serve(FileDescriptor socket, decltype(&kx_open_display) open) {
   while (const std::optional<Message> message = channel.receive()) {
     if (message->kind == present_call) {
       present(*display, pictures, message->read());
+      continue;
+    }
+    if (message->kind == Calls::number<&Display::give_key>()) {
+      Reader in = message->read();
+      Event key = in.take<Event>();
+      key.unseen = keys.take(key.unseen.get());
+      if (key.unseen) display->give_key(std::move(key), in.take<bool>());
       continue;
     }
     if (message->kind == Calls::number<&Display::hide>()) pictures.erase(message->read().take<WindowId>());

@@ -45,8 +45,8 @@ inline auto members(Event::Choice& v) {
   return std::tie(a, b, c, d);
 }
 inline auto members(Event& v) {
-  auto& [a, b, c, d, e, f, g, h, i, j, k, l, m] = v;
-  return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m);
+  auto& [a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p] = v;
+  return std::tie(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p);
 }
 
 // Puts values into a message. In front of them is room for the header.
@@ -70,6 +70,7 @@ class Writer {
     put(text.size());
     put_bytes(text.data(), text.size());
   }
+  void put(const std::shared_ptr<void>& key) { put(key.get()); }  // Event::unseen, which stays there (server.cpp)
   void put(const Pixels& pixels) {
     const int32_t height = pixels.data ? pixels.height : 0;
     put(Size{pixels.width, height});
@@ -106,6 +107,7 @@ class Reader {
     const size_t length = take<size_t>();
     text.assign(take_bytes(length), length);
   }
+  void take(std::shared_ptr<void>& key) { key = {std::shared_ptr<void>(), take<void*>()}; }
   void take(Pixels& pixels) {  // they stay in the message
     const auto size = take<Size>();
     pixels.width = size.width;
@@ -205,9 +207,10 @@ inline constexpr auto set_own_cursor = static_cast<void (Display::*)(WindowId, P
 
 using Calls = CallList<&Display::screen, &Display::monitor_of, &Display::show, &Display::hide, &Display::activate,
                        &Display::drag_window, &Display::set_icon, set_named_cursor, set_own_cursor, &Display::set_caret,
-                       &Display::describe, &Display::wants_descriptions, &Display::choose_file, &Display::choose_color,
-                       &Display::cancel, &Display::set_clipboard, &Display::clipboard, &Display::clipboard_types,
-                       &Display::drag, &Display::welcome, &Display::dropped, &Display::end_drop, &Display::join_session,
+                       &Display::give_key, &Display::set_composes, &Display::end_composing, &Display::describe,
+                       &Display::wants_descriptions, &Display::choose_file, &Display::choose_color, &Display::cancel,
+                       &Display::set_clipboard, &Display::clipboard, &Display::clipboard_types, &Display::drag,
+                       &Display::welcome, &Display::dropped, &Display::end_drop, &Display::join_session,
                        &Display::leave_session, &Display::answer_end, &Display::beep, &Display::open_link>;
 
 // Display::present sends only what has changed: the window, the size of all its pixels, their scale and the damage, and
