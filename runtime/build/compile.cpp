@@ -306,7 +306,7 @@ bool Compilation::write_scripts() {
   compiler_.free_error_list(s_);
   bool all = true;
   for (Object* const object : in_order_) {
-    if (!object->written && object->is_declared()) continue;
+    if (!object->written) continue;
     if (object->declared) {
       all &= object->declared->write_scripts();
     } else {
