@@ -138,7 +138,7 @@ void on_preedit(GtkIMContext* input, Window* w) {
     int start = 0;
     int end = 0;
     pango_attr_iterator_range(at, &start, &end);
-    if (start >= length || !stands_out(at)) continue;
+    if (start >= length || end <= start || !stands_out(at)) continue;
     if (event.marked.start == event.marked.end) event.marked.start = units_before(text + start);
     event.marked.end = units_before(text + std::min(end, length));
   }
@@ -146,16 +146,6 @@ void on_preedit(GtkIMContext* input, Window* w) {
   if (attributes) pango_attr_list_unref(attributes);
   send(*w, std::move(event));
   if (!look.is_looking && is_given(*w)) end_key_after(for_rest);
-}
-
-// Methods know by this signal that a click may have moved the caret.
-void tell_of_press(const Window& w) {
-  GdkEvent* const press = gdk_event_new(GDK_BUTTON_PRESS);
-  press->button.window = GDK_WINDOW(g_object_ref(gtk_widget_get_window(w.canvas)));
-  press->button.button = GDK_BUTTON_PRIMARY;
-  gboolean handled = false;
-  g_signal_emit_by_name(w.canvas, "button-press-event", press, &handled);
-  gdk_event_free(press);
 }
 
 }  // namespace
@@ -212,18 +202,12 @@ void tell_focus(Window& w, bool has_it) {
   else gtk_im_context_focus_out(w.input);
 }
 
-// Of a Korean syllable, methods enter what there is; of a word that is to be converted, most enter nothing. For a click
-// into the same text GTK's own entry also does what is done here.
-void end_composing(Window& w, bool by_click, std::function<void(std::string)> answer) {
+// Of a Korean syllable, methods enter what there is; of a word that is to be converted, many enter nothing.
+void end_composing(Window& w, std::function<void(std::string)> answer) {
   constexpr guint patience = 250;  // milliseconds
   answer_for_word();               // to another thread with windows
   ended_word = {.window = &w, .answer = std::move(answer)};
-  if (by_click) {
-    tell_of_press(w);
-    gtk_im_context_reset(w.input);
-  } else {
-    set_composes(w, false);
-  }
+  set_composes(w, false);
   if (!ended_word.text.empty()) return answer_for_word();
   ended_word.is_asked = true;
   const auto waited = [](void*) {

@@ -152,10 +152,10 @@ class Connection final : public Display {
     with_window(id, [on](Window& w) { display::set_composes(w, on); });
   }
 
-  std::string end_composing(WindowId id, bool by_click) override {
-    return await<std::string>(/*seconds=*/1, [id, by_click](auto done) {
+  std::string end_composing(WindowId id) override {
+    return await<std::string>(/*seconds=*/1, [id](auto done) {
       Window* const w = find_window(id);
-      if (w) display::end_composing(*w, by_click, done);
+      if (w) display::end_composing(*w, done);
       else done({});
     });
   }

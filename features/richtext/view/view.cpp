@@ -396,7 +396,7 @@ void View::paint_band(Canvas& canvas, Band band) {
 void View::paint(Canvas& canvas) {
   if (previewing()) return paint_preview(canvas);
   for (const Band band : bands()) paint_band(canvas, band);
-  if (!composition_.empty()) paint_composition(canvas);
+  if (!composition_.text.empty()) paint_composition(canvas);
   if (!enabled()) canvas.fill(client(), look::face.faded(.55));
 }
 
@@ -408,8 +408,11 @@ void View::paint_composition(Canvas& canvas) {
   font.underline = true;
   const int32_t left = std::max(text_left(), 0);
   const int32_t indent = std::max(caret->x - left, 0);
-  const draw::TextLayout text(composition_, font,
-                              {.wrap_width = std::max(client().width - left, 1), .first_indent = indent});
+  const draw::TextStyle style{.wrap_width = std::max(client().width - left, 1), .first_indent = indent};
+  const ui::Color tint = draw::mix(back_color(), look::accent, .25);  // behind what is being converted
+  const draw::TextRun marked{
+      .start = composition_.marked_start, .end = composition_.marked_end, .font = font, .back = tint};
+  const draw::TextLayout text(composition_.text, font, style, {&marked, 1});
   for (const draw::TextLine& line : text.lines()) canvas.fill(line.bounds.moved({left, caret->y}), back_color());
   canvas.text(text, {left, caret->y}, text_color());
 }

@@ -44,21 +44,19 @@ void Desktop::State::enter_word(const Ref<Widget>& typist, std::u16string_view t
 }
 
 // Called before the press or the new focus has any effect. The method says what it enters of the word.
-void Desktop::State::end_composing(const display::Event* press, bool drops) {
+void Desktop::State::end_composing(bool drops) {
   const Ref<Widget> typist = composing.lock();
   composing.reset();
   if (!typist || typist->ended()) return;
   const Ref<Widget> top = typist->top_level();
-  const bool stays = press && press->window == top->handle() &&
-                     typist->screen_bounds().contains(Inside::content(*top).origin() + press->at.origin());
   std::string entered;
-  if (display) entered = display->end_composing(top->handle(), stays);
-  if (!stays) Inside::pane(*top).composes = false;
+  if (display) entered = display->end_composing(top->handle());
+  Inside::pane(*top).composes = false;
   Inside::compose(*typist, {});
   if (!entered.empty() && !drops) enter_word(typist, to_utf16(entered), queue->ticks());
 }
 
 void Desktop::end_composing() { state_->end_composing(); }
-void Desktop::drop_composed() { state_->end_composing(/*press=*/nullptr, /*drops=*/true); }
+void Desktop::drop_composed() { state_->end_composing(/*drops=*/true); }
 
 }  // namespace kx::ui

@@ -190,7 +190,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   }
   if (event.kind == Event::pointer_down && !composing.expired())
     return call_message([this, event] {
-      end_composing(&event);
+      end_composing();
       if (const std::optional<Message> again = translate(event)) next_messages.push_back(*again);
     });
   // Here ends a cursor that was forced only until the next input.

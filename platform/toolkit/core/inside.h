@@ -173,7 +173,7 @@ struct Desktop::State final : MessageSource {
   void give_key(const display::Event&);
   void show_composition(const display::Event&);
   void enter_word(const Ref<Widget>&, std::u16string_view, uint32_t time);
-  void end_composing(const display::Event* press = nullptr, bool drops = false);
+  void end_composing(bool drops = false);
 
   // ---- pointer.cpp
   Point pointer;
