@@ -46,29 +46,63 @@ std::recursive_mutex& cm_compile_lock() {
   return lock;
 }
 
-int32_t cm_src_block_compile(ObThis* session, uint16_t group, std::u16string_view file, std::u16string_view text,
-                             std::span<const SourceBlock> blocks, CompilePass pass) {
-  std::lock_guard lock(cm_compile_lock());
-  OB_GROUP_DATA* data = ob_group_data_srch(session, group);
-  if (!data) return 0;
-  contexts[session].library = ob_get_group_lib(session, group);
-  contexts[session].file = file;
-  NameTable names;
-  Errors errors;
-  const std::u16string_view object = file.substr(0, file.rfind(u'.'));  // n_order.sru has the object n_order
-  GroupCompiler compiler(session, *data, names, errors, object, text, blocks);
-  const bool declared = compiler.declare();
-  // Declarations and scripts both add names, and check_room() reports an error when a table of names is full.
-  if (compiler.check_room() && pass != CompilePass::declarations) {
-    compiler.scripts();
-    compiler.check_room();
+namespace {
+
+// The names of all sources that are in work at present, which mostly use the same ones.
+std::shared_ptr<NameTable> common_names() {
+  static std::weak_ptr<NameTable> common;
+  std::shared_ptr<NameTable> names = common.lock();
+  if (!names) common = names = std::make_shared<NameTable>();
+  return names;
+}
+
+class Source final : public DeclaredSource {
+ public:
+  Source(ObThis* session, OB_GROUP_DATA& group, std::u16string_view file, std::u16string_view text,
+         std::span<const SourceBlock> blocks)
+      : session_(session), library_(ob_get_group_lib(session, group.id)), file_(file),
+        compiler_(session, group, *names_, errors_, object_name(file), text, blocks), is_declared_(compiler_.declare()),
+        has_room_(compiler_.check_room()) {}
+
+  bool is_declared() const override { return is_declared_; }
+  size_t error_count() const override { return errors_.count(); }
+  bool write_scripts() override {
+    const std::lock_guard lock(cm_compile_lock());
+    if (has_room_) {  // the scripts add names, too
+      compiler_.scripts();
+      compiler_.check_room();
+    }
+    Context& context = contexts[session_];
+    context.library = library_;
+    context.file = file_;
+    keep_errors(context, errors_);
+    context.lost.insert(errors_.lost.begin(), errors_.lost.end());
+    return is_declared_ && errors_.count() == 0;
   }
-  // The pass for declarations succeeds in spite of errors, if other files can refer to the object.
-  const bool ok = declared && (pass == CompilePass::declarations || errors.count() == 0);
-  keep_errors(contexts[session], errors);
-  // A name that this pass can't declare may still be declared by the next pass.
-  if (pass != CompilePass::declarations) contexts[session].lost.insert(errors.lost.begin(), errors.lost.end());
-  return ok;
+  const std::unordered_set<uint16_t>& consulted() const override { return compiler_.consulted(); }
+
+ private:
+  // n_order.sru has the object n_order.
+  static std::u16string_view object_name(std::u16string_view file) { return file.substr(0, file.rfind(u'.')); }
+
+  ObThis* const session_;
+  const std::u16string library_;
+  const std::u16string file_;
+  const std::shared_ptr<NameTable> names_ = common_names();
+  Errors errors_;
+  GroupCompiler compiler_;
+  const bool is_declared_;
+  const bool has_room_;
+};
+
+}  // namespace
+
+std::unique_ptr<DeclaredSource> cm_declare_source(ObThis* session, uint16_t group, std::u16string_view file,
+                                                  std::u16string_view text, std::span<const SourceBlock> blocks) {
+  const std::lock_guard lock(cm_compile_lock());
+  OB_GROUP_DATA* const data = ob_group_data_srch(session, group);
+  if (!data) return nullptr;
+  return std::make_unique<Source>(session, *data, file, text, blocks);
 }
 
 void cm_compiler_error(ObThis* session, uint32_t message, std::u16string_view argument) {
@@ -126,7 +160,7 @@ void cm_free_error_list(ObThis* session) {
 
 // The runtime finds the compiler as soon as its library is loaded, which initializes `offered`.
 namespace {
-const CompilerEntries entries = {cm_compile_lock,        cm_split_bundle,   scn_source,       cm_src_block_compile,
+const CompilerEntries entries = {cm_compile_lock,        cm_split_bundle,   scn_source,       cm_declare_source,
                                  cm_evaluate_expression, cm_compiler_error, cm_errors,        cm_free_error_list,
                                  cm_is_word_reserved,    cm_report_error,   cm_gen_exe_setup, cm_gen_group_code,
                                  cm_gen_finish_up};

@@ -15,13 +15,11 @@ namespace kx {
 // comments belong to the piece below them. The last piece has the rest of the text.
 std::vector<SourceBlock> scn_source(std::u16string_view text);
 
-// Compiles pieces of a source text into an empty group of the session: its types, fields and the headers of its scripts
-// (declarations), the scripts, or both. Files that refer to each other take two passes of declarations over all of
-// them, then the full pass. Answers 1 when there was no error; otherwise cm_errors() tells the errors. A pass of
-// declarations answers 1 whenever the object's own type is declared, since names that it doesn't find may be declared
-// later.
-int32_t cm_src_block_compile(ObThis*, uint16_t group, std::u16string_view file, std::u16string_view text,
-                             std::span<const SourceBlock> blocks, CompilePass pass);
+// Declares a source in an empty group of the session: its types, fields and the headers of its scripts. Sources that
+// refer to each other are declared twice, since the first ones don't find what the last ones declare. Errors are told
+// when the scripts are written.
+std::unique_ptr<DeclaredSource> cm_declare_source(ObThis*, uint16_t group, std::u16string_view file,
+                                                  std::u16string_view text, std::span<const SourceBlock> blocks);
 
 // Computes an expression in the routine that the debugger has stopped. Answers 0 when there is no value.
 int32_t cm_evaluate_expression(ObThis*, std::u16string_view expression, OBDATA& result);

@@ -217,7 +217,11 @@ Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint1
     if (argument->mode != Parameter::by_reference) value_for(e.items[i], argument->type, u"this parameter");
     else if (e.flags & call_post) errors_.add(e.items[i]->place.line, posted_reference);
   }
-  return e.flags & call_post ? Type(type_void) : target.result;
+  if (e.flags & call_post) return type_void;
+  // Not every script keeps to the places that were declared: one from an older library does not.
+  Type result = target.result;
+  if (result.id == type_decimal) result.places = any_places;
+  return result;
 }
 
 // An extobject, such as an oleobject, has functions that look up any member when the script runs. This binds a call or

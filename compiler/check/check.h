@@ -59,9 +59,10 @@ class Checker {
   bool variable(Expr& e, Name name, bool objects);
   Type enumerated(Expr*& e, Name name, const Type* of);  // `of`: the enumeration; null: any
   Type unknown_name(Expr& e);
-  Type member(Expr& e);  // OBJECT.FIELD
+  Type member(Expr& e, bool is_written);  // OBJECT.FIELD
   Type use_field(Expr& e, const Field& field);
-  Type item(Expr& e);                                   // ARRAY[SUBSCRIPTS]
+  bool may_read(const Expr& e);
+  Type item(Expr& e, bool is_written);                  // ARRAY[SUBSCRIPTS]
   Type list(Expr& e, const Type* wanted);               // {a, b, c}
   Type structure_list(Expr& e, const Type& structure);  // {a, b, c} for the fields of a structure
   Type creation(Expr& e);                               // create CLASS
@@ -120,6 +121,7 @@ class Checker {
   NameTable& names_;
   Arena& arena_;
   Errors& errors_;
+  bool is_written_ = false;            // the expression that is looked at next is given a value, and not read
   std::unordered_set<Name> reported_;  // unknown names of this script, each of which is reported once
 };
 

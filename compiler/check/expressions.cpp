@@ -6,6 +6,7 @@
 #include "compiler/check/check.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "runtime/values/values.h"
 
@@ -179,12 +180,13 @@ Expr* Checker::number(Place place, int16_t value, const Type& type) {
 // What a name or list means depends on the wanted type, so names and lists are checked anew for each caller. All other
 // expressions are checked once.
 Type Checker::value(Expr*& e, const Type* wanted) {
+  const bool is_written = std::exchange(is_written_, false);
   if (e->checked) return e->type;
   Type type = type_unknown;
   switch (e->kind) {
     case Expr::literal: return e->type;
     case Expr::list: type = list(*e, wanted); break;
-    case Expr::named: return name(e, wanted);
+    case Expr::named: type = name(e, wanted); return is_written || may_read(*e) ? type : Type(type_unknown);
     case Expr::self:
       if (in_object(*e, u"'this'")) type = model_.self();
       break;
@@ -197,8 +199,8 @@ Type Checker::value(Expr*& e, const Type* wanted) {
       }
       break;
     case Expr::ancestor: errors_.add(e->place.line, u"'super' stands only in front of a function or event"); break;
-    case Expr::member: type = member(*e); break;
-    case Expr::index: type = item(*e); break;
+    case Expr::member: type = member(*e, is_written); break;
+    case Expr::index: type = item(*e, is_written); break;
     case Expr::call:
       type = any_call(e);
       if (type.is_void()) {
@@ -211,9 +213,20 @@ Type Checker::value(Expr*& e, const Type* wanted) {
     case Expr::invert: type = unary(e); break;
     case Expr::binary: type = binary(e); break;
   }
-  e->checked = e->kind != Expr::list && type.known();
+  e->checked = e->kind != Expr::list && type.known() && !is_written;
   e->type = type;
   return type;
+}
+
+// False, with an error, when the expression names a field that this script may not read.
+bool Checker::may_read(const Expr& e) {
+  const Binding* const b = e.binding;
+  if (!b || b->kind != Binding::member || b->field->readable) return true;
+  Type object = e.kind == Expr::member ? e.left->type : model_.object();
+  for (uint16_t i = 0; i < b->depth; ++i) object = model_.enclosing(object);
+  errors_.add(e.place.line, u"'%s' of %s can't be used here: it is private or protected", e.name->text,
+              type_text(object));
+  return false;
 }
 
 bool Checker::in_object(const Expr& e, const char16_t* what) {
@@ -350,9 +363,11 @@ Type Checker::no_object(const Expr& e, const Type& given, const char16_t* member
   return type_unknown;
 }
 
-// OBJECT.FIELD
-Type Checker::member(Expr& e) {
+// OBJECT.FIELD. With `is_written` it is given a value, and so is a structure around it.
+Type Checker::member(Expr& e, bool is_written) {
+  is_written_ = is_written;
   Type object = value(e.left);
+  if (is_written && !object.structure && !may_read(*e.left)) return type_unknown;
   e.calls_out = e.left->calls_out;
   if (!object.known()) return object;
   // The value of an oleobject's member is an any. Its members are looked up as if it were an oleobject, too.
@@ -362,14 +377,12 @@ Type Checker::member(Expr& e) {
   if (!field) return outside_call(e, object);  // perhaps the object looks the field up when the script runs
   bind(e, Binding::member);
   const Type type = use_field(e, *field);
-  if (field->readable) return type;
-  errors_.add(e.place.line, u"'%s' of %s can't be used here: it is private or protected", e.name->text,
-              type_text(object));
-  return type_unknown;
+  return is_written || may_read(e) ? type : Type(type_unknown);
 }
 
 // ARRAY[SUBSCRIPTS]
-Type Checker::item(Expr& e) {
+Type Checker::item(Expr& e, bool is_written) {
+  is_written_ = is_written;
   const Type array = value(e.left);
   e.calls_out = e.left->calls_out;
   for (Expr*& index : e.items) {
@@ -482,10 +495,11 @@ Type Checker::unary(Expr*& e) {
     return type_unknown;
   }
   // The negative of an integer is a long, since 32768, the negative of -32768, is no integer. Only for a constant is it
-  // known that the result fits into an integer.
+  // known that the result fits into an integer. That of a uint is a long as well.
   const bool stays_integer = e->left->constant && e->left->constant->whole != INT16_MIN;
   e->type = type;
   if (minus && type.id == type_integer && !stays_integer) e->type = type_long;
+  if (minus && type.id == type_uint) e->type = type_long;
   fold(e);
   return e->type;
 }
@@ -566,6 +580,7 @@ bool Checker::target(Expr*& e) {
   }
   const Place place = e->place;  // kept, since a literal may replace `e`
   const Name name = e->name;
+  is_written_ = true;
   if (!value(e).known()) return false;
   if (e->constant) {
     errors_.add(place.line, u"'%s' is constant and can't be given a value", name ? name->text : std::u16string());

@@ -37,6 +37,10 @@ void GroupModel::forget() {
 
 Type GroupModel::type_of(const ClassPlace& p) const {
   if (!p) return {};
+  if (p.group != &group_ && p.group->id != last_consulted_ && !p.is_system()) {
+    last_consulted_ = p.group->id;
+    consulted_.insert(last_consulted_);
+  }
   Type t(p.id());
   t.group = p.group->id;
   t.enumerated = p.is_enum();
@@ -291,6 +295,7 @@ const Target* GroupModel::target(const PrototypePlace& place) {
     Argument argument;
     argument.mode = compiler::Parameter::Mode(stored.mode());
     argument.type = type_of(group, stored.type);
+    if (!stored.is_array()) argument.type.places = uint8_t(get_parameter_places(group, *place.prototype, i));
     if (stored.is_array()) {
       const std::optional<ArrayBounds> bounds = get_array_bounds(group.types.names, stored.bounds);
       argument.type = with_bounds(argument.type, bounds.value_or(ArrayBounds()));
@@ -304,6 +309,7 @@ const Target* GroupModel::target(const PrototypePlace& place) {
   made.signature = arena_.text(group.types.arguments.text(place.prototype->signature));
   made.owner = type_of(place.owner);
   made.result = type_of(group, place.prototype->return_type);
+  made.result.places = uint8_t(get_return_places(*place.prototype));
   made.arguments = arena_.list(arguments);
   known->second = arena_.make<Target>(made);
   return known->second;

@@ -3,6 +3,7 @@
 #pragma once
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "compiler/check/names.h"
 #include "runtime/classes/classes.h"
@@ -20,6 +21,8 @@ class GroupModel : public Model {
   void set_self(const ClassPlace&);
   // Forgets what was found, since more has been declared.
   void forget();
+  // The groups whose classes have been looked at. When one of these declares something else, the answers may differ.
+  const std::unordered_set<uint16_t>& consulted() const { return consulted_; }
 
   Type type_of(const ClassPlace&) const;
   // The type for a type code, or for the number that the group has for a class.
@@ -67,6 +70,8 @@ class GroupModel : public Model {
   Arena& arena_;
   ClassPlace self_;
   bool has_object_ = false;
+  mutable std::unordered_set<uint16_t> consulted_;
+  mutable uint16_t last_consulted_ = no_group;
   uint32_t declared_ = 0;  // how many cursors and procedures have got their identity
   std::unordered_map<Name, std::optional<Type>> classes_;
   std::unordered_map<uint64_t, uint16_t> local_ids_;      // by group and class id

@@ -24,6 +24,7 @@ class GroupCompiler {
   // False when a table of names is full. This becomes the file's only error, since other errors may just follow from
   // it.
   bool check_room();
+  const std::unordered_set<uint16_t>& consulted() const { return model_.consulted(); }
 
  private:
   static constexpr uint16_t none = 0xFFFF;  // stands for no entry in one of the group's tables

@@ -238,7 +238,14 @@ PrototypeDeclaration GroupCompiler::prototype(const Prototype& header) {
     if (!type.known()) return type_any;
     return type.is_class() ? model_.local_id(type) : type.id;
   };
-  if (header.has_result) declaration.return_type = type_id(check_.declared(header.result, /*bounds=*/{}));
+  const auto places_of = [](const Type& type) -> uint8_t {
+    return type.id == type_decimal && !type.is_array ? type.places : any_places;
+  };
+  if (header.has_result) {
+    const Type type = check_.declared(header.result, /*bounds=*/{});
+    declaration.return_type = type_id(type);
+    declaration.return_places = places_of(type);
+  }
   for (const Parameter& written : header.parameters) {
     ParameterDeclaration parameter;
     parameter.mode = kx::Parameter::Mode(written.mode);
@@ -246,6 +253,7 @@ PrototypeDeclaration GroupCompiler::prototype(const Prototype& header) {
       const Type type = check_.declared(written.type, written.bounds);
       parameter.name = written.name->text;
       parameter.type = type_id(type);
+      parameter.places = places_of(type);
       if (written.bounds.is_array) parameter.bounds = bounds_of(type);
     }
     declaration.parameters.push_back(parameter);

@@ -3,30 +3,9 @@
 #include <algorithm>
 
 #include "runtime/classes/declare.h"
+#include "runtime/engine/decode/verify.h"
 
 namespace kx::compiler {
-
-namespace {
-
-// How many slots of the stack an instruction takes or leaves. `letters` comes from the table of instructions. A letter
-// stands for one slot. With a digit in front, it stands for as many slots as the operand with that number says. `words`
-// are the opcode and the operands.
-int slots(std::string_view letters, std::span<const uint16_t> words) {
-  int count = 0;
-  for (size_t i = 0; i < letters.size(); ++i) {
-    const char letter = letters[i];
-    if (letter == '@' || letter == '&') continue;  // with these letters the instruction only reads a slot
-    if (letter >= '0' && letter <= '9') {
-      count += words[size_t(letter - '0')];
-      ++i;
-    } else {
-      ++count;
-    }
-  }
-  return count;
-}
-
-}  // namespace
 
 // The flags hold a style, which says how the value is stored: in the node itself, on the heap or among the constants.
 uint16_t node_flags(const Type& type) {
@@ -59,9 +38,11 @@ PCode::PCode(Routine& routine) : routine_(routine), code_(routine.code.code) {
 }
 
 void PCode::write(std::span<const uint16_t> words) {
-  const OpcodeInfo& info = *opcode_info(words[0]);
+  std::string takes;
+  std::string leaves;
+  expand_stack_use(words.data(), takes, leaves);  // a letter for each slot
   code_.insert(code_.end(), words.begin(), words.end());
-  depth_ += slots(info.leaves, words) - slots(info.takes, words);
+  depth_ += int(leaves.size()) - int(takes.size());
   deepest_ = std::max(deepest_, depth_);
 }
 

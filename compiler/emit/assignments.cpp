@@ -78,15 +78,19 @@ bool CodeWriter::set_by_call(const Expr& e) {
   return is_outside_member(named) || property_of(e);
 }
 
-// An expression that names a new hidden variable.
-Expr* CodeWriter::new_hidden_variable(const Type& type) {
+// An expression that names the script's variable with this number.
+Expr* CodeWriter::variable_expression(uint16_t index, const Type& type) {
   Binding* binding = arena_.make<Binding>();
-  binding->index = code_.hidden(type, local_id(type));
+  binding->index = index;
   Expr* variable = arena_.make<Expr>();
   variable->kind = Expr::named;
   variable->type = type;
   variable->binding = binding;
   return variable;
+}
+
+Expr* CodeWriter::new_hidden_variable(const Type& type) {
+  return variable_expression(code_.hidden(type, local_id(type)), type);
 }
 
 // Computes the value now and keeps it in a hidden variable, which the answered expression reads. After the statement,

@@ -143,7 +143,8 @@ class CodeWriter {
   void count(Count& s);    // `for`
   // Checks the parts of a `for`. `range` becomes the type of the last value and the step.
   bool check_count(Count& s, Type& range);
-  Expr* last_reached(Expr& last, const Type& variable, const Type& range);
+  void check_last(Expr& last, Expr* reached, Expr& by, const Type& variable, bool down);
+  Expr* last_of_loop(Expr& last, int64_t least, int64_t most, bool down);
   Expr* last_but_one(Expr& last, Expr& by, const Type& range);  // the last value of a `for`, minus one step
   void loop_body(Statement* body, PCode::Label again, PCode::Label out);
   void condition(Expr*& e, PCode::Label otherwise);
@@ -190,7 +191,8 @@ class CodeWriter {
 
   // The number of a type in the group that is compiled. Each group numbers the classes that it uses.
   uint16_t local_id(const Type& t) { return t.is_class() ? model_.local_id(t) : t.id; }
-  Expr* new_hidden_variable(const Type& type);  // answers an expression that names it
+  Expr* variable_expression(uint16_t index, const Type& type);  // names the script's variable with this number
+  Expr* new_hidden_variable(const Type& type);                  // answers an expression that names it
 
   struct LoopScope {
     PCode::Label again;  // where `continue` goes

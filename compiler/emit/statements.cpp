@@ -26,9 +26,7 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     return lost ? Type(type_unknown) : type;
   };
   result_ = unless_lost(result, header.result);
-  // Prototypes don't say to how many places a decimal is rounded.
-  const bool gives_decimal = header.result.name && result_.id == type_decimal && !result_.is_array;
-  if (gives_decimal) result_.places = check_.declared(header.result, /*bounds=*/{}).places;
+  std::vector<std::pair<size_t, uint16_t>> rounded;  // readonly parameters by their places in `locals`, and variables
   for (size_t i = 0; i < parameters.size(); ++i) {
     const Argument& declared = parameters[i];
     if (declared.mode == Parameter::open_list) continue;  // "..." has no variable
@@ -41,20 +39,30 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     local.reference = declared.mode == Parameter::by_reference;
     local.readonly = declared.mode == Parameter::readonly;
     local.parameter = true;
+    // A copy is rounded as it is made. What is lent isn't, so the script makes a rounded copy of it.
     Type stored = declared.type;
-    const bool rounds = declared.mode == Parameter::by_value && stored.id == type_decimal;
-    if (written && rounds) stored.places = check_.declared(written->type, /*bounds=*/{}).places;
+    const bool is_decimal = stored.id == type_decimal && !stored.is_array;
+    if (is_decimal && declared.mode != Parameter::by_value) stored.places = any_places;
+    if (is_decimal && local.reference) local.type.places = any_places;
+    const bool is_copied = local.readonly && local.name && is_decimal && local.type.places != any_places;
     uint16_t mode = 0;
     if (local.reference) mode = mode_reference;
     if (local.readonly) mode = mode_readonly;
     if (local.name && check_.find_local(local.name))
       errors_.add(header.place.line, u"there are two parameters '%s'", local.name->text);
     std::u16string name = u"\1p" + std::u16string(1, char16_t(u'0' + i));  // a name that no script can write
-    if (local.name) name = local.name->text;
+    if (local.name && !is_copied) name = local.name->text;
     local.index = code_.variable(name, stored, local_id(declared.type), mode);
+    if (is_copied) rounded.push_back({check_.locals.size(), local.index});
     check_.locals.push_back(local);
   }
   code_.line(header.place.line - base_line);  // lines count from the script's first one
+  for (const auto& [parameter, lent] : rounded) {
+    Local& local = check_.locals[parameter];
+    const Type type = local.type;
+    local.index = code_.variable(local.name->text, type, type.id);
+    assign(*variable_expression(local.index, type), *variable_expression(lent, type_decimal));
+  }
   block(s.body);
   code_.line(s.last_line - base_line);
   return_at_end(header.event);
@@ -157,7 +165,7 @@ void CodeWriter::assign(Assign& s) {
 
 // TARGET++ and TARGET--
 void CodeWriter::step(Step& s) {
-  if (!check_.target(s.target)) return;
+  if (!check_.target(s.target) || !check_.value(s.target).known()) return;
   const Type& t = s.target->type;
   if (!t.is_numeric() && !t.is_any()) {
     errors_.add(s.line, u"only numbers can be counted %s, but this is %s", s.down ? u"down" : u"up",
@@ -290,7 +298,7 @@ void CodeWriter::loop(Loop& s) {
 // It is the variable's type or, if that has no sign, a wider type with a sign.
 bool CodeWriter::check_count(Count& s, Type& range) {
   if (!s.variable) return false;
-  Type type = check_.target(s.variable) ? s.variable->type : Type(type_unknown);
+  Type type = check_.target(s.variable) ? check_.value(s.variable) : Type(type_unknown);
   const auto refuse = [&](const char16_t* why) {
     errors_.add(s.line, why, s.variable->name->text, check_.type_text(type));
     return false;
@@ -305,7 +313,10 @@ bool CodeWriter::check_count(Count& s, Type& range) {
   if (!s.by) s.by = check_.number(s.variable->place, 1);
   // The last value as it stands in the script, before it is converted.
   const Constant* last = check_.value(s.last).is_whole() ? s.last->constant : nullptr;
-  bool ok = s.last->type.known() && check_.value_for(s.last, range, u"the last value of the loop");
+  Expr* converted = s.last;
+  bool ok = s.last->type.known() && check_.value_for(converted, range, u"the last value of the loop");
+  // What isn't known to be whole, or to fit, is converted when the loop begins.
+  if (last || !type.is_whole()) s.last = converted;
   ok &= check_.value_for(s.first, type, u"the first value of the loop");
   ok &= check_.value_for(s.by, range, u"'step'");
   if (!ok || !type.is_whole()) return ok;
@@ -318,24 +329,94 @@ bool CodeWriter::check_count(Count& s, Type& range) {
   return true;
 }
 
-// For a variable without a sign, whose loop has a last value of the wider type `range`: the last value, or the end of
-// the variable's own type if that comes first. Behind that end the variable would begin anew, and the loop never end.
-Expr* CodeWriter::last_reached(Expr& last, const Type& variable, const Type& range) {
-  const int64_t highest = variable.id == type_uint ? UINT16_MAX : UINT32_MAX;
-  const auto number = [&](int64_t whole) { return check_.literal(last.place, {.type = range, .whole = whole}); };
-  if (last.constant) return number(std::clamp<int64_t>(last.constant->whole, 0, highest));
-  const auto replace_beyond = [&](Act beyond, int64_t end) {
-    const PCode::Label within = code_.label();
-    push(last, range);
-    push(*number(end), range);
-    code_.add(opcode(beyond, range.id));
-    code_.jump(SM_JUMPFALSE, within);
-    assign(last, *number(end));
-    code_.place(within);
+namespace {
+
+// What a whole number needs to hold all values of the type, and less than 0. A type that can have fractions needs more
+// than any of them.
+int width(const Type& type) {
+  if (!type.is_whole()) return 4;
+  switch (type.id) {
+    case type_integer: return 1;
+    case type_uint:
+    case type_long: return 2;
+    default: return 3;
+  }
+}
+
+struct Ends {
+  int64_t least;
+  int64_t most;
+};
+
+Ends ends_of(const Type& whole) {
+  switch (whole.id) {
+    case type_integer: return {INT16_MIN, INT16_MAX};
+    case type_uint: return {0, UINT16_MAX};
+    case type_long: return {INT32_MIN, INT32_MAX};
+    case type_ulong: return {0, UINT32_MAX};
+    default: return {INT64_MIN, INT64_MAX};
+  }
+}
+
+}  // namespace
+
+// A call that answers the last value as a whole number, or raises an error when that lies beyond `least` or `most`.
+Expr* CodeWriter::last_of_loop(Expr& last, int64_t least, int64_t most, bool down) {
+  const GivenArgument given[] = {
+      {.type = last.type}, {.type = type_longlong}, {.type = type_longlong}, {.type = type_boolean}};
+  Binding* const binding = arena_.make<Binding>();
+  binding->kind = Binding::class_function;
+  binding->target = model_.find_routine(model_.system_functions(), names_.find("__last_of_loop"), false, given).target;
+  const auto number = [&](int64_t whole) {
+    return check_.literal(last.place, {.type = type_longlong, .whole = whole});
   };
-  replace_beyond(Act::less, 0);
-  replace_beyond(Act::greater, highest);
-  return &last;
+  Expr* const items[] = {&last, number(least), number(most),
+                         check_.literal(last.place, {.type = type_boolean, .whole = down})};
+  Expr* const call = arena_.make<Expr>(Expr{.kind = Expr::call, .place = last.place});
+  call->items = arena_.list(std::vector<Expr*>(std::begin(items), std::end(items)));
+  call->type = type_longlong;
+  call->binding = binding;
+  return call;
+}
+
+// Is for a loop that is about to run, in the direction `down`. When its variable can't reach the last value, the code
+// raises an error. Otherwise it puts the last value into `reached`, if that is given; a variable without a sign counts
+// down to 0 at most.
+void CodeWriter::check_last(Expr& last, Expr* reached, Expr& by, const Type& variable, bool down) {
+  const auto raise_if = [&](Expr& left, Act act, Expr& right) {
+    const PCode::Label fine = code_.label();
+    push(left, right.type);
+    push(right, right.type);
+    code_.add(opcode(act, right.type.id));
+    code_.jump(SM_JUMPFALSE, fine);
+    push(*last_of_loop(last, /*least=*/INT64_MAX, /*most=*/INT64_MIN, down), type_longlong);
+    code_.add(SM_LVALUE_EXPR);  // drops the result
+    code_.place(fine);
+  };
+  const bool may_stand_still = !by.constant && !down;  // a step of 0 counts as one upwards
+  if (may_stand_still) raise_if(by, Act::equal, *check_.number(by.place, 0, by.type));
+  if (!reached) return;
+
+  const Ends ends = ends_of(variable);
+  const bool has_sign = ends.least < 0;
+  const bool ends_at_0 = !has_sign && down;
+  Expr* whole = &last;
+  if (!last.type.is_whole()) {
+    const int64_t least = has_sign ? ends.least : INT64_MIN;
+    whole = hold_value(*last_of_loop(last, least, ends.most, down), type_longlong);
+  } else if (!ends_at_0) {
+    const int64_t end = down ? ends.least : ends.most;
+    raise_if(last, down ? Act::less : Act::greater, *check_.literal(last.place, {.type = last.type, .whole = end}));
+  }
+  if (!ends_at_0) return assign(*reached, *whole);
+  const PCode::Label below = code_.label();
+  assign(*reached, *check_.number(last.place, 0, reached->type));
+  push(*whole, whole->type);
+  push(*check_.number(last.place, 0, whole->type), whole->type);
+  code_.add(opcode(Act::greater, whole->type.id));
+  code_.jump(SM_JUMPFALSE, below);
+  assign(*reached, *whole);
+  code_.place(below);
 }
 
 // The last value less one step, in a type that is wide enough for it. As long as the variable hasn't passed this value,
@@ -364,7 +445,12 @@ void CodeWriter::count(Count& s) {
   if (!check_count(s, range)) return loop_body(s.body, again, out);  // this reports the errors in the body
   Expr& variable = *s.variable;
   assign(variable, *s.first);
-  Expr& last = s.last->constant ? *s.last : *hold_value(*s.last, range);
+  // The last value is compared as it is, so it is held in a type that is wide enough for it.
+  const bool is_whole = variable.type.is_whole();
+  const bool is_settled = s.last->constant && (!is_whole || s.last->type.is_whole());
+  Type held = range;
+  if (is_whole && width(s.last->type) > width(range)) held = s.last->type.is_whole() ? type_longlong : s.last->type;
+  Expr& last = is_settled ? *s.last : *hold_value(*s.last, held);
   Expr& by = s.by->constant ? *s.by : *hold_value(*s.by, range);
   const bool by_one = range.is_whole() && by.constant && by.constant->whole == 1;
   const auto test = [&](Expr& left, Act act, Expr& right) {
@@ -396,8 +482,17 @@ void CodeWriter::count(Count& s) {
     test(variable, within, last);
     code_.jump(SM_JUMPFALSE, out);
   });
-  Expr& reached = variable.type.same(range) ? last : *last_reached(last, variable.type, range);
-  Expr& limit = by_one ? reached : *last_but_one(reached, by, range);
+  Expr* reached = &last;
+  if (is_settled && is_whole && ends_of(variable.type).least == 0)
+    reached = check_.literal(last.place, {.type = range, .whole = std::max<int64_t>(last.constant->whole, 0)});
+  const bool may_be_beyond = is_whole && !is_settled && (!variable.type.same(range) || !held.same(range));
+  if (may_be_beyond) reached = new_hidden_variable(range);
+  if (may_be_beyond || !by.constant) {
+    by_direction([&](Act within) {
+      check_last(last, may_be_beyond ? reached : nullptr, by, variable.type, within == Act::greater_equal);
+    });
+  }
+  Expr& limit = by_one ? *reached : *last_but_one(*reached, by, range);
   code_.place(body);
   loop_body(s.body, again, out);
   code_.line(s.line - base_line_);

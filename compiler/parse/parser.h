@@ -97,6 +97,7 @@ class Parser {
   Statement* assignment_or_call();
   Statement* declaration();
   Statement* choice();   // if
+  bool is_block();       // whether the `if` of this line has an `end if`, in spite of what stands behind `then`
   Statement* loop();     // while
   Statement* count();    // for
   Statement* attempt();  // try

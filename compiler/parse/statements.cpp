@@ -155,6 +155,26 @@ bool Parser::at_elseif() {
   return true;
 }
 
+// Whether more blocks end below with an `end if` than have begun. Is asked after an error only, since it reads the rest
+// of the script.
+bool Parser::is_block() {
+  const auto is_if = [](const Open& open) { return std::u16string_view(open.what) == u"if"; };
+  ptrdiff_t to_close = std::ranges::count_if(open_, is_if);
+  Scanner scanner = scanner_;
+  scanner.move_to(look().at, look().line);
+  bool in_if = false;  // behind an `if`, not an `elseif`
+  for (Token before, t = scanner.next(); t.kind != Tok::end && to_close >= 0; before = t, t = scanner.next()) {
+    const bool ends_line = t.kind == Tok::line_end || t.kind == Tok::semicolon;
+    if (before.kind == Tok::kw_then && ends_line && in_if) ++to_close;
+    if (t.kind == Tok::kw_elseif) in_if = false;
+    if (t.kind == Tok::kw_if && before.kind != Tok::kw_end) in_if = true;
+    if (before.kind != Tok::kw_end) continue;
+    if (t.kind == Tok::kw_if) --to_close;
+    if (t.kind == Tok::kw_function || t.kind == Tok::kw_subroutine || t.kind == Tok::kw_event) break;
+  }
+  return to_close < 0;
+}
+
 // An `if`, either in one line or with parts that have lines of their own. After an error in its condition, the parts
 // are read all the same.
 Statement* Parser::choice() {
@@ -172,13 +192,16 @@ Statement* Parser::choice() {
     while (!at_statement_end()) take();
     if (!block) return nullptr;
   }
-  if (!block) {
-    s->then = simple_statement();
-    if (at(Tok::kw_else) || at(Tok::kw_elseif))
-      stop(look().line, u"an 'if' in one line has no 'else': give each part lines of its own, and 'end if'");
-    if (s->then->kind != Statement::sql) end_statement(u"the end of the line");
-    return s;
-  }
+  if (!block) try {
+      s->then = simple_statement();
+      if (at(Tok::kw_else) || at(Tok::kw_elseif))
+        stop(look().line, u"an 'if' in one line has no 'else': give each part lines of its own, and 'end if'");
+      if (s->then->kind != Statement::sql) end_statement(u"the end of the line");
+      return s;
+    } catch (Stop) {
+      if (!is_block()) throw;
+      skip_statement();  // a stray word, as in `then begin`
+    }
   s->then = block_body(u"if", line);
   Choice* last = s;
   while (at_elseif()) {
@@ -416,7 +439,9 @@ Statement* Parser::assignment_or_call() {
     }
   }
   Assign* s = statement_node<Assign>(Statement::assign, line);
-  s->combined = take().kind != Tok::equal;
+  const Token sign = take();
+  s->combined = sign.kind != Tok::equal;
+  if (!s->combined && at(Tok::plus) && look().at == sign.stop()) stop(line, u"write += to add");
   s->op = op;
   s->target = target;
   s->value = expression();

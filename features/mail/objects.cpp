@@ -1,7 +1,6 @@
 // Turns the script objects for letters and recipients into our own structures, and back.
-#include <ctime>
-
 #include "features/mail/mail.h"
+#include "platform/date/date.h"
 #include "platform/file/paths.h"
 #include "platform/text/text.h"
 #include "runtime/typedef/ids/mailfiledescription.h"
@@ -44,11 +43,9 @@ std::vector<OB_OBJECT_BASE*> new_items(ObThis* s, OB_OBJECT_BASE* object, uint32
 
 // The time as scripts read it: "2024/02/29 10:15". Empty for a time that isn't known.
 std::string local_time(int64_t seconds) {
-  const time_t time = seconds;
-  tm local;
-  if (seconds <= 0 || !localtime_r(&time, &local)) return "";
-  char text[32];
-  return std::string(text, strftime(text, sizeof text, "%Y/%m/%d %H:%M", &local));
+  const DateTime t = datetime_local(seconds * 1'000'000);
+  if (seconds <= 0 || !t.day) return "";
+  return to_utf8(format_text(u"%04d/%02d/%02d %02d:%02d", t.year + 1900, t.month + 1, t.day, t.hour, t.minute));
 }
 
 }  // namespace

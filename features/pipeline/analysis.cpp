@@ -4,6 +4,7 @@
 
 #include "features/pipeline/source.h"
 #include "platform/db/driver.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::pipeline {
@@ -95,6 +96,74 @@ std::vector<db::Column> result_columns(db::Connection& connection, std::u16strin
   return open_result(connection, statement)->columns();
 }
 
+bool is_blob(const db::Column& column) { return column.type == db::Type::blob; }
+
+// The statement without the columns that are blobs. `columns` are those of its result. A "*" in its list becomes the
+// names of the columns for which it stands.
+std::u16string without_blobs(db::Connection& connection, std::u16string_view statement,
+                             std::span<const db::Column> columns) {
+  db::Tokens tokens(statement, connection.syntax(statement));
+  db::Token token;
+  tokens.find(u"select", token);
+  const size_t start = token.at + token.text.size();
+  std::vector<std::u16string_view> items;
+  size_t begin = start;
+  size_t stars = 0;
+  bool goes_on = true;
+  while (goes_on && tokens.next(token)) {
+    const bool is_distinct = items.empty() && is_any(token, {u"distinct", u"all"});
+    if (is_distinct) begin = token.at + token.text.size();
+    goes_on = token.depth > 0 || !token.is(u"from");
+    if (goes_on && (token.depth > 0 || !token.is(u","))) continue;
+    items.push_back(trimmed(statement.substr(begin, token.at - begin)));
+    if (items.back().ends_with(u'*')) stars++;
+    begin = token.at + 1;
+  }
+  const size_t behind = token.at;
+  const size_t others = items.size() - stars;
+  if (stars > 1 || columns.size() < others)
+    throw Failure{columns_differ, u"Name the columns, since one of them is a blob"};
+
+  std::u16string list;
+  const auto add = [&](std::u16string_view item) { list.append(list.empty() ? u"" : u", ").append(item); };
+  size_t next = 0;  // among the columns
+  for (const std::u16string_view item : items) {
+    if (!item.ends_with(u'*')) {
+      if (!is_blob(columns[next])) add(item);
+      next++;
+      continue;
+    }
+    const std::u16string table(item.substr(0, item.size() - 1));  // such as "i." of i.*
+    for (const size_t end = next + columns.size() - others; next < end; next++) {
+      if (!is_blob(columns[next])) add(table + connection.quote_name(columns[next].origin));
+    }
+  }
+  const size_t list_start = size_t(items[0].data() - statement.data());
+  return std::u16string(statement.substr(0, list_start)) + list + u" " + std::u16string(statement.substr(behind));
+}
+
+// A blob is read by the key of its row, which must be among the columns.
+Blob blob_of(db::Connection& connection, const Definition& d, const db::Column& found) {
+  Blob blob;
+  for (const std::u16string& written : tables_of(connection, d.statement)) {
+    if (same_name(split_name(written, table_parts).back().text, found.table)) blob.table = written;
+  }
+  for (const Column& column : d.source.columns) {
+    if (!column.key || !same_name(column.table, found.table)) continue;
+    if (!blob.keylist.empty()) blob.keylist += u'/';
+    blob.keylist += column.name;
+  }
+  if (blob.table.empty() || blob.keylist.empty()) {
+    throw Failure{columns_differ,
+                  format_text(u"\"%s\" is a blob, and is read by the key of its row, which the statement doesn't give",
+                              found.name)};
+  }
+  blob.source = define_column(connection.types(), found);
+  blob.source.name = written_name(found.origin);
+  blob.destination = blob.source;
+  return blob;
+}
+
 // Whether the database has given the column a name, not a piece of the statement.
 bool is_name(std::u16string_view name) { return !name.empty() && name.find_first_of(u"()?*+-/|'") == name.npos; }
 
@@ -119,9 +188,17 @@ void find_keys(db::Connection& connection, Definition& d) {
 // Makes the source's table of what its statement gives.
 void analyse_source(db::Connection& connection, Definition& d) {
   // All arguments are null here, since only the columns are wanted, not the rows.
-  const std::u16string statement = bind_arguments(connection, d, std::vector<Argument>(d.parameters.size()));
-  const std::vector<db::Column> columns = result_columns(connection, statement);
+  const std::vector<Argument> nulls(d.parameters.size());
+  std::u16string statement = bind_arguments(connection, d, nulls);
+  std::vector<db::Column> columns = result_columns(connection, statement);
   check_count(columns.size());
+  std::vector<db::Column> blobs;
+  std::ranges::copy_if(columns, std::back_inserter(blobs), is_blob);
+  if (!blobs.empty() && !calls_procedure(statement)) {
+    d.statement = without_blobs(connection, d.statement, columns);
+    statement = bind_arguments(connection, d, nulls);
+    columns = result_columns(connection, statement);
+  }
   // A statement without a result has the same error as one whose columns don't suit.
   if (columns.empty()) throw Failure{columns_differ, std::u16string(message_text(says_columns_differ))};
 
@@ -141,6 +218,7 @@ void analyse_source(db::Connection& connection, Definition& d) {
       column.name = format_text(u"compute_%04d", d.source.columns.size());
   }
   find_keys(connection, d);
+  for (const db::Column& blob : blobs) d.blobs.push_back(blob_of(connection, d, blob));
 }
 
 void read_destination(db::Connection& connection, std::u16string_view table, Definition& d) {

@@ -66,7 +66,8 @@ void put_in_place(db::Connection& connection, const Definition& d, const Place& 
   try {
     throw_if_failed(Side::destination, connection.exchange_tables(old.name, beside.name));
     is_exchanged = true;
-    throw_if_failed(Side::destination, connection.execute(u"DROP TABLE " + beside.in_sql));  // the old one, by now
+    throw_if_failed(Side::destination, connection.check_drop(beside.name));  // that is the old one, by now
+    throw_if_failed(Side::destination, connection.execute(u"DROP TABLE " + beside.in_sql));
   } catch (const Failure&) {
     if (connection.capabilities().transactional_ddl) throw;
     // A server that commits each of these statements can't undo them by itself.

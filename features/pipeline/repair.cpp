@@ -183,7 +183,7 @@ void Repair::write_row(int32_t id, const std::vector<Cell>& cells) {
       uncommitted_.push_back(id);
       return;
     }
-    message = destination.outcome().message;
+    message = writer_->refusal();
   }
   refused_->add(std::move(message), source, borrowed(row.destination), cells);
   remove(id);

@@ -15,6 +15,15 @@ void join(std::u16string& list, std::u16string_view separator, std::u16string_vi
   list += item;
 }
 
+// Conditions that a column of a key has a value, each with a marker for that. The first one finds the row by its index.
+// Where "a" also finds "A", a second one tells them apart.
+std::vector<std::u16string> equal_to(db::Connection& connection, std::u16string_view name, const db::Column& column) {
+  std::vector<std::u16string> conditions = {std::u16string(name) + u" = ?"};
+  std::u16string exact = connection.text_condition(name, column);
+  if (db::group_of(column.type) == db::Group::text && exact != conditions[0]) conditions.push_back(std::move(exact));
+  return conditions;
+}
+
 // Where a server can't bind values, they are written into the statement.
 const db::Outcome& execute(db::Connection& connection, std::u16string_view text, std::vector<db::Value>& values,
                            db::StatementPtr* result) {
@@ -47,10 +56,9 @@ RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* so
         Target{.in_sql = place.column_in_sql(destination, column), .is_equal = {}, .type = matched.type});
     if (matched.type == db::Type::decimal && matched.length > 0) target.scale = matched.scale;
     target.key = column.key;
-    // The first condition finds the row by its index. Where "a" also finds "A", the second one tells them apart.
-    target.is_equal = {target.in_sql + u" = ?"};
-    const std::u16string exact = destination.text_condition(target.in_sql, matched);
-    if (db::group_of(matched.type) == db::Group::text && exact != target.is_equal[0]) target.is_equal.push_back(exact);
+    // A table that exists may have the column as another type than the definition names.
+    const db::Column* const known = place.find(column);
+    target.is_equal = equal_to(destination, target.in_sql, known ? *known : matched);
     target.nullable = column.nulls == Nulls::allowed;
     target.written = matched.type != db::Type::timestamp && !column.excluded();
     const bool has_source = i < d.source.columns.size();  // else each new row gets the initial value
@@ -81,7 +89,10 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
     const size_t before = reading.key.size();
     for (size_t i = 0; i < d.source.columns.size(); i++) {
       const Column& column = d.source.columns[i];
-      if (same_name(column_name(column).text, wanted)) reading.key.emplace_back(i, from.column_in_sql(source, column));
+      if (!same_name(column_name(column).text, wanted)) continue;
+      const std::u16string name = from.column_in_sql(source, column);
+      const db::Column* const known = from.find(column);
+      reading.key.push_back({i, name, equal_to(source, name, known ? *known : db::Column{.type = column.type})});
     }
     const bool is_found = reading.key.size() > before;
     if (!is_found) throw Failure{bad_blob_key};
@@ -95,10 +106,13 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
 void RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_row) {
   std::u16string condition;
   std::vector<db::Value> values;
-  for (const auto& [place, name] : blob.key) {
+  for (const auto& [place, name, is_equal] : blob.key) {
     const bool null = place >= source_row.size() || db::is_null(source_row[place]);
-    join(condition, u" AND ", name + (null ? u" IS NULL" : u" = ?"));
-    if (!null) values.push_back(source_row[place]);
+    if (null) join(condition, u" AND ", name + u" IS NULL");
+    for (size_t i = 0; i < is_equal.size() && !null; i++) {
+      join(condition, u" AND ", is_equal[i]);
+      values.push_back(source_row[place]);
+    }
   }
   db::StatementPtr found;
   throw_if_failed(Side::source, execute(source, blob.select + condition, values, &found));
@@ -120,14 +134,20 @@ void RowWriter::complete(Row source, std::vector<db::Value>& values) {
 }
 
 // Turns a value into what the column's type takes. What can't be converted goes as it is, for the database to judge.
-void RowWriter::fit(db::Connection& destination, const Target& target, db::Value& value, std::u16string& buffer) const {
+// False for a number that the database would take, but change.
+bool RowWriter::fit(db::Connection& destination, size_t place, db::Value& value, std::u16string& buffer) {
+  const Target& target = targets_[place];
   const db::Group group = db::group_of(target.type);
   if (const auto* text = std::get_if<std::u16string_view>(&value)) {
     if (group == db::Group::moment) db::convert(value, target.type, buffer);  // some servers take 5.4.2027 for May
     // A text would be stored with the digits that there is room for. Only a number is refused if it has more.
     const bool is_exact = group == db::Group::decimal || group == db::Group::whole;
+    if (!is_exact || keeps_decimals_ || !is_number(*text)) return true;
     Decimal number;
-    if (!is_exact || keeps_decimals_ || !dec_from_string(number, *text)) return;
+    if (!dec_from_string(number, *text)) {
+      refusal_ = db::conversion_message({.name = target.in_sql}, db::Type::decimal);
+      return false;
+    }
     value = number;
   }
   const bool is_moment = std::holds_alternative<DateTime>(value);
@@ -146,6 +166,7 @@ void RowWriter::fit(db::Connection& destination, const Target& target, db::Value
   const auto* truth = std::get_if<int64_t>(&value);
   const bool is_truth = target.type == db::Type::boolean && truth && (*truth == 0 || *truth == 1);
   if (is_truth && can.truths_are_texts && !can.binds) value = *truth ? u"1" : u"0";
+  return true;
 }
 
 // ---- Statements
@@ -205,6 +226,7 @@ bool RowWriter::run(db::Connection& destination, Statement& statement, db::State
   bound_.resize(statement.targets.size());
   for (size_t i = 0; i < bound_.size(); i++) bound_[i] = values_[statement.targets[i]];
   if (execute(destination, statement.text, bound_, result).ok()) return true;
+  refusal_ = destination.outcome().message;
   if (destination.out_of_order()) throw failure_of(Side::destination, destination.outcome());
   return false;
 }
@@ -228,7 +250,9 @@ bool RowWriter::update(db::Connection& destination, bool& found) {
 
 bool RowWriter::write(db::Connection* source, db::Connection& destination, Row source_row, Row values) {
   values_.assign(values.begin(), values.end());
-  for (size_t i = 0; i < columns_; i++) fit(destination, targets_[i], values_[i], buffers_[i]);
+  for (size_t i = 0; i < columns_; i++) {
+    if (!fit(destination, i, values_[i], buffers_[i])) return false;
+  }
   for (BlobSource& blob : blobs_) {
     read_blob(*source, blob, source_row);
     values_.push_back(blob.value.get());
@@ -260,7 +284,7 @@ size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t w
   for (size_t row = 0; row < count; row++) {
     complete(rows.subspan(row * width, width), values_);
     for (const size_t target : insert_.targets) {
-      fit(destination, targets_[target], values_[target], buffers_[bound_.size()]);
+      if (!fit(destination, target, values_[target], buffers_[bound_.size()])) return 0;
       bound_.push_back(values_[target]);
     }
   }

@@ -16,9 +16,10 @@ class RowWriter {
   void complete(Row source, std::vector<db::Value>& values);
   db::Type type_of(size_t column) const { return targets_[column].type; }
 
-  // False when the database refuses the row, with the reason in the connection's outcome. Other failures are thrown.
-  // Blobs are read by the keys in `source_row`.
+  // False when the row is refused, with the reason in `refusal`. Other failures are thrown. Blobs are read by the keys
+  // in `source_row`.
   bool write(db::Connection* source, db::Connection& destination, Row source_row, Row values);
+  const std::u16string& refusal() const { return refusal_; }
   // Writes many rows of the source in one statement, where that is quicker. `rows` has their values one after the
   // other, `width` for each. Answers how many rows, from the first on, have arrived; 0: write them one by one.
   size_t write_together(db::Connection& destination, Row rows, size_t width);
@@ -27,7 +28,7 @@ class RowWriter {
   // A column of the destination's table.
   struct Target {
     std::u16string in_sql;
-    std::vector<std::u16string> is_equal;  // of a key: conditions that it has a value, each with a marker for that
+    std::vector<std::u16string> is_equal;  // the conditions of `equal_to`, for keys
     db::Type type = db::Type::text;
     int32_t scale = -1;  // of a decimal, if the definition says it
     bool key = false;
@@ -40,7 +41,13 @@ class RowWriter {
   // Where a blob is read from, row by row.
   struct BlobSource {
     std::u16string select;
-    std::vector<std::pair<size_t, std::u16string>> key;  // places among the source's columns, and names in SQL
+    // The key: places among the source's columns, names in SQL, and the conditions of `equal_to`.
+    struct Part {
+      size_t place;
+      std::u16string in_sql;
+      std::vector<std::u16string> is_equal;
+    };
+    std::vector<Part> key;
     OwnedValue value;
   };
   struct Statement {
@@ -51,7 +58,7 @@ class RowWriter {
 
   void add_blob(const Definition&, const Blob&, const Place&, db::Connection& source, db::Connection& destination);
   void read_blob(db::Connection& source, BlobSource&, Row source_row);
-  void fit(db::Connection& destination, const Target&, db::Value&, std::u16string& buffer) const;
+  bool fit(db::Connection& destination, size_t target, db::Value&, std::u16string& buffer);
   Statement insert_for(Row values) const;  // without values: for any row
   Statement find_for(Row values) const;    // the UPDATE, or a SELECT when there is nothing to set
   bool run(db::Connection& destination, Statement&, db::StatementPtr* result = nullptr);
@@ -70,6 +77,7 @@ class RowWriter {
   std::vector<db::Value> values_;        // the values of the row at hand, by target
   std::vector<db::Value> bound_;         // the same values, by marker
   std::vector<std::u16string> buffers_;  // texts that the values refer to
+  std::u16string refusal_;               // why the last row that was refused was so
 };
 
 }  // namespace kx::pipeline

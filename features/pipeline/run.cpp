@@ -315,7 +315,7 @@ void Run::write_batch() {
 // Shows the host a row that the database has refused, with the reason. For the first one, the host makes the table of
 // error rows.
 void Run::refuse(Row source, Row values) {
-  std::u16string message = connection(Side::destination).outcome().message;
+  std::u16string message = writer_->refusal();
   for (const std::u16string_view prefix : {new_table_prefix, new_key_prefix}) {  // people don't know names with these
     for (size_t at = 0; beside_ && (at = message.find(prefix, at)) != message.npos;) message.erase(at, prefix.size());
   }

@@ -114,6 +114,11 @@ std::vector<Ref<WindowRecord>> Windows::owned_by(const WindowRecord& owner) cons
   return owned;
 }
 
+void Windows::add(Ref<WindowRecord> window) {
+  window->serial = ++last_serial_;
+  open_.push_back(std::move(window));
+}
+
 void Windows::remove(WindowRecord& window) {
   std::erase(open_, window.self());
   AppInfo& app = *s_->app_info;
@@ -129,21 +134,29 @@ void Windows::remove(WindowRecord& window) {
   if (open_.empty() && app.messageObject.object) ob_set_long_field(app.messageObject.object, ids::message::longparm, 0);
 }
 
+void Windows::block_for(WindowRecord& response) {
+  response.blocks_up_to = last_serial_;
+  enable_script_windows();
+}
+
 void Windows::enable_script_windows() {
-  Ref<WindowRecord> modal;  // the newest response window, if one is open
-  for (const Ref<WindowRecord>& window : open_)
-    if (window->kind == WindowKind::response && !window->closing) modal = window;
+  std::vector<Ref<WindowRecord>> modal = open_;
+  std::erase_if(modal, [](const auto& window) { return window->kind != WindowKind::response || window->closing; });
   // all() answers a copy of the list, since events may change the list itself.
   for (const Ref<WindowRecord>& window : all()) {
     if (window->kind == WindowKind::sheet) continue;  // sheets needn't be disabled, since their frame is
     const bool wanted = !window->obj() || window->flag(ids::window::enabled);
-    const bool allowed = !modal || belongs_to(window, *modal);
-    window->widget->set_enabled(wanted && allowed);
+    const auto waits_for = [&](const Ref<WindowRecord>& response) {
+      return window->serial <= response->blocks_up_to && !belongs_to(window, *response);
+    };
+    const bool waits = std::ranges::any_of(modal, waits_for);
+    if (waits != std::exchange(window->waits, waits)) window->widget->block(waits);
+    window->widget->set_enabled(wanted);
   }
   // The window of the program that hosts the application is disabled, too, while a response window is open. If that
   // window has a filter, it is no plain window of that program, and isn't changed here.
   const Ref<ui::Widget> helper = ui::Widget::find(s_->app_info->helperWindow);
-  if (helper && !helper->filter()) helper->set_enabled(!modal);
+  if (helper && !helper->filter()) helper->set_enabled(modal.empty());
 }
 
 bool Windows::has_user() const { return ui::desktop().has_user(); }

@@ -53,7 +53,7 @@ bool can_present(ObThis* s) {
   };
   if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY")) return true;
   static std::atomic<bool> is_loaded;
-  if (!is_loaded) is_loaded = load_own_library("libkxdisplay.so") != nullptr;
+  if (!is_loaded) is_loaded = ui::load_display() != nullptr;
   if (!is_loaded) rt_error(s, err_external_library, missing_library(u"libkxdisplay.so"));
   return is_loaded;
 }
@@ -95,7 +95,7 @@ int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* paren
   if (window) {
     const ReentryMark mark(s);  // what events throw from now on doesn't reach the script that waits here
     FN_ShowOpenedWindow(*window);
-    Windows::of(s).enable_script_windows();  // from now on, only this window and those that it opens can be worked
+    if (!window->closing) Windows::of(s).block_for(*window);  // also if it isn't visible, and so was never active
     FN_DoMessageLoop(s, [&] { return window->widget->ended(); });
   }
   --s->app_info->responseCount;

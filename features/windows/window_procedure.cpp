@@ -51,6 +51,9 @@ int32_t activated(WindowRecord& window, const Message& m) {
   window.trigger(kxm_activate);
   const bool still_active = ui::desktop().active() == window.widget;  // the event may have activated another window
   if (still_active && !window.minimized()) FN_RestoreFocusControl(window);
+  // What was opened while this dialog waited could be worked beside it until now.
+  const bool is_modal = window.kind == WindowKind::response && !window.closing;
+  if (is_modal && ui::desktop().active() == window.widget) Windows::of(window.runtime).block_for(window);
   return 0;
 }
 

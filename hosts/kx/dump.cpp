@@ -1,11 +1,14 @@
-// kx dump: prints a compiled entry or a trace as text.
+// kx dump: prints an entry of a library or a trace as text.
 #include <cstdio>
 
 #include "hosts/kx/commands.h"
 #include "platform/library/library.h"
 #include "platform/text/text.h"
+#include "runtime/build/compile.h"
 #include "runtime/classes/groups.h"
+#include "runtime/h/ravelin.h"
 #include "runtime/h/session.h"
+#include "runtime/objmgr/groups/entries.h"
 #include "runtime/trace/format.h"
 #include "runtime/typedef/typedef.h"
 
@@ -25,6 +28,16 @@ int dump_trace_file(const std::string& path) {
   }
 }
 
+// The text of a source, or of the definition of a data store; nothing for entries of other kinds.
+std::optional<std::u16string> text_of(const Library& library, std::u16string_view entry) {
+  const std::u16string extension = to_lower(entry_extension(entry));
+  if (extension.starts_with(u".sr")) return ob_read_source_entry(library, entry);
+  if (extension != u".zqo") return {};
+  RavelinEngine* const engine = FN_ZQBindEngine();
+  if (!engine) throw CommandError("libkxzqe100.so, which reads definitions, can't be loaded");
+  return engine->text_of(library.read(entry).bytes);
+}
+
 }  // namespace
 
 int dump_command(Words words) {
@@ -39,6 +52,11 @@ int dump_command(Words words) {
     std::string names;
     for (const LibraryEntry& one : library.entries()) names += "\n  " + to_utf8(one.name);
     throw CommandError(std::string(words[0]) + " has no entry " + words[1] + (names.empty() ? "" : ", but:") + names);
+  }
+
+  if (const auto text = text_of(library, entry)) {
+    std::puts(to_utf8(*text).c_str());
+    return 0;
   }
 
   // A compiled entry holds a group: an object with all its classes.

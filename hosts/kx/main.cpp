@@ -16,7 +16,7 @@ constexpr char usage[] =
     "kx compile -o app.kxl[:more.kxl] FILE ...           sources or bundles (.kxs) into a library\n"
     "kx run app.kxl[:more.kxl] APPLICATION [ARGUMENT ...]\n"
     "kx run FILE.kxs [ARGUMENT ...]                      compiles a bundle and runs its application\n"
-    "kx dump app.kxl ENTRY                               what a compiled entry holds\n"
+    "kx dump app.kxl ENTRY                               what an entry holds: code, or a text\n"
     "kx dump FILE                                        a trace as text\n"
     "kx build -o demo app.kxl[:more.kxl] APPLICATION     a program that needs nothing but the runtime's libraries\n"
     "kx build -o app.kxd app.kxl[:more.kxl]              a library without sources\n"

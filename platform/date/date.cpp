@@ -2,6 +2,7 @@
 #include "platform/date/date.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <ctime>
 
@@ -100,17 +101,21 @@ bool datetime_set(DateTime& result, int year, int month, int day, int hour, int 
   return true;
 }
 
-// A leap second, 23:59:60, becomes the second before it.
-DateTime datetime_now() {
-  const int64_t now = current_clock().utc_micro();
-  const time_t seconds = time_t(now / 1'000'000);
+// `localtime_r` never looks again whether the machine's time zone has changed, so this does, once for each second that
+// is asked for. A leap second, 23:59:60, becomes the second before it.
+DateTime datetime_local(int64_t utc_micro) {
+  static std::atomic<time_t> looked{-1};
+  const time_t seconds = time_t(utc_micro / 1'000'000);
+  if (looked.exchange(seconds, std::memory_order_relaxed) != seconds) tzset();
   tm local{};
-  localtime_r(&seconds, &local);
   DateTime result;
+  if (!localtime_r(&seconds, &local)) return result;
   datetime_set(result, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
-               std::min(local.tm_sec, 59), int(now % 1'000'000));
+               std::min(local.tm_sec, 59), int(utc_micro % 1'000'000));
   return result;
 }
+
+DateTime datetime_now() { return datetime_local(current_clock().utc_micro()); }
 
 DateTime datetime_normal(const DateTime& value) {
   DateTime result = value;

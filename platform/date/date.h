@@ -32,6 +32,8 @@ static_assert(sizeof(DateTime) == 12);
 bool datetime_set(DateTime& result, int year, int month, int day, int hour = 0, int minute = 0, int second = 0,
                   int microseconds = 0);
 DateTime datetime_now();  // local time
+// The local time at a moment, in microseconds since 1970 in UTC; empty if it lies beyond the calendar.
+DateTime datetime_local(int64_t utc_micro);
 // The record with a missing or impossible date as 1900-01-01 and a missing or impossible time as 00:00:00.
 DateTime datetime_normal(const DateTime& value);
 

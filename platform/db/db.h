@@ -152,6 +152,7 @@ struct Column {
   int32_t length = 0;  // in characters, digits or bytes; 0 when there is no limit
   int32_t scale = 0;
   bool nullable = true;
+  bool generated = false;       // of a table: the database calculates its values, and takes no others
   std::u16string table;         // where a result's column comes from, "" for an expression
   std::u16string owner;         // of that table
   std::u16string origin;        // its name in that table
@@ -280,6 +281,7 @@ class Connection {
   // Writes the values into the text, in place of their markers. Blobs, and values that have no exact form in a text,
   // stay in `values`, and their markers stay in the text.
   std::u16string with_literals(std::u16string_view text, std::vector<Value>& values);
+  virtual bool has_literal(const Value& value, std::u16string_view statement);  // else it stays a value
 
   // `literal` writes a value as it stands in SQL. `quote_name` writes a name, in the server's delimiters when it needs
   // them. Names are taken as they are stored; `stored_name` says how the server stores a name that was written without

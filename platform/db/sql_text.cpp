@@ -146,14 +146,6 @@ class Divisions {
   const TokenList& tokens_;
 };
 
-// Blobs, the character 0 and infinity have no form that all servers read.
-bool has_literal(const Value& value) {
-  if (std::holds_alternative<Bytes>(value)) return false;
-  if (const auto* text = std::get_if<std::u16string_view>(&value)) return text->find(u'\0') == text->npos;
-  if (const auto* number = std::get_if<double>(&value)) return std::isfinite(*number);
-  return true;
-}
-
 }  // namespace
 
 bool Token::is(std::u16string_view word) const { return same_name(text, word); }
@@ -307,6 +299,14 @@ std::vector<size_t> Connection::markers(std::u16string_view text) {
   return places;
 }
 
+// Blobs, the character 0 and infinity have no form that all servers read.
+bool Connection::has_literal(const Value& value, std::u16string_view /*statement*/) {
+  if (std::holds_alternative<Bytes>(value)) return false;
+  if (const auto* text = std::get_if<std::u16string_view>(&value)) return text->find(u'\0') == text->npos;
+  if (const auto* number = std::get_if<double>(&value)) return std::isfinite(*number);
+  return true;
+}
+
 std::u16string Connection::with_literals(std::u16string_view text, std::vector<Value>& values) {
   const std::vector<size_t> places = markers(text);
   if (places.size() != values.size()) return std::u16string(text);  // the database will say what is wrong
@@ -315,7 +315,7 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   std::vector<Value> kept;  // values that have no literal, and values that the database will refuse
   size_t copied = 0;        // how much of `text` is in `built`
   for (size_t i = 0; i < places.size(); ++i) {
-    if (!has_literal(values[i]) || !refusal(values[i]).empty()) {
+    if (!has_literal(values[i], text) || !refusal(values[i]).empty()) {
       kept.push_back(values[i]);
       continue;
     }

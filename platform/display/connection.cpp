@@ -29,13 +29,6 @@ Answer await(int seconds, std::function<void(std::function<void(Answer)>)> ask) 
 
 Rect all_of(const Pixels& pixels) { return {0, 0, pixels.width, pixels.height}; }
 
-// The device pixels that a part touches.
-Rect on_device(Rect part, double scale) {
-  const auto x = int32_t(std::floor(part.x * scale));
-  const auto y = int32_t(std::floor(part.y * scale));
-  return {x, y, int32_t(std::ceil(part.right() * scale)) - x, int32_t(std::ceil(part.bottom() * scale)) - y};
-}
-
 // A title bar that GTK draws keeps the desktop's own cursor. Popups have no title bar.
 void use_cursor(Window& window, GdkCursor* cursor) {
   gdk_window_set_cursor(gtk_widget_get_window(window.canvas), cursor);
@@ -148,6 +141,22 @@ class Connection final : public Display {
     if (!all.contains(hot_spot)) hot_spot = {};
     with_window(id, [image = copy_of(pixels, all), hot_spot](Window& w) {
       use_cursor(w, gdk_cursor_new_from_surface(gdk_display_get_default(), image.get(), hot_spot.x, hot_spot.y));
+    });
+  }
+
+  void give_key(Event key, bool composes) override {
+    post([client = client_, key = std::move(key), composes] { display::give_key(client, key, composes); });
+  }
+
+  void set_composes(WindowId id, bool on) override {
+    with_window(id, [on](Window& w) { display::set_composes(w, on); });
+  }
+
+  std::string end_composing(WindowId id) override {
+    return await<std::string>(/*seconds=*/1, [id](auto done) {
+      Window* const w = find_window(id);
+      if (w) display::end_composing(*w, done);
+      else done({});
     });
   }
 

@@ -65,6 +65,8 @@ class EditMask {
   virtual std::optional<std::u16string> value(std::u16string_view shown, std::u16string_view before = {}) const = 0;
   // A number runs from left to right also where people write the other way, with its sign in front.
   virtual bool is_number() const { return false; }
+  // Whether words can be typed, for which an input method may be needed.
+  virtual bool takes_words() const { return true; }
   bool is_empty(std::u16string_view shown) const { return shown == show(u""); }
 
   // Takes out what lies from `start` to `end` and types there: one key, or open keys and the next one. Nothing when

@@ -11,8 +11,8 @@
 namespace kx::masks {
 namespace {
 
-constexpr char16_t arabic_point = u'\u066B';
-constexpr size_t most_digits = 28;  // what a decimal holds
+constexpr char16_t other_signs[] = u"\u066B\u3002\u30FC";  // two points and a minus
+constexpr size_t most_digits = 28;                         // what a decimal holds
 
 // For every key, the text is read as a number, the number is changed, and the text is written anew. So separators of
 // thousands, units and zeros are always where the mask wants them.
@@ -51,6 +51,7 @@ class NumberMask : public EditMask {
   }
 
   bool is_number() const override { return true; }
+  bool takes_words() const override { return false; }
 
   // A value of a program comes first, then a text that the mask itself has shown, then what people may have written.
   std::u16string show(View text) const override {
@@ -80,10 +81,13 @@ class NumberMask : public EditMask {
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     const bool replaces_all = is_all(shown, start, end);
     if (keys.empty() && replaces_all) return Text{};
-    // The Arabic separator is the decimal point in every country, as the point of the keypad is.
-    if (keys.find(arabic_point) != View::npos) {
+    // The Arabic separator is the decimal point in every country, as the point of the keypad is. Japanese keyboards
+    // write a full stop and a long vowel with the keys of point and minus.
+    if (keys.find_first_of(View(other_signs)) != View::npos) {
       std::u16string known(keys);
-      std::ranges::replace(known, arabic_point, point_key);
+      std::ranges::replace(known, other_signs[0], point_key);
+      std::ranges::replace(known, other_signs[1], point_key);
+      std::ranges::replace(known, other_signs[2], u'-');
       return type(shown, start, end, known);
     }
 

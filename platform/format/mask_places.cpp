@@ -22,15 +22,6 @@ class PlacesMask : public EditMask {
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     return fill_places(shown, start, end, keys);
   }
-  // A pasted text that can't be typed as it is may still replace the whole, in another spelling of the value.
-  std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
-    if (auto placed = fill_places(shown, start, end, text)) return placed;
-    if (!replaces_all(shown, start, end)) return std::nullopt;
-    const std::u16string all = show_pasted(text);
-    if (all == empty_) return std::nullopt;
-    return Text{.shown = all, .caret = all.size()};
-  }
-
   Text erase(View shown, size_t caret, int direction) const override {
     Text text{.shown = whole(shown), .caret = std::min(caret, empty_.size())};
     const bool forward = direction > 0;
@@ -65,7 +56,7 @@ class PlacesMask : public EditMask {
         }
       }
       if (text.caret == empty_.size()) return std::nullopt;
-      if (!put(text, c) && !jump(text, c)) return std::nullopt;
+      if (!put(text, c) && !comes_later(text, c) && !jump(text, c)) return std::nullopt;
       skipped = text.caret;
     }
 
@@ -75,12 +66,13 @@ class PlacesMask : public EditMask {
     return text;
   }
 
-  virtual std::u16string show_pasted(View text) const { return show(text); }
   // Fills the place at the caret and moves on. False, and nothing changed, when the character doesn't belong there.
   virtual bool put(Text& text, char16_t c) const = 0;
   // Called when somebody goes on to the next part of the mask before the places at the caret are full. False when the
   // part can't stay as it is.
   virtual bool leave(Text&) const { return true; }
+  // Whether the character can be passed over, since the mask will show it further on.
+  virtual bool comes_later(const Text&, char16_t) const { return false; }
 
   bool replaces_all(View shown, size_t start, size_t end) const { return shown == empty_ || is_all(shown, start, end); }
   bool is_place(size_t at) const { return at < empty_.size() && empty_[at] == vacant; }
@@ -154,9 +146,13 @@ class TextMask : public PlacesMask {
   // characters that fit are taken.
   std::u16string show(View text) const override {
     if (const auto shown = as_shown(text)) return *shown;
+    const auto value = show_value(text);
+    if (value && is_plain(text)) return *value;  // a mask that begins with "+1" still gets all digits of 1234
     if (const auto typed = fill_places(empty_, /*start=*/0, /*end=*/0, text)) return typed->shown;
-    if (const auto shown = show_value(text)) return *shown;
-    return show_fitting(text);
+    if (value) return *value;
+    Text fitting{.shown = empty_};
+    put_all(fitting, text);
+    return fitting.shown;
   }
 
   std::optional<std::u16string> value(View shown, View) const override {
@@ -171,12 +167,23 @@ class TextMask : public PlacesMask {
   }
 
   Text spin(View shown, size_t caret, int, const Spin&) const override { return {std::u16string(shown), caret}; }
+  bool takes_words() const override {
+    for (size_t at = 0; at < empty_.size(); ++at)
+      if (is_place(at) && kinds_[at] != u'#' && kinds_[at] != u'0') return true;
+    return false;
+  }
 
- protected:
-  // Blanks only part what people paste, such as the number of an account. They leave no places vacant.
-  std::u16string show_pasted(View text) const override {
-    if (const auto shown = as_shown(text)) return *shown;
-    return show_fitting(text);
+  // A text that replaces the whole may part its characters in its own way, such as the number of an account by blanks.
+  std::optional<Text> paste(View shown, size_t start, size_t end, View text) const override {
+    if (!replaces_all(shown, start, end)) return fill_places(shown, start, end, text);
+    if (const auto same = as_shown(text)) return Text{.shown = *same, .caret = empty_.size()};
+    Text all{.shown = empty_};
+    const bool fits = put_all(all, text);
+    const bool is_filled = all.shown.find(vacant) == View::npos;
+    if (fits && (is_filled || is_plain(text))) return all;
+    if (const auto typed = fill_places(empty_, /*start=*/0, /*end=*/0, text)) return typed;
+    if (!fits || all.shown == empty_) return std::nullopt;
+    return all;
   }
 
  private:
@@ -192,13 +199,33 @@ class TextMask : public PlacesMask {
     return result.shown;
   }
 
-  std::u16string show_fitting(View text) const {
-    Text result{.shown = empty_};
-    for (const char16_t c : text) {
-      result.caret = next_place(result.caret);
-      if (result.caret < empty_.size()) put(result, c);
+  // Fills the places with the characters that fit. False if others are left over than those that only part a text.
+  bool put_all(Text& text, View characters) const {
+    const bool takes_anything = kinds_.find(u'@') != View::npos;
+    bool complete = true;
+    for (const char16_t c : characters) {
+      text.caret = next_place(text.caret);
+      if (text.caret < empty_.size() && put(text, c)) continue;
+      const bool only_parts = takes_anything ? c == u' ' : !is_plain({&c, 1});
+      complete = complete && only_parts;
     }
-    return result.shown;
+    text.caret = next_place(text.caret);
+    return complete;
+  }
+
+  // People write 555-123-4567 where the mask is (###) ###-####. So right behind a full group, the mask's own signs
+  // don't lead past the next group.
+  bool comes_later(const Text& text, char16_t c) const override {
+    if (c == vacant || is_plain({&c, 1}) || empty_.find(c) == View::npos) return false;
+    const size_t last = View(empty_).substr(0, text.caret).rfind(vacant);  // the last place before the caret
+    if (last == View::npos || last + 1 == text.caret) return false;
+    size_t first = last;
+    while (first > 0 && is_place(first - 1)) --first;
+    return View(text.shown).substr(first, last + 1 - first).find(vacant) == View::npos;
+  }
+
+  static bool is_plain(View text) {
+    return std::ranges::all_of(text, [](char16_t c) { return is_letter(c) || is_digit(usual_digit(c)); });
   }
 
   static bool is_letter(char16_t c) {
@@ -233,6 +260,7 @@ class TextMask : public PlacesMask {
 class DateMask : public PlacesMask {
  public:
   explicit DateMask(MaskType type) : type_(type) {}
+  bool takes_words() const override { return false; }
 
   // Compiles the mask. False when it is wrong.
   bool read(View mask) {

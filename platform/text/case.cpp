@@ -82,6 +82,18 @@ char16_t detail::to_upper_wide(char16_t c) { return partner(c, KX_ICU(u_toupper)
 void lower_in_place(std::span<char16_t> text) { convert_in_place<lower_word>(text.data(), text.size()); }
 void upper_in_place(std::span<char16_t> text) { convert_in_place<upper_word>(text.data(), text.size()); }
 
+void end_greek_words(std::span<char16_t> text) {
+  const auto is_letter = [&](size_t i) { return i < text.size() && to_lower(text[i]) != to_upper(text[i]); };
+  for (size_t i = 1; i < text.size(); ++i) {
+    if (text[i] == u'Σ' && is_letter(i - 1) && !is_letter(i + 1)) text[i] = u'ς';
+  }
+}
+
+void small_text_in_place(std::span<char16_t> text) {
+  end_greek_words(text);
+  lower_in_place(text);
+}
+
 std::u16string to_lower(std::u16string_view text) {
   std::u16string result(text);
   lower_in_place(result);

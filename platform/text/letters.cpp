@@ -33,7 +33,10 @@ char16_t capital_of(char16_t c) {
 }
 
 void capitals_in_place(std::span<char16_t> text) { std::ranges::transform(text, text.begin(), capital_of); }
-void small_letters_in_place(std::span<char16_t> text) { std::ranges::transform(text, text.begin(), small_letter_of); }
+void small_letters_in_place(std::span<char16_t> text) {
+  end_greek_words(text);
+  std::ranges::transform(text, text.begin(), small_letter_of);
+}
 
 // Goes by way of the capital letter, since both small sigmas have the same capital.
 char16_t letter_of(char16_t c) { return small_letter_of(capital_of(c)); }

@@ -64,6 +64,10 @@ void lower_in_place(std::span<char16_t> text);
 void upper_in_place(std::span<char16_t> text);
 std::u16string to_lower(std::u16string_view text);
 std::u16string to_upper(std::u16string_view text);
+// The Greek capital Σ has two small forms, and ends a word as ς. This gives it that form where it stands, so the rest
+// can be made small letter by letter. What is only compared needs no such step.
+void end_greek_words(std::span<char16_t> text);
+void small_text_in_place(std::span<char16_t> text);  // this, and then lower_in_place
 
 // A letter of a right-to-left script.
 bool is_right_to_left(char16_t c);

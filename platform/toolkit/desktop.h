@@ -52,6 +52,10 @@ class Desktop {
   uint32_t input_time() const;  // when the current key or mouse event happened; if no input is being handled: now
   Ref<Widget> capture() const;  // the widget that gets all that the mouse does, wherever the pointer is
   void set_capture(Widget*);
+  // Something comes in the middle of a word that an input method composes: the word is entered as far as the method
+  // wants. The toolkit does so itself before a press, and before the focus moves.
+  void end_composing();
+  void drop_composed();               // the same, but nothing is entered, so no script runs
   void use_up_key(const Widget& by);  // the key that this widget is handling types no characters
   void grab_keys(Widget*);  // an open menu gets all keys, before shortcuts do, and the focus stays where it is
   void cancel_modes();      // closes popups and takes the mouse from the widget that has it
@@ -93,5 +97,8 @@ class Desktop {
 };
 
 inline Desktop& desktop() { return Desktop::of_thread(); }
+
+// The library that brings windows to the desktop. Null when it, or one that it needs, can't be loaded.
+void* load_display();
 
 }  // namespace kx::ui

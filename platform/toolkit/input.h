@@ -46,6 +46,14 @@ struct Mouse {
   bool lets_go() const { return releases() || action == cancel; }  // a press of the left button has ended
 };
 
+// What an input method shows of a word before it enters that. Positions count UTF-16 units.
+struct Composition {
+  std::u16string text;
+  size_t caret = 0;
+  size_t marked_start = 0;  // the part that is being converted, if any
+  size_t marked_end = 0;
+};
+
 // The shape of the pointer, as the CSS name of a desktop cursor or as a picture. Without either, a widget has the
 // cursor of its parent.
 struct Cursor {

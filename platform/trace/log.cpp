@@ -1,14 +1,12 @@
 // The log of a server, on the error output: each line with its time, and of lines that are much the same only a few.
 #include "platform/trace/log.h"
 
-#include <sys/time.h>
-
 #include <algorithm>
 #include <cstdio>
-#include <ctime>
 #include <map>
 #include <mutex>
 
+#include "platform/date/date.h"
 #include "platform/text/characters.h"
 #include "platform/text/text.h"
 #include "platform/thread/thread.h"
@@ -56,15 +54,10 @@ std::u16string without_controls(std::u16string_view text, bool has_lines) {
 }
 
 void write_log(std::u16string_view line) {
-  timeval now;
-  gettimeofday(&now, nullptr);
-  tm local;
-  localtime_r(&now.tv_sec, &local);
-  char time[32];
-  std::strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", &local);
-
+  const DateTime t = datetime_now();
   const std::string text = to_utf8(without_controls(line));
-  std::fprintf(stderr, "%s.%03d %s\n", time, int(now.tv_usec / 1000), text.c_str());
+  std::fprintf(stderr, "%04d-%02d-%02d %02d:%02d:%02d.%03d %s\n", t.year + 1900, t.month + 1, t.day, t.hour, t.minute,
+               t.second, int(t.microseconds / 1000), text.c_str());
 }
 
 void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name) {

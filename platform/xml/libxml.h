@@ -18,6 +18,7 @@ namespace kx {
   EACH(xmlFreeDoc)                         \
   EACH(xmlFreeParserCtxt)                  \
   EACH(xmlFreeValidCtxt)                   \
+  EACH(xmlGetDocEntity)                    \
   EACH(xmlGetIntSubset)                    \
   EACH(xmlGetNsProp)                       \
   EACH(xmlInitParser)                      \

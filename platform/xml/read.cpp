@@ -14,6 +14,8 @@ namespace {
 struct Reading {
   XmlContent& content;  // whoever wants to know what is in the document
   XmlProblem& problem;
+  size_t entities_left;  // how many bytes all mentions of entities may still bring in
+  xmlParserCtxt* parser = nullptr;
   bool stopped = false;                 // after an error, an exception, or when `content` wants no more
   std::exception_ptr thrown = nullptr;  // thrown by `content`; mustn't pass through the parser, which is in C
 
@@ -31,12 +33,34 @@ struct Reading {
     }
     reading.stopped = true;
   }
+  xmlEntity* entity(const xmlChar* name);
+  void fail(std::u16string text, int line, int column) {
+    problem = {.kind = u"Error", .text = std::move(text), .line = std::max(line, 1), .column = column};
+    stopped = true;
+  }
 };
+
+// The entity that the document mentions. The parser has noted all that are declared, also those that stand for other
+// files. The latter count as unknown, which is an error: a stranger's document mustn't bring files of this machine into
+// the rows. Nor may a short document with many mentions of a long entity fill the memory.
+xmlEntity* Reading::entity(const xmlChar* name) {
+  xmlEntity* const found = xmlGetDocEntity(parser->myDoc, name);
+  if (!found || stopped) return nullptr;
+  if (found->etype == XML_INTERNAL_PREDEFINED_ENTITY) return found;
+  if (found->etype != XML_INTERNAL_GENERAL_ENTITY) return nullptr;
+  const size_t length = size_t(found->length);
+  if (length > entities_left) {
+    fail(u"The entities make the document too long", parser->input ? parser->input->line : 1, 0);
+    return nullptr;
+  }
+  entities_left -= length;
+  return found;
+}
 
 const char* chars(const xmlChar* text) { return reinterpret_cast<const char*>(text); }
 
 // The functions that libxml2 calls for each piece of the document. Parameters that aren't needed are an `auto` without
-// a name. There are no handlers for document types and entities, so none is declared and no other file is read.
+// a name.
 xmlSAXHandler handlers() {
   xmlSAXHandler sax{};
   sax.initialized = XML_SAX2_MAGIC;
@@ -60,15 +84,13 @@ xmlSAXHandler handlers() {
   };
   sax.cdataBlock = sax.characters;
   sax.ignorableWhitespace = sax.characters;
+  sax.getEntity = [](void* context, const xmlChar* name) { return static_cast<Reading*>(context)->entity(name); };
   sax.serror = [](void* context, auto error) {
     Reading& reading = *static_cast<Reading*>(context);
     if (reading.stopped || error->level < XML_ERR_ERROR) return;
     const std::string_view text = error->message ? error->message : "";
-    reading.problem = {.kind = u"Error",
-                       .text = to_utf16(text.substr(0, text.find('\n'))),
-                       .line = std::max(error->line, 1),
-                       .column = error->int2};  // libxml2 has no better name for the column
-    reading.stopped = true;
+    const int column = error->int2;  // libxml2 has no better name for it
+    reading.fail(to_utf16(text.substr(0, text.find('\n'))), error->line, column);
   };
   return sax;
 }
@@ -81,11 +103,13 @@ extern "C" [[gnu::visibility("default")]] bool kx_read_xml(std::string_view docu
   static std::once_flag started;
   std::call_once(started, xmlInitParser);
   xmlSAXHandler sax = handlers();
-  Reading reading{content, problem};
+  constexpr size_t always_allowed = 10'000'000;
+  Reading reading{content, problem, always_allowed + 20 * document.size()};
   const std::unique_ptr<xmlParserCtxt, void (*)(xmlParserCtxt*)> parser(
       xmlCreatePushParserCtxt(&sax, &reading, nullptr, 0, nullptr), xmlFreeParserCtxt);
   if (!parser) throw std::bad_alloc();
-  int options = XML_PARSE_NONET;
+  reading.parser = parser.get();
+  int options = XML_PARSE_NONET | XML_PARSE_NOENT;    // the second one puts the texts of entities in their place
   if (already_utf8) options |= XML_PARSE_IGNORE_ENC;  // whatever encoding the document names
   xmlCtxtUseOptions(parser.get(), options);
   xmlSetStructuredErrorFunc(&reading, sax.serror);  // for errors in decoding; it holds for this thread

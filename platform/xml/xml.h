@@ -35,8 +35,9 @@ class XmlContent {
  protected:
   ~XmlContent() = default;
 };
-// The function that libkxxml exports as kx_read_xml. It reads no document types and entities, and tells no attributes
-// with a prefix. `already_utf8`: the document is UTF-8, whatever it says of itself. False: there is a problem.
+// The function that libkxxml exports as kx_read_xml. Of entities it knows those whose text the document itself has; no
+// other file is read. Attributes with a prefix aren't told. `already_utf8`: the document is UTF-8, whatever it says of
+// itself. False: there is a problem.
 using ReadXml = bool (*)(std::string_view document, bool already_utf8, XmlContent&, XmlProblem&);
 
 }  // namespace kx

@@ -4,10 +4,13 @@
 #include <algorithm>
 #include <cstring>
 #include <ctime>
+#include <deque>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -16,7 +19,9 @@
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "platform/trace/levels.h"
+#include "runtime/build/build_session.h"
 #include "runtime/build/definitions.h"
+#include "runtime/build/dependents.h"
 #include "runtime/build/generate.h"
 #include "runtime/build/source.h"
 #include "runtime/classes/declare.h"
@@ -97,292 +102,6 @@ class Shelves {
 
 using NameSet = std::unordered_set<std::u16string, NameHash, NameEqual>;
 
-// Objects that are compiled together, from their sources to the entries of their libraries.
-class Compilation {
- public:
-  explicit Compilation(ObThis* s) : s_(s), compiler_(*hooks.compiler) {}
-  void add(ObjectSource source, bool edited, bool changed);
-  bool run();
-  std::vector<LibraryObject> with_new_constants();
-  bool changes_globals();  // whether variables such as sqlca have other classes than before
-  NameSet new_names();     // new names that every script can use
-  void save(std::span<const ObjectSource> definitions, const FinishLibrary& finish);
-  bool create_proxies();
-
- private:
-  struct Object {
-    ObjectSource source;
-    bool edited;           // its text is new
-    bool changed;          // other objects may have to be compiled because of this one
-    std::u16string entry;  // the name of the compiled object's entry
-    std::vector<SourceBlock> blocks;
-    uint16_t group = no_group;
-    bool declared = false;
-  };
-
-  void declare_ancestors_first();
-  void declare_members();
-  bool begin_anew(Object&);
-  bool compile(Object&, CompilePass);
-  void stamp();
-
-  ObThis* const s_;
-  const CompilerEntries& compiler_;
-  std::vector<Object> objects_;
-  // Other groups may refer to these until they are compiled again.
-  std::vector<std::shared_ptr<OB_GROUP_DATA>> outdated_;
-};
-
-void Compilation::add(ObjectSource source, bool edited, bool changed) {
-  std::u16string entry = ob_compiled_entry_name(source.source);
-  std::vector<SourceBlock> blocks = compiler_.source_blocks(source.text);
-  s_->debug_trace.write(debug_sources, u"Found %d source blocks for %s.\n", int(blocks.size()), source.source);
-  objects_.push_back({std::move(source), edited, changed, std::move(entry), std::move(blocks)});
-}
-
-// An empty group hides what the library has of the object, so that nothing is compiled against its old form.
-bool Compilation::begin_anew(Object& object) {
-  const uint16_t known = ob_find_group_id(s_, object.source.library, object.entry);
-  if (known != no_group) outdated_.push_back(s_->group_table[known].share);
-  const OB_GROUP_DATA* group = ob_new_group(s_, object.source.library, object.entry);
-  if (!group) {
-    compiler_.error(s_, compile_overflow, {});
-    return false;
-  }
-  object.group = group->id;
-  return true;
-}
-
-// False after an error; then the object is an empty one again.
-bool Compilation::compile(Object& object, CompilePass pass) {
-  if (!begin_anew(object)) return false;
-  const int32_t compiled =
-      compiler_.compile_blocks(s_, object.group, object.source.source, object.source.text, object.blocks, pass);
-  if (compiled == 1) return true;
-  begin_anew(object);
-  return false;
-}
-
-// An object can only be declared when its ancestors are declared. So objects that couldn't be declared are tried again,
-// as long as each round declares some more.
-void Compilation::declare_ancestors_first() {
-  std::span<Object> open = objects_;
-  while (!open.empty()) {
-    for (Object& object : open) object.declared = compile(object, CompilePass::declarations);
-    const auto is_declared = [](const Object& object) { return object.declared; };
-    const auto first_left = std::stable_partition(open.begin(), open.end(), is_declared);
-    if (first_left == open.begin()) break;
-    open = std::span(first_left, open.end());
-  }
-  compiler_.free_error_list(s_);  // mistakes that remain are found again when everything is compiled in full
-}
-
-// Declares the members of all objects, now that all types are known. A constant can get its value from a constant of
-// another object, which may only be declared later. So all members are declared again, as long as each round leaves
-// fewer errors.
-void Compilation::declare_members() {
-  size_t errors = SIZE_MAX;
-  for (;;) {
-    for (Object& object : objects_)
-      if (object.declared) compile(object, CompilePass::declarations);
-    const size_t left = compiler_.errors(s_).size();
-    compiler_.free_error_list(s_);
-    if (left == 0 || left >= errors) return;
-    errors = left;
-  }
-}
-
-// Compiles first the declarations that the objects need from each other, and then the scripts. False after errors; then
-// the session is as before.
-bool Compilation::run() {
-  compiler_.free_error_list(s_);
-  for (Object& object : objects_) begin_anew(object);
-  declare_ancestors_first();
-  declare_members();
-  bool all = true;
-  for (Object& object : objects_) {
-    if (compile(object, CompilePass::full)) continue;
-    // Other objects can still be checked against the declarations.
-    if (object.declared) compile(object, CompilePass::declarations);
-    all = false;
-  }
-  if (all) return true;
-  for (const Object& object : objects_)
-    if (object.group != no_group) ob_remove_group(s_, object.group);
-  return false;
-}
-
-// The values of all constants of a group, to see whether one has changed.
-std::u16string constants_text(ObThis* s, const OB_GROUP_DATA& group) {
-  std::u16string text;
-  const auto add = [&](const SymbolTable& table) {
-    for (const LookupEntry& entry : table.entries) {
-      if (!(entry.attributes & field_constant)) continue;
-      const bool stored = entry.node.style() == style_constant;
-      const OBDATA value = stored ? ot_resolve_const(s, group.constants, entry.node) : entry.node;
-      // A value without an exact literal is shown by its bits.
-      std::u16string shown;
-      if (value.type != type_double) shown = source_literal(value);
-      if (shown.empty()) shown = longlong_text(int64_t(value.u));
-      text += shown + u"\n";
-    }
-  };
-  add(group.shared);
-  for (const ClassSlot& type : group.types.classes) add(type->fields);
-  return text;
-}
-
-// Objects whose text hasn't changed, but whose constants have new values. Constants are compiled into the objects that
-// use them, so these must be compiled, too.
-std::vector<LibraryObject> Compilation::with_new_constants() {
-  std::vector<LibraryObject> changed;
-  Shelves shelves;
-  for (Object& object : objects_) {
-    if (object.changed) continue;
-    const std::u16string now = constants_text(s_, *s_->group_table[object.group].data);
-    if (now.empty()) continue;
-    const GroupResult old = shelves.group(object.source.library, object.entry);
-    if (old.group && constants_text(s_, *old.group) != now) changed.push_back(object.source);
-  }
-  return changed;
-}
-
-// The classes that the application has given to variables such as sqlca, each as a hash; 0 where the variable has its
-// usual class.
-std::vector<uint32_t> classes_of_globals(const OB_GROUP_DATA& application) {
-  std::vector<uint32_t> classes;
-  for (const std::u16string_view name : globals_of_every_application) {
-    const uint16_t index = ob_looksym_reference(application.shared, name);
-    const LookupEntry* const found = index == no_entry ? nullptr : &application.shared.entries[index];
-    const bool own = found && class_kind(found->node.type) == ClassKind::group;
-    classes.push_back(own ? ob_shape_of(application, application.shared, *found) : 0);
-  }
-  return classes;
-}
-
-// Whether the global variables of an application have other classes than before.
-bool Compilation::changes_globals() {
-  Shelves shelves;
-  const std::vector<uint32_t> usual(std::size(globals_of_every_application));
-  for (const Object& object : objects_) {
-    if (!object.changed || !object.entry.ends_with(u".apl")) continue;
-    const GroupResult old = shelves.group(object.source.library, object.entry);
-    const std::vector<uint32_t> before = old.group ? classes_of_globals(*old.group) : usual;
-    if (classes_of_globals(*s_->group_table[object.group].data) != before) return true;
-  }
-  return false;
-}
-
-// What a group declares for all scripts: types, functions and variables, the application's external functions, and the
-// values of enumerations.
-NameSet names_for_all(const OB_GROUP_DATA& group) {
-  NameSet names;
-  for (const GlobalSymbol& symbol : group.globals)
-    if (symbol.is_declaration()) names.emplace(group.constants.text(symbol.name));
-  for (const ClassSlot& type : group.types.classes) {
-    for (const EnumValue& value : type->values) names.emplace(group.types.enum_values.names.text(value.name));
-    if (!group.entry_name.ends_with(u".apl")) continue;
-    for (const OB_PROTOTYPE& prototype : type->prototypes)
-      if (prototype.kind() == OB_PROTOTYPE::external) names.emplace(prototype_name(group, prototype));
-  }
-  return names;
-}
-
-// The names that other objects can see now and couldn't before.
-NameSet Compilation::new_names() {
-  NameSet names;
-  Shelves shelves;
-  for (const Object& object : objects_) {
-    if (!object.changed) continue;
-    NameSet own = names_for_all(*s_->group_table[object.group].data);
-    const GroupResult old = shelves.group(object.source.library, object.entry);
-    if (old.group)
-      for (const std::u16string& name : names_for_all(*old.group)) own.erase(name);
-    names.merge(own);
-  }
-  return names;
-}
-
-// Gives the groups their times. An object that was only compiled again keeps the time of its last change, unless the
-// compiled object was in an older form (`group_version`). Times count in seconds. The new times are always later than
-// the times of the old compiled objects, even when one compilation follows the other within a second. Each group also
-// gets a face, a hash of all that it declares, and notes the faces of the groups that it uses. So it is known later
-// whether one of these groups has changed.
-void Compilation::stamp() {
-  Shelves shelves;
-  uint32_t now = uint32_t(std::time(nullptr));
-  std::vector<std::optional<GroupHeader>> before;
-  for (const Object& object : objects_) {
-    before.push_back(shelves.header(object.source.library, object.entry));
-    if (before.back() && before.back()->compile_time) now = std::max(now, before.back()->compile_time + 1);
-  }
-  for (size_t i = 0; i < objects_.size(); ++i) {
-    OB_GROUP_DATA& group = *s_->group_table[objects_[i].group].data;
-    const bool unchanged = !objects_[i].changed && before[i] && before[i]->version >= group_version;
-    group.edit_time = unchanged ? before[i]->edit_time : now;
-    group.compile_time = now;
-    ob_make_face(group);
-  }
-  for (const Object& object : objects_) ob_note_known_faces(s_, *s_->group_table[object.group].data);
-}
-
-// Makes an empty library. Another compilation may be making the same library at this time.
-void create_if_missing(const std::string& path) try {
-  if (!std::filesystem::exists(path)) Library::create(path);
-} catch (const LibraryError& error) {
-  if (error.status != LibraryStatus::exists) throw;
-}
-
-// All libraries are written before the first one is committed. They are opened in the order of their names, so that two
-// compilations never wait for each other.
-void Compilation::save(std::span<const ObjectSource> definitions, const FinishLibrary& finish) {
-  stamp();
-  std::map<std::u16string, std::unique_ptr<Library>> libraries;
-  for (const Object& object : objects_) libraries[object.source.library];
-  for (const ObjectSource& definition : definitions) libraries[definition.library];
-  for (auto& [name, library] : libraries) {
-    const std::string path = native_path(name);
-    create_if_missing(path);
-    library = std::make_unique<Library>(path, Library::read_write);
-  }
-  for (const Object& object : objects_) {
-    std::optional<std::u16string_view> source;
-    if (object.edited) source = object.source.text;
-    ob_group_write_entries(s_, *libraries[object.source.library], *s_->group_table[object.group].data, source);
-  }
-  for (const ObjectSource& definition : definitions) ob_write_definition(*libraries[definition.library], definition);
-  for (auto& [name, library] : libraries)
-    if (finish) finish(name, *library);
-  for (auto& [name, library] : libraries) library->commit();
-  libraries.clear();
-  ob_liblist_free_cached_lists(s_);  // the session looks at the libraries anew
-}
-
-// An object can name a proxy class, by which it is called from another process. This proxy class is written anew
-// whenever the object has a new text.
-bool Compilation::create_proxies() {
-  bool all = true;
-  for (const Object& object : objects_) {
-    if (!object.edited) continue;
-    if (object.entry.ends_with(u".udo")) all &= ob_create_nvo_proxy(s_, object.group, object.source.library);
-    if (object.entry.ends_with(u".xxy")) all &= ob_refresh_remote_proxy(s_, object.group, object.source.library);
-  }
-  return all;
-}
-
-// The application whose global variables all objects know. A library without an application can serve any application,
-// and may use the global variables that all applications have.
-void choose_application(ObThis* s, std::span<const LibraryObject* const> objects) {
-  for (const LibraryObject* object : objects) {
-    if (same_name(entry_extension(object->source), u".sra"))
-      return ob_set_default_appl(s, object->library, object_name(object->source));
-  }
-  const std::u16string& chosen = library_list(s).appl_entry;
-  if (!chosen.empty() && !same_name(chosen, default_application)) return;
-  const std::vector<std::u16string> names = ob_get_objnames_of_class(s, kind_application);
-  ob_set_default_appl(s, {}, names.empty() ? object_name(default_application) : names.front());
-}
-
 bool is_among(const LibraryObject& object, const auto& objects) {
   return std::ranges::any_of(objects, [&](const LibraryObject& other) {
     return same_name(other.source, object.source) && same_name(other.library, object.library);
@@ -418,54 +137,445 @@ std::vector<LibraryObject> objects_that_mention(ObThis* s, const NameSet& names)
   return found;
 }
 
-// Compiles the objects `edited`, with their new texts, and `stored`, whose sources are in their libraries. With
-// `follow`, it also compiles all objects that the changes concern, in the library `only` or in all libraries.
-// `definitions` are the definitions of pipelines and data stores. They have no scripts, so they are only checked and
-// written. `finish` may change each library before it is committed.
-bool compile_all(ObThis* s, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored, bool follow,
-                 std::span<const ObjectSource> definitions = {}, std::u16string_view only = {},
-                 const FinishLibrary& finish = {}) {
-  std::vector<LibraryObject> changed(edited.begin(), edited.end());
-  const auto add = [&](const auto& objects) {
-    const size_t before = stored.size();
-    for (const LibraryObject& object : objects) {
-      if (is_among(object, edited) || is_among(object, stored)) continue;
-      if (only.empty() || same_name(object.library, only)) stored.push_back(object);
+// The session in which sources are compiled. It has nothing loaded that could be of an earlier form, and what the
+// caller has loaded stays as it is until the libraries are written.
+class CompileSession {
+ public:
+  explicit CompileSession(ObThis* caller) : caller_(caller), build_(caller, SessionMode::development_run) {
+    hooks.compiler->free_error_list(caller);
+  }
+  // The caller asks for the errors.
+  ~CompileSession() {
+    for (const CompileError& error : hooks.compiler->errors(build_.s)) hooks.compiler->report(caller_, error);
+    hooks.compiler->free_error_list(build_.s);
+  }
+  ObThis* session() const { return build_.s; }
+
+ private:
+  ObThis* const caller_;
+  const BuildSession build_;
+};
+
+// Objects that are compiled together, from their sources to the entries of their libraries.
+//
+// First all are declared, as often as it takes for each to know the others. Their faces then tell which other objects
+// have to be compiled as well (touched), and so on until there are no more. Only then are scripts written. Whatever
+// descends from one of the objects is declared with them, even if it needn't be written: a class is made on top of its
+// ancestor, so no class of an earlier form may be around.
+class Compilation {
+ public:
+  Compilation(ObThis* s, Dependents& dependents) : s_(s), compiler_(*hooks.compiler), dependents_(dependents) {}
+  // `written`: it is compiled in full, and goes into its library. `edited`: its text is new.
+  void add(ObjectSource source, bool written, bool edited);
+  void declare();
+  std::vector<LibraryObject> descendants();  // of all objects, and not among them
+  std::vector<LibraryObject> touched();      // to be written, but not marked yet
+  bool write_scripts();
+  std::vector<ObjectSource> changed_definitions();
+  void save(std::span<const ObjectSource> definitions, const FinishLibrary& finish);
+  bool create_proxies();
+  void forget_in(ObThis* caller);  // what the caller has loaded of earlier forms
+
+ private:
+  struct Object {
+    ObjectSource source;
+    bool written;
+    bool edited;
+    std::u16string entry;  // the name of the compiled object's entry
+    std::vector<SourceBlock> blocks;
+    uint16_t group = no_group;
+    std::unique_ptr<DeclaredSource> declared = nullptr;
+    bool is_declared() const { return declared && declared->is_declared(); }
+  };
+
+  Object* find(const LibraryObject&);
+  OB_GROUP_DATA& group_of(const Object& object) { return *s_->group_table[object.group].data; }
+  void begin_anew(Object&);
+  bool declare(Object&);
+  size_t declare_all();
+  void forget_others();
+  bool changes_globals();
+  NameSet new_names();
+  void stamp();
+
+  ObThis* const s_;
+  const CompilerEntries& compiler_;
+  Dependents& dependents_;
+  // Other groups may refer to these until they are declared again.
+  std::vector<std::shared_ptr<OB_GROUP_DATA>> outdated_;
+  std::deque<Object> objects_;     // they stay in place, since `declared` refers to them
+  std::vector<Object*> in_order_;  // ancestors first
+  std::unordered_map<std::u16string, Object*, NameHash, NameEqual> by_name_;  // LIBRARY:SOURCE
+  NameSet sought_names_;
+};
+
+void Compilation::add(ObjectSource source, bool written, bool edited) {
+  if (Object* const known = find(source)) {
+    known->written |= written;
+    return;
+  }
+  std::u16string entry = ob_compiled_entry_name(source.source);
+  Object& object = objects_.emplace_back(Object{std::move(source), written, edited, std::move(entry), {}});
+  object.blocks = compiler_.source_blocks(object.source.text);
+  in_order_.push_back(&object);
+  by_name_.emplace(object.source.library + u":" + object.source.source, &object);
+  s_->debug_trace.write(debug_sources, u"Found %d source blocks for %s.\n", int(object.blocks.size()),
+                        object.source.source);
+}
+
+Compilation::Object* Compilation::find(const LibraryObject& object) {
+  const auto found = by_name_.find(object.library + u":" + object.source);
+  return found == by_name_.end() ? nullptr : found->second;
+}
+
+// An empty group hides what the library has of the object, so that nothing is declared against its old form.
+void Compilation::begin_anew(Object& object) {
+  object.declared.reset();
+  if (object.group != no_group) outdated_.push_back(s_->group_table[object.group].share);
+  const OB_GROUP_DATA* const group = ob_new_group(s_, object.source.library, object.entry);
+  object.group = group ? group->id : no_group;
+}
+
+bool Compilation::declare(Object& object) {
+  begin_anew(object);
+  if (object.group == no_group) return false;
+  object.declared = compiler_.declare_source(s_, object.group, object.source.source, object.source.text, object.blocks);
+  if (object.is_declared()) return true;
+  // Its errors are found again when the scripts are written.
+  return false;
+}
+
+// Objects that aren't compiled may have been loaded while something that they use was only half declared. They are
+// loaded again when they are needed.
+void Compilation::forget_others() {
+  std::unordered_set<uint16_t> own{s_->typedef_group_id};
+  for (const Object& object : objects_) own.insert(object.group);
+  for (const uint16_t group : ob_get_groups(s_))
+    if (!own.contains(group)) ob_remove_group(s_, group);
+}
+
+// Declares all once more, now that more is known. Answers how many errors there are.
+size_t Compilation::declare_all() {
+  forget_others();
+  size_t errors = 0;
+  for (Object* const object : in_order_) {
+    declare(*object);
+    errors += object->declared ? object->declared->error_count() : 1;
+  }
+  return errors;
+}
+
+void Compilation::declare() {
+  for (Object& object : objects_) begin_anew(object);
+  // An object can only be declared when its ancestors are declared. So objects that couldn't be declared are tried
+  // again, as long as each round declares some more.
+  std::span<Object*> open = in_order_;
+  while (!open.empty()) {
+    for (Object* const object : open) declare(*object);
+    const auto first_left = std::stable_partition(open.begin(), open.end(), std::mem_fn(&Object::is_declared));
+    if (first_left == open.begin()) break;
+    open = std::span(first_left, open.end());
+  }
+  // Now that all types are known, the members are declared. A constant can get its value from a constant of another
+  // object, which may only be declared later. So this is repeated as long as it leaves fewer errors, and once more for
+  // those that have seen a member with an error.
+  size_t errors = SIZE_MAX;
+  for (size_t left = declare_all(); left < errors; left = declare_all()) {
+    errors = left;
+    if (left == 0) break;
+  }
+  declare_all();
+  forget_others();
+  for (const Object& object : objects_) {
+    if (!object.is_declared()) continue;
+    ob_make_face(group_of(object));
+    dependents_.declare(object.source, group_of(object));
+  }
+}
+
+std::vector<LibraryObject> Compilation::descendants() {
+  std::vector<LibraryObject> all;
+  for (const Object& object : objects_) all.push_back(object.source);
+  std::vector<LibraryObject> found = dependents_.descendants(all);
+  std::erase_if(found, [&](const LibraryObject& object) { return find(object); });
+  return found;
+}
+
+// False after errors.
+bool Compilation::write_scripts() {
+  compiler_.free_error_list(s_);
+  bool all = true;
+  for (Object* const object : in_order_) {
+    if (!object->written) continue;
+    if (object->declared) {
+      all &= object->declared->write_scripts();
+    } else {
+      compiler_.error(s_, compile_overflow, {});
+      all = false;
     }
-    return stored.size() != before;
+  }
+  return all;
+}
+
+// The classes that the application has given to variables such as sqlca, each as a hash; 0 where the variable has its
+// usual class.
+std::vector<uint32_t> classes_of_globals(const OB_GROUP_DATA& application) {
+  std::vector<uint32_t> classes;
+  for (const std::u16string_view name : globals_of_every_application) {
+    const uint16_t index = ob_looksym_reference(application.shared, name);
+    const LookupEntry* const found = index == no_entry ? nullptr : &application.shared.entries[index];
+    const bool own = found && class_kind(found->node.type) == ClassKind::group;
+    classes.push_back(own ? ob_shape_of(application, application.shared, *found) : 0);
+  }
+  return classes;
+}
+
+// Whether the application gives variables such as sqlca other classes than before.
+bool Compilation::changes_globals() {
+  Shelves shelves;
+  const std::vector<uint32_t> usual(std::size(globals_of_every_application));
+  for (const Object& object : objects_) {
+    if (!object.edited || !object.entry.ends_with(u".apl") || !object.is_declared()) continue;
+    const GroupResult old = shelves.group(object.source.library, object.entry);
+    const std::vector<uint32_t> before = old.group ? classes_of_globals(*old.group) : usual;
+    if (classes_of_globals(group_of(object)) != before) return true;
+  }
+  return false;
+}
+
+// What a group declares for all scripts: types, functions and variables, the application's external functions, and the
+// values of enumerations.
+NameSet names_for_all(const OB_GROUP_DATA& group) {
+  NameSet names;
+  for (const GlobalSymbol& symbol : group.globals)
+    if (symbol.is_declaration()) names.emplace(group.constants.text(symbol.name));
+  for (const ClassSlot& type : group.types.classes) {
+    for (const EnumValue& value : type->values) names.emplace(group.types.enum_values.names.text(value.name));
+    if (!group.entry_name.ends_with(u".apl")) continue;
+    for (const OB_PROTOTYPE& prototype : type->prototypes)
+      if (prototype.kind() == OB_PROTOTYPE::external) names.emplace(prototype_name(group, prototype));
+  }
+  return names;
+}
+
+// The names that other objects can see now and couldn't before, and that nobody has looked for yet.
+NameSet Compilation::new_names() {
+  NameSet names;
+  Shelves shelves;
+  for (const Object& object : objects_) {
+    if (!object.edited || !object.is_declared()) continue;
+    NameSet own = names_for_all(group_of(object));
+    const GroupResult old = shelves.group(object.source.library, object.entry);
+    if (old.group)
+      for (const std::u16string& name : names_for_all(*old.group)) own.erase(name);
+    names.merge(own);
+  }
+  std::erase_if(names, [&](const std::u16string& name) { return !sought_names_.insert(name).second; });
+  return names;
+}
+
+// Gives the groups their times. An object that was only compiled again keeps the time of its last change, unless the
+// compiled object was in an older form (`group_version`). Times count in seconds. The new times are always later than
+// the times of the old compiled objects, even when one compilation follows the other within a second. Each group also
+// notes the faces of the groups that it uses, so that it is known later whether one of these has changed.
+void Compilation::stamp() {
+  Shelves shelves;
+  uint32_t now = uint32_t(std::time(nullptr));
+  std::vector<std::optional<GroupHeader>> before;
+  for (const Object& object : objects_) {
+    before.push_back(shelves.header(object.source.library, object.entry));
+    if (before.back() && before.back()->compile_time) now = std::max(now, before.back()->compile_time + 1);
+  }
+  for (size_t i = 0; i < objects_.size(); ++i) {
+    OB_GROUP_DATA& group = group_of(objects_[i]);
+    const bool unchanged = !objects_[i].edited && before[i] && before[i]->version >= group_version;
+    group.edit_time = unchanged ? before[i]->edit_time : now;
+    group.compile_time = now;
+  }
+  for (const Object& object : objects_)
+    if (object.written) ob_note_known_faces(s_, group_of(object), object.declared->consulted());
+}
+
+// Makes an empty library. Another compilation may be making the same library at this time.
+void create_if_missing(const std::string& path) try {
+  if (!std::filesystem::exists(path)) Library::create(path);
+} catch (const LibraryError& error) {
+  if (error.status != LibraryStatus::exists) throw;
+}
+
+// All libraries are written before the first one is committed. They are opened in the order of their names, so that two
+// compilations never wait for each other.
+void Compilation::save(std::span<const ObjectSource> definitions, const FinishLibrary& finish) {
+  stamp();
+  std::map<std::u16string, std::unique_ptr<Library>> libraries;
+  for (const Object& object : objects_)
+    if (object.written) libraries[object.source.library];
+  for (const ObjectSource& definition : definitions) libraries[definition.library];
+  for (auto& [name, library] : libraries) {
+    const std::string path = native_path(name);
+    create_if_missing(path);
+    library = std::make_unique<Library>(path, Library::read_write);
+  }
+  for (const Object& object : objects_) {
+    if (!object.written) continue;
+    std::optional<std::u16string_view> source;
+    if (object.edited) source = object.source.text;
+    ob_group_write_entries(s_, *libraries[object.source.library], group_of(object), source);
+  }
+  for (const ObjectSource& definition : definitions)
+    ob_write_definition(s_, *libraries[definition.library], definition, dependents_);
+  for (auto& [name, library] : libraries)
+    if (finish) finish(name, *library);
+  for (auto& [name, library] : libraries) library->commit();
+  libraries.clear();
+  ob_liblist_free_cached_lists(s_);  // the session looks at the libraries anew
+}
+
+// An object can name a proxy class, by which it is called from another process. This proxy class is written anew
+// whenever the object has a new text.
+bool Compilation::create_proxies() {
+  bool all = true;
+  for (const Object& object : objects_) {
+    if (!object.edited) continue;
+    if (object.entry.ends_with(u".udo")) all &= ob_create_nvo_proxy(s_, object.group, object.source.library);
+    if (object.entry.ends_with(u".xxy")) all &= ob_refresh_remote_proxy(s_, object.group, object.source.library);
+  }
+  return all;
+}
+
+// What the caller has loaded of the objects, and of whatever descends from them, is loaded again when it is needed.
+void Compilation::forget_in(ObThis* caller) {
+  std::unordered_set<const OB_GROUP_DATA*> old;
+  for (const Object& object : objects_) {
+    const uint16_t group = object.written ? ob_find_group_id(caller, object.source.library, object.entry) : no_group;
+    if (group != no_group) old.insert(caller->group_table[group].data);
+  }
+  for (const uint16_t group : ob_get_groups(caller)) {
+    const auto is_old = [&](const auto& one) { return old.contains(one.get()); };
+    if (std::ranges::any_of(with_ancestors(caller->group_table[group].share), is_old)) ob_remove_group(caller, group);
+  }
+  ob_liblist_free_cached_lists(caller);
+}
+
+// The application whose global variables all objects know. A library without an application can serve any application,
+// and may use the global variables that all applications have.
+void choose_application(ObThis* s, std::span<const LibraryObject* const> objects) {
+  for (const LibraryObject* object : objects) {
+    if (same_name(entry_extension(object->source), u".sra"))
+      return ob_set_default_appl(s, object->library, object_name(object->source));
+  }
+  const std::u16string& chosen = library_list(s).appl_entry;
+  if (!chosen.empty() && !same_name(chosen, default_application)) return;
+  const std::vector<std::u16string> names = ob_get_objnames_of_class(s, kind_application);
+  ob_set_default_appl(s, {}, names.empty() ? object_name(default_application) : names.front());
+}
+
+// Objects of the libraries that use one of the variables that all applications have, such as sqlca.
+std::vector<LibraryObject> users_of_globals(const Dependents& dependents) {
+  std::vector<LibraryObject> users;
+  for (const Dependents::Object& object : dependents.objects()) {
+    if (!object.has_source || !object.head) continue;
+    const auto is_one = [&](const GlobalSymbol& symbol) {
+      return symbol.kind() == GlobalSymbol::variable && symbol.is_reference() &&
+             is_global_of_every_application(object.head->constants.text(symbol.name));
+    };
+    if (std::ranges::any_of(object.head->globals, is_one)) users.push_back(object);
+  }
+  return users;
+}
+
+// The objects outside of this compilation that have to be compiled because of what it declares, and those within it
+// that come out differently than their libraries have them.
+std::vector<LibraryObject> Compilation::touched() {
+  std::vector<LibraryObject> found;
+  const auto add = [&](const std::vector<LibraryObject>& objects) {
+    for (const LibraryObject& object : objects) {
+      const Object* const known = find(object);
+      if (!known || !known->written) found.push_back(object);
+    }
   };
-  // Adds the objects that must be compiled because of the changed ones. `of_globals`: also those that use variables
-  // such as sqlca.
-  const auto add_users = [&](bool of_globals) {
-    return add(ob_build_ordered_compile_list(s, CompileExtent::changed, changed, of_globals).entries);
-  };
-  // Each round may find that more objects are concerned. Then all are compiled once more, together with the objects
-  // that use them, even without `follow`.
-  for (;; follow = true) {
-    if (follow) add_users(/*of_globals=*/false);
-    Compilation compilation(s);
-    for (const ObjectSource& source : edited) compilation.add(source, /*edited=*/true, /*changed=*/true);
-    Shelves shelves;
-    for (const LibraryObject& object : stored) {
+  for (const Dependents::Object& object : dependents_.objects()) {
+    if (!object.has_source || !object.head) continue;
+    const Object* const own = find(object);
+    if (own && own->written) continue;
+    const bool differs =
+        own && (!own->is_declared() || s_->group_table[own->group].data->face.hash != object.head->face.hash);
+    if (differs || !dependents_.changed_for(*object.head).empty()) found.push_back(object);
+  }
+  if (changes_globals()) add(users_of_globals(dependents_));
+  add(objects_that_mention(s_, new_names()));
+  return found;
+}
+
+// The definitions of data stores that call a function which has changed.
+std::vector<ObjectSource> Compilation::changed_definitions() {
+  std::vector<ObjectSource> changed;
+  Shelves shelves;
+  NameSet functions;
+  for (const Object& object : objects_)
+    if (object.entry.ends_with(u".fun")) functions.emplace(object_name(object.entry));
+  for (const Dependents::Definition& definition : dependents_.definitions()) {
+    if (!definition.uses.empty() && dependents_.changed_for(definition).empty()) continue;
+    if (definition.uses.empty() && functions.empty()) continue;
+    std::u16string text = shelves.text(definition).value_or(u"");
+    if (definition.uses.empty()) {  // it was compiled before there were such notes
+      std::u16string words = text;
+      for (char16_t& c : words)
+        if (std::u16string_view(u"\"'~/-").find(c) != words.npos) c = u' ';  // the functions stand within texts
+      if (!mentions(words, functions)) continue;
+    }
+    changed.push_back({definition, std::move(text)});
+  }
+  return changed;
+}
+
+// Compiles the objects `edited`, with their new texts, and `stored`, whose sources are in their libraries, with all
+// that the changes touch and all that was out of date before, in the library `only` or in all libraries. `definitions`
+// are those of pipelines and data stores. They have no scripts, so they are only checked and written. `finish` may
+// change each library before it is committed.
+bool compile_all(ObThis* caller, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored,
+                 std::vector<ObjectSource> definitions, std::u16string_view only = {},
+                 const FinishLibrary& finish = {}) {
+  const CompileSession work(caller);
+  ObThis* const s = work.session();
+  Dependents dependents(s);
+  Compilation compilation(s, dependents);
+  const auto is_written = [&](const LibraryObject& object) { return only.empty() || same_name(object.library, only); };
+  Shelves shelves;
+  const auto add = [&](const auto& objects, bool written) {
+    for (const LibraryObject& object : objects) {
       std::optional<std::u16string> text = shelves.text(object);
       if (!text) {
         hooks.compiler->error(s, compile_no_file, object.source);
         return false;
       }
-      compilation.add({object, std::move(*text)}, /*edited=*/false, is_among(object, changed));
+      compilation.add({object, std::move(*text)}, written && is_written(object), /*edited=*/false);
     }
-    const bool compiled = compilation.run();
-    // The definitions of data stores can call global functions, so they are only checked if the scripts have compiled.
-    const bool definitions_fit = ob_check_definitions(s, definitions, /*scripts_compiled=*/compiled);
-    if (!compiled || !definitions_fit) return false;
-    const std::vector<LibraryObject> more = compilation.with_new_constants();
-    changed.insert(changed.end(), more.begin(), more.end());
-    if (!more.empty()) continue;
-    if (compilation.changes_globals() && add_users(/*of_globals=*/true)) continue;
-    if (add(objects_that_mention(s, compilation.new_names()))) continue;
-    compilation.save(definitions, finish);
-    return compilation.create_proxies();
+    return true;
+  };
+  for (const ObjectSource& source : edited) compilation.add(source, /*written=*/true, /*edited=*/true);
+  if (!add(stored, /*written=*/true) || !add(ob_outdated_objects(s, dependents).entries, /*written=*/true))
+    return false;
+  for (;;) {
+    add(compilation.descendants(), /*written=*/false);
+    compilation.declare();
+    std::vector<LibraryObject> touched = compilation.touched();
+    std::erase_if(touched, [&](const LibraryObject& object) { return !is_written(object); });
+    if (touched.empty()) break;
+    if (!add(touched, /*written=*/true)) return false;
   }
+  const bool compiled = compilation.write_scripts();
+  // The definitions of data stores can call global functions, so they are only checked if the scripts have compiled.
+  if (compiled) {
+    for (ObjectSource& definition : compilation.changed_definitions())
+      if (!is_among(definition, definitions) && is_written(definition)) definitions.push_back(std::move(definition));
+  }
+  const bool definitions_fit = ob_check_definitions(s, definitions, /*scripts_compiled=*/compiled);
+  if (!compiled || !definitions_fit) return false;
+  compilation.save(definitions, finish);
+  const bool has_proxies = compilation.create_proxies();
+  compilation.forget_in(caller);
+  return has_proxies;
 }
 
 }  // namespace
@@ -486,7 +596,7 @@ bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u
     else edited.push_back(source);
   }
   choose_application(s, given);
-  return compile_all(s, edited, /*stored=*/{}, /*follow=*/true, definitions, only, finish);
+  return compile_all(s, edited, /*stored=*/{}, std::move(definitions), only, finish);
 }
 
 bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
@@ -505,7 +615,7 @@ bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
     if (text) definitions.push_back({object, std::move(*text)});
     else scripts.push_back(object);
   }
-  return compile_all(s, /*edited=*/{}, std::move(scripts), /*follow=*/false, definitions);
+  return compile_all(s, /*edited=*/{}, std::move(scripts), std::move(definitions));
 }
 
 }  // namespace kx

@@ -11,6 +11,7 @@
 #include "platform/text/text.h"
 #include "platform/trace/levels.h"
 #include "runtime/build/compile.h"
+#include "runtime/build/dependents.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
 #include "runtime/objmgr/groups/entries.h"
@@ -25,46 +26,38 @@ namespace {
 constexpr std::u16string_view reason_names[] = {u"OB_CMP_DONTCOMPILE", u"OB_CMP_INHERITED", u"OB_CMP_REFERENCE",
                                                 u"OB_CMP_VERSION", u"OB_CMP_PARTIALLY_BUILT"};
 
-// Finds out what has to be compiled. It looks at the heads of all compiled entries, which tell what each object uses
-// and when it was compiled.
+// Finds out which objects are no longer up to date. The heads of all compiled entries tell what each object uses and
+// when it was compiled.
 class CompilePlanner {
  public:
-  CompilePlanner(ObThis* s, CompileExtent extent, bool with_globals)
-      : s_(s), everything_(extent == CompileExtent::everything), with_globals_(with_globals) {
-    for (const std::u16string& path : ob_get_liblist(s))
-      if (!same_name(entry_extension(path), u".kxd")) add_library(path);
-  }
+  // `with_lacking`: objects that mention something which no library of the session has are out of date, too.
+  CompilePlanner(ObThis* s, const Dependents& dependents, CompileExtent extent, bool with_lacking);
   void edited(const LibraryObject&);
   CompileList run();
-  void add_data_objects(CompileList&);
 
  private:
   // An object of the libraries.
   struct Node {
-    const std::u16string& library;
-    std::u16string entry;                  // the compiled one: "w_main.win"
-    std::unique_ptr<OB_GROUP_DATA> group;  // the head of that entry; null: it has never been compiled
+    std::u16string library;
+    std::u16string entry;        // the compiled one: "w_main.win"
+    const OB_GROUP_DATA* group;  // the head of that entry; null: it has never been compiled
+    bool has_source = true;
     CompileReason reason = CompileReason::up_to_date;
     uint32_t stamp = 0;   // when the object or one of its ancestors was last changed, in seconds since 1970
     bool seen = false;    // its ancestors have been looked at
     bool listed = false;  // it stands in order_
   };
-  // A library with its objects.
-  struct Shelf {
-    std::u16string path;
-    std::unique_ptr<Library> file;                                           // null: there is no such library yet
-    std::unordered_map<std::u16string, Node*, NameHash, NameEqual> objects;  // by name
-  };
 
-  void add_library(const std::u16string& path);
-  Node& add_node(Shelf&, std::u16string_view entry);
   Node* find(std::u16string_view name);
   bool is_built_in(std::u16string_view name) const { return ob_is_a_system_class(s_, name); }
   // Whether `user` has to be compiled because of `used`, which it mentions or descends from.
   static bool calls_for(const Node& used, const Node& user) {
     // An object that is compiled only because something that it mentions has changed still declares the same as before.
     const bool declares_same = used.reason == CompileReason::up_to_date || used.reason == CompileReason::reference;
-    if (!declares_same || used.stamp > user.group->compile_time) return true;
+    if (!declares_same) return true;
+    if (!used.group) return false;  // its entry can't be read
+    const bool have_faces = used.group->face && user.group->face;
+    if (!have_faces && used.stamp > user.group->compile_time) return true;
     return ob_has_changed_for(*used.group, *user.group);
   }
   Node* application_of(const Node& user);
@@ -73,51 +66,39 @@ class CompilePlanner {
   void list(Node&);
 
   ObThis* const s_;
+  const Dependents& dependents_;
   const bool everything_;
-  const bool with_globals_;
-  std::deque<Shelf> shelves_;  // in the order of the library list
-  std::deque<Node> nodes_;
+  const bool with_lacking_;
+  std::deque<Node> nodes_;  // in the order of the library list
+  std::unordered_map<std::u16string, Node*, NameHash, NameEqual> by_name_;
   std::vector<Node*> order_;  // all objects, ancestors first
 };
 
-void CompilePlanner::add_library(const std::u16string& path) {
-  Shelf& shelf = shelves_.emplace_back();
-  shelf.path = path;
-  try {
-    shelf.file = std::make_unique<Library>(native_path(path));
-  } catch (const LibraryError&) {
-    return;  // nothing was compiled there yet
+CompilePlanner::CompilePlanner(ObThis* s, const Dependents& dependents, CompileExtent extent, bool with_lacking)
+    : s_(s), dependents_(dependents), everything_(extent == CompileExtent::everything), with_lacking_(with_lacking) {
+  for (const Dependents::Object& object : dependents.objects()) {
+    Node& node = nodes_.emplace_back(Node{object.library, object.entry, object.head.get(), object.has_source});
+    by_name_.emplace(std::u16string(object_name(object.entry)), &node);
   }
-  for (const LibraryEntry& entry : shelf.file->entries()) {
-    const std::u16string compiled = ob_compiled_entry_name(entry.name);
-    if (!compiled.empty()) add_node(shelf, compiled);
-  }
-}
-
-CompilePlanner::Node& CompilePlanner::add_node(Shelf& shelf, std::u16string_view entry) {
-  Node& node = nodes_.emplace_back(Node{shelf.path, std::u16string(entry), nullptr});
-  shelf.objects.emplace(std::u16string(object_name(entry)), &node);
-  if (shelf.file && shelf.file->find(entry)) node.group = ob_read_group_globals(*shelf.file, entry).group;
-  return node;
 }
 
 CompilePlanner::Node* CompilePlanner::find(std::u16string_view name) {
-  name = name.substr(0, name.find(u'`'));  // classes within an object belong to the object
-  for (Shelf& shelf : shelves_) {
-    const auto found = shelf.objects.find(name);
-    if (found != shelf.objects.end()) return found->second;
-  }
-  return nullptr;
+  const auto found = by_name_.find(name.substr(0, name.find(u'`')));  // classes within an object belong to the object
+  return found == by_name_.end() ? nullptr : found->second;
 }
 
 // The object's source is going to be compiled, so whatever uses it has to be looked at.
 void CompilePlanner::edited(const LibraryObject& object) {
-  for (Shelf& shelf : shelves_) {
-    if (!same_name(shelf.path, object.library)) continue;
-    const std::u16string entry = ob_compiled_entry_name(object.source);
-    const auto known = shelf.objects.find(object_name(entry));
-    Node& node = known == shelf.objects.end() ? add_node(shelf, entry) : *known->second;
-    node.group.reset();  // as if it had never been compiled
+  const std::u16string entry = ob_compiled_entry_name(object.source);
+  const auto is_object = [&](const Node& node) {
+    return same_name(node.library, object.library) && same_name(node.entry, entry);
+  };
+  const auto known = std::ranges::find_if(nodes_, is_object);
+  if (known != nodes_.end()) {
+    known->group = nullptr;  // as if it had never been compiled
+  } else {
+    Node& node = nodes_.emplace_back(Node{object.library, entry, nullptr});
+    by_name_.emplace(std::u16string(object_name(entry)), &node);
   }
 }
 
@@ -125,6 +106,10 @@ void CompilePlanner::edited(const LibraryObject& object) {
 void CompilePlanner::look_at_ancestors(Node& node) {
   if (node.seen) return;
   node.seen = true;
+  if (!node.has_source) {  // it can't be compiled, and stays as it is
+    if (node.group) node.stamp = node.group->edit_time;
+    return;
+  }
   s_->debug_trace.write(debug_entries, u"Processing: %s in %s\n", node.entry, node.library);
   if (!node.group || node.group->version < group_version) {
     node.reason = CompileReason::version;
@@ -140,7 +125,7 @@ void CompilePlanner::look_at_ancestors(Node& node) {
     const std::u16string_view name = node.group->constants.text(symbol.name);
     Node* const ancestor = find(name);
     if (!ancestor) {
-      if (!is_built_in(name)) missing = true;
+      if (with_lacking_ && !is_built_in(name)) missing = true;
       continue;
     }
     look_at_ancestors(*ancestor);
@@ -165,16 +150,20 @@ CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
 
 // Looks whether something that the object mentions has changed, unless it has to be compiled anyway.
 void CompilePlanner::look_at_references(Node& node) {
-  if (node.reason != CompileReason::up_to_date) return;
+  if (node.reason != CompileReason::up_to_date || !node.has_source) return;
+  if (!dependents_.changed_for(*node.group).empty()) {
+    node.reason = CompileReason::reference;
+    return;
+  }
   for (const GlobalSymbol& symbol : node.group->globals) {
     if (!symbol.is_reference()) continue;
     const std::u16string_view name = node.group->constants.text(symbol.name);
     const bool variable = symbol.kind() == GlobalSymbol::variable;
-    if (variable && !with_globals_ && is_global_of_every_application(name)) continue;
+    if (variable && is_global_of_every_application(name)) continue;
     Node* used = find(name);                             // objects are variables, too
     if (!used && variable) used = application_of(node);  // the application declares all other global variables
     if (used == &node) continue;
-    if (!used && is_built_in(name)) continue;
+    if (!used && (!with_lacking_ || is_built_in(name))) continue;
     if (used) {
       look_at_ancestors(*used);
       list(*used);
@@ -207,6 +196,7 @@ CompileList CompilePlanner::run() {
   for (const Node* node : order_) {
     const std::u16string source = ob_src_entry_name(node->entry);
     const std::u16string_view reason = reason_names[size_t(node->reason)];
+    if (!node->has_source) continue;
     if (node->reason == CompileReason::up_to_date) {
       s_->debug_trace.write(debug_what_to_compile, u"Don't Compile: %s in %s type %s\n", node->entry, node->library,
                             reason);
@@ -224,28 +214,24 @@ CompileList CompilePlanner::run() {
   return result;
 }
 
-// The sources of all data-presentation objects go to the front of the list.
-void CompilePlanner::add_data_objects(CompileList& list) {
-  std::vector<CompileList::Entry> sources;
-  for (const Shelf& shelf : shelves_) {
-    if (!shelf.file) continue;
-    for (const LibraryEntry& entry : shelf.file->entries()) {
-      if (!same_name(entry_extension(entry.name), u".srd")) continue;
-      sources.push_back({{shelf.path, std::u16string(entry.name)}, CompileReason::version});
-    }
-  }
-  list.entries.insert(list.entries.begin(), sources.begin(), sources.end());
-}
-
 }  // namespace
 
-CompileList ob_build_ordered_compile_list(ObThis* s, CompileExtent extent, std::span<const LibraryObject> edited,
-                                          bool with_globals) {
-  CompilePlanner planner(s, extent, with_globals);
+CompileList ob_build_ordered_compile_list(ObThis* s, CompileExtent extent, std::span<const LibraryObject> edited) {
+  const Dependents dependents(s);
+  CompilePlanner planner(s, dependents, extent, /*with_lacking=*/true);
   for (const LibraryObject& object : edited) planner.edited(object);
   CompileList list = planner.run();
-  if (extent != CompileExtent::changed) planner.add_data_objects(list);
+  if (extent == CompileExtent::changed) return list;
+  // The definitions of data stores go to the front of the list.
+  std::vector<CompileList::Entry> definitions;
+  for (const Dependents::Definition& one : dependents.definitions())
+    definitions.push_back({one, CompileReason::version});
+  list.entries.insert(list.entries.begin(), definitions.begin(), definitions.end());
   return list;
+}
+
+CompileList ob_outdated_objects(ObThis* s, const Dependents& dependents) {
+  return CompilePlanner(s, dependents, CompileExtent::changed, /*with_lacking=*/false).run();
 }
 
 // ---- Which class descends from which

@@ -34,11 +34,10 @@ struct CompileList {
 // because of them. Data objects are the definitions of data stores (.srd), which `everything` includes, too.
 enum class CompileExtent : uint8_t { changed, everything, changed_and_data_objects };
 
-// Looks at the compiled entries of the session's libraries, except those that have no sources (.kxd). The objects in
-// `edited` count as changed. `with_globals`: the application has given a variable such as sqlca another class, so all
-// objects that use these variables must be compiled.
-CompileList ob_build_ordered_compile_list(ObThis*, CompileExtent, std::span<const LibraryObject> edited = {},
-                                          bool with_globals = false);
+// Looks at the compiled entries of the session's libraries. The objects in `edited` count as changed.
+CompileList ob_build_ordered_compile_list(ObThis*, CompileExtent, std::span<const LibraryObject> edited = {});
+// What is out of date without any change. Whatever lacks something isn't: it may belong to another list of libraries.
+CompileList ob_outdated_objects(ObThis*, const class Dependents&);
 
 // All windows, menus, user objects or applications (an ObjectKind) of the session's libraries, each with the place of
 // its ancestor in the same list.

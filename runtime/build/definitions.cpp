@@ -61,11 +61,15 @@ bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool
 
 // A pipeline has no compiled form: its source is read when it runs. The definition of a data store gets a compiled form
 // from the engine that has checked it.
-void ob_write_definition(Library& library, const ObjectSource& source) {
+void ob_write_definition(ObThis* s, Library& library, const ObjectSource& source, const Dependents& dependents) {
   library.write(to_lower(source.source), std::as_bytes(std::span(source.text)));
   if (!is_data_object(source.source)) return;
   const std::u16string entry = ob_get_qualified_name(to_lower(object_name(source.source)), kind_data_object);
-  library.write(entry, FN_ZQBindEngine()->entry_for(source.text));
+  const std::vector<std::byte> compiled = FN_ZQBindEngine()->entry_for(source.text);
+  std::vector<std::u16string> functions;
+  for (const std::u16string& name : FN_ZQBindEngine()->names_used(s, compiled))
+    if (name.ends_with(u".fun")) functions.emplace_back(object_name(name));
+  library.write(entry, compiled, dependents.uses_of(functions));
 }
 
 }  // namespace kx

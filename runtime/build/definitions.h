@@ -4,6 +4,7 @@
 #include <span>
 
 #include "runtime/build/compile.h"
+#include "runtime/build/dependents.h"
 
 namespace kx {
 
@@ -12,6 +13,7 @@ bool ob_is_definition(std::u16string_view source);
 // False when a definition is wrong; the compiler's list of errors then tells where. Definitions of data stores have
 // expressions, which can call global functions, so they are only checked when the scripts have compiled.
 bool ob_check_definitions(ObThis*, std::span<const ObjectSource>, bool scripts_compiled);
-void ob_write_definition(Library&, const ObjectSource&);
+// The entry of a data store's definition notes which functions it calls.
+void ob_write_definition(ObThis*, Library&, const ObjectSource&, const Dependents&);
 
 }  // namespace kx

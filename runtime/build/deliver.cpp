@@ -28,6 +28,9 @@
 namespace kx {
 namespace {
 
+// An empty entry by which a built library is known if nothing else tells it from one in which people work.
+constexpr std::u16string_view built_mark = u"ob.built";
+
 // Whether the entry isn't delivered: sources (such as .srw), and the entries beside them (.prp, .pra).
 bool is_source(std::u16string_view entry) {
   const std::u16string extension = to_lower(entry_extension(entry));
@@ -39,21 +42,27 @@ bool is_source(std::u16string_view entry) {
 std::vector<std::u16string> delivered_entries(const Library& library, std::u16string_view extension = {}) {
   std::vector<std::u16string> names;
   for (const LibraryEntry& entry : library.entries()) {
-    if (is_source(entry.name)) continue;
+    if (is_source(entry.name) || entry.name == built_mark) continue;
     if (extension.empty() || same_name(entry_extension(entry.name), extension)) names.emplace_back(entry.name);
   }
   return names;
 }
 
 // Whether the library has something that people have written. Pipelines are delivered as sources, so these only count
-// in a .kxl.
+// in a .kxl that no build has made.
 bool has_sources(const Library& library) {
-  const bool is_delivered = !same_name(entry_extension(to_utf16(library.path())), u".kxl");
+  const bool is_output = library.find(built_mark) || library.find(program_entry);
+  const bool is_delivered = is_output || !same_name(entry_extension(to_utf16(library.path())), u".kxl");
   return std::ranges::any_of(library.entries(), [&](const LibraryEntry& entry) {
     if (ob_is_definition(entry.name)) return is_source(entry.name) || !is_delivered;
     // A source is compiled into an entry of another name. For all other entries that name is empty.
     return !ob_compiled_entry_name(entry.name).empty();
   });
+}
+
+// For a new library, so that the next build may replace it.
+void mark_as_built(Library& out) {
+  if (has_sources(out)) out.write(built_mark, {});
 }
 
 // Opens what an earlier build has written. Throws if the file is anything else.
@@ -257,7 +266,7 @@ void LinkedApplication::write_table(Library& out) {
     const bool named = !name.empty() && has_number(uint16_t(id));
     text(named ? name : u"_" + to_utf16(std::to_string(id)));
   }
-  out.write(u"ob.exe", std::as_bytes(std::span(table)));
+  out.write(program_entry, std::as_bytes(std::span(table)));
 }
 
 // The references of the group, as the program gets them. If a reference leads to a group that the program doesn't
@@ -457,6 +466,7 @@ BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& requ
     Library::create(draft.path(), from.comment());
     Library out(draft.path(), Library::read_write);
     Consolidation(request, out).copy(source, from, delivered_entries(from));
+    mark_as_built(out);
     out.commit();
     code.make(draft.path());
     draft.commit();
@@ -512,6 +522,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
       if (links) application.write_resources(out);
       for (const std::u16string& file : files) write_file(out, file, ob_resource_path(from, file));
       consolidation.tell_duplicates(result);
+      mark_as_built(out);
       out.commit();
       code.make(draft.path());
       draft.commit();

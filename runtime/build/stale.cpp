@@ -1,76 +1,40 @@
 // Finds stale objects, and compiles them before they are built into a program or library.
-//
-// Each compiled object has a face, a hash of all that it declares, and notes the faces that the objects it uses had
-// when it was compiled (runtime/classes/faces.h). It is stale when one of these objects has another face now.
 #include "runtime/build/stale.h"
 
 #include <algorithm>
-#include <unordered_map>
-#include <unordered_set>
 
-#include "platform/file/paths.h"
-#include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "runtime/build/compile.h"
-#include "runtime/classes/groups.h"
+#include "runtime/build/dependents.h"
 #include "runtime/objmgr/groups/entries.h"
-#include "runtime/objmgr/groups/loader.h"
 
 namespace kx {
 namespace {
 
-struct CompiledObject {
-  std::u16string library, entry;  // "w_main.win"
+struct StaleObject : LibraryObject {
   bool has_source;
-  Face face;
-  std::vector<Face> known_faces;
+  std::u16string changed;  // the name of an object that it uses, which has another face now
 };
 
-struct StaleObject : CompiledObject {
-  std::u16string changed;  // the entry of an object that it uses, which has another face now
-};
-
-// The objects of the session's libraries that have a face. If several objects have the same name, only the first one
-// counts. A library that can't be read is passed over here: the build itself reports it.
-std::vector<CompiledObject> compiled_objects(ObThis* s) {
-  std::vector<CompiledObject> objects;
-  std::unordered_set<uint64_t> seen;
-  for (const std::u16string& path : ob_get_liblist(s)) try {
-      const Library library(native_path(path));
-      for (const LibraryEntry& entry : library.entries()) {
-        const std::u16string source = ob_src_entry_name(entry.name);
-        const bool is_compiled = same_name(ob_compiled_entry_name(source), entry.name);  // not a source or other file
-        if (!is_compiled) continue;
-        const auto group = ob_read_group_globals(library, entry.name).group;
-        if (!group || !group->face) continue;
-        const bool is_first = seen.insert(group->face.key).second;  // the key is a hash of the name
-        if (!is_first) continue;
-        objects.push_back(
-            {path, std::u16string(entry.name), library.find(source) != nullptr, group->face, group->known_faces});
-      }
-    } catch (const LibraryError&) {}
-  return objects;
-}
-
+// If several objects have the same name, only the first one counts.
 std::vector<StaleObject> stale_objects(ObThis* s) {
-  const std::vector<CompiledObject> objects = compiled_objects(s);
-  std::unordered_map<uint64_t, const CompiledObject*> by_key;
-  for (const CompiledObject& object : objects) by_key[object.face.key] = &object;
+  const Dependents dependents(s);
   std::vector<StaleObject> stale;
-  for (const CompiledObject& object : objects) {
-    for (const Face& known : object.known_faces) {
-      const auto used = by_key.find(known.key);
-      if (used == by_key.end() || used->second->face.hash == known.hash) continue;
-      stale.push_back({object, used->second->entry});
-      break;
-    }
+  for (const Dependents::Object& object : dependents.objects()) {
+    const bool counts = object.head && object.head->face && dependents.find(object_name(object.entry)) == &object;
+    const std::u16string_view changed = counts ? dependents.changed_for(*object.head) : std::u16string_view();
+    if (!changed.empty()) stale.push_back({object, object.has_source, std::u16string(changed)});
+  }
+  for (const Dependents::Definition& definition : dependents.definitions()) {
+    const std::u16string changed = dependents.changed_for(definition);
+    if (!changed.empty()) stale.push_back({definition, /*has_source=*/true, changed});
   }
   return stale;
 }
 
 std::u16string stale_text(const StaleObject& object, const char16_t* ending) {
-  return format_text(u"%s in %s was compiled against another version of %s, %s", object_name(object.entry),
-                     object.library, object_name(object.changed), ending);
+  return format_text(u"%s in %s was compiled against another version of %s, %s", object_name(object.source),
+                     object.library, object.changed, ending);
 }
 
 // Errors of the compiler become messages of the build.
@@ -105,7 +69,7 @@ bool ob_renew_stale_objects(ObThis* s, std::span<const std::u16string> separate,
       const char16_t* const ending = object.has_source ? u"and is compiled again" : u"and has no source";
       result.messages.push_back(stale_text(object, ending));
       if (!object.has_source) return false;
-      to_compile.push_back({object.library, ob_src_entry_name(object.entry)});
+      to_compile.push_back(object);
     }
     if (to_compile.empty()) {
       result.messages.insert(result.messages.end(), warnings.begin(), warnings.end());

@@ -224,12 +224,14 @@ struct ParameterDeclaration {
   uint16_t type = type_void;  // as the group names it
   Parameter::Mode mode = Parameter::by_value;
   std::optional<ArrayBounds> bounds = {};  // of an array
+  uint8_t places = any_places;             // to which a decimal is rounded
 };
 
 struct PrototypeDeclaration {
   std::u16string_view name;  // an event's without "+"
   bool event = false;
   uint16_t return_type = type_void;
+  uint8_t return_places = any_places;  // as of a parameter
   std::vector<ParameterDeclaration> parameters = {};
   OB_PROTOTYPE::Kind kind = OB_PROTOTYPE::script;
   uint8_t access = access_public;

@@ -13,10 +13,8 @@
 namespace kx {
 namespace {
 
-// Takes up one declaration after another. Each of them adds its parts in a fixed order.
-class FaceHash {
+class Hash {
  public:
-  explicit FaceHash(const OB_GROUP_DATA& group) : group_(group) {}
   uint64_t value() const { return value_; }
 
   // Spreads each bit over the whole value: by multiplying with 2^64 / 1.618..., an odd number without a pattern, and by
@@ -29,6 +27,15 @@ class FaceHash {
     number(characters.size());
     for (const char16_t c : characters) number(c);
   }
+
+ private:
+  uint64_t value_ = 1;
+};
+
+// Takes up one declaration after another. Each of them adds its parts in a fixed order.
+class FaceHash : public Hash {
+ public:
+  explicit FaceHash(const OB_GROUP_DATA& group) : group_(group) {}
   void shape(const SymbolTable&, const LookupEntry&);
   void variables(const SymbolTable&);
   void declared_class(const OB_CLASS_ENTRY&);
@@ -38,7 +45,6 @@ class FaceHash {
   void first_value(const OBDATA&);
 
   const OB_GROUP_DATA& group_;
-  uint64_t value_ = 1;
 };
 
 // A class counts by its name, since every group has its own number for it. A group calls an inner class of another file
@@ -113,17 +119,18 @@ void FaceHash::declared_class(const OB_CLASS_ENTRY& entry) {
     number(p.bits);
     number(p.event_id);
     number(p.routine != no_entry);  // whether the class has a routine for it, or only declares it
+    // An event of a descendant rounds as this one does.
+    if (get_return_places(p) != any_places) number(uint64_t(get_return_places(p)));
+    for (int i = 0; i < p.parameter_count(); ++i) {
+      const int places = get_parameter_places(group_, p, i);
+      if (places != any_places) number(uint64_t(i) << 8 | uint64_t(places));
+    }
     // A function that replaces a built-in one has its slot; one that stands beside it has a slot of its own.
     if (p.state & state_replaces_built_in) number(1);
   }
 }
 
-// The key under which other groups note the group's face.
-uint64_t key_of(const OB_GROUP_DATA& group) {
-  FaceHash hash(group);
-  hash.text(to_lower(group.group_name()));
-  return hash.value();
-}
+uint64_t key_of(const OB_GROUP_DATA& group) { return ob_face_key(group.group_name()); }
 
 // A global variable is noted among the known faces as if it were a group, with its shape for a face.
 Face variable_face(const OB_GROUP_DATA& group, uint16_t variable) {
@@ -150,6 +157,12 @@ void add_with_ancestors(ObThis* s, OB_GROUP_DATA* group, std::vector<OB_GROUP_DA
 }
 
 }  // namespace
+
+uint64_t ob_face_key(std::u16string_view group_name) {
+  Hash hash;
+  hash.text(to_lower(group_name));
+  return hash.value();
+}
 
 bool is_global_of_every_application(std::u16string_view name) {
   return std::ranges::any_of(globals_of_every_application, [&](auto one) { return same_name(one, name); });
@@ -179,7 +192,7 @@ void ob_make_face(OB_GROUP_DATA& group) {
   group.face = {key_of(group), hash.value() | 1};  // never 0, as above
 }
 
-void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
+void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group, const std::unordered_set<uint16_t>& consulted) {
   std::vector<OB_GROUP_DATA*> used;
   std::vector<Face> faces;
   for (const GlobalSymbol& symbol : group.globals) {
@@ -195,6 +208,7 @@ void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group) {
     faces.push_back(variable_face(*declaring, found.index));
     if (!is_global_of_every_application(name)) add_with_ancestors(s, declaring, used);
   }
+  for (const uint16_t id : consulted) add_with_ancestors(s, ob_group_data_srch(s, id), used);
   for (const OB_GROUP_DATA* other : used) {
     if (other != &group && other->face) faces.push_back(other->face);
   }

@@ -6,6 +6,7 @@
 // face as it is.
 #pragma once
 #include <unordered_map>
+#include <unordered_set>
 
 #include "runtime/h/group.h"
 
@@ -21,8 +22,10 @@ bool is_global_of_every_application(std::u16string_view name);
 // the others
 
 void ob_make_face(OB_GROUP_DATA&);
+uint64_t ob_face_key(std::u16string_view group_name);  // under which others note the group's face
 uint32_t ob_face_of_class(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, uint32_t ancestor_face);  // of a built-in class
-void ob_note_known_faces(ObThis*, OB_GROUP_DATA&);
+// `consulted`: further groups that were looked at, to which the group has no symbol.
+void ob_note_known_faces(ObThis*, OB_GROUP_DATA&, const std::unordered_set<uint16_t>& consulted = {});
 
 // ---- Afterwards
 

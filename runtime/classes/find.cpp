@@ -183,9 +183,10 @@ ClassPlace ob_get_ancestor_system_class(ObThis* s, const ClassPlace& type) {
 
 bool ob_is_an_ancestor(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   if (!type || !ancestor) return false;
-  if (!type.entry->runtime) return bool(climb(s, type, [&](const ClassPlace& c) { return c == ancestor; }));
-
-  // Run-time classes know their parents without a search.
+  // The run-time classes of groups that are complete know their parents without a search.
+  const bool is_complete = type.is_system() || !type.group->ancestors.empty();
+  if (!is_complete || !type.entry->runtime)
+    return bool(climb(s, type, [&](const ClassPlace& c) { return c == ancestor; }));
   const OB_RUNTIME_CLASS* c = type.entry->runtime.get();
   while (c && c->entry != ancestor.entry) c = c->parent;
   return c;

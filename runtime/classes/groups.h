@@ -98,6 +98,9 @@ Routine* ob_fetch_routine(OB_CLASS_ENTRY&, uint16_t id);  // null past the end o
 
 std::u16string_view prototype_name(const OB_GROUP_DATA&, const OB_PROTOTYPE&);  // an event's without its "+"
 Parameter get_parameter(const OB_GROUP_DATA&, const OB_PROTOTYPE&, int index);  // type_void when the pool is damaged
+// To how many places a script rounds its result, or the parameter with this index, if that is a decimal.
+int get_return_places(const OB_PROTOTYPE&);
+int get_parameter_places(const OB_GROUP_DATA&, const OB_PROTOTYPE&, int index);
 std::vector<uint16_t> get_exceptions(const OB_GROUP_DATA&, const OB_PROTOTYPE&);
 // Return type, then per parameter its mode, type and bounds: "LSRL[0TO5]".
 std::u16string ob_build_proto_signature(ObThis*, const OB_GROUP_DATA&, uint16_t return_type,

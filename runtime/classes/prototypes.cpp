@@ -39,20 +39,24 @@ std::vector<Parameter> stored_parameters(ConstPool& names, std::span<const Param
   return result;
 }
 
-// A Parameter as it is stored. In memory it ends with a byte that nobody sets; here that byte is always 0, so that
-// equal declarations make equal files.
+// A Parameter as it is stored. In memory it ends with a byte that nobody sets; here that byte has the places of a
+// decimal (get_parameter_places).
 struct StoredParameter {
   uint32_t name;
   uint32_t bounds;
   uint16_t type;
   uint8_t bits;
-  uint8_t unused;
+  uint8_t places;
 };
 static_assert(sizeof(StoredParameter) == sizeof(Parameter));
 
-std::vector<StoredParameter> parameter_records(std::span<const Parameter> parameters) {
+std::vector<StoredParameter> parameter_records(std::span<const Parameter> parameters,
+                                               std::span<const ParameterDeclaration> declared) {
   std::vector<StoredParameter> result;
-  for (const Parameter& p : parameters) result.push_back({p.name, p.bounds, p.type, p.bits, 0});
+  for (size_t i = 0; i < parameters.size(); ++i) {
+    const Parameter& p = parameters[i];
+    result.push_back({p.name, p.bounds, p.type, p.bits, uint8_t(any_places - declared[i].places)});
+  }
   return result;
 }
 
@@ -116,13 +120,13 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
   // A known prototype is declared anew. It keeps its place and its routine.
   OB_PROTOTYPE& p = type.entry->prototypes[index];
   p.name = add_text(types.names, stored_name(d.name, d.event));
-  p.parameters = add_list(types.arguments, pool_parameters, parameter_records(parameters));
+  p.parameters = add_list(types.arguments, pool_parameters, parameter_records(parameters, d.parameters));
   p.exceptions = add_list(types.names, pool_u16_list, d.exceptions);
   p.exception_count = uint8_t(d.exceptions.size());
   p.signature = add_text(types.arguments, ob_build_proto_signature(s, *type.group, d.return_type, parameters));
   p.library = d.library.empty() ? no_offset : add_text(types.names, d.library);
   p.alias = d.alias.empty() ? no_offset : add_text(types.names, d.alias);
-  p.system_id = d.system_id;
+  p.system_id = d.kind <= OB_PROTOTYPE::script1 ? uint16_t(any_places - d.return_places) : d.system_id;
   p.return_type = d.return_type;
   p.bits = uint16_t(parameters.size() | d.event << 8 | d.kind << 9 | d.access << 12);  // see OB_PROTOTYPE's functions
   p.event_id = d.event_id;
@@ -177,13 +181,15 @@ void CopiedDeclaration::copy_parameters(ObThis* s, OB_GROUP_DATA& target, const 
     return ob_get_local_class(s, target, ob_find_class(s, &source, type));
   };
   return_type = local(from.prototype->return_type);
+  return_places = uint8_t(get_return_places(*from.prototype));
   parameters.clear();
   for (int i = 0; i < from.prototype->parameter_count(); ++i) {
     const Parameter p = get_parameter(source, *from.prototype, i);
     std::optional<ArrayBounds> bounds;
     if (p.is_array()) bounds = get_array_bounds(source.types.names, p.bounds).value_or(ArrayBounds());
     const std::u16string_view name = p.name == no_offset ? u"" : source.types.names.text(p.name);
-    parameters.push_back({keep(name), local(p.type), p.mode(), bounds});
+    const int places = get_parameter_places(source, *from.prototype, i);
+    parameters.push_back({keep(name), local(p.type), p.mode(), bounds, uint8_t(places)});
   }
 }
 

@@ -84,6 +84,18 @@ Parameter get_parameter(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototyp
   return simple_or_class(result.type) ? result : Parameter{};
 }
 
+// Places are stored as what is missing to any_places. So they are any in what was compiled before they were stored.
+int get_return_places(const OB_PROTOTYPE& prototype) {
+  return prototype.is_script() ? any_places - (prototype.system_id & any_places) : any_places;
+}
+
+int get_parameter_places(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype, int index) {
+  const size_t end = ConstPool::offset(prototype.parameters) + (size_t(index) + 1) * sizeof(Parameter);
+  if (end > pool_of_group) return any_places;
+  const uint8_t* const last = group.types.arguments.at(uint32_t(end - 1), 1);
+  return last ? any_places - (*last & any_places) : any_places;
+}
+
 std::vector<uint16_t> get_exceptions(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   std::vector<uint16_t> result(prototype.exception_count);
   const size_t bytes = result.size() * sizeof(uint16_t);

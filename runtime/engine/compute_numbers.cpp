@@ -486,7 +486,7 @@ NumberFunction joined(NumberFunction first, NumberFunction second) {
 // NumberComputation. Where another word stands, opcodes.inc puts nothing, and the NumberComputation is empty.
 NumberComputation number_computation_of(uint16_t opcode) {
   switch (opcode) {
-#define OP(number, name, operands, takes, leaves, family, how, ...) \
+#define OP(number, name, operands, takes, leaves, family, facts, how, ...) \
   case name:                                                        \
     return {how __VA_ARGS__};
 #define COMPUTE_NUMBER(result, ...) __VA_ARGS__, result

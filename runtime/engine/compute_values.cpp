@@ -401,7 +401,7 @@ bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
 // without the word COMPUTE_ANY (in the function below, COMPUTE_VALUE) give an empty answer.
 AnyFunction any_function_of(uint16_t opcode) {
   switch (opcode) {
-#define OP(number, name, operands, takes, leaves, family, how, ...) \
+#define OP(number, name, operands, takes, leaves, family, facts, how, ...) \
   case name:                                                        \
     return AnyFunction{how __VA_ARGS__};
 #define COMPUTE_ANY(...) __VA_ARGS__
@@ -412,7 +412,7 @@ AnyFunction any_function_of(uint16_t opcode) {
 
 ValueComputation value_computation_of(uint16_t opcode) {
   switch (opcode) {
-#define OP(number, name, operands, takes, leaves, family, how, ...) \
+#define OP(number, name, operands, takes, leaves, family, facts, how, ...) \
   case name:                                                        \
     return {how __VA_ARGS__};
 #define COMPUTE_VALUE(result, ...) step<__VA_ARGS__>, result

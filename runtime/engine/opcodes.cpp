@@ -8,9 +8,10 @@ namespace {
 
 // STORE(change, type) in a row gives the last two members of OpcodeInfo. All other words for how an instruction runs
 // stand for nothing here.
+using enum OpFact;
 constexpr OpcodeInfo opcode_table[] = {
-#define OP(number, name, operands, takes, leaves, family, how, ...) \
-  {#name, operands, OpFamily::family, takes, leaves, how __VA_ARGS__},
+#define OP(number, name, operands, takes, leaves, family, facts, how, ...) \
+  {#name, operands, OpFamily::family, takes, leaves, facts, how __VA_ARGS__},
 #define STORE(change, type) TargetChange::change, type
 #include "runtime/engine/opcodes.inc"
 };

@@ -25,20 +25,10 @@ enum class Member : uint8_t { none, field, routine, function };  // function: a 
 
 // The kind of member that an instruction names, if any.
 Member member_of(const uint16_t* op) {
-  switch (op[0]) {
-    case SM_PUSH_CONST_REF: return Member::field;  // the field behind a dot
-    case SM_DOTFUNCCALL:
-    case SM_DOTFUNCCALL_DOUBLE:
-    case SM_DOTFUNCCALL_LONGLONG:
-    case SM_DOTFUNCCALL_DEC:
-    case SM_DOTFUNCCALL_ANY: return op[4] & call_by_name ? Member::none : Member::routine;
-    case SM_CLASS_CALL:
-    case SM_CLASS_CALL_DOUBLE:
-    case SM_CLASS_CALL_LONGLONG:
-    case SM_CLASS_CALL_DEC:
-    case SM_CLASS_CALL_ANY: return Member::function;
-    default: return Member::none;
-  }
+  const OpcodeInfo* const info = opcode_info(op[0]);
+  if (op[0] == SM_PUSH_CONST_REF) return Member::field;  // the field behind a dot
+  if (info && info->is(OpFact::calls_object)) return op[4] & call_by_name ? Member::none : Member::routine;
+  return info && info->is(OpFact::calls_function) ? Member::function : Member::none;
 }
 
 // The class of a function without an object stands in the instruction before, SM_PUSH_FUNC_CLASS, as its last operand.

@@ -33,12 +33,8 @@ uint16_t opcode_at(ObThis* s, const Ins* ip) {
   return routine.words[routine.code_of(ip).where(ip).pc];
 }
 
-// Whether the opcode is a compound assignment to a number, such as `+=`. These opcodes stand together.
-bool is_compound(uint16_t op) {
-  const bool usual = op >= SM_ADDASSIGN_INT && op <= SM_MULTASSIGN_DOUBLE;
-  const bool longlong = op >= SM_ADDASSIGN_LONGLONG && op <= SM_MULTASSIGN_LONGLONG;
-  return usual || longlong;
-}
+// Whether the opcode is a compound assignment to a number, such as `+=`.
+bool is_compound(uint16_t op) { return opcode_info(op)->change >= TargetChange::add; }
 
 // A null value of the type of `like` or, if that is an array, of the type of its items. It is what a script reads where
 // there is nothing.
@@ -473,14 +469,8 @@ static bool no_such_item(ObThis* s, const OBDATA& subscript) {
 static bool makes_item(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const uint16_t* subscript = routine.words + routine.code_of(ip).where(ip).pc;
-  switch (subscript[1 + opcode_info(subscript[0])->operands]) {  // the instruction behind it, which uses the item
-    case SM_INDEX:
-    case SM_INDEX_DOUBLE:
-    case SM_INDEX_LONGLONG:
-    case SM_INDEX_DEC:
-    case SM_INDEX_ANY: return true;
-    default: return false;
-  }
+  const OpcodeInfo* const user = opcode_info(subscript[1 + opcode_info(subscript[0])->operands]);  // it uses the item
+  return user && user->is(OpFact::grows_array);
 }
 
 // Lets an array grow to have an item, and reads that item. Constructors of new items may end the array in its variable,

@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "runtime/h/value.h"
@@ -47,8 +48,18 @@ struct CompileError {
   std::u16string text;
 };
 
-// Objects that use each other are compiled in passes: first the declarations of all, then each one as a whole.
-enum class CompilePass : int32_t { declarations = 0, scripts = 1, full = 2 };
+// A source whose types, members and headers of scripts are declared in a group of the session. Sources that use each
+// other are all declared first, more than once if need be, each time in new groups. Then their scripts are written.
+class DeclaredSource {
+ public:
+  virtual ~DeclaredSource() = default;
+  virtual bool is_declared() const = 0;  // whether others can refer to the source's own type
+  virtual size_t error_count() const = 0;
+  // Writes the code of the scripts. Now the session gets to know all errors of the source; false when there are any.
+  virtual bool write_scripts() = 0;
+  // The groups whose classes the compiler has looked at, whether or not the code names them.
+  virtual const std::unordered_set<uint16_t>& consulted() const = 0;
+};
 
 // Messages of those who call the compiler, which has the texts of these messages.
 enum CompileMessage : uint32_t {
@@ -85,9 +96,10 @@ struct CompilerEntries {
   std::vector<BundleFile> (*split_bundle)(std::u16string_view text);
   // Never fails: text that is no source becomes pieces that don't compile.
   std::vector<SourceBlock> (*source_blocks)(std::u16string_view text);
-  // Compiles pieces of a text into the new group of that id; 1 when all went well. `file` names it in messages.
-  int32_t (*compile_blocks)(ObThis*, uint16_t group, std::u16string_view file, std::u16string_view text,
-                            std::span<const SourceBlock> blocks, CompilePass pass);
+  // Declares what stands in the pieces of a text in the new group of that id. `file` names the source in messages. Text
+  // and pieces must stay for as long as the answer.
+  std::unique_ptr<DeclaredSource> (*declare_source)(ObThis*, uint16_t group, std::u16string_view file,
+                                                    std::u16string_view text, std::span<const SourceBlock> blocks);
   int32_t (*evaluate)(ObThis*, std::u16string_view expression, OBDATA& result);
   void (*error)(ObThis*, uint32_t message, std::u16string_view argument);  // lists a CompileMessage
   const std::vector<CompileError>& (*errors)(ObThis*);

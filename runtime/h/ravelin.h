@@ -42,8 +42,8 @@ class RavelinObject {
   virtual bool item_changed(int32_t row, int column) const = 0;
   virtual bool set_item(int32_t row, int column, const db::Value&) = 0;  // converted to the column's type
   virtual std::u16string shown(int32_t row, int column) = 0;             // as it is displayed
-  // As if a person had typed it, with checks and events.
-  virtual bool type_into(int32_t row, int column, std::u16string_view text) = 0;
+  // With checks and events. A person writes what the item shows; otherwise the text is a value as programs write it.
+  virtual bool type_into(int32_t row, int column, std::u16string_view text, bool by_person = true) = 0;
   virtual bool accept_text() = 0;        // false: the pending text is refused
   virtual uint64_t version() const = 0;  // grows with every change
 
@@ -70,6 +70,8 @@ class RavelinEngine {
   // Checks a source, also against the session's global functions.
   virtual std::optional<RavelinProblem> check(ObThis*, std::u16string_view text) = 0;
   virtual std::vector<std::byte> entry_for(std::u16string_view text) = 0;  // the contents of its entry ".zqo"
+  // The text in such an entry; nothing if the entry is damaged.
+  virtual std::optional<std::u16string> text_of(std::span<const std::byte> entry) = 0;
   // What such an entry needs: files, other definitions ("d_names.zqo") and global functions ("f_total.fun").
   virtual std::vector<std::u16string> names_used(ObThis*, std::span<const std::byte> entry) = 0;
 

@@ -32,6 +32,7 @@ class ObRequest {
   virtual void markReferences(ObThis*) {}  // tells the collector which objects it holds
 
   CallId id{};                          // the call to which the request belongs
+  bool of_timer = false;                // a timer's script has posted it (TimerWork)
   uint32_t sequence = next_sequence();  // the request's own number; the reply to it has the same
 
  private:

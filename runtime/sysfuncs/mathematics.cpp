@@ -70,6 +70,29 @@ double factorial(int n) {
 int32_t fnAbs(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return std::fabs(x); });
 }
+// The last whole number that a loop reaches which counts up or down to this value. The compiler calls it when the
+// loop's variable may not be able to hold that number, which is an error.
+int32_t fnLastOfLoop(ObThis* s, uint32_t) {
+  Arguments in(s);
+  const OBDATA last = in.any();
+  const int64_t least = in.longlong();
+  const int64_t most = in.longlong();
+  const bool down = in.boolean();
+  const double number = ot_get_double_value(last);
+  bool fits = std::fabs(number) < 0x1p63;
+  int64_t whole = 0;
+  if (last.type == type_double || last.type == type_real) {
+    if (fits) whole = int64_t(down ? std::ceil(number) : std::floor(number));
+  } else {
+    whole = ot_get_longlong_value(last);  // without its fraction
+    const int rest = last.type == type_decimal ? dec_compare(ot_get_dec_value(last), dec_from_longlong(whole)) : 0;
+    if (down && rest > 0) ++whole;
+    if (!down && rest < 0) --whole;
+  }
+  fits &= down ? whole >= least : whole <= most;
+  if (!fits) rt_error(s, err_endless_loop);
+  return in.answer(node_longlong(whole));
+}
 int32_t fnCeiling(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return std::ceil(x); });
 }

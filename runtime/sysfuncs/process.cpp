@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
 
@@ -62,7 +63,7 @@ std::vector<std::string> words_of(std::u16string_view command) {
   return words;
 }
 
-bool start_program(std::vector<std::string> words) {
+bool start_program(std::vector<std::string> words, std::promise<bool> succeeded) {
   if (words.empty()) return false;
   words[0] = native_path(to_utf16(words[0]));
   std::vector<char*> arguments;
@@ -100,8 +101,11 @@ bool start_program(std::vector<std::string> words) {
 
   // The system keeps the exit status of a program until somebody asks for it, so a thread does that.
   try {
-    start_thread("child", [child](std::stop_token) {
-      while (::waitpid(child, nullptr, 0) < 0 && errno == EINTR) {}
+    const auto answer = std::make_shared<std::promise<bool>>(std::move(succeeded));
+    start_thread("child", [child, answer](std::stop_token) {
+      int status = -1;
+      while (::waitpid(child, &status, 0) < 0 && errno == EINTR) {}
+      answer->set_value(status == 0);
     }).detach();
   } catch (const std::system_error&) {
     // No thread could be started. The new program runs all the same, and the system drops its exit status when this
@@ -112,7 +116,17 @@ bool start_program(std::vector<std::string> words) {
 
 bool open_on_desktop(const std::string& target) {
   const bool has_desktop = std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY");
-  return has_desktop && start_program({"xdg-open", target});
+  std::promise<bool> succeeded;
+  std::future<bool> outcome = succeeded.get_future();
+  if (!has_desktop || !start_program({"xdg-open", target}, std::move(succeeded))) return false;
+  // The opener ends at once, or stays until the program that it has found is closed.
+  constexpr auto longest_search = std::chrono::seconds(5);
+  if (outcome.wait_for(longest_search) != std::future_status::ready) return true;
+  try {
+    return outcome.get();
+  } catch (const std::future_error&) {  // there was no thread to wait for its end
+    return true;
+  }
 }
 
 bool scripts_may_open(std::u16string_view address) {

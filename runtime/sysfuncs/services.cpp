@@ -6,6 +6,7 @@
 
 #include "platform/http/http.h"
 #include "platform/library/modules.h"
+#include "platform/text/characters.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/h/rights.h"
@@ -270,6 +271,9 @@ int32_t answer_fetched(ObThis* s, Arguments& arguments, int32_t status, const Wo
   return arguments.answer_done(status == 0);
 }
 
+// The argument with an address. Many come from a database or a field, with blanks around them.
+std::u16string_view address_in(Arguments& arguments) { return trimmed(arguments.text()); }
+
 // The argument with the object that gets the response; null without an object, or when an earlier argument was null. A
 // null argument makes the function's result null. A variable without an object doesn't count as a null argument, so
 // that the result is -1.
@@ -292,7 +296,7 @@ bool ob_inet_deliver(ObThis* s, OB_OBJECT_BASE* result, std::span<const uint8_t>
 // (address, object)
 int32_t ob_get_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string_view url = arguments.text();
+  const std::u16string_view url = address_in(arguments);
   OB_OBJECT_BASE* const result = result_object(arguments);
   if (!result) return arguments.answer_done(false);
   return answer_fetched(s, arguments, host_service(s)->getUrl(s, url, result),
@@ -302,7 +306,7 @@ int32_t ob_get_url(ObThis* s, uint32_t) {
 // (address, data, headers [, port], object)
 int32_t ob_put_url(ObThis* s, uint32_t count) {
   Arguments arguments(s);
-  const std::u16string_view url = arguments.text();
+  const std::u16string_view url = address_in(arguments);
   const std::span<const uint8_t> data = arguments.blob();
   const std::u16string_view headers = arguments.text();
   const uint32_t port = count > 4 ? uint32_t(arguments.whole()) : 0;
@@ -321,7 +325,7 @@ int32_t ob_put_url(ObThis* s, uint32_t count) {
 // Shows an address in the person's browser.
 int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::u16string_view url = arguments.text();
+  const std::u16string_view url = address_in(arguments);
   if (arguments.null) return arguments.answer_done(false);
   const auto show = [url]() -> int16_t {
     if (!scripts_may_open(url)) return -1;

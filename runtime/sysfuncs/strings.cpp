@@ -35,6 +35,7 @@ int32_t answer_changed(ObThis* s, void (*change)(std::span<char16_t>)) {
 }
 
 void capitalize_words(std::span<char16_t> text) {
+  end_greek_words(text);
   char16_t before = u' ';
   for (char16_t& c : text) {
     c = before == u' ' ? to_upper(c) : to_lower(c);
@@ -201,7 +202,7 @@ int32_t fnTrim(ObThis* s, uint32_t) {
   return arguments.answer_text(without_left_blanks(without_right_blanks(arguments.text())));
 }
 int32_t fnUpper(ObThis* s, uint32_t) { return answer_changed(s, upper_in_place); }
-int32_t fnLower(ObThis* s, uint32_t) { return answer_changed(s, lower_in_place); }
+int32_t fnLower(ObThis* s, uint32_t) { return answer_changed(s, small_text_in_place); }
 int32_t fnWordCap(ObThis* s, uint32_t) { return answer_changed(s, capitalize_words); }
 
 // ---- Characters and their numbers

@@ -231,6 +231,75 @@ TEST_F(Compile, ConstantsPassAChangeOn) {
   EXPECT_EQ(compile({holder("n_a", "n_b.N + 1"), holder("n_b", "n_a.N")}).size(), 3u) << "a ring is told";
 }
 
+// Each change is compiled by itself, and with it all that it touches: whoever is left out would be refused, or run with
+// the places that fields and functions had before.
+TEST_F(Compile, ALibraryHoldsOneFormOfEachClass) {
+  const std::string members = "\n   s_price price\nend type\n\npublic function long cost (n_article other)\n"
+                              "   e_late late\n   return other.price.net\nend function\n";
+  const auto type = [this](bool in_app, const std::string& name, const std::string& ancestor, const std::string& rest) {
+    return ObjectSource{{in_app ? app : base, to_utf16(name + (name[0] == 's' ? ".srs" : ".sru"))},
+                        to_utf16("global type " + name + " from " + ancestor + rest)};
+  };
+  const std::string end = "\nend type\n";
+  const auto shop = [this](const std::string& variables) {
+    return ObjectSource{{app, u"shop.sra"},
+                        to_utf16("global type shop from application\nend type\n\nglobal variables\n   " + variables +
+                                 "long total\nend variables\n\nevent open\n   f_sell()\n"
+                                 "   message.longparm = total\nend event\n")};
+  };
+  const ObjectSource sell{{base, u"f_sell.srf"},
+                          u"global subroutine f_sell ()\n   n_article a, b\n   a = create n_comic\n"
+                          u"   b = create n_book\n   b.price.net = 5\n   total += a.cost(b) + a.weight(b)\n"
+                          u"end subroutine\n"};
+  const std::string article = members + "\npublic function long weight (n_book b)\n   return b.pages\nend function\n";
+  ASSERT_EQ(compile({type(true, "s_price", "structure", "\n   long net" + end),
+                     type(false, "n_article", "nonvisualobject", article),
+                     type(true, "n_book", "n_article", "\n   long pages = 100" + end),
+                     type(false, "n_comic", "n_book", end), type(true, "e_late", "exception", end), sell, shop("")}),
+            std::vector<std::string>());
+  EXPECT_EQ(run_application({app, base}, u"shop", u""), 105);
+  const std::vector<ObjectSource> changes[] = {
+      {type(true, "s_price", "structure", "\n   string currency\n   long net" + end)},
+      {type(true, "n_paper", "n_article", "\n   long sheets, pages_of[]" + end),
+       type(true, "n_book", "n_paper", "\n   long pages = 100" + end)},
+      {type(false, "n_series", "n_book",
+            "\nend type\n\npublic function long parts ()\n   return total\nend function\n")},
+      {type(false, "n_comic", "n_series", end)},
+      {shop("string owner; ")},
+      {type(true, "e_late", "exception", "\n   long days" + end)},
+      {type(false, "n_article", "nonvisualobject", "\n   string name" + article)}};
+  for (const std::vector<ObjectSource>& change : changes) {
+    EXPECT_EQ(compile(change), std::vector<std::string>()) << to_utf8(change.back().text);
+    EXPECT_EQ(run_application({app, base}, u"shop", u""), 105) << to_utf8(change.back().text);
+    EXPECT_EQ(to_compile(), std::vector<std::string>());
+  }
+}
+
+// They are checked again when a function that they call has changed, also in a library that was compiled by itself.
+TEST_F(Compile, DefinitionsDependOnFunctions) {
+  const auto function = [this](const std::u16string& type, const std::u16string& result) {
+    return ObjectSource{{base, u"f_gross.srf"},
+                        u"global function " + type + u" f_gross (long net)\n   return " + result + u"\nend function\n"};
+  };
+  const ObjectSource definition{
+      {app, u"d_prices.srd"},
+      u"ravelin() SOURCE(COLUMN(name=net type=long)) FORMULA(name=gross value=\"f_gross(net) + 1\")"};
+  ASSERT_EQ(compile({definition, function(u"long", u"net * 2")}), std::vector<std::string>());
+  EXPECT_EQ(compile({function(u"decimal", u"net * 3")}), std::vector<std::string>());
+  const std::vector<std::string> wrong{"d_prices.srd:1: column 85: a text and a number don't go together"};
+  EXPECT_EQ(compile({function(u"string", u"string(net)")}), wrong);
+
+  const std::u16string libraries[] = {base};
+  ObThis* const alone = ob_mgr_init();
+  EXPECT_TRUE(ob_set_liblist(alone, libraries) && ob_open_typedef_group(alone));
+  const ObjectSource changed = function(u"string", u"string(net)");
+  EXPECT_TRUE(ob_compile_sources(alone, {&changed, 1}));
+  ob_mgr_terminate(alone);
+  EXPECT_EQ(compile({definition}), wrong);
+  BuildResult told;
+  EXPECT_FALSE(in_session([&](ObThis* s) { return ob_renew_stale_objects(s, {}, told); }));
+}
+
 // None of these may use up the stack, or time without end.
 TEST_F(Compile, TextsThatGoOnAndOn) {
   const auto repeated = [](const std::string& piece, int times) {

@@ -259,6 +259,10 @@ TEST_F(Deliver, WhatIsRefused) {
     EXPECT_EQ(read_whole_file(kept), old);
   }
   wrong.machine_code = false;
+  // But a library that a build has made is replaced, whatever it is called and holds.
+  const std::u16string copies = folder.file("copies.kxl");
+  for (int night = 0; night < 2; ++night)
+    EXPECT_TRUE(ob_create_library(ApplicationSession({copies}).get(), {.output = folder.file("nightly.kxl")}, copies));
 
   wrong.output = folder.file("pipe");
   ASSERT_EQ(::mkfifo(to_utf8(wrong.output).c_str(), 0600), 0);

@@ -57,13 +57,17 @@ class Application : public testing::Test {
     ASSERT_TRUE(ob_set_liblist(s.get(), {&library_, 1}) && ob_open_typedef_group(s.get()));
     const std::vector<BundleFile> files = cm_split_bundle(bundle);
     const std::lock_guard lock(cm_compile_lock());
-    for (const CompilePass pass : {CompilePass::declarations, CompilePass::declarations, CompilePass::full}) {
-      cm_free_error_list(s.get());
-      for (const BundleFile& file : files) {
-        const OB_GROUP_DATA* group = ob_new_group(s.get(), library_, entry_of(file.name));
-        cm_src_block_compile(s.get(), group->id, file.name, file.text, scn_source(file.text), pass);
+    std::vector<std::vector<SourceBlock>> blocks;
+    for (const BundleFile& file : files) blocks.push_back(scn_source(file.text));
+    std::vector<std::unique_ptr<DeclaredSource>> sources(files.size());
+    for (int round = 0; round < 3; ++round) {
+      for (size_t i = 0; i < files.size(); ++i) {
+        sources[i].reset();
+        const OB_GROUP_DATA* group = ob_new_group(s.get(), library_, entry_of(files[i].name));
+        sources[i] = cm_declare_source(s.get(), group->id, files[i].name, files[i].text, blocks[i]);
       }
     }
+    for (const auto& source : sources) source->write_scripts();
     for (const CompileError& e : cm_errors(s.get()))
       ADD_FAILURE() << to_utf8(e.file) << ":" << e.line << ": " << to_utf8(e.text);
     Library out(to_utf8(library_), Library::read_write);

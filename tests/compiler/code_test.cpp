@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "runtime/engine/decode/verify.h"
 #include "tests/compiler/world.h"
 #include "tests/places.h"
 
@@ -36,18 +37,9 @@ std::string unsound(const Routine& r) {
     known[at] = stack;
     const uint16_t* op = &code[at];
     const OpcodeInfo& info = *opcode_info(*op);
-    auto expand = [&](std::string_view letters) {
-      std::string all;
-      for (size_t i = 0; i < letters.size(); ++i) {
-        if (letters[i] == '@' || letters[i] == '&') continue;
-        if (isdigit(letters[i])) {
-          all.append(op[letters[i] - '0'], letters[i + 1]);
-          ++i;
-        } else all += letters[i];
-      }
-      return all;
-    };
-    std::string takes = expand(info.takes), leaves = expand(info.leaves);
+    std::string takes, leaves;
+    expand_stack_use(op, takes, leaves);
+    std::ranges::replace(takes, 'n', 'v');  // the stack only knows that it is a value
     if (takes.size() > stack.size()) return std::string(info.name) + " takes too much at " + std::to_string(at * 2);
     std::string below = stack.substr(stack.size() - takes.size());
     for (size_t i = 0; i < takes.size(); ++i) {

@@ -141,13 +141,15 @@ TEST_P(Database, CopiesRowsAsTheyAreRead) {
 
 TEST_P(Database, TakesAsManyValuesAsAListHas) {
   fill(3);
-  std::vector<Value> values;
-  std::u16string text = u"select id from item where name in ('n'";
-  for (int i = 0; i < 70'000; i++) {
-    text += u", ?";
-    values.push_back(i % 2 ? Value(u"it's") : Value(u"x"));
+  for (const int count : {40'000, 70'000}) {
+    std::vector<Value> values;
+    std::u16string text = u"select id from item where name in ('n'";
+    for (int i = 0; i < count; i++) {
+      text += u", ?";
+      values.push_back(i % 2 ? Value(u"it's") : Value(u"x"));
+    }
+    EXPECT_EQ(all(text + u") order by id", values), "1;2;3");
   }
-  EXPECT_EQ(all(text + u") order by id", values), "1;2;3");
 }
 
 TEST_P(Database, ScrollsThroughACursor) {
@@ -381,6 +383,48 @@ TEST_P(AnySqlite, ReadsWhatOthersWrote) {
   EXPECT_EQ(all(u"select count(*) from invoice where at = ? and clock = ?", {found->row()[0], found->row()[1]}), "1");
   EXPECT_EQ(query(u"select n from invoice")->fetch().status, -1);
   EXPECT_EQ(query(u"select name from invoice")->fetch().status, -1);
+}
+
+// In a column of a type that the database doesn't know, it would make a number of a text.
+TEST_P(AnySqlite, KeepsDigitsThatAreTexts) {
+  run(u"create table customer (id integer primary key, twice integer as (id * 2), name text, zip phone, flags bit(8))");
+  const struct {
+    const char16_t* text;
+    bool survives;
+  } texts[] = {{u"01234", false}, {u"1.50", false}, {u"1e5", false}, {u" 7", false},  {u"12345678901234567890", false},
+               {u"1234", true},   {u"1.5", true},   {u"", true},     {u"0x10", true}, {u"079 123", true}};
+  for (const auto& [text, survives] : texts) {
+    const std::u16string_view value = text;
+    const std::vector<Value> all_values = {int64_t(1), value, u"x", value};
+    run(u"insert into customer (id, name) values (1, ?)", {value});  // a column of texts takes all of them
+    const Value zip[] = {value};
+    EXPECT_EQ(connection_->execute(u"update customer set name = 'b', zip = ? where id = 1", zip).ok(), survives);
+    if (survives) {
+      EXPECT_EQ(all(u"select zip from customer"), narrow(value));
+    }
+    run(u"delete from customer");
+    for (const char16_t* insert :
+         {u"insert into customer values (?, ?, ?, ?)",
+          u"insert into customer (id, name, zip, flags) values (5, '', 'y', ''), (?, ?, ?, ?)"}) {
+      EXPECT_EQ(connection_->execute(insert, all_values).ok(), survives) << narrow(value);
+      run(u"delete from customer");
+    }
+  }
+  run(u"drop table customer");
+  run(u"create table customer (id integer, name text, zip text, flags text)");
+  run(u"insert into customer values (?, ?, ?, ?)", {int64_t(1), u"", u"", u"0101"});
+  EXPECT_EQ(all(u"select flags from customer"), "0101");
+
+  // Nor does another text pass for one in such a column.
+  run(u"create table code (digits phone, name text collate nocase)");
+  run(u"insert into code values ('7', 'ab')");
+  std::vector<Column> columns;
+  connection_->table_columns({u"code", u""}, columns);
+  const auto found = [&](size_t column, std::u16string_view text) {
+    const std::u16string condition = connection_->text_condition(columns.at(column).name, columns[column]);
+    return all(u"select count(*) from code where " + condition, {text});
+  };
+  EXPECT_EQ(found(0, u"7") + found(0, u"007") + found(1, u"ab") + found(1, u"AB"), "1010");
 }
 
 class Embedded : public Database {};

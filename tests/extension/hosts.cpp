@@ -218,7 +218,6 @@ TEST_F(Import, TellsWhatIsWrongAndWritesNothing) {
       {head + "subroutine f(int a)\nfunction int f(int b)", "Duplicate routine:f in class:n_a"},
       {head + "function n_none f()", "Undeclared type: n_none \nAn exception throwed"},
       {head + "end class\nclass n_b from n_none", "Can not find parent class:n_none"},
-      {"", "It describes no classes or functions"},
       {"class n_a from n_a", "Can not find parent class:n_a"},
       {"class window from nonvisualobject", "Can not declare class:window"}};
   for (const auto& [description, message] : cases) {
@@ -227,6 +226,8 @@ TEST_F(Import, TellsWhatIsWrongAndWritesNothing) {
                 testing::AllOf(testing::HasSubstr(message), testing::EndsWith("Failed!\nstatus 1")));
   }
   EXPECT_THAT(kx("dump test.kxl n_a.udo"), testing::EndsWith("status 1"));
+  setenv("KX_TEST_DESCRIPTION", "", true);
+  EXPECT_THAT(import("described"), testing::EndsWith("Succeeded!\n")) << "a module may describe nothing yet";
   EXPECT_THAT(import("kxvm100"), testing::StartsWith("Can not get function(KXX_GetDescription) entry point.\n"));
   EXPECT_EQ(kx("import -o test.kxl none.so"), "File: none.so was not found.\nstatus 1");
 }

@@ -66,10 +66,10 @@ TEST_F(Files, AreReadLineByLineWhateverTheyHold) {
       {times("a", 65535) + "\r\nb", "32765:32765 32765:32765 5:5 1:1", "65535:65535 1:1"},
       {"\xEF\xBB\xBF" + times("€", 40000) + "\nb", "32765:32765 21705:7235 1:1", "120000:40000 1:1"},
       {"\xFE\xFF" + times("\0a"s, 40000) + "\0\n\0b"s, "32765:32765 14470:7235 2:1", "80000:40000 2:1"},
-      {times("a\xE9", 20000) + "\nb", "-1:0 -1:0 1:1", "-1:0 1:1"},  // not in the file's encoding
+      {times("a\xE9", 20000) + "\nb", "104", "104"},  // not in the file's encoding
       {"\xEF\xBB\xBF"
        "a\xE9",
-       "-1:0", "104"},
+       "104", "104"},
   };
   const auto lines = [&](const std::string& read, const std::string& lock) {
     return run("f = fileopen('f', linemode, read, " + lock + ")\n try\n while true\n n = " + read +
@@ -215,6 +215,20 @@ TEST_F(Files, WithXmlAreCheckedByGrammarsOfThisMachineOnly) {
     save("d.xml", document);
     EXPECT_EQ(run("say(xmlparsefile('d.xml', valauto, s, true, true))"), answer) << document;
   }
+}
+
+TEST_F(Files, AreOpenedOnlyIfTheDesktopKnowsHow) {
+  const std::string usual_path = getenv("PATH");
+  setenv("PATH", (folder + ":" + usual_path).c_str(), 1);
+  setenv("DISPLAY", ":nowhere", 1);
+  for (const std::string status : {"0", "3"}) {  // 3: no program is known for such files
+    save("xdg-open", "#!/bin/sh\nexit " + status + "\n");
+    ASSERT_EQ(chmod("xdg-open", 0700), 0);
+    EXPECT_EQ(run("inet web\n getcontextservice('Internet', web)\n say(web.hyperlinktourl('file:///a.pdf'))"),
+              status == "0" ? "1" : "-1");
+  }
+  unsetenv("DISPLAY");
+  setenv("PATH", usual_path.c_str(), 1);
 }
 
 }  // namespace

@@ -167,6 +167,9 @@ end function
 private function string hidden ()
    return ""
 end function
+function string ends (integer i, uint u, long n, ulong m, longlong x, real r)
+   return string(i, "0;-0;0;-") + string(u, "0;-0;0;-") + string(n, "0;-0;0;-") + string(m, "0;-0;0;-") + string(x, "0;-0;0;-") + string(r, "0;-0;0;-")
+end function
 """
 
 
@@ -174,7 +177,7 @@ def web_gateway():
     """One call for each connection, with the parameters of a page as texts."""
     def ask(name, method, user=(), gateway=()):
         peer = Peer(server.port)
-        pairs = [struct.pack(">I", len(all)) + b"".join(text(a) + text(b) for a, b in all) for all in (user, gateway)]
+        pairs = [struct.pack(">I", len(all)) + b"".join(text(a) + text(b) for a, b in all) for all in (list(user), list(gateway))]
         peer.send(127, text(name) + text(method) + b"".join(pairs))
         answers, more = [], True
         while more:
@@ -188,6 +191,10 @@ def web_gateway():
     with Server(kx, "pages.kxs") as server:
         page = [("WHO", "ann"), ("n", "12"), ("b", "1"), ("d", "2004-03-05"), ("a", "x"), ("many", "1"), ("Many", "2")]
         assert ask("n_page", "show", page, [("n", "99"), ("host", "h")]) == ["ann|12|true|2004-03-05|x|2|h"]
+        # What is beyond the range of its type is null; the last number that has room isn't.
+        assert ask("n_page", "ends", zip("iunmxr", ["32768", "-1", "2147483648", "4294967296", "9" * 19, "1e39"])) == ["------"]
+        last = ["-32768", "65535", "-2147483648", "4294967295", "-9223372036854775808", "8"]
+        assert ask("n_page", "ends", zip("iunmxr", last)) == ["".join(last)]
         assert ask("n_page", "parts") == ["part1", "part2", ""]
         for name, method, words in (("n_page", "fails", "Runtime error"), ("n_page", "hidden", "not found"),
                                     ("transaction", "f", "Could not create")):

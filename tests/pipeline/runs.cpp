@@ -155,6 +155,84 @@ TEST_P(Pipeline, RefreshesUpdatesAndReplaces) {
   }
 }
 
+// Whatever ends the run, the old table stays, and nothing else does.
+TEST_P(Pipeline, KeepsTheOldTableUntilTheNewOneIsWhole) {
+  fill_quickly(130);
+  run(u"create table copy (id integer primary key, name varchar(20))");
+  run(u"insert into copy values (7, 'old'), (8, 'old')");
+  const auto kept = [&] {
+    const bool is_tidy = !connection_->find_table({u"kx_new_copy", u""});
+    return all(u"select * from copy order by id") == "7,old;8,old" && is_tidy;
+  };
+  const std::string twice = "\"select id, name from item union all select 30, 'n'\"";
+  const std::pair<bool, std::string> cases[] = {{true, "1"}, {true, "100"}, {false, "0"}, {false, "-1"}};
+  for (const auto& [autocommit, commit] : cases) {
+    use_destination(link(autocommit));
+    const std::string head = "type=replace,commit=" + commit;
+    EXPECT_EQ(start(text(head + ",errors=1", twice)), "-10 131/0/1") << commit;
+    EXPECT_EQ(cell(1, 0).find("kx_"), std::string::npos) << cell(1, 0);  // people never gave it such a name
+    EXPECT_TRUE(kept()) << commit;
+    EXPECT_EQ(repair().substr(0, 2), "-4");
+
+    on_notice_ = [&](const DPRunRecord& r) { r.rows_written >= 100 && DP_RTCancelPipe(pipe_); };
+    EXPECT_EQ(start(text(head)).substr(0, 2), "0 ");
+    on_notice_ = nullptr;
+    EXPECT_EQ(record_.rows_written, 0);
+    EXPECT_TRUE(kept()) << commit;
+  }
+
+  // The commit is left to the host, where the server can undo a table.
+  EXPECT_EQ(start(text("type=replace,commit=-1")), "0 130/130/0") << record_.message;
+  EXPECT_EQ(DP_Rollback(destination_), 0);
+  EXPECT_EQ(copied(), is("mariadb") ? "130" : "2");
+  run(u"delete from copy");
+  run(u"insert into copy values (7, 'old'), (8, 'old')");
+
+  // The rows of others would lose what they refer to.
+  run(u"create table note (id integer, copy integer, foreign key (copy) references copy (id) on delete cascade)");
+  run(u"insert into note values (1, 7)");
+  EXPECT_EQ(start(text("type=replace")).substr(0, 4), "-17 ");
+  EXPECT_TRUE(kept());
+  EXPECT_EQ(all(u"select copy from note"), "7");
+}
+
+TEST_P(Pipeline, TakesNoOtherKeyForTheGivenOne) {
+  run(is("mariadb") ? u"create table copy (id integer auto_increment primary key, name varchar(20))"
+                    : u"create table copy (id integer primary key, name varchar(20))");
+  run(u"insert into item values (1, 'b'), (0, 'a')");
+  EXPECT_EQ(start(text("type=update", "\"select id, name from item order by id\"")), "0 2/2/0") << record_.message;
+  EXPECT_EQ(all(u"select * from copy order by id"), "0,a;1,b");
+
+  // Each row is written or refused, but none is written over.
+  run(u"create table town (code varchar(20) primary key, name varchar(20))");
+  run(u"insert into town values ('Muller', 'first'), ('ab', 'third')");
+  run(u"delete from item");
+  run(u"insert into item values (1, 'M\u00FCller'), (2, 'AB'), (3, 'ab '), (4, 'ab')");
+  const std::string columns = "COLUMN(type=varchar,name=code,dbtype=\"varchar(20)\",key=yes,nulls_allowed=no) "
+                              "COLUMN(type=varchar,name=name,dbtype=\"varchar(20)\"))";
+  EXPECT_EQ(start(text("type=update", "\"select name, 'new' from item order by id\"", columns, "town")),
+            is("mariadb") ? "0 4/1/3" : "0 4/4/0")
+      << record_.message;
+  EXPECT_EQ(all(u"select name from town where code = 'Muller'"), "first");
+  EXPECT_EQ(all(u"select name from town where code = 'ab'"), "new");
+}
+
+// SQLite keeps 15 digits, and a script's decimal 28.
+TEST_P(Pipeline, CopiesAllDigitsOrNone) {
+  if (!server()) return;
+  run(u"create table amount (id integer, price decimal(38, 8))");
+  run(u"insert into amount values (1, 123456789012345678901234567890.12345678), (2, -0.5)");
+  run(u"create table copy (id integer, price decimal(38, 8), yes smallint)");
+  const std::string columns = "COLUMN(type=long,name=id) COLUMN(type=decimal,name=price) COLUMN(type=bit,name=yes))";
+  for (const char* options : {"", ",disablebind=yes"}) {
+    use_destination(link(true, options));
+    EXPECT_EQ(start(text("type=refresh", "\"select id, price, id - 1 from amount\"", columns)), "0 2/2/0")
+        << cell(1, 0);
+    EXPECT_EQ(all(u"select cast(price as char(50)), yes from copy order by id"),
+              all(u"select cast(price as char(50)), id - 1 from amount order by id"));
+  }
+}
+
 TEST_P(Pipeline, LeavesTheTableAloneWhenItCannotBegin) {
   fill(2);
   ASSERT_EQ(start(text("type=create")), "0 2/2/0");
@@ -213,26 +291,24 @@ TEST_P(Pipeline, CarriesEveryTypeWholeAndThroughARepair) {
   run(u"insert into kinds (" + connection_->quote_name(columns[2].name) + u") values (8)");
   std::u16string list;
   for (size_t i = 0; i + 1 < columns.size(); i++) list += (i ? u", " : u"") + connection_->quote_name(columns[i].name);
-  const std::string statement = narrow(u"select " + list + u" from kinds order by 3");
+  const std::string statement = "select * from kinds order by 3";
   ASSERT_EQ(DP_genSQLData(pipe_, statement.c_str(), nullptr, "\"Odd.Copy\""), 0) << record_.message;
   std::string definition = DP_BlocksToText(pipe_);
   EXPECT_EQ(DP_setKeys(pipe_), 0);
   EXPECT_NE(std::string(DP_BlocksToText(pipe_)).find("keyname=\"kinds_x\""), std::string::npos);
-  const std::string blob = "BLOB(source_table=kinds,keylist=" + narrow(columns[2].name) +
-                           ",SOURCE_COLUMN(type=blob,name=photo) DESTINATION_COLUMN(type=blob,name=photo))";
   const std::u16string copy = connection_->quote_name(u"Odd.Copy");
   auto contents = [&](const std::u16string& table) {
     const auto with_photo = query(u"select photo from " + table + u" where photo is not null");
     EXPECT_TRUE(with_photo->fetch().ok() && std::ranges::equal(std::get<Bytes>(with_photo->row()[0]), photo));
     return all(u"select " + list + u" from " + table + u" order by 3");
   };
-  ASSERT_EQ(start(definition + blob), "0 2/2/0") << record_.message << cell(1, 0);
+  ASSERT_EQ(start(definition), "0 2/2/0") << record_.message << cell(1, 0);
   EXPECT_TRUE(contents(copy) == contents(u"kinds"));
 
   ASSERT_EQ(DP_getTblDef(pipe_, "\"Odd.Copy\""), 0);
   EXPECT_NE(std::string(DP_BlocksToText(pipe_)).find("keyname=\"Odd.Copy\""), std::string::npos);
   definition.replace(definition.find("create"), 6, "append");
-  ASSERT_EQ(start(definition + blob), "0 2/0/2") << record_.message;
+  ASSERT_EQ(start(definition), "0 2/0/2") << record_.message;
   EXPECT_EQ(cell(1, 5) + " " + cell(1, 6) + " " + cell(1, 9) + " " + cell(2, 1),
             "9007199254740993 3.00000000025e+9 2/29/2024 10:15:00.000123 null");
   run(u"delete from " + copy);
@@ -320,6 +396,17 @@ TEST_P(Pipeline, CarriesExtendedAttributesOver) {
   EXPECT_EQ(all(u"select * from kxcatfmt") + ";" + all(u"select * from kxcatvld"), "Plain,it's,80,0;some,> 0,81,0,");
   EXPECT_EQ(all(u"select table_name, column_name, label from kxcatcol order by place"), "copy,id,No.;copy,name,Name");
   EXPECT_EQ(all(u"select style_text, counter from kxcatedt order by place"), "A,1;B,1");
+
+  // What the catalog tables have no room for makes neither a table nor an end to the old one.
+  if (server()) {
+    EXPECT_TRUE(
+        other->execute(u"update kxcatcol set d = '', e = '', f = '', g = hex(zeroblob(200)) where b = 'name'").ok());
+    run(u"insert into copy values (7, 'old')");
+    EXPECT_EQ(start(text("type=replace,attributes=yes")).substr(0, 4), "-17 ");
+    EXPECT_EQ(copied() + all(u"select label from kxcatcol order by place"), "1No.;Name");
+    run(u"drop table copy");
+    for (int i = 0; i < 2; i++) EXPECT_EQ(start(text("type=create,attributes=yes")).substr(0, 4), "-17 ");
+  }
   std::filesystem::remove(path);
 }
 

@@ -24,6 +24,16 @@ DateTime date(int year, int month, int day, int hour = 0, int minute = 0, int se
   return result;
 }
 
+TEST(Date, FollowsTheTimeZone) {
+  const std::string before = std::getenv("TZ") ? std::getenv("TZ") : "";
+  setenv("TZ", "UTC0", 1);
+  EXPECT_EQ(show(datetime_local(1'000'500)), "1970-01-01 00:00:01.000500");
+  setenv("TZ", "ZONE-9", 1);  // as if the machine had been moved
+  EXPECT_EQ(show(datetime_local(2'000'500)), "1970-01-01 09:00:02.000500");
+  if (before.empty()) unsetenv("TZ");
+  else setenv("TZ", before.c_str(), 1);
+}
+
 TEST(Date, Calendar) {
   EXPECT_EQ(date_weekday(date(2024, 6, 2)), 0);
   EXPECT_EQ(date_weekday(date(1, 1, 1)), 1);

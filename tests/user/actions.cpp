@@ -217,6 +217,12 @@ USER_FUNCTION(user_compose) {
   user.settle();
 }
 
+USER_FUNCTION(user_keep) { user.kept = to_utf8(arguments.text()); }
+USER_FUNCTION(user_composes) {
+  user.settle();
+  arguments.answer(node_boolean(user.composes));
+}
+
 USER_FUNCTION(user_finish) {
   user.give({.kind = Event::preedit});
   user.give({.kind = Event::commit, .text = to_utf8(arguments.text())});

@@ -28,6 +28,8 @@ class User final : public FeatureState {
   std::deque<RequestPtr> later;
   std::deque<std::string> answers;
   std::string signals;
+  bool composes = false;  // an input method gets the keys
+  std::string kept;       // what it enters when somebody comes in the middle of a word
   std::vector<display::Monitor> monitors{{{0, 0, 1280, 800}, {0, 0, 1280, 800}}};
   display::Drop welcome{};  // what would become of the files that the user drags here
   std::string dragged;      // their URIs

@@ -41,7 +41,7 @@ void compile_object(ObThis* s, OB_GROUP_DATA& group, const std::string& path) {
   const std::u16string text = to_utf16(std::string(std::istreambuf_iterator<char>(file), {}));
   const std::u16string name = std::filesystem::path(path).filename().u16string();
   const std::vector<SourceBlock> blocks = scn_source(text);  // the text in pieces, each up to an `end` line
-  if (cm_src_block_compile(s, group.id, name, text, blocks, CompilePass::full)) return;
+  if (cm_declare_source(s, group.id, name, text, blocks)->write_scripts()) return;
   std::string messages;
   for (const CompileError& e : cm_errors(s))
     messages += path + ":" + std::to_string(e.line) + ": " + to_utf8(e.text) + "\n";

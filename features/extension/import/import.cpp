@@ -224,7 +224,6 @@ bool import_module(const fs::path& module, const fs::path& library) {
       const bool has_end = description.error.ends_with(u'\n');
       refuse(has_end ? u"%s" : u"%s\n", description.error);
     }
-    if (description.classes.empty() && description.functions.empty()) refuse(u"It describes no classes or functions\n");
     ObZorvImporter importer(to_utf16(library.string()), stored_name(module, library));
     importer.build(description);
     importer.save();

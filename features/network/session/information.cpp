@@ -2,9 +2,6 @@
 // each function, `answer` is the sequence number of the request, which the answer repeats. If the function returns an
 // error, the connection sends this as the answer. Traces of `smi_calls` show that a request begins, and those of
 // `object_life` how it has ended.
-#include <algorithm>
-#include <ctime>
-
 #include "features/network/session/requests.h"
 
 namespace kx {
@@ -12,17 +9,6 @@ namespace {
 
 // A boolean as traces show it.
 std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
-
-// The local time at a moment of the Clock, in microseconds.
-DateTime local_time(int64_t moment) {
-  const time_t seconds = time_t(moment / 1'000'000);
-  tm local{};
-  localtime_r(&seconds, &local);
-  DateTime time;
-  datetime_set(time, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
-               std::min(local.tm_sec, 59), int(moment % 1'000'000));
-  return time;
-}
 
 }  // namespace
 
@@ -38,7 +24,7 @@ void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
                  .connect_string = client_.connect_string,
                  .calls = int32_t(calls_),
                  .connected = connected_,
-                 .last_call = local_time(last_call_)});
+                 .last_call = datetime_local(last_call_)});
 }
 
 // Sends a list of clients, which begins with the client that asks. Only an administrator gets the other clients, too.

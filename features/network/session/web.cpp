@@ -9,17 +9,21 @@
 // such a count and such pairs from the gateway. There is no login. Answers: a byte, then a text (F0), a part of a blob
 // (F1; the last part is empty), or the text of an error (F2).
 #include <algorithm>
+#include <cfloat>
+#include <cmath>
 #include <unordered_map>
 
 #include "features/network/marshal/serving.h"
 #include "features/network/marshal/values.h"
 #include "features/network/session/requests.h"
 #include "platform/date/order.h"
+#include "platform/db/driver.h"
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/parcel.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/sql/host.h"
 #include "runtime/typedef/ids/application.h"
 #include "runtime/values/values.h"
 
@@ -98,20 +102,25 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
     default: break;
   }
 
-  // All other types are read as numbers.
+  // All other types are read as numbers. One that is beyond the range of its type is no value of it.
+  if (!is_numeric(type) && type != type_boolean) return node_null(type);
   if (!is_number(text)) return node_null(type);
-  const int64_t whole = parse_longlong(text);
-  switch (type) {
-    case type_double: return node_double(parse_double(text));
-    case type_real: return node_real(float(parse_double(text)));
-    case type_integer: return node_integer(int16_t(whole));
-    case type_uint: return node_uint(uint16_t(whole));
-    case type_long: return node_long(int32_t(whole));
-    case type_ulong: return node_ulong(uint32_t(whole));
-    case type_longlong: return node_longlong(whole);
-    case type_boolean: return node_boolean(whole);
-    default: return node_null(type);
+  if (type == type_double || type == type_real) {
+    const double number = parse_double(text);
+    const double largest = type == type_real ? FLT_MAX : DBL_MAX;
+    if (!(std::fabs(number) <= largest)) return node_null(type);
+    return type == type_real ? node_real(float(number)) : node_double(number);
   }
+  Decimal number;
+  Decimal whole;
+  if (!dec_from_string(number, text) || !dec_truncate(whole, number, 0)) return node_null(type);
+  if (type == type_boolean) return node_boolean(whole.digits() != 0);
+  db::Value value = whole;
+  std::u16string unused;
+  if (!db::convert(value, db::Type::int64, unused)) return node_null(type);
+  const OBDATA node = script_value(s, value, type);
+  const bool has_room = ot_get_longlong_value(node) == std::get<int64_t>(value);
+  return has_room ? node : node_null(type);
 }
 
 // One call for a gateway, on the thread of the session that was made for it.

@@ -1,5 +1,6 @@
 // Calculates with numbers of one type, and compares values. The result is null where the same calculation in a script
-// would raise an error or lose high bits.
+// would raise an error or lose high bits. If that is for want of room, `too_large` is set, so that no total passes over
+// the number as if there were none.
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -11,57 +12,52 @@ namespace {
 
 using std::get;
 
-// A whole number as a value of that type; null when it doesn't fit into that type.
-Value whole(__int128 number, uint16_t type) {
-  int64_t lowest = INT64_MIN;
-  int64_t highest = INT64_MAX;
-  if (type == type_long) {
-    lowest = INT32_MIN;
-    highest = INT32_MAX;
-  } else if (type == type_ulong) {
-    lowest = 0;
-    highest = UINT32_MAX;
-  }
-  if (number < lowest || number > highest) return {};
-  return int64_t(number);
+Value no_room(bool& too_large) {
+  too_large = true;
+  return {};
 }
 
-// A floating number as a value of that type; null when it doesn't fit into that type, and for NAN.
-Value floating(double number, uint16_t type) {
+// A floating number as a value of that type. NAN is no result, and becomes null.
+Value floating(double number, uint16_t type, bool& too_large) {
   const double limit = type == type_real ? FLT_MAX : DBL_MAX;
   const bool has_room = std::fabs(number) < limit;
-  if (!has_room) return {};
-  return type == type_real ? double(float(number)) : number;
+  if (has_room) return type == type_real ? double(float(number)) : number;
+  if (std::isnan(number)) return {};
+  return no_room(too_large);
 }
 
-// The result is null when it doesn't fit into the type, and for 0 to a negative power.
-Value whole_power(int64_t base, int64_t exponent, uint16_t type) {
-  if (exponent == 0) return whole(1, type);
+// The result is null for 0 to a negative power.
+Value whole_power(int64_t base, int64_t exponent, bool& too_large) {
+  if (exponent == 0) return int64_t(1);
   if (base == 0 && exponent < 0) return {};
   // The powers of -1, 0 and 1 alternate or stay the same, however large the exponent is. The powers of all other
   // numbers soon leave the range, so the loop below is short.
   if (base >= -1 && base <= 1) {
     const bool is_odd = exponent % 2 != 0;
-    return whole(is_odd ? base : base * base, type);
+    return is_odd ? base : base * base;
   }
-  if (exponent < 0) return whole(0, type);  // a fraction, which has no whole part
+  if (exponent < 0) return int64_t(0);  // a fraction, which has no whole part
   int64_t result = 1;
   for (; exponent > 0; --exponent)
-    if (__builtin_mul_overflow(result, base, &result)) return {};
-  return whole(result, type);
+    if (__builtin_mul_overflow(result, base, &result)) return no_room(too_large);
+  return result;
 }
 
 // There is no division: its result has a fraction, so make_binary() has converted the operands to floating numbers.
-Value whole_math(Op op, uint16_t type, __int128 a, __int128 b) {
+Value whole_math(Op op, int64_t a, int64_t b, bool& too_large) {
+  int64_t result = 0;
+  bool overflows = false;
   switch (op) {
-    case Op::add: return whole(a + b, type);
-    case Op::subtract: return whole(a - b, type);
-    case Op::multiply: return whole(a * b, type);
+    case Op::add: overflows = __builtin_add_overflow(a, b, &result); break;
+    case Op::subtract: overflows = __builtin_sub_overflow(a, b, &result); break;
+    case Op::multiply: overflows = __builtin_mul_overflow(a, b, &result); break;
     case Op::mod:
       if (!b) return {};
-      return whole(b == -1 ? 0 : int64_t(a) % int64_t(b), type);  // dividing the lowest number by -1 would overflow
-    default: return whole_power(int64_t(a), int64_t(b), type);
+      result = b == -1 ? 0 : a % b;  // dividing the lowest number by -1 would overflow
+      break;
+    default: return whole_power(a, b, too_large);
   }
+  return overflows ? no_room(too_large) : result;
 }
 
 double floating_math(Op op, double a, double b) {
@@ -71,11 +67,11 @@ double floating_math(Op op, double a, double b) {
     case Op::multiply: return a * b;
     case Op::divide: return b == 0 ? NAN : a / b;
     case Op::mod: return std::fmod(a, b);
-    default: return std::pow(a, b);
+    default: return a == 0 && b < 0 ? NAN : std::pow(a, b);  // as in a division by 0
   }
 }
 
-// False when there is no result, such as after a division by 0.
+// False when there is no result, after a division by 0 or when it is too large.
 bool decimal_math(Op op, Decimal& result, const Decimal& a, const Decimal& b) {
   switch (op) {
     case Op::add: return dec_add(result, a, b);
@@ -87,62 +83,61 @@ bool decimal_math(Op op, Decimal& result, const Decimal& a, const Decimal& b) {
   }
 }
 
-// The whole part of a decimal or floating number, rounded down or cut off; null when it doesn't fit into a longlong.
-Value whole_part(Op op, const Value& number) {
+// The whole part of a decimal or floating number, rounded down or cut off.
+Value whole_part(Op op, const Value& number, bool& too_large) {
   const auto* const decimal = std::get_if<Decimal>(&number);
   if (!decimal) {
     const double x = to_double(number);
-    return convert_number(op == Op::round_down ? std::floor(x) : std::trunc(x), type_longlong);
+    return convert_number(op == Op::round_down ? std::floor(x) : std::trunc(x), type_longlong, too_large);
   }
   Decimal cut;
   if (!dec_truncate(cut, *decimal, 0)) return {};
   if (op == Op::round_down && dec_compare(cut, *decimal) > 0) dec_sub(cut, cut, dec_from_longlong(1));
-  return convert_number(cut, type_longlong);
+  return convert_number(cut, type_longlong, too_large);
 }
 
 }  // namespace
 
-Value convert_number(const Value& number, uint16_t type) {
+Value convert_number(const Value& number, uint16_t type, bool& too_large) {
   if (is_null(number)) return {};
-  if (type == type_real || type == type_double) return floating(to_double(number), type);
+  if (type == type_real || type == type_double) return floating(to_double(number), type, too_large);
   Value result = number;
   std::u16string no_text;  // where fit() would put a new text, but this is a number
-  if (!fit(result, {type}, no_text)) return {};
-  return result;
+  return fit(result, {type}, no_text) ? result : no_room(too_large);
 }
 
 // Both operands have the type of the result, except that round() and truncate() get their places as a whole number.
-Value calculate(Op op, uint16_t type, const Value& a, const Value& b) {
-  if (is_whole(type)) return whole_math(op, type, get<int64_t>(a), get<int64_t>(b));
-  if (type != type_decimal) return floating(floating_math(op, get<double>(a), get<double>(b)), type);
+Value calculate(Op op, uint16_t type, const Value& a, const Value& b, bool& too_large) {
+  if (is_whole(type)) return whole_math(op, get<int64_t>(a), get<int64_t>(b), too_large);
+  if (type != type_decimal) return floating(floating_math(op, get<double>(a), get<double>(b)), type, too_large);
   Decimal result;
-  bool done = false;
   if (op == Op::round || op == Op::truncate) {
     // -1 and 100 are refused, as are all numbers beyond them.
     const int places = int(std::clamp<int64_t>(get<int64_t>(b), -1, 100));
-    if (op == Op::round) done = dec_round(result, get<Decimal>(a), places);
-    else done = dec_truncate(result, get<Decimal>(a), places);
-  } else {
-    done = decimal_math(op, result, get<Decimal>(a), get<Decimal>(b));
+    const bool done =
+        op == Op::round ? dec_round(result, get<Decimal>(a), places) : dec_truncate(result, get<Decimal>(a), places);
+    return done ? Value(result) : Value();
   }
-  if (!done) return {};
-  return result;
+  if (decimal_math(op, result, get<Decimal>(a), get<Decimal>(b))) return result;
+  // A floating number has room for any result that exists.
+  if (std::isnan(floating_math(op, to_double(a), to_double(b)))) return {};
+  return no_room(too_large);
 }
 
 // Operations on a single number: its sign, its whole part, and some functions.
-Value calculate(Op op, uint16_t type, const Value& a) {
-  if (op == Op::round_down || op == Op::cut_off) return whole_part(op, a);
+Value calculate(Op op, uint16_t type, const Value& a, bool& too_large) {
+  if (op == Op::round_down || op == Op::cut_off) return whole_part(op, a, too_large);
   if (const auto* number = std::get_if<int64_t>(&a)) {
     const bool changes_sign = op == Op::negate || *number < 0;  // else it is abs() of a positive number
-    return whole(changes_sign ? -__int128(*number) : *number, type);
+    return changes_sign ? whole_math(Op::subtract, 0, *number, too_large) : a;
   }
   if (const auto* number = std::get_if<Decimal>(&a)) return op == Op::negate ? dec_neg(*number) : dec_abs(*number);
   const double x = get<double>(a);
   switch (op) {
-    case Op::negate: return floating(-x, type);
-    case Op::abs: return floating(std::fabs(x), type);
-    case Op::sqrt: return floating(std::sqrt(x), type);
-    default: return floating(std::log(x), type);
+    case Op::negate: return floating(-x, type, too_large);
+    case Op::abs: return floating(std::fabs(x), type, too_large);
+    case Op::sqrt: return floating(std::sqrt(x), type, too_large);
+    default: return floating(x > 0 ? std::log(x) : NAN, type, too_large);
   }
 }
 

@@ -152,11 +152,12 @@ std::vector<Expression> list_of(Operands&&... operands) {
   return list;
 }
 
-// ---- Calculating (arithmetic.cpp). Operands are never null. A result that can't be calculated is null.
+// ---- Calculating (arithmetic.cpp). Operands are never null. A result that can't be calculated is null. If it exists,
+// but no value of the type is as large, `too_large` is set, else it stays as it is.
 
-Value convert_number(const Value&, uint16_t type);
-Value calculate(Op, uint16_t type, const Value& a, const Value& b);
-Value calculate(Op, uint16_t type, const Value& a);
+Value convert_number(const Value&, uint16_t type, bool& too_large);
+Value calculate(Op, uint16_t type, const Value& a, const Value& b, bool& too_large);
+Value calculate(Op, uint16_t type, const Value& a, bool& too_large);
 // Compares values of one type as scripts do: times count in whole seconds. The answer is below, at or above 0; with
 // `only_equality` it is 0 for equal values, and any other number for different ones.
 int compare_operands(const Value&, const Value&, bool only_equality);
@@ -165,7 +166,8 @@ bool comparison_holds(Op, int sign);
 // ---- Functions (functions.cpp)
 
 // Calls a built-in or global function. The arguments have the types of the operands. If the answer is a text, `text`
-// holds its characters.
-Value call_function(ObThis*, const Expression& call, std::span<const Value> arguments, std::u16string& text);
+// holds its characters. `too_large` is as above; it also tells of an argument.
+Value call_function(ObThis*, const Expression& call, std::span<const Value> arguments, std::u16string& text,
+                    bool& too_large);
 
 }  // namespace kx::ravelin

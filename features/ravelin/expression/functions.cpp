@@ -106,6 +106,7 @@ bool takes(Text parameters, std::span<const Expression> arguments) {
 // -25,536.
 bool has_room(const BuiltIn& function, size_t parameter, const Value& argument) {
   if (is_null(argument)) return true;
+  bool too_large = false;
   const auto is_within = [&](int32_t lowest, int32_t highest) {
     const double whole = std::trunc(to_double(argument));
     return whole >= lowest && whole <= highest;
@@ -114,7 +115,9 @@ bool has_room(const BuiltIn& function, size_t parameter, const Value& argument) 
     case u'i': return is_within(INT16_MIN, INT16_MAX);
     case u'l': return is_within(INT32_MIN, INT32_MAX);
     // A text can be refused by the native itself; a number must fit into the type of the result.
-    case u'N': return std::holds_alternative<Text>(argument) || !is_null(convert_number(argument, function.result));
+    case u'N':
+      if (!std::holds_alternative<Text>(argument)) convert_number(argument, function.result, too_large);
+      return !too_large;
     default: return true;
   }
 }
@@ -177,6 +180,16 @@ uint16_t result_type(uint16_t declared) {
   return simple ? declared : uint16_t(type_void);
 }
 
+// The argument of a global function, for a parameter of that type. A whole number without room there would lose its
+// high bits or its sign, so it becomes null.
+Expression narrowed(Expression argument, uint16_t wanted, size_t at) {
+  const bool is_narrow = wanted == type_integer || wanted == type_uint || wanted == type_long || wanted == type_ulong;
+  if (!is_narrow || !is_whole(argument.type) || argument.type == wanted) return argument;
+  // Conversions to a uint let negative numbers pass, since that is how some databases store them.
+  if (wanted == type_uint) argument = make_node(Op::convert, type_ulong, list_of(argument), at);
+  return make_node(Op::convert, wanted, list_of(argument), at);
+}
+
 // A call of a global function. The function is searched for in the same way as for a script.
 Expression make_global(const Scope& scope, Text name, std::vector<Expression> arguments, size_t at) {
   ObThis* const s = scope.session;
@@ -194,6 +207,11 @@ Expression make_global(const Scope& scope, Text name, std::vector<Expression> ar
   if (!found) wrong_arguments(name, at);
   const uint16_t result = result_type(found.prototype->return_type);
   if (result == type_void) mistake(at, u"%s() gives nothing that an expression can use", name);
+  for (int i = 0; Expression & argument : arguments) {
+    const Parameter parameter = get_parameter(*found.owner.group, *found.prototype, i);
+    argument = narrowed(std::move(argument), parameter.type, at);
+    ++i;
+  }
   Expression call = make_node(Op::global, result, std::move(arguments), at);
   call.function_class = handle;
   call.index = found.slot;
@@ -203,12 +221,15 @@ Expression make_global(const Scope& scope, Text name, std::vector<Expression> ar
 }
 
 // The value that a function has returned. Texts and blobs are copied into `text`, since the node will be freed.
-Value take_result(const OBDATA& node, uint16_t type, std::u16string& text) {
+Value take_result(const OBDATA& node, uint16_t type, std::u16string& text, bool& too_large) {
   std::u16string buffer;
   Value value = value_of(node, buffer);
-  if (!fit(value, {type}, buffer)) return {};
   const auto* const number = std::get_if<double>(&value);
-  if (number && !std::isfinite(*number)) return {};
+  if (number && std::isnan(*number)) return {};
+  if (!fit(value, {type}, buffer) || (number && std::isinf(*number))) {
+    too_large = true;
+    return {};
+  }
   if (const auto* characters = std::get_if<Text>(&value)) {
     text = *characters;
     return Text(text);
@@ -224,7 +245,7 @@ Value take_result(const OBDATA& node, uint16_t type, std::u16string& text) {
 
 // Calls a native. Another native may be running at this time, such as one of a store that needs the expression. That
 // native gets its own arguments and result back afterwards.
-Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, std::u16string& text) {
+Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, std::u16string& text, bool& too_large) {
   // What belongs to the other native, to be put back at the end.
   struct Outer {
     ObThis* s;
@@ -244,7 +265,7 @@ Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, st
   s->call.arguments = {.nodes = nodes.data(), .count = uint32_t(nodes.size())};
   const bool done = call.native(s, uint32_t(nodes.size())) && s->call.return_set;
   if (!done) return {};
-  return take_result(s->call.result.node, call.type, text);
+  return take_result(s->call.result.node, call.type, text, too_large);
 }
 
 // Rewrites a date in a text, so that a native reads it correctly whatever the user's settings are. In a script,
@@ -256,7 +277,8 @@ std::u16string alike_for_everybody(Text text) {
 }
 
 // Runs a global function of the application, like any other call from outside the interpreter.
-Value call_global(ObThis* s, const Expression& call, std::span<const Value> values, std::u16string& text) {
+Value call_global(ObThis* s, const Expression& call, std::span<const Value> values, std::u16string& text,
+                  bool& too_large) {
   if (s->debug_trace.on(debug_calls)) {
     const ClassPlace type = ob_find_class(s, call.function_class);
     if (type) s->debug_trace.write(debug_calls, u"Executing ZQ function %s\n", to_upper(type.name()));
@@ -266,7 +288,7 @@ Value call_global(ObThis* s, const Expression& call, std::span<const Value> valu
   const CallReceiver function{.instance = nullptr, .type = call.function_class};  // a global function has no object
   const CallOutcome called = rtRoutineExec(s, function, uint16_t(call.index), arguments, {.check_arguments = true});
   if (called.status != call_done) return {};
-  return take_result(called.value(), call.type, text);
+  return take_result(called.value(), call.type, text, too_large);
 }
 
 // Whether the call can be computed once for all rows.
@@ -280,7 +302,9 @@ Expression call_once(ObThis* s, const Expression& call) {
   std::vector<Value> values(call.operands.size());
   std::ranges::transform(call.operands, values.begin(), [](const Expression& e) -> Value { return e.constant; });
   std::u16string text;
-  return make_constant(call_function(s, call, values, text), call.type);
+  bool too_large = false;
+  const Value value = call_function(s, call, values, text, too_large);
+  return too_large ? call : make_constant(value, call.type);
 }
 
 }  // namespace
@@ -305,12 +329,16 @@ Expression make_call(const Scope& scope, Text name, std::vector<Expression> argu
   return make_global(scope, name, std::move(arguments), at);
 }
 
-Value call_function(ObThis* s, const Expression& call, std::span<const Value> arguments, std::u16string& text) {
+Value call_function(ObThis* s, const Expression& call, std::span<const Value> arguments, std::u16string& text,
+                    bool& too_large) {
   if (s->engine.pending_exception || s->engine.halt_flag()) return {};  // the scripts that need the result are ending
-  if (call.op != Op::built_in) return call_global(s, call, arguments, text);
+  if (call.op != Op::built_in) return call_global(s, call, arguments, text, too_large);
   const BuiltIn& function = built_ins[call.index];
-  for (size_t i = 0; i < arguments.size(); ++i)
-    if (!has_room(function, i, arguments[i])) return {};
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    if (has_room(function, i, arguments[i])) continue;
+    too_large = true;
+    return {};
+  }
 
   OBDATA nodes[most_parameters];
   for (size_t i = 0; i < arguments.size(); ++i) {
@@ -318,7 +346,7 @@ Value call_function(ObThis* s, const Expression& call, std::span<const Value> ar
     if (date) nodes[i] = node_of(s, Text(alike_for_everybody(*date)), type_string);
     else nodes[i] = node_of(s, arguments[i], call.operands[i].type);
   }
-  return call_native(s, call, std::span(nodes, arguments.size()), text);
+  return call_native(s, call, std::span(nodes, arguments.size()), text, too_large);
 }
 
 }  // namespace kx::ravelin

@@ -252,8 +252,6 @@ Expression Parser::signed_value(bool with_powers) {
   require(operand, type_double, at);
   const uint16_t type = operand.type;
   if (sign == Op::add) return operand;
-  const bool is_known = operand.op == Op::constant && !is_null(operand.constant);
-  if (is_known) return make_constant(calculate(Op::negate, type, operand.constant), type);
   return make_node(Op::negate, type, list_of(operand), at);
 }
 

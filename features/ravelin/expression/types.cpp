@@ -16,7 +16,7 @@ int rank(uint16_t type) {
 }
 
 // The value that the calculator would give for every row. If it is a text, `text` holds its characters.
-Value calculate_constant(const Expression& e, std::u16string& text) {
+Value calculate_constant(const Expression& e, std::u16string& text, bool& too_large) {
   const Value a = e.operands[0].constant;
   const Value b = e.operands.back().constant;  // the same as `a` if there is only one
   if (is_null(a) || is_null(b)) return {};
@@ -24,8 +24,8 @@ Value calculate_constant(const Expression& e, std::u16string& text) {
     text.append(std::get<Text>(a)).append(std::get<Text>(b));
     return Text(text);
   }
-  if (e.operands.size() == 1) return calculate(e.op, e.type, a);
-  return calculate(e.op, e.type, a, b);
+  if (e.operands.size() == 1) return calculate(e.op, e.type, a, too_large);
+  return calculate(e.op, e.type, a, b, too_large);
 }
 
 // What people call a type; all numbers are "a number" to them.
@@ -40,12 +40,17 @@ bool are_constant(std::span<const Expression> all) {
 }
 
 Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, size_t at) {
-  Expression node{op, type, std::move(operands)};
   const bool is_operator = op >= Op::negate && op <= Op::join;
   const bool is_math = op >= Op::abs && op <= Op::cut_off;
+  if ((is_operator || is_math) && is_whole(type)) type = type_longlong;  // no result may lose its high bits or its sign
+  Expression node{op, type, std::move(operands)};
   if ((is_operator || is_math) && are_constant(node.operands)) {
     std::u16string text;  // holds the characters of a text until make_constant() has copied them
-    return make_constant(calculate_constant(node, text), type);
+    bool too_large = false;
+    const Value value = calculate_constant(node, text, too_large);
+    const auto* const whole = std::get_if<int64_t>(&value);
+    if (whole && *whole == int32_t(*whole)) type = type_long;  // as if the number stood there
+    if (!too_large) return make_constant(value, type);         // else each row has to learn of it
   }
   // The whole expression also looks at what its operands look at.
   for (const Expression& operand : node.operands) {
@@ -58,10 +63,13 @@ Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, siz
 
 Expression converted(Expression number, uint16_t type) {
   if (number.type == type) return number;
-  // All whole numbers are held in 64 bits, so there is nothing to convert. Whether a result has room in its type is
-  // checked when it is calculated.
+  // All whole numbers are held in 64 bits, so there is nothing to convert.
   if (is_whole(number.type) && is_whole(type)) return number;
-  if (number.op == Op::constant) return make_constant(convert_number(number.constant, type), type);
+  if (number.op == Op::constant) {
+    bool too_large = false;
+    const Value value = convert_number(number.constant, type, too_large);
+    if (!too_large) return make_constant(value, type);
+  }
   return make_node(Op::convert, type, list_of(number), nowhere);
 }
 
@@ -75,7 +83,9 @@ uint16_t unify(std::span<Expression> all, size_t at) {
   uint16_t type = all[0].type;
   for (const Expression& operand : all) {
     const bool are_numbers = is_numeric(type) && is_numeric(operand.type);
-    if (are_numbers && rank(operand.type) > rank(type)) type = operand.type;
+    const bool need_more_bits = is_whole(type) && is_whole(operand.type) && type != operand.type;  // long and ulong
+    if (need_more_bits) type = type_longlong;
+    else if (are_numbers && rank(operand.type) > rank(type)) type = operand.type;
     if (!are_numbers && operand.type != type)
       mistake(at, u"%s and %s don't go together", words(type), words(operand.type));
   }

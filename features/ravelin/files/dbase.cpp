@@ -286,6 +286,8 @@ void write_dbase(const ByteSink& sink, Table& table, bool version_2, Encoding en
   Writer(table, version_2, encoding).write(sink);
 }
 
+bool names_code_page(bool version_2, Encoding encoding) { return !version_2 && mark_of_code_page(encoding); }
+
 void read_dbase(std::string_view bytes, const RecordSink& sink) {
   if (bytes.size() < layout_3.head) no_dbase();
   const bool version_2 = bytes[0] == 2;

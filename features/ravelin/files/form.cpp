@@ -19,6 +19,55 @@ std::u16string css_color(double color) {
   return format_text(u"#%06x", __builtin_bswap32(uint32_t(int32_t(color))) >> 8);
 }
 
+// ---- What both sides have to agree about
+
+// The editors in front of the check box take any text.
+bool has_choices(const Field& field) { return field.block->choice<Editor>(u"editor") >= Editor::check; }
+
+using Choices = std::vector<std::pair<std::u16string, std::u16string>>;  // values with labels
+
+// What the field of an item offers: the rows of a lookup, the choices of the definition, and what has to be there
+// besides. A check box has the values for "on" and "off". `present` is the item's value.
+Choices choices_of(Store& store, int column, const std::u16string& present) {
+  const Definition& definition = store.definition();
+  const Field& field = definition.field(column - 1);
+  const Editor editor = field.block->choice<Editor>(u"editor");
+  Choices choices;
+  if (const StorePtr child = store.child(column)) {  // the rows of a lookup
+    const int value = child->column_number(field.block->text(u"lookup.value"));
+    const int label = child->column_number(definition.effective_text(*field.block, u"lookup.label"));
+    // If there is no column for the values (0), none of the rows can be chosen.
+    for (int32_t row = 1; value && row <= child->row_count(); ++row) {
+      std::u16string text = plain_text(child->item(row, value), child->definition().field(value - 1).type);
+      choices.emplace_back(std::move(text), child->shown(row, label));
+    }
+  }
+  for (const auto& [value, label] : field.choices) choices.emplace_back(plain_text(value, field.type), label);
+  if (editor == Editor::check) {
+    if (choices.empty()) choices.emplace_back(u"1", u"");
+    if (choices.size() < 2) choices.emplace_back(u"0", u"");
+    return choices;
+  }
+  if (editor == Editor::radio) return choices;
+
+  const auto offer = [&](const std::u16string& wanted) {
+    const bool is_there = std::ranges::count(choices, wanted, &Choices::value_type::first);
+    if (!is_there) choices.insert(choices.begin(), {wanted, wanted});
+  };
+  offer(present);  // a value that isn't in the list would be changed by posting the form
+  if (field.nullable) offer(u"");
+  return choices;
+}
+
+// The item's value as the form has it. What is chosen is a value as programs write it; all else people read and type,
+// so it looks as it does in a window.
+std::u16string text_in_form(Calculator& calculator, int column, Place place) {
+  const Field& field = calculator.definition().field(column - 1);
+  const Value value = calculator.field(column - 1, place);
+  if (has_choices(field)) return plain_text(value, field.type);
+  return calculator.text_to_edit(column - 1, place, value);
+}
+
 // ---- Writing
 
 // Writes the rows as a form in which each item is a field. The field's name has the id of the row, and behind it the
@@ -37,14 +86,12 @@ class FormWriter {
   std::u16string style() const;
 
  private:
-  using Choices = std::vector<std::pair<std::u16string, std::u16string>>;  // values with labels
-  Choices choices_of(int column);
   std::u16string input(int32_t row, int column);
   std::u16string choice_input(int column, Text name, const std::u16string& value);
   // `effective_text` is the text that the definition sets, or else the standard one, such as the column's name.
   std::u16string label(int column) const { return escaped(definition_.effective_text(block(column), u"label")); }
   const Block& block(int column) const { return *definition_.field(column - 1).block; }
-  static void add_buttons(const Block&, std::u16string& html);
+  void add_buttons(const Block&, std::u16string& html);
 
   Store& store_;
   Calculator calculator_;
@@ -53,32 +100,15 @@ class FormWriter {
   std::vector<int> columns_;  // the columns that are shown; they count from 1
 };
 
-// The values that can be chosen: the rows of a lookup, and the choices of the definition.
-FormWriter::Choices FormWriter::choices_of(int column) {
-  const Field& field = definition_.field(column - 1);
-  Choices choices;
-  if (const StorePtr child = store_.child(column)) {  // the rows of a lookup
-    const int value = child->column_number(field.block->text(u"lookup.value"));
-    const int label = child->column_number(definition_.effective_text(*field.block, u"lookup.label"));
-    // If there is no column for the values (0), none of the rows can be chosen.
-    for (int32_t row = 1; value && row <= child->row_count(); ++row) {
-      std::u16string text = plain_text(child->item(row, value), child->definition().field(value - 1).type);
-      choices.emplace_back(std::move(text), child->shown(row, label));
-    }
-  }
-  for (const auto& [value, label] : field.choices) choices.emplace_back(plain_text(value, field.type), label);
-  return choices;
-}
-
 // A check box, radio buttons or a list, in which the item's value is chosen.
 std::u16string FormWriter::choice_input(int column, Text name, const std::u16string& value) {
-  Choices choices = choices_of(column);
+  const Choices choices = choices_of(store_, column, value);
   const Editor editor = block(column).choice<Editor>(u"editor");
   if (editor == Editor::check) {
     // A box that is off posts nothing, so a hidden field in front of the box posts the value for "off". If the box is
     // off from the start, the hidden field has the present value, which then stays as it is.
-    const std::u16string on = choices.empty() ? u"1" : choices[0].first;
-    const std::u16string off = choices.size() < 2 ? u"0" : choices[1].first;
+    const std::u16string& on = choices[0].first;
+    const std::u16string& off = choices[1].first;
     const bool is_on = value == on;
     return format_text(
         u"<input type=\"hidden\" name=\"%s\" value=\"%s\"><input type=\"checkbox\" name=\"%s\" value=\"%s\"%s>", name,
@@ -93,13 +123,6 @@ std::u16string FormWriter::choice_input(int column, Text name, const std::u16str
     }
     return html;
   }
-
-  const auto offer = [&](const std::u16string& wanted) {
-    const bool is_there = std::ranges::count(choices, wanted, &Choices::value_type::first);
-    if (!is_there) choices.insert(choices.begin(), {wanted, wanted});
-  };
-  offer(value);  // a value that isn't in the list would be changed by posting the form
-  if (definition_.field(column - 1).nullable) offer(u"");
   for (const auto& [choice, label] : choices) {
     const Text mark = choice == value ? u" selected" : u"";
     html += format_text(u"<option value=\"%s\"%s>%s</option>", escaped(choice), mark, escaped(label));
@@ -115,17 +138,16 @@ std::u16string FormWriter::input(int32_t row, int column) {
   const bool can_change = range_.buffer == Buffer::primary && store_.can_be_typed_in(row, column);
   if (!can_change) return escaped(calculator_.shown(column - 1, place));
   const std::u16string name = format_text(u"%d.%s", calculator_.rows().id(place.slot), escaped(field.name));
-  const std::u16string value = plain_text(calculator_.field(column - 1, place), field.type);
-  const Editor editor = field.block->choice<Editor>(u"editor");
-  const bool has_choices = editor >= Editor::check;  // the editors before it take any text
-  if (has_choices) return choice_input(column, name, value);
+  const std::u16string value = text_in_form(calculator_, column, place);
+  if (has_choices(field)) return choice_input(column, name, value);
 
   std::u16string attributes = format_text(u"name=\"%s\"", name);
   if (field.type == type_string && field.size) attributes += format_text(u" maxlength=\"%d\"", field.size);
   const Text hint = field.block->text(u"hint");
   if (!hint.empty()) attributes += format_text(u" title=\"%s\"", escaped(hint));
   // A browser takes the line breaks out of one-line fields, and drops the first one of a text area.
-  const bool has_lines = editor == Editor::lines || value.find_first_of(u"\r\n") != Text::npos;
+  const bool has_lines =
+      field.block->choice<Editor>(u"editor") == Editor::lines || value.find_first_of(u"\r\n") != Text::npos;
   if (has_lines) return format_text(u"<textarea %s>\n%s</textarea>", attributes, escaped(value));
   return format_text(u"<input type=\"text\" %s value=\"%s\">", attributes, escaped(value));
 }
@@ -135,7 +157,8 @@ std::u16string FormWriter::input(int32_t row, int column) {
 void FormWriter::add_buttons(const Block& parent, std::u16string& html) {
   for (const Block& block : parent.children) {
     add_buttons(block, html);
-    if (block.kind != Kind::button || !block.on(u"visible")) continue;
+    if (block.kind != Kind::button) continue;
+    if (calculator_.number(block, u"visible", calculator_.place(store_.current_row())) == 0) continue;
     if (block.choice<Action>(u"runs") == Action::none) continue;
     std::u16string text(block.text(u"text"));
     // A "&" marks the letter behind it and isn't shown; two of them stand for the sign itself. So the character behind
@@ -247,6 +270,41 @@ bool same_lines(std::u16string a, std::u16string b) {
   return a == b;
 }
 
+// Anybody can post anything, also what the form doesn't offer. Null is fine wherever the column allows it: a check box
+// posts it for a null that was there when the page was made.
+bool is_offered(Store& store, int column, const std::u16string& text, const std::u16string& present) {
+  const Field& field = store.definition().field(column - 1);
+  if (text.empty()) return field.nullable;
+  Value wanted;
+  if (!parse(text, field, wanted)) return false;
+  return std::ranges::any_of(choices_of(store, column, present), [&](const auto& choice) {
+    Value value;
+    return choice.first == text || (parse(choice.first, field, value) && same(value, wanted));
+  });
+}
+
+// Changes one item as a person would do it, with all checks and events.
+bool take_posted(Store& store, int32_t row, int column, std::u16string text) {
+  const DefinitionPtr definition = store.hold_definition();
+  const Field& field = definition->field(column - 1);
+  std::u16string present;
+  {
+    Calculator calculator(store);
+    present = text_in_form(calculator, column, calculator.place(row));
+  }
+  if (same_lines(text, present)) return true;
+  if (!store.can_be_typed_in(row, column)) return store.fail(u"%s can't be typed in", field.name);
+  if (has_choices(field)) {
+    if (!is_offered(store, column, text, present)) return store.fail(u"%s doesn't offer '%s'", field.name, text);
+    return store.type_into(row, column, text, /*by_person=*/false);
+  }
+  // Browsers count a line break as one character, but post two.
+  Value value;
+  const bool is_too_long = field.type == type_string && !parse(text, field, value);
+  if (is_too_long) std::erase(text, u'\r');
+  return store.type_into(row, column, text);
+}
+
 }  // namespace
 
 bool write_html_form(Store& store, Text action, FormRange range, std::u16string& form, std::u16string& style) {
@@ -268,18 +326,14 @@ bool write_html_form(Store& store, Text action, FormRange range, std::u16string&
   return !store.stopped();  // formulas may have run scripts, which can end the store
 }
 
-// Each item is typed in as a person would do it, with all checks and events. If an item is refused, the rest is left
-// out.
+// If an item is refused, the rest is left out.
 bool apply_posted(Store& store, Text posted) {
   store.drop_pending_text();  // text that is left from an earlier post that was refused
   for (const auto& [id, name, text] : posted_items(posted)) {
     const int column = store.column_number(name);
     const int32_t row = store.row_of_id(id);
     if (!row || !store.has_column(column)) return store.fail(u"there is no item %d.%s", id, name);
-    const std::u16string present = plain_text(store.item(row, column), store.definition().field(column - 1).type);
-    if (same_lines(text, present)) continue;
-    if (!store.can_be_typed_in(row, column)) return store.fail(u"%d.%s can't be typed in", id, name);
-    if (!store.type_into(row, column, text)) return false;
+    if (!take_posted(store, row, column, text)) return false;
   }
   return true;
 }

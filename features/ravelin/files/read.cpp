@@ -131,6 +131,9 @@ std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
     to_utf16(lines, text);
   }
   if (all && used != bytes.size()) throw_file_problem(u"the file ends within a character");
+  // Strings of scripts end at a zero, and would lose what follows.
+  if (text.find(u'\0') != text.npos)
+    throw_file_problem(u"the file has a character 0: it is no text, or in UTF-16 without a byte order mark");
   bytes.erase(0, used);
   return text;
 }

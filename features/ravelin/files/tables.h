@@ -21,7 +21,7 @@ template <class... Values>
 enum class FileType { text = 1, csv, dbase2 = 7, dbase3, html = 13, pdf, xml };
 FileType type_by_extension(Text name);
 
-// ---- write.cpp; write_dbase is in dbase.cpp
+// ---- write.cpp; write_dbase and names_code_page are in dbase.cpp
 
 // What is written: columns with headings, and a value for each row.
 class Table {
@@ -54,6 +54,7 @@ void save_delimited(const std::string& path, Table&, const Delimiters&, bool hea
 
 using ByteSink = std::function<void(std::string_view)>;  // gets the file piece by piece
 void write_dbase(const ByteSink&, Table&, bool version_2, Encoding);
+bool names_code_page(bool version_2, Encoding);  // whether such a file tells how its texts are encoded
 void append_escaped(std::u16string& markup, Text);  // for HTML and XML, also within attributes
 
 // ---- read.cpp; read_dbase is in dbase.cpp

@@ -140,6 +140,16 @@ void write_xml(TextOutput& out, Table& table, Encoding encoding) {
   out.text += u"</rows>\r\n";
 }
 
+void append_lines(std::u16string& markup, Text text) {
+  for (;;) {
+    const size_t end = text.find_first_of(u"\r\n");
+    append_escaped(markup, text.substr(0, end));
+    if (end == Text::npos) return;
+    markup += u"<br>";
+    text.remove_prefix(end + (text.substr(end).starts_with(u"\r\n") ? 2 : 1));
+  }
+}
+
 // A web page with nothing but the table.
 void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding, Text title) {
   out.text += format_text(u"<!DOCTYPE html>\r\n<html%s>\r\n<head><meta charset=\"%s\"><title>",
@@ -153,7 +163,7 @@ void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding,
       out.text += row < 0 ? u"<th" : u"<td";
       if (heading.shows_numbers) out.text += on_the_right;
       out.text += u'>';
-      append_escaped(out.text, row < 0 ? heading.name : plain_text(table.at(row, column), heading.type.type));
+      append_lines(out.text, row < 0 ? heading.name : plain_text(table.at(row, column), heading.type.type));
       out.text += row < 0 ? u"</th>" : u"</td>";
       ++column;
     }
@@ -195,13 +205,20 @@ void save_delimited(const std::string& path, Table& table, const Delimiters& wit
   });
 }
 
+// Other programs look for the code page in a file of the same name with the ending .cpg, if the table doesn't name it:
+// dBASE has no number for UTF-8. One that is there already mustn't contradict the new table.
+void save_dbase(const std::string& path, Table& table, bool version_2, Encoding encoding) {
+  replace_file(path, [&](const ByteSink& sink) { write_dbase(sink, table, version_2, encoding); });
+  const std::string beside = std::filesystem::path(path).replace_extension(".cpg").string();
+  if (names_code_page(version_2, encoding) && !std::filesystem::exists(beside)) return;
+  replace_file(beside, [&](const ByteSink& sink) { sink(to_utf8(encoding_name(encoding))); });
+}
+
 void save_table(const std::string& path, Table& table, FileType type, bool headings, Encoding encoding) {
   if (type == FileType::text) return save_delimited(path, table, {.separator = u"\t"}, headings, encoding);
   if (type == FileType::csv) return save_delimited(path, table, {.separator = u","}, headings, encoding);
-  if (type == FileType::dbase2 || type == FileType::dbase3) {
-    const bool version_2 = type == FileType::dbase2;
-    return replace_file(path, [&](const ByteSink& sink) { write_dbase(sink, table, version_2, encoding); });
-  }
+  if (type == FileType::dbase2 || type == FileType::dbase3)
+    return save_dbase(path, table, type == FileType::dbase2, encoding);
   if (type != FileType::xml && type != FileType::html) throw_file_problem(u"there is no file type %d", type);
   replace_file(path, [&](const ByteSink& sink) {
     TextOutput out(sink, encoding);

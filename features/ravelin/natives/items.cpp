@@ -376,13 +376,13 @@ int32_t fnSetColumn(ObThis* s, uint32_t count) {
 
 int32_t fnGetText(ObThis* s, uint32_t count) {
   Call call(s, count);
-  return call.answer_text(call.ready() ? call->text() : u"");
+  return call.answer_text(call.ready() ? call->text_of_script() : u"");
 }
 
 int32_t fnSetText(ObThis* s, uint32_t count) {
   Call call(s, count);
   const Text text = call.text();
-  return call.status(call.ready() && call->set_text(text));
+  return call.status(call.ready() && call->set_text_of_script(text));
 }
 
 // Without a store no text is pending, which is a success.

@@ -33,6 +33,18 @@ void Exchange::learn(const Name& name, int32_t id) {
   names.emplace(id, name);
 }
 
+uint64_t Exchange::author_of(int32_t id, int column) const {
+  auto author = authors.find({id, column});
+  if (author == authors.end()) author = authors.find({id, whole_row});
+  if (author != authors.end()) return author->second;
+  return of_state_rows.contains(id) ? of_state : 0;
+}
+
+void Exchange::note_own_value(int32_t id, int column, const Value& before) {
+  if (const uint64_t author = author_of(id, column)) overtaken[{id, column}][author] = before;
+  authors[{id, column}] = 0;
+}
+
 Rows::Rows(std::span<const uint16_t> types) : columns_(types.begin(), types.end()) {}
 
 std::vector<uint16_t> Rows::types() const {
@@ -293,7 +305,7 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   const Value before = get(slot, column);
   if (same(before, value)) return;
   if (journal) journal->push_back({slot, column, before});
-  if (!exchange.authors.empty()) exchange.authors[{id(slot), column}] = 0;
+  if (exchange.has_authors()) exchange.note_own_value(id(slot), column, before);
   // This is noted, so that a null which another store has had all along isn't taken for this null.
   if (is_null(value) && exchange.is_shared(id(slot))) exchange.emptied.emplace(id(slot), column);
   columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be an original
@@ -307,8 +319,11 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
 // a new row replaces nothing that anybody has set.
 void Rows::fill_from_database(RowSlot slot, int column, const Value& value) {
   const bool completes = is_new(status(slot)) && !changed(slot, column);
-  const bool has_authors = !exchange.authors.empty();
-  if (has_authors && !completes && !same(get(slot, column), value)) exchange.authors[{id(slot), column}] = 0;
+  const bool has_authors = exchange.has_authors();
+  if (has_authors && !completes && !same(get(slot, column), value)) {
+    exchange.note_own_value(id(slot), column, get(slot, column));
+    note_edit(slot);  // the others are to learn of it
+  }
   fill(slot, column, value);
 }
 

@@ -75,14 +75,24 @@ struct Exchange {
   using Item = std::pair<int32_t, int>;  // a row's id, and a column from 0 or one of these two
   static constexpr int whole_row = -1;
   static constexpr int deletion = -2;
-  std::map<Item, uint64_t> authors;  // the sender that last set the item; 0: it was set here, or by the database
-  std::set<Item> emptied;            // items that were set to null while others had the row
+  static constexpr uint64_t of_state = 2;  // an author: the store whose state was taken over. Senders have odd numbers
+  std::map<Item, uint64_t> authors;        // the sender that last set the item; 0: it was set here, or by the database
+  // By item and sender: the last value that has come from there, where the item has another one or another author by
+  // now. The sender learns that this value is known here, and that ours is the newer one.
+  std::map<Item, std::map<uint64_t, Kept>> overtaken;
+  std::set<int32_t> of_state_rows;  // ids of rows that have come changed, with the state of another store
+  bool has_older_partners = false;  // some of the others can't read what is told of these two
+  std::set<Item> emptied;           // items that were set to null while others had the row
 
   bool has_begun() const { return last_sent || !names.empty(); }  // else nobody knows any of these rows
   // Whether other stores may have the row.
   bool is_shared(int32_t id) const { return id > 0 && (id <= last_sent || names.contains(id)); }
   int32_t id_of(const Name&) const;  // our row, which may be gone; 0: we have never had it
   void learn(const Name&, int32_t id);
+  bool has_authors() const { return !authors.empty() || !of_state_rows.empty(); }
+  uint64_t author_of(int32_t id, int column) const;  // 0 unless the value came from another store
+  // The item had the value `before`, and gets one that no other store has sent.
+  void note_own_value(int32_t id, int column, const Value& before);
 };
 
 // All rows of one or more stores: their items by column, and in which buffer and place each row is. The slot of a row
@@ -221,7 +231,7 @@ class Rows {
   // the row.
   bool remembers(int column, int32_t row) const {
     const auto has_item = [&](const Searched& known) { return row <= known.indexed && known.columns.has(column); };
-    return journal || !exchange.authors.empty() || std::ranges::any_of(searched_, has_item);
+    return journal || exchange.has_authors() || std::ranges::any_of(searched_, has_item);
   }
   void note_change(RowSlot slot) {
     records_[slot].has_marks = true;

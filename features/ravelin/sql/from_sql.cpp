@@ -1,5 +1,6 @@
 // Writes the definition for a statement: its columns, and how rows are written back if they come from one table.
 #include <algorithm>
+#include <map>
 
 #include "features/ravelin/sql/link.h"
 #include "platform/db/driver.h"
@@ -98,6 +99,19 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
   return key;
 }
 
+// Which columns of the result the database calculates. Only its catalog tells, so each table is looked up there.
+std::vector<bool> find_generated(db::Connection& connection, std::span<const db::Column> columns) {
+  std::vector<bool> generated;
+  std::map<std::pair<std::u16string, std::u16string>, std::vector<db::Column>> tables;  // by owner and name
+  for (const db::Column& column : columns) {
+    const auto [table, is_new] = tables.try_emplace({column.owner, column.table});
+    if (is_new && !column.table.empty()) connection.table_columns({column.table, column.owner}, table->second);
+    const auto stored = std::ranges::find(table->second, column.origin, &db::Column::name);
+    generated.push_back(stored != table->second.end() && stored->generated);
+  }
+  return generated;
+}
+
 // Adds a column with all that is known of it. `written`: its items go back into the table, so its limits count.
 // `long_integers`: in this database, an integer can have 64 bits.
 void add_result_column(Block& root, const db::Column& column, std::span<const std::u16string> key, bool written,
@@ -156,13 +170,15 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
   std::u16string table;
   const std::vector<std::u16string> key = writable_key(connection, statement, columns, table);
   if (!key.empty()) root.own_child(Kind::source).set(u"name", table);
+  const std::vector<bool> generated = find_generated(connection, columns);
   const bool long_integers = connection.capabilities().long_integers;
   for (auto column = columns.begin(); column != columns.end(); ++column) {
     const auto is_twin = [&](const db::Column& other) {
       return other.table == column->table && other.origin == column->origin;
     };
     // Of a table's column that comes twice, only the first one is written.
-    const bool written = !column->table.empty() && std::none_of(columns.begin(), column, is_twin);
+    const bool is_first = std::none_of(columns.begin(), column, is_twin);
+    const bool written = !column->table.empty() && is_first && !generated[size_t(column - columns.begin())];
     add_result_column(root, *column, key, written, long_integers);
   }
   root.own_child(Kind::retrieve).set(u"statement", std::u16string(statement));

@@ -179,7 +179,8 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
     return -1;
   }
   arrange(/*apply_filter=*/true, /*always_sort=*/true);
-  drop_pending_text();                                     // it was typed into an old row
+  drop_pending_text();  // it was typed into an old row
+  settle();
   set_current(std::min(row_count(), 1), current_column_);  // the first row, or 0 without any
   const int32_t rows = row_count();
   raise(kxm_zqnretrieveend, {node_long(rows)});

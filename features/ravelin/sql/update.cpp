@@ -4,6 +4,7 @@
 
 #include "features/ravelin/sql/link.h"
 #include "platform/db/driver.h"
+#include "platform/message/queue.h"
 #include "runtime/sql/host.h"
 
 namespace kx::ravelin {
@@ -104,6 +105,8 @@ class RowOperation : protected Operation {
   bool conflict() { return report(code_conflict, conflict_text); }
   bool ambiguous() { return report(db::code_refused, u"More than one row has this key"); }
   const Field& column(int index) const { return columns_[size_t(index)]; }
+  // Whether the database calculates the column.
+  bool is_generated(int index) const { return names_.stored[size_t(index)].generated; }
   // Whether the table rounds or cuts the row's value in this column.
   bool rounds(RowSlot slot, int index) const {
     return !keeps(names_.stored[size_t(index)], column(index), rows_->get(slot, index));
@@ -401,18 +404,21 @@ bool Update::insert(RowSlot slot) {
   for (int index = 0; index < count_; ++index) {
     const Field& field = column(index);
     const bool null = is_null(rows_->get(slot, index));
+    // A row that was copied has a value in a calculated column, but the table takes none.
+    const bool is_written = field.written && !is_generated(index);
     const bool database_can_fill = field.automatic || (field.key && names_.returning);
     if (database_can_fill && null) read.push_back(index);
-    else if (field.written && (!null || rows_->changed(slot, index))) given.push_back(index);
-    else if (field.written) left_out.push_back(index);
-    if (!field.written || !rounds(slot, index)) continue;
+    else if (is_written && (!null || rows_->changed(slot, index))) given.push_back(index);
+    else if (is_written) left_out.push_back(index);
+    if (!is_written || !rounds(slot, index)) continue;
     if (field.key && names_.returning) read.push_back(index);  // nothing else finds a rounded key
     else rounded.push_back(index);
   }
   // Servers disagree on how an INSERT without columns is written, so at least one is named.
-  const auto is_plain = [](const Field& field) { return field.written && !field.automatic; };
-  const auto plain = std::ranges::find_if(columns_, is_plain);
-  if (given.empty() && plain != columns_.end()) given.push_back(int(plain - columns_.begin()));
+  for (int index = 0; index < count_ && given.empty(); ++index) {
+    const Field& field = column(index);
+    if (field.written && !field.automatic && !is_generated(index)) given.push_back(index);
+  }
   write_insert(slot, given);
   // Not all servers and drivers know RETURNING, so it is only used where a key has to be returned. Then it also returns
   // the table's defaults.
@@ -450,7 +456,7 @@ void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
   if (names_.rewrites_rows) {
     columns.clear();
     for (int index = 0; index < count_; ++index) {
-      const bool is_stored = column(index).written || column(index).automatic;
+      const bool is_stored = column(index).written || column(index).automatic || is_generated(index);
       const bool is_blob = column(index).type == type_blob && !is_null(rows_->get(slot, index));  // may be long
       if (is_stored && !is_blob) columns.push_back(index);
     }
@@ -583,7 +589,8 @@ class Reselection final : RowOperation {
     std::vector<int> wanted;
     for (int index = 0; index < count_; ++index) {
       const Field& field = column(index);
-      if (field.written || field.key || field.automatic) wanted.push_back(index);
+      const bool is_stored = field.written || field.automatic || is_generated(index);
+      if (is_stored || field.key) wanted.push_back(index);
     }
     write_select(wanted, key_of(slot));
     if (!preview(StatementKind::select)) return false;
@@ -625,6 +632,9 @@ bool Store::update(bool accept, bool reset) {
     if (!update.run(reset)) return false;
     counts = {node_long(update.inserted), node_long(update.updated), node_long(update.deleted)};
   }
+  // What a person has saved stays, whichever of the stores that share the rows has saved it.
+  if (!TimerWork::goes_on())
+    for (RowsUser* user : rows_->users) static_cast<Store*>(user)->settle();
   raise(kxm_zqnupdateend, std::move(counts));
   return true;
 }

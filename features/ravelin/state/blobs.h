@@ -10,6 +10,7 @@ namespace kx::ravelin {
 using Bytes = std::vector<uint8_t>;  // owns its bytes, while db::Bytes refers to those of another
 enum class BlobKind : uint8_t {
   state = 'S',          // a whole store
+  answers = 'A',        // changes, and what has become of values that came from other stores
   changes = 'X',        // what was changed in a store, and the numbers by which other stores know its rows
   older_changes = 'C',  // the changes without these numbers, as older machines know them
   cookie = 'K'          // which changes of other stores a store has already

@@ -17,6 +17,7 @@ namespace {
 struct Told {
   static constexpr uint8_t deleted = 1;
   static constexpr uint8_t settled = 2;
+  static constexpr uint8_t reads_answers = 4;  // the sender can read BlobKind::answers; older ones pass over this mark
 };
 
 // Whether the row has a key that the database has given it. If so, the row is stored there.
@@ -40,6 +41,18 @@ struct Telling {
   const std::vector<Kept>* values = nullptr;  // of a row that has no slot any more
 };
 
+// Whether the row has other values by now than some that came from other stores.
+bool has_answers(const Rows& rows, RowSlot slot) {
+  const auto& overtaken = rows.exchange.overtaken;
+  const int32_t id = rows.id(slot);
+  for (auto item = overtaken.lower_bound({id, 0}); item != overtaken.end() && item->first.first == id; ++item) {
+    const Value ours = rows.get(slot, item->first.second);
+    const auto is_another = [&](const auto& theirs) { return !same(theirs.second, ours); };
+    if (std::ranges::any_of(item->second, is_another)) return true;
+  }
+  return false;
+}
+
 // Other stores are told of rows that `update` would write, and of rows that they may still take for new or deleted.
 // Answers the marks to send with the row, or nothing if other stores needn't hear of it.
 std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
@@ -60,6 +73,7 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   const auto value_of = [&](size_t column) { return rows.get(slot, int(column)); };
   // An update has stored this new row since. Stores that still have it as new learn its key, and don't store it again.
   if (exchange.stored.contains(id) && has_given_key(store.definition().columns(), value_of)) return Told::settled;
+  if (has_answers(rows, slot)) return Told::settled;
   return {};
 }
 
@@ -138,11 +152,14 @@ class Merge {
   std::u16string key_of(Original&&) const;
   void find_target(Sent&);
   bool brings_key(const Sent&) const;
+  bool answers(const Sent&, size_t column) const;
   bool matters(const Sent&) const;
   bool wants(const Sent& sent, size_t column) const;
   bool by_sender(RowSlot, size_t column) const;
   bool is_untouched(RowSlot, size_t column) const;
   bool knows_ours(const Sent&, size_t column) const;
+  bool was_emptied(const Sent&, size_t column) const;
+  bool is_outdated(const Sent&, size_t column) const;
   bool conflicts(const Sent&) const;
   void take_key(const Sent&);
   void set_items(const Sent&);
@@ -162,7 +179,9 @@ class Merge {
 // Reads the rows that are news to us. False if the sender's columns have other types than ours.
 bool Merge::read(db::Bytes bytes) {
   const bool has_names = !BlobReader::is_kind(bytes, BlobKind::older_changes);
-  BlobReader in(bytes, has_names ? BlobKind::changes : BlobKind::older_changes);
+  BlobKind kind = has_names ? BlobKind::changes : BlobKind::older_changes;
+  if (BlobReader::is_kind(bytes, BlobKind::answers)) kind = BlobKind::answers;
+  BlobReader in(bytes, kind);
   sender_ = in.number(8);
   edits_ = in.number(8);
   in.expect(sender_);
@@ -173,6 +192,7 @@ bool Merge::read(db::Bytes bytes) {
   std::unordered_set<int32_t> ids;
   for (size_t left = in.count(/*least_bytes_each=*/14); left; --left) {
     const uint64_t told = in.number(1);
+    if (!(told & Told::reads_answers)) exchange_.has_older_partners = true;
     const uint64_t edit = in.number(8);
     std::vector<Exchange::Name> names(has_names ? in.count(/*least_bytes_each=*/12) : 0);
     for (auto& [store, id] : names) {
@@ -265,27 +285,40 @@ bool Merge::brings_key(const Sent& sent) const {
   return has_given_key(columns_, [&](size_t column) { return sent.row.original(column); });
 }
 
+// Whether the sender has got our value, or has given it to us, and made another one of it.
+bool Merge::answers(const Sent& sent, size_t column) const {
+  const std::vector<Kept>& overtaken = sent.row.overtaken[column];
+  if (sent.target == no_slot || overtaken.empty()) return false;
+  const Value ours = rows_.get(sent.target, int(column));
+  if (same(sent.row.values[column], ours)) return false;
+  const auto is_ours = [&](const Kept& value) { return same(value, ours); };
+  return by_sender(sent.target, column) || std::ranges::any_of(overtaken, is_ours);
+}
+
 // Whether there is anything to do for the row. A settled row only matters if ours is still as it was before the update.
 bool Merge::matters(const Sent& sent) const {
   if (!sent.settled || sent.restores) return true;
   const bool is_new_here = sent.target != no_slot && is_new(rows_.status(sent.target));
   if (sent.deleted) return is_new_here;
-  return brings_key(sent);
+  if (brings_key(sent)) return true;
+  for (size_t column = 0; column < columns_.size(); ++column) {
+    if (answers(sent, column)) return true;
+  }
+  return false;
 }
 
-// Whether the sender has set the item, so that an UPDATE or INSERT would name it. A key that the database has given to
-// a new row doesn't count, since a rollback may take it back.
+// Whether the sender has set the item, so that an UPDATE or INSERT would name it, or has named it since. A key that the
+// database has given to a new row doesn't count, since a rollback may take it back.
 bool Merge::wants(const Sent& sent, size_t column) const {
-  if (sent.row.originals[column]) return true;
+  if (sent.row.originals[column] || answers(sent, column)) return true;
   const bool has_value = !is_null(sent.row.values[column]) && !columns_[column].automatic;
   return is_new(sent.row.status) && has_value;
 }
 
 // Whether our item still has the value that the sender has set there earlier.
 bool Merge::by_sender(RowSlot slot, size_t column) const {
-  auto author = exchange_.authors.find({rows_.id(slot), int(column)});
-  if (author == exchange_.authors.end()) author = exchange_.authors.find({rows_.id(slot), Exchange::whole_row});
-  return author != exchange_.authors.end() && author->second == sender_;
+  const uint64_t author = exchange_.author_of(rows_.id(slot), int(column));
+  return author == sender_ || author == Exchange::of_state;
 }
 
 // Whether nobody has put anything into the item yet.
@@ -295,15 +328,31 @@ bool Merge::is_untouched(RowSlot slot, size_t column) const {
   return is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
 }
 
-// Whether the sender has seen our value: it has the same value now, or had it originally. All items of a new row were
-// null originally. So if our item was emptied later, a null in the sender's original doesn't show that the sender knows
-// of it.
+// Whether our item of a new row was set to null after the sender had got the row.
+bool Merge::was_emptied(const Sent& sent, size_t column) const {
+  const bool null = is_null(rows_.get(sent.target, int(column)));
+  return null && is_new(sent.row.status) && exchange_.emptied.contains({rows_.id(sent.target), int(column)});
+}
+
+// Whether the sender has seen our value: it has the same value now, or had it earlier. All items of a new row were null
+// originally. So if our item was emptied later, a null in the sender's original doesn't show that the sender knows of
+// it.
 bool Merge::knows_ours(const Sent& sent, size_t column) const {
   const Value ours = rows_.get(sent.target, int(column));
-  if (same(ours, sent.row.values[column])) return true;
-  const bool may_be_older =
-      is_null(ours) && is_new(sent.row.status) && exchange_.emptied.contains({rows_.id(sent.target), int(column)});
-  return !may_be_older && same(ours, sent.row.original(column));
+  if (same(ours, sent.row.values[column]) || answers(sent, column)) return true;
+  return !was_emptied(sent, column) && same(ours, sent.row.original(column));
+}
+
+// Whether the sender's value was here already, and ours is the newer one: it came from here, or we have replaced it.
+bool Merge::is_outdated(const Sent& sent, size_t column) const {
+  if (sent.target == no_slot || is_untouched(sent.target, column)) return false;
+  if (knows_ours(sent, column) || by_sender(sent.target, column) || was_emptied(sent, column)) return false;
+  const uint64_t author = sent.row.authors[column];
+  if (author == exchange_.sender || author == Exchange::of_state) return true;
+  const auto known = exchange_.overtaken.find({rows_.id(sent.target), int(column)});
+  if (known == exchange_.overtaken.end()) return false;
+  const auto is_sent = [&](const auto& theirs) { return same(theirs.second, sent.row.values[column]); };
+  return std::ranges::any_of(known->second, is_sent);
 }
 
 // Whether both sides have changed the same item, or one of them has lost the row.
@@ -315,6 +364,7 @@ bool Merge::conflicts(const Sent& sent) const {
   for (size_t column = 0; column < columns_.size(); ++column) {
     if (!sent.deleted && !wants(sent, column)) continue;
     if (is_untouched(sent.target, column)) continue;
+    if (!sent.deleted && is_outdated(sent, column)) continue;
     if (!knows_ours(sent, column) && !by_sender(sent.target, column)) return true;
   }
   return false;
@@ -330,8 +380,8 @@ void Merge::take_key(const Sent& sent) {
   for (size_t column = 0; column < columns_.size(); ++column) {
     Value stored = sent.row.original(column);
     fit(stored, columns_[column], text);
-    const bool is_stored_one =
-        is_untouched(slot, column) || by_sender(slot, column) || same(rows_.get(slot, int(column)), stored);
+    const bool is_stored_one = is_untouched(slot, column) || by_sender(slot, column) || answers(sent, column) ||
+                               same(rows_.get(slot, int(column)), stored);
     if (columns_[column].key || (was_new && is_stored_one)) {
       rows_.mark_unchanged(slot, int(column));
       rows_.fill(slot, int(column), stored);  // unlike set(), this doesn't count as a change
@@ -347,11 +397,10 @@ void Merge::set_items(const Sent& sent) {
   const RowSlot slot = appends ? rows_.make(Status::new_changed) : sent.target;
   if (appends) {
     rows_.append_quietly(Buffer::primary, slot);
-    exchange_.authors[{rows_.id(slot), Exchange::whole_row}] = sender_;
   }
   std::u16string text;  // fit() may have to turn a value into one
   for (size_t column = 0; column < columns_.size(); ++column) {
-    if (!wants(sent, column)) continue;
+    if (!wants(sent, column) || is_outdated(sent, column)) continue;
     Value value = sent.row.values[column];
     fit(value, columns_[column], text);
     // An item that was emptied elsewhere may never have had a value here. Then the null is news, although the item is
@@ -359,8 +408,15 @@ void Merge::set_items(const Sent& sent) {
     bool is_emptied = false;
     if (sent.row.emptied[column]) is_emptied = exchange_.emptied.emplace(rows_.id(slot), int(column)).second;
     const bool is_news = is_emptied && is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
-    if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) continue;
-    rows_.set(slot, int(column), value, /*row=*/0);  // 0: the row's number isn't known here
+    if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) {
+      // The sender has it, too, and is to learn what becomes of it here; unless it only gives back what came from here.
+      const bool is_theirs = sent.row.authors[column] != exchange_.sender && !by_sender(slot, column);
+      if (is_theirs) exchange_.overtaken[{rows_.id(slot), int(column)}][sender_] = value;
+      continue;
+    }
+    const bool is_stored = sent.settled && !rows_.changed(slot, int(column));
+    if (is_stored) rows_.fill_from_database(slot, int(column), value);
+    else rows_.set(slot, int(column), value, /*row=*/0);  // 0: the row's number isn't known here
     // Setting null where the item is null already changes nothing, so set() hasn't marked the item as changed.
     const bool counts_as_set = appends || is_news;
     if (counts_as_set && is_null(value)) rows_.mark_changed(slot, int(column), value);
@@ -368,6 +424,7 @@ void Merge::set_items(const Sent& sent) {
     if (appends) exchange_.authors.erase({rows_.id(slot), int(column)});
     else exchange_.authors[{rows_.id(slot), int(column)}] = sender_;
   }
+  if (appends) exchange_.authors[{rows_.id(slot), Exchange::whole_row}] = sender_;
   for (const Exchange::Name& name : sent.names) {
     const int32_t before = exchange_.id_of(name);
     exchange_.learn(name, rows_.id(slot));
@@ -434,16 +491,20 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   const auto settled = std::ranges::count_if(all, is_settled);
   // Machines of an older version can't read names, so names are only written when there are some, or settled rows.
   const bool has_names = settled || !exchange.names.empty();
-  BlobWriter out(has_names ? BlobKind::changes : BlobKind::older_changes);
+  // The same goes for answers. Who has got nothing from others has none.
+  const bool has_answers = exchange.has_authors() || !exchange.overtaken.empty();
+  BlobKind kind = has_names ? BlobKind::changes : BlobKind::older_changes;
+  if (has_answers && !exchange.has_older_partners) kind = BlobKind::answers;
+  BlobWriter out(kind);
   out.number(exchange.sender, 8);
   out.number(rows.edits(), 8);
   out.number(uint64_t(rows.columns()), 4);
   for (const uint16_t type : rows.types()) out.number(type, 2);
   out.number(all.size(), 4);
   for (const Telling& row : all) {
-    out.number(row.told, 1);
+    out.number(row.told | Told::reads_answers, 1);
     out.number(row.edit, 8);
-    if (has_names) write_names(out, exchange, row.id);
+    if (kind != BlobKind::older_changes) write_names(out, exchange, row.id);
     if (row.values) {
       write_dropped_row(out, row.id, *row.values);
       continue;
@@ -451,7 +512,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
     // A row without a mark is still to be written to the database. If it was deleted and came back, its status may be
     // `unchanged`, so it is sent as changed.
     const Status status = rows.status(row.slot);
-    write_row(out, rows, row.slot, row.told ? status : as_changed(status));
+    write_row(out, rows, row.slot, row.told ? status : as_changed(status), kind == BlobKind::answers);
   }
   bytes = out.finish();
   rows.note_sending();  // from now on, other stores may have any of these rows

@@ -14,20 +14,38 @@ namespace kx::ravelin {
 constexpr uint64_t unchanged_mark = 0;
 constexpr uint64_t changed_mark = 1;
 constexpr uint64_t emptied_mark = 2;
+constexpr uint64_t answer_mark = 4;  // added to the others: behind all else follow the author and overtaken values
 
-void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status) {
+void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status, bool answers) {
   out.number(uint64_t(rows.id(slot)), 4);
   out.number(uint64_t(status), 1);
   for (int column = 0; column < rows.columns(); ++column) {
     const Value value = rows.get(slot, column);
-    out.value(value);
-    if (!rows.changed(slot, column)) {
-      out.number(unchanged_mark, 1);
-      continue;
+    const Exchange::Item item{rows.id(slot), column};
+    uint64_t author = 0;
+    std::vector<Value> overtaken;
+    if (answers) {
+      author = rows.exchange.author_of(item.first, column);
+      const auto known = rows.exchange.overtaken.find(item);
+      if (known != rows.exchange.overtaken.end()) {
+        for (const auto& [store, theirs] : known->second) {
+          if (!same(theirs, value)) overtaken.push_back(theirs);
+        }
+      }
     }
-    const bool is_emptied = is_null(value) && rows.exchange.emptied.contains({rows.id(slot), column});
-    out.number(is_emptied ? emptied_mark : changed_mark, 1);
-    out.value(rows.original(slot, column));
+    const bool is_changed = rows.changed(slot, column);
+    const bool is_emptied = is_null(value) && rows.exchange.emptied.contains(item);
+    uint64_t mark = unchanged_mark;
+    if (is_changed) mark = is_emptied ? emptied_mark : changed_mark;
+    const bool is_answer = author || !overtaken.empty();
+    if (is_answer) mark |= answer_mark;
+    out.value(value);
+    out.number(mark, 1);
+    if (is_changed) out.value(rows.original(slot, column));
+    if (!is_answer) continue;
+    out.number(author, 8);
+    out.number(overtaken.size(), 4);
+    for (const Value& theirs : overtaken) out.value(theirs);
   }
 }
 
@@ -47,11 +65,17 @@ RowImage::RowImage(BlobReader& in, std::span<const Field> columns)
   for (const Field& column : columns) {
     const ItemType exact{column.type};  // without places and size, which a script may have modified since
     values.emplace_back(in.value(exact));
-    const uint64_t mark = in.number(1);
+    const uint64_t all_marks = in.number(1);
+    const uint64_t mark = all_marks & ~answer_mark;
     originals.emplace_back();
     if (mark != unchanged_mark) originals.back() = in.value(exact);
     emptied.push_back(mark == emptied_mark);
     in.expect(!originals.back() || is_changed(status));
+    authors.emplace_back();
+    overtaken.emplace_back();
+    if (!(all_marks & answer_mark)) continue;
+    authors.back() = in.number(8);
+    for (size_t left = in.count(/*least_bytes_each=*/1); left; --left) overtaken.back().emplace_back(in.value(exact));
   }
 }
 
@@ -107,6 +131,7 @@ void read_buffers(BlobReader& in, Store& store) {
         rows.fill(slot, column, image.values[size_t(column)]);
         if (image.originals[size_t(column)]) rows.mark_changed(slot, column, image.original(size_t(column)));
       }
+      if (is_changed(image.status)) rows.exchange.of_state_rows.insert(image.id);
       rows.append_quietly(buffer, slot);
     }
   }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "platform/format/picture.h"
 #include "platform/format/typed.h"
 
 namespace kx::ravelin {
@@ -55,6 +56,7 @@ Place Calculator::place(int32_t row, Buffer buffer) const {
 // Turns to another row, and frees the texts that the last value was made of.
 void Calculator::begin(Place place) {
   at_ = place;
+  too_large_ = false;
   texts_.clear();
   kept_.clear();
 }
@@ -90,6 +92,8 @@ double Calculator::number(const Block& block, Text path, Place place) {
       if (number) return *number;
     } else if (!is_null(value)) {
       return to_double(value);
+    } else if (find_attribute(block.kind, path)->form == Attribute::yes_no) {
+      return 0;  // a condition that isn't known doesn't hold
     }
   }
   return definition_->effective_number(block, path);
@@ -114,7 +118,7 @@ Value Calculator::run(const Expression& e) {
     case Op::argument: return argument(e);
     case Op::variable: return size_t(e.index) < variables.size() ? variables[size_t(e.index)] : Value();
     case Op::row... Op::is_changed: return of_row(e.op);
-    case Op::convert: return convert_number(run(e.operands[0]), e.type);
+    case Op::convert: return convert_number(run(e.operands[0]), e.type, too_large_);
     case Op::equal... Op::at_least: return comparison(e);
     case Op::among:
     case Op::among_argument: return among(e);
@@ -128,12 +132,12 @@ Value Calculator::run(const Expression& e) {
   const Value a = run(e.operands[0]);
   if (e.operands.size() == 1) {
     if (is_null(a)) return a;
-    return calculate(e.op, e.type, a);
+    return calculate(e.op, e.type, a, too_large_);
   }
   const Value b = run(e.operands[1]);
   if (is_null(a) || is_null(b)) return {};
   if (e.op == Op::join) return keep(std::u16string(get<Text>(a)).append(get<Text>(b)));
-  return calculate(e.op, e.type, a, b);
+  return calculate(e.op, e.type, a, b, too_large_);
 }
 
 // The item of the row, or the new value for it that is being checked (`candidate`).
@@ -242,7 +246,7 @@ Value Calculator::call(const Expression& e) {
   std::u16string unused;
   const bool has_payload = e.type == type_string || e.type == type_blob;
   std::u16string& room = has_payload ? texts_.emplace_front() : unused;
-  return call_function(store_.session, e, values, room);
+  return call_function(store_.session, e, values, room, too_large_);
 }
 
 // The item as it is displayed: a label, or the text with its mask or format. Formulas within formats may ask for other
@@ -306,6 +310,16 @@ std::u16string Calculator::text_to_edit(int index, Place place, const Value& val
   const std::u16string text = plain_text(value, type);
   if (type == type_string) return text;
   return kx::text_to_edit(text, format_of(index), kind_of(type));
+}
+
+int Calculator::percents(int index, Place place) {
+  begin(place);
+  const Field& field = definition_->field(index);
+  const bool is_typed = field.block->choice<Editor>(u"editor") < Editor::check;
+  if (!is_typed || field.type == type_string || is_moment(field.type)) return 0;
+  DisplayFormat format = format_of(index);
+  if (field.mask) format = compile_number_format(field.block->text(u"mask")).value_or(DisplayFormat());
+  return format.picture ? format.picture->sections[0].percents : 0;
 }
 
 std::u16string Calculator::example(int index, Place place) {

@@ -14,12 +14,15 @@ struct Place {
   int32_t row = 0;         // its number, from 1; 0 for a deleted or filtered row, or if nobody needs the number
 };
 
-// Makes a sum, count, average, lowest or highest value. Values are added one by one, and nulls don't count.
+// Makes a sum, count, average, lowest or highest value. Values are added one by one, and nulls don't count. If one of
+// the values, or their sum, was too large to be calculated, there is no result: it would be that of the other values.
 class Total {
  public:
   explicit Total(const Expression& e) : op_(e.op), type_(e.type) {}
   void add(const Value&);
   void add(const Total&);
+  void give_up() { too_large_ = true; }
+  bool too_large() const { return too_large_; }
   Value result() const;
 
  private:
@@ -28,6 +31,7 @@ class Total {
 
   Op op_;
   uint16_t type_;  // of the result
+  bool too_large_ = false;
   int64_t count_ = 0;
   Value sum_;
   Kept best_;  // the lowest or highest value so far, with its own copy of a text
@@ -39,9 +43,12 @@ struct Sums {
   static constexpr int32_t stretch = 200;  // rows
   bool follow(const Change&);              // false: the change has made all results wrong
 
+  void set(size_t index, const Total&);
+
   std::shared_ptr<const std::vector<int32_t>> starts;  // the first row of each group or page
-  Column values;                                       // the results in the order of `starts`; of a running sum, by row
-  ColumnsRead columns;                                 // the columns on which the results depend
+  // The results in the order of `starts`; of a running sum, by row. Marked are those that would be too large.
+  Column values;
+  ColumnsRead columns;  // the columns on which the results depend
   // Where possible, a total of all rows is made of the totals of stretches of rows. When an item changes, only the
   // total of its stretch is made anew.
   std::vector<Total> stretches;
@@ -60,17 +67,23 @@ class Calculator {
   Value field(int index, Place);           // a column or formula, from 0
   std::u16string shown(int index, Place);  // the text that people see
 
+  // Whether something in the last calculation was too large, so that the value, or a part of it, isn't known.
+  bool too_large() const { return too_large_; }
+
   // What somebody has typed into a column (platform/format/typed.h), as plain text; nothing when the meaning isn't
   // clear.
   std::optional<std::u16string> read(int index, Place, Text typed);
   std::u16string text_to_edit(int index, Place, const Value&);  // the value as people find it in an edit
+  // How many percent signs the column's numbers are typed with: each makes a typed number 100 times as large as the
+  // value.
+  int percents(int index, Place);
   // A text that `read` accepts; "" where it accepts any text.
   std::u16string example(int index, Place);
   void prefetch(const Expression&, RowSlot) const;  // for a row that will be needed soon
 
   // The attribute `path` of a block, for one row. (A block is a piece of the definition, such as a column or a text.)
   // The attribute's formula decides. Without a formula, or if that gives null, the attribute has the value that stands
-  // in the definition.
+  // in the definition; but a condition that gives null doesn't hold.
   double number(const Block&, Text path, Place);
   std::u16string text(const Block&, Text path, Place);
 
@@ -112,13 +125,14 @@ class Calculator {
   Value sum(const Expression&);
   std::shared_ptr<const Sums> all_sums(const Expression&);
   void renew_stretches(const Expression&, Sums&);
-  Total total_of_rows(const Expression&, int32_t first, int32_t last, Column* running = nullptr);
+  Total total_of_rows(const Expression&, int32_t first, int32_t last, Sums* running = nullptr);
   std::shared_ptr<const std::vector<int32_t>> page_starts();
 
   Store& store_;
   const DefinitionPtr definition_;
   const Rows::Hold rows_;
-  Place at_;                        // the row in hand
+  Place at_;  // the row in hand
+  bool too_large_ = false;
   const Block* element_ = nullptr;  // the formula being calculated; the outermost one if formulas use each other
   // What the texts in values refer to, until the next calculation begins.
   std::forward_list<std::u16string> texts_;

@@ -32,6 +32,7 @@ bool Store::can_be_typed_in(int32_t row, int column, Buffer buffer) {
 void Store::set_current(int32_t row, int column) {
   // Those who are told learn which item was the current one before.
   const Change change{.kind = Change::current, .row = current_row_, .count = 1, .column = current_column_};
+  if (row_id(row) != current_id_ || column != current_column_) settle();
   current_row_ = row;
   current_id_ = row_id(row);
   current_column_ = column;
@@ -58,6 +59,7 @@ bool Store::move_to(int32_t row, int column) {
     return true;
   };
 
+  if (const std::shared_ptr<View> seen = view()) seen->end_word();
   // The text that is being typed has to be accepted before the move. Then a script may refuse to leave the row.
   if (!accept_text() || !find_again()) return false;
   const bool changes_row = id != current_id_;
@@ -139,10 +141,34 @@ std::u16string Store::text_to_edit() {
   return calculator.text_to_edit(current_column_ - 1, calculator.place(current_row_), value);
 }
 
+// The number times 100 for each percent sign of the current column or, with a direction of -1, divided by that. Any
+// other text stays as it is.
+std::u16string Store::in_percent(Text number, int direction) {
+  if (!current_row_ || !current_column_ || !is_number(number)) return std::u16string(number);
+  Calculator calculator(*this);
+  const int percents = calculator.percents(current_column_ - 1, calculator.place(current_row_));
+  if (!percents) return std::u16string(number);
+  const size_t end = std::min(number.find_first_of(u"eE"), number.size());
+  const int64_t exponent = end < number.size() ? parse_longlong(number.substr(end + 1)) : 0;
+  const std::u16string scaled =
+      format_text(u"%se%s", number.substr(0, end), longlong_text(exponent + 2 * direction * percents));
+  Decimal plain;
+  return dec_from_string(plain, scaled) ? dec_to_string(plain) : scaled;
+}
+
+std::u16string Store::text_of_script() {
+  const bool is_typed = pending_ && by_person_;
+  return is_typed ? *pending_ : in_percent(text(), 1);
+}
+
+bool Store::set_text_of_script(Text text) { return set_text(in_percent(text, -1)); }
+
 bool Store::set_text(Text text, bool by_person) {
   if (!current_row_ || !current_column_) return fail(u"there is no current item");
   const Field& field = definition_->field(current_column_ - 1);
   if (field.automatic || field.type == type_blob) return fail(u"%s can't be typed in", field.name);
+  // A timer's own text is nothing that Escape would have to take back.
+  if (!before_typing_ && !TimerWork::goes_on()) before_typing_ = current_item();
   pending_ = text;
   by_person_ = by_person;
   tell({Change::text, current_row_, 1, current_column_});
@@ -257,8 +283,15 @@ bool Store::refuse_text(Text text, Text reason) {
 }
 
 bool Store::accept_text() {
-  if (!pending_ || accepting_) return true;
-  // The scripts below may call this function too, directly or by moving on. Then it has nothing to do.
+  // The scripts that check the text may call this function too, directly or by moving on. Then it has nothing to do.
+  if (accepting_) return true;
+  if (pending_ && !accept_pending()) return false;
+  // A timer may have accepted the text before, and only now a person does so.
+  if (!TimerWork::goes_on()) settle();
+  return true;
+}
+
+bool Store::accept_pending() {
   struct Accepting {
     bool& on;
     ~Accepting() { on = false; }
@@ -294,9 +327,11 @@ bool Store::accept_text() {
 }
 
 // Scripts hear of this change as of any other. The column's rule isn't asked, since the value was there before.
-bool Store::take_back(const Value& before) {
+bool Store::take_back() {
   drop_pending_text();
-  if (!current_row_ || !current_column_ || same(before, item(current_row_, current_column_))) return true;
+  const std::optional<Kept> kept = std::exchange(before_typing_, {});
+  if (!kept || !current_row_ || !current_column_ || same(*kept, current_item())) return true;
+  const Value before = *kept;
   const DefinitionPtr definition = definition_;
   const int32_t id = current_id_;
   const int column = current_column_;
@@ -334,10 +369,10 @@ bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
   return may_move_rows();
 }
 
-bool Store::type_into(int32_t row, int column, Text text) {
+bool Store::type_into(int32_t row, int column, Text text, bool by_person) {
   if (!move_to(row, column)) return false;
   if (current_column_ != column) return fail(u"a script has moved to another item");
-  return set_text(text) && accept_text();
+  return set_text(text, by_person) && accept_text();
 }
 
 }  // namespace kx::ravelin

@@ -218,7 +218,8 @@ class TermReader {
     } else {
       value = negative ? -int64_t(number) : int64_t(number);
     }
-    if (!is_whole(type) && type != type_decimal) value = convert_number(value, type);
+    bool too_large = false;
+    if (!is_whole(type) && type != type_decimal) value = convert_number(value, type, too_large);
     return !is_null(value);
   }
 

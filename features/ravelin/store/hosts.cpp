@@ -262,6 +262,7 @@ class Engine final : public RavelinEngine {
     return problem_in(text, mistake);
   }
   std::vector<std::byte> entry_for(Text text) override { return stored_form(text); }
+  std::optional<std::u16string> text_of(std::span<const std::byte> entry) override { return stored_text(entry); }
   std::vector<std::u16string> names_used(ObThis* s, std::span<const std::byte> entry) override {
     std::u16string unused;
     const DefinitionPtr definition = read_definition(s, stored_text(entry).value_or(u""), unused);

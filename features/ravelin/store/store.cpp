@@ -117,7 +117,10 @@ void Store::follow_current_row(const Change& change) {
   }
   current_row_ = std::min(std::max(row, 1), row_count());  // 0 if there are no rows
   const int32_t before = std::exchange(current_id_, row_id(current_row_));
-  if (before != current_id_) pending_.reset();
+  if (before != current_id_) {
+    pending_.reset();
+    settle();
+  }
   if (!current_id_ && announced_id_) announced_id_ = gone;
 }
 
@@ -262,6 +265,7 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   const int32_t current = current_id_;
   const int32_t announced = announced_id_;
   std::optional<std::u16string> pending = pending_;
+  std::optional<Kept> before_typing = before_typing_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   if (from == Buffer::deleted || to == Buffer::deleted) {  // deleting a row or bringing it back counts as an edit
     for (const RowSlot slot : slots) rows_->note_edit(slot);
@@ -272,6 +276,7 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   pending_ = std::move(pending);
   announced_id_ = announced;
   if (current != current_id_) set_current(row, current_column_);
+  before_typing_ = std::move(before_typing);
 }
 
 // Copies or moves rows to a place in this store, or in another one with the same types of columns.
@@ -369,6 +374,7 @@ void Store::use_rows(std::shared_ptr<Rows> rows) {
   current_id_ = 0;
   announced_id_ = 0;
   pending_.reset();
+  settle();
   rows_changed({Change::rows});
 }
 

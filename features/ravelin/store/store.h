@@ -207,16 +207,21 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   const std::optional<std::u16string>& pending_text() const { return pending_; }
   std::u16string text();          // the pending text, or else that of the current item
   std::u16string text_to_edit();  // the same text in the form that people read
+  // The same for scripts, which write as people type, but with a point in all countries: where a column shows per cent,
+  // 20 stands for 0.2.
+  std::u16string text_of_script();
+  bool set_text_of_script(Text);
   // `by_person`: the text is read in the form in which the item is shown. In a text from a program, numbers have a
   // point.
   bool set_text(Text, bool by_person = false);
   void drop_pending_text();
   bool accept_text() override;
-  // Puts back what the current item held before somebody typed there, even if the typed text has been accepted
-  // meanwhile.
-  bool take_back(const Value& before);
-  bool is_typed(Text, bool by_person);  // whether this text means the value of the current item
-  bool type_into(int32_t row, int column, Text) override;
+  // Drops the pending text, and what timers have accepted of it meanwhile. What a person has accepted stays.
+  bool take_back();
+  bool can_take_back() { return pending_ || (before_typing_ && !same(*before_typing_, current_item())); }
+  void settle() { before_typing_.reset(); }  // from now on, what was accepted stays
+  bool is_typed(Text, bool by_person);       // whether this text means the value of the current item
+  bool type_into(int32_t row, int column, Text, bool by_person = true) override;
   const std::u16string& message_text() const { return message_text_; }
   int32_t run_action(Action);  // what a button with this action does
 
@@ -284,6 +289,9 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void calculate_initial_values(RowSlot);
   int32_t put_row(int32_t before, RowSlot);
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
+  std::u16string in_percent(Text number, int direction);
+  Value current_item() { return item(current_row_, current_column_); }
+  bool accept_pending();
   void store_typed(int32_t id, int column, const Value&);
   void select_refused();  // selects a refused text, so that the next key replaces it
   // Accepts the pending text if `goes` says that its row is about to leave the store or be filtered out.
@@ -339,8 +347,9 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   static constexpr int32_t gone = -1;
   int current_column_ = 0;
   std::optional<std::u16string> pending_;
-  bool by_person_ = false;  // a person has typed the pending text, not a script
-  bool accepting_ = false;  // accept_text() is at work
+  bool by_person_ = false;             // a person has typed the pending text, not a script
+  std::optional<Kept> before_typing_;  // what the current item held then, until a person accepts the text
+  bool accepting_ = false;             // accept_text() is at work
   std::u16string message_text_;
 
   std::vector<Argument> arguments_;

@@ -25,9 +25,8 @@ void Total::take(const Value& value, int64_t count) {
     best_ = value;
   } else if (is_first) {
     sum_ = value;
-  } else if (!is_null(sum_)) {         // a null sum has overflowed, and stays null
-    if (is_null(value)) sum_ = value;  // the sum of another total, which has overflowed
-    else sum_ = calculate(Op::add, type_, sum_, value);
+  } else if (!too_large_) {
+    sum_ = calculate(Op::add, type_, sum_, value, too_large_);
   }
 }
 
@@ -37,29 +36,37 @@ void Total::add(const Value& value) {
 
 // This has the same result as adding each value of the other total.
 void Total::add(const Total& other) {
+  too_large_ |= other.too_large_;
   if (other.count_) take(is_lowest_or_highest() ? Value(other.best_) : other.sum_, other.count_);
 }
 
-// Without any values, a sum and a count are 0, and an average, lowest or highest value is null. A sum that has
-// overflowed stays null.
+// Without any values, a sum and a count are 0, and an average, lowest or highest value is null.
 Value Total::result() const {
+  if (too_large_) return {};
   if (op_ == Op::count) return count_;
   if (is_lowest_or_highest()) return best_;
-  if (!count_) return op_ == Op::sum ? convert_number(int64_t(0), type_) : Value();
-  if (op_ != Op::average || is_null(sum_)) return sum_;
-  return calculate(Op::divide, type_, sum_, convert_number(count_, type_));
+  bool unused = false;  // a count always has room
+  if (!count_) return op_ == Op::sum ? convert_number(int64_t(0), type_, unused) : Value();
+  if (op_ != Op::average) return sum_;
+  return calculate(Op::divide, type_, sum_, convert_number(count_, type_, unused), unused);
+}
+
+void Sums::set(size_t index, const Total& total) {
+  values.set(RowSlot(index), total.result());
+  values.mark(RowSlot(index), total.too_large());
 }
 
 namespace {
 
-// The value that a row adds to a total. A total without an operand counts the rows.
-Value share_of(Calculator& calculator, const Expression& e, int32_t row) {
-  if (e.operands.empty()) return int64_t(1);
+// Adds the value of a row to a total. A total without an operand counts the rows.
+void add_share(Total& total, Calculator& calculator, const Expression& e, int32_t row) {
+  if (e.operands.empty()) return total.add(int64_t(1));
   const Expression& share = e.operands[0];
   const Place place = calculator.place(row);
   // A quicker way for the usual case.
-  if (share.op == Op::column) return calculator.rows().get(place.slot, share.index);
-  return calculator(share, place);
+  if (share.op == Op::column) return total.add(calculator.rows().get(place.slot, share.index));
+  total.add(calculator(share, place));
+  if (calculator.too_large()) total.give_up();
 }
 
 }  // namespace
@@ -105,7 +112,7 @@ bool Sums::follow(const Change& change) {
 }
 
 // The total of the rows from `first` to `last`. `running`, if given, gets for each row the total up to that row.
-Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last, Column* running) {
+Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last, Sums* running) {
   Total total(e);
   Calculator inner = this->inner();
   const int32_t rows = rows_->count(Buffer::primary);
@@ -113,8 +120,8 @@ Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last
     // Memory is slow, so the row that comes eight steps later is asked for now.
     constexpr int32_t ahead = 8;
     if (row <= rows - ahead) prefetch(e, rows_->slot(Buffer::primary, row + ahead));
-    total.add(share_of(inner, e, row));
-    if (running) running->set(RowSlot(row - 1), total.result());
+    add_share(total, inner, e, row);
+    if (running) running->set(size_t(row - 1), total);
   }
   return total;
 }
@@ -128,7 +135,7 @@ void Calculator::renew_stretches(const Expression& e, Sums& sums) {
   }
   Total all(e);
   for (const Total& stretch : sums.stretches) all.add(stretch);
-  sums.values.set(0, all.result());
+  sums.set(0, all);
   sums.values.tidy();  // frees the room of replaced texts
 }
 
@@ -163,8 +170,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
     for (size_t group = 0; group < starts.size(); ++group) {
       int32_t last = rows;
       if (group + 1 < starts.size()) last = std::min(starts[group + 1] - 1, rows);
-      const Total total = total_of_rows(e, starts[group], last, is_running ? &sums->values : nullptr);
-      if (!is_running) sums->values.set(RowSlot(group), total.result());
+      const Total total = total_of_rows(e, starts[group], last, is_running ? sums.get() : nullptr);
+      if (!is_running) sums->set(group, total);
     }
   }
 
@@ -184,13 +191,17 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
 // keep_value() keeps the text of an answer alive.
 Value Calculator::sum(const Expression& e) {
   Total total(e);  // a total of no rows so far
+  const auto result_of = [&] {
+    too_large_ |= total.too_large();
+    return keep_value(total.result());
+  };
   const bool is_of_all_rows = e.index == 0;
   if (subset && is_of_all_rows) {  // a graph's value, which stands for a few rows
     Calculator inner = this->inner();
-    for (const int32_t row : *subset) total.add(share_of(inner, e, row));
-    return keep_value(total.result());
+    for (const int32_t row : *subset) add_share(total, inner, e, row);
+    return result_of();
   }
-  if (!rows_->count(Buffer::primary)) return keep_value(total.result());
+  if (!rows_->count(Buffer::primary)) return result_of();
 
   const std::shared_ptr<const Sums> sums = all_sums(e);
   if (!sums) return {};
@@ -201,16 +212,20 @@ Value Calculator::sum(const Expression& e) {
   else if (e.index == per_page && page_of_sums) index = page_of_sums - 1;  // a page was asked for, whatever the row
   else if (e.index != 0) index = std::ranges::upper_bound(starts, at_.row) - starts.begin() - 1;
   if (index < 0) return {};
+  const bool has_sum = is_running || size_t(index) < starts.size();  // else the page has no rows
+  if (!has_sum) return result_of();
+  const Value value = sums->values.get(RowSlot(index));
+  if (sums->values.marked(RowSlot(index))) total.give_up();
   if (is_running && begun_before) {
     // In a page's header, a row that has begun on an earlier page is counted once more. So `running(amount) - amount`
     // is always the sum of the earlier pages, even on a page where no row begins.
     Calculator inner = this->inner();
-    total.add(sums->values.get(RowSlot(index)));
-    total.add(share_of(inner, e, at_.row));
-    return keep_value(total.result());
+    total.add(value);
+    add_share(total, inner, e, at_.row);
+    return result_of();
   }
-  const bool has_sum = is_running || size_t(index) < starts.size();  // else the page has no rows
-  return keep_value(has_sum ? sums->values.get(RowSlot(index)) : total.result());
+  too_large_ |= total.too_large();
+  return keep_value(value);
 }
 
 }  // namespace kx::ravelin

@@ -47,6 +47,7 @@ class View : public Listener {
   virtual void replaced(const std::shared_ptr<Store>&) = 0;
   virtual void complain(Text message) = 0;  // shows it in a box
   virtual void select_text() {}             // the pending text was refused, and the next key shall replace it
+  virtual void end_word() {}                // what an input method composes belongs to the item that was current so far
 
   virtual int32_t top_row() = 0;
   virtual void show_from(int32_t) {}                // puts the row at the top, if enough rows follow it

@@ -202,11 +202,11 @@ static bool is_word_character(char16_t c) {
 
 std::optional<Range> find_text(const Paragraphs& all, Place from, const Search& search) {
   std::u16string wanted = search.text;
-  if (search.ignore_case) lower_in_place(wanted);
+  if (search.ignore_case) upper_in_place(wanted);  // two small Greek letters share a capital
   if (wanted.empty()) return {};
   for (size_t i = from.paragraph; i < all.size(); search.forward ? ++i : --i) {
     std::u16string text = all[i]->text;
-    if (search.ignore_case) lower_in_place(text);
+    if (search.ignore_case) upper_in_place(text);
     std::optional<Range> last;
     for (size_t at = text.find(wanted); at != Text::npos; at = text.find(wanted, at + 1)) {
       const Range match{{i, at}, {i, at + wanted.size()}};

@@ -245,16 +245,14 @@ void View::on_character(char16_t c) {
 }
 
 // An input method tells what it is about to enter. The view shows that, and gets it as characters once it is chosen.
-void View::on_composition(Text text, size_t) {
-  composition_.clear();
-  if (editable()) composition_ = text;
+void View::on_composition(const Composition& shown) {
+  composition_ = editable() ? shown : Composition();
   invalidate(client());
 }
 
 // Whoever leaves the text has finished editing. If the text belongs to a grid, show_changes() also writes it into the
 // grid's definition.
 void View::on_focus(bool on) {
-  composition_.clear();
   if (!on) content_->show_changes();
 }
 

@@ -396,19 +396,25 @@ void View::paint_band(Canvas& canvas, Band band) {
 void View::paint(Canvas& canvas) {
   if (previewing()) return paint_preview(canvas);
   for (const Band band : bands()) paint_band(canvas, band);
-  if (!composition_.empty()) paint_composition(canvas);
+  if (!composition_.text.empty()) paint_composition(canvas);
   if (!enabled()) canvas.fill(client(), look::face.faded(.55));
 }
 
-// Paints what an input method is about to enter, at the caret and over the text.
+// Paints what an input method is about to enter, from the caret on and over the text. What has no room goes on below.
 void View::paint_composition(Canvas& canvas) {
   const std::optional<Rect> caret = caret_bounds();
   if (!caret) return;
   ui::Font font = font_of(content_->style());
   font.underline = true;
-  const Rect place{caret->x, caret->y, draw::measure(composition_, font).width + 2, caret->height};
-  canvas.fill(place, back_color());
-  canvas.label(composition_, place, font, text_color());
+  const int32_t left = std::max(text_left(), 0);
+  const int32_t indent = std::max(caret->x - left, 0);
+  const draw::TextStyle style{.wrap_width = std::max(client().width - left, 1), .first_indent = indent};
+  const ui::Color tint = draw::mix(back_color(), look::accent, .25);  // behind what is being converted
+  const draw::TextRun marked{
+      .start = composition_.marked_start, .end = composition_.marked_end, .font = font, .back = tint};
+  const draw::TextLayout text(composition_.text, font, style, {&marked, 1});
+  for (const draw::TextLine& line : text.lines()) canvas.fill(line.bounds.moved({left, caret->y}), back_color());
+  canvas.text(text, {left, caret->y}, text_color());
 }
 
 // A text cursor, unless the script has chosen another.

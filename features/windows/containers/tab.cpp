@@ -271,7 +271,8 @@ void TabRecord::created() {
   if (!can_be_shown) index = tabs().neighbour(/*of=*/-1, /*step=*/1);  // the first that can be selected
   if (index >= 0) selected_ = all[index];
   store_number(f::selectedtab, index + 1);
-  pages_changed();  // selects the tab
+  pages_changed();          // selects the tab
+  if (all.empty()) return;  // the first page that a script opens is selected then
   FN_QueuePostMessage(
       runtime,
       {.window = widget->handle(), .message = select_first_page, .attachment = std::make_shared<FirstSelection>()});

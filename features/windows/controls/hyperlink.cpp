@@ -6,6 +6,7 @@
 #include "platform/display/display.h"
 #include "platform/file/paths.h"
 #include "platform/file/shared_file.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 #include "runtime/sysfuncs/process.h"
@@ -16,6 +17,7 @@ namespace {
 // An address without a scheme such as "https:" is a path if that file exists, or else a site. The answer is empty for
 // an address that would do more than show something.
 std::string uri_of(std::u16string_view address) {
+  address = trimmed(address);  // many come from a database or a field, with blanks around them
   std::string text = to_utf8(address);
   if (address.empty()) return text;
   if (scripts_may_open(address)) return text;  // it has a scheme that only shows something, such as "https:"

@@ -248,12 +248,14 @@ bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> valu
     fail(code_refused, lost_message);
     return false;
   }
+  std::u16string reason;
   for (const Value& value : values) {
-    std::u16string reason = refusal(value);
-    if (!reason.empty()) {
-      fail(code_conversion, std::move(reason));
-      return false;
-    }
+    if (reason.empty()) reason = refusal(value);
+  }
+  if (reason.empty()) reason = refusal_in(text, values);
+  if (!reason.empty()) {
+    fail(code_conversion, std::move(reason));
+    return false;
   }
   if (text.find(u'\0') != text.npos) {
     fail(code_refused, u"A statement can't have the character 0");

@@ -152,13 +152,15 @@ class OdbcConnection : public Connection {
     bool keeps_results = false;   // the link takes no statement while a procedure has results left
     bool hides_begin = false;     // a procedure or a setting can leave a transaction open
     bool takes_zeros = false;     // texts can have the character 0
-    size_t most_values = 65'535;  // of one statement; more are written into its text
+    size_t most_values = 32'767;  // of one statement, by ODBC's own count; more are written into its text
     bool types_texts = false;     // reads '5' as a number where it needs one
     // Gives invented dates in place of infinity and of years beyond 9999, unless it is asked for a text.
     bool invents_dates = false;
   } manners_;
   // Before each statement: readies the link for it. False after a failure.
   virtual bool make_ready(std::u16string_view text);
+  // Why the server would store one of the values as another one; "" if it stores all as they are.
+  virtual std::u16string refusal_in(std::u16string_view /*statement*/, std::span<const Value>) { return {}; }
   // After a failure within a transaction: whether the server has undone all of it.
   virtual bool gave_up(const Diagnostic& failure);
   // Whether the server had no room: the statement may succeed later.

@@ -352,6 +352,7 @@ bool SqliteConnection::bind(Prepared& prepared, std::span<const Value> values, b
     }
     const Value& value = values[prepared.places[i]];
     std::u16string reason = refusal(value);
+    if (reason.empty() && prepared.counts) reason = numeric_columns_.refusal(*this, prepared.text, size_t(i), value);
     if (!reason.empty()) {
       fail(code_conversion, std::move(reason));
       return false;
@@ -409,6 +410,8 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   if (lost_) return fail(code_refused, lost_message);
   // Blobs are copied for a result, since its rows may be read when the caller's blobs are gone.
   if (!bind(*prepared, values, /*copy=*/gives_rows)) return outcome_;
+  const bool may_change_tables = !prepared->reads && !prepared->counts;
+  if (may_change_tables) numeric_columns_.forget();
   if (!prepared->reads && !prepare_change(*prepared)) return outcome_;
   const bool was_writing = is_writing();
   const bool reads = prepared->reads;  // both are kept, since `prepared` is handed over below

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "platform/db/rows.h"
+#include "platform/db/sqlite/numeric_columns.h"
 #include "platform/db/sqlite/rules.h"
 
 namespace kx::db {
@@ -118,6 +119,12 @@ class SqliteConnection final : public Connection {
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override;
 
   std::u16string refusal(const Value& value) override;
+  std::u16string text_condition(std::u16string_view name, const Column& column) override {
+    return sqlite::text_condition(name, column);
+  }
+  bool has_literal(const Value& value, std::u16string_view statement) override {
+    return sqlite::has_literal(value, statement) && Connection::has_literal(value, statement);
+  }
   Syntax syntax(std::u16string_view) override { return {.bracketed_names = true}; }
   std::u16string literal(const Value& value) override;
 
@@ -171,6 +178,7 @@ class SqliteConnection final : public Connection {
 
   sqlite3* database_;
   StatementCache<Prepared> cache_;
+  sqlite::NumericColumns numeric_columns_;
   std::vector<SqliteStatement*> open_;  // the statements that may still read rows
   std::vector<Read> reads_;             // the columns that the statement being prepared uses
   TableName changes_;                   // the table that the statement being prepared changes

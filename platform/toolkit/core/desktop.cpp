@@ -183,11 +183,15 @@ void Desktop::State::change_active(Widget* to) {
   desktop.set_focus(next->enabled() ? next.get() : nullptr);
 }
 
-// The window comes to the top even if it is active already. The display is told later, by present(), which `damaged`
-// asks for.
+// The window comes to the top even if it is active already. If it waits for a dialog, that comes with it, and keeps the
+// keyboard. The display is told later, by present(), which `damaged` asks for.
 void Desktop::activate(Widget& widget) {
-  const Ref<Widget> top = widget.top_level();
+  Ref<Widget> top = widget.top_level();
   if (top->ended() || top->ending() || never_active(*top)) return;
+  if (const Ref<Widget> dialog = Inside::waits(*top) ? usable_window(top) : nullptr) {
+    state_->raise(*top);
+    top = dialog;
+  }
   state_->raise(*top);
   state_->to_activate = top->handle();
   state_->damaged = true;
@@ -210,7 +214,7 @@ void Desktop::State::release_input(Widget& w) {
 // The widget is hidden or ends, so the mouse, the activation and the focus go elsewhere.
 void Desktop::State::withdraw(Widget& w) {
   release_input(w);
-  if (auto* client = dynamic_cast<MdiClient*>(w.parent_)) client->withdraw(w);
+  if (const auto client = std::dynamic_pointer_cast<MdiClient>(w.parent())) client->withdraw(w);
 
   // The window's owner is activated next. If it can't be active, the topmost window that can be is activated.
   if (active.lock().get() == &w) {
@@ -248,6 +252,18 @@ void Desktop::set_focus(Widget* widget) {
     }
   }
 
+  if (focus() == next) return;
+  const Ref<Widget> typist = state_->composing.lock();
+  if (typist && next && next->contains(*typist)) {
+    // A grid hands the focus back to its editor. Then nothing has come in the middle of the word.
+    state_->composing.reset();
+    set_focus(widget);
+    state_->composing = typist;
+    if (focus() != typist) state_->end_composing();
+    return;
+  }
+  state_->end_composing();  // which may run scripts
+  if (next && (next->ended() || next->ending())) return;
   const Ref<Widget> old = focus();
   if (old == next) return;
   state_->focus = next;

@@ -7,9 +7,11 @@
 
 namespace kx::ui {
 
-// The wanted window or, if it is disabled, the topmost window that takes input.
+// The wanted window. If it is disabled, the active window keeps the keyboard, or the topmost one that takes input gets
+// it.
 Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   if (wanted->enabled()) return wanted;
+  if (const Ref<Widget> active = desktop().active(); can_be_active(active)) return active;
   for (const Ref<Widget>& window : state().windows) {
     if (never_active(*window)) continue;
     if (window->enabled() && window->visible()) return window;
@@ -95,6 +97,7 @@ void end_all(bool logout) {
 void lose_display() {
   Desktop::State& s = state();
   s.display.reset();
+  s.method_has_key = false;
   for (auto& [request, answer] : s.dialogs) answer.emplace();
   end_all(/*logout=*/true);
 }
@@ -135,9 +138,10 @@ void Desktop::State::await_focus(uint32_t window) {
 void Desktop::State::Inbox::put(Event event) {
   // The age is a guess, so an event may seem to be older than the one before it. Code that compares the times of two
   // events must expect a negative difference.
-  event.time = queue->ticks() - event.age;
+  if (!event.time) event.time = queue->ticks() - event.age;  // a key that an input method has seen brings its time
   {
     const std::lock_guard lock(mutex);
+    std::deque<Event>& events = event.overtakes ? answers : this->events;
     // Of several movements in a row, the last one is enough.
     const bool moves =
         event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::dragged_over;
@@ -160,11 +164,13 @@ bool Desktop::State::next_input(Message& message, bool remove) {
     return true;
   }
   std::unique_lock lock(inbox->mutex);
-  if (inbox->events.empty()) return false;
+  const bool answered = !inbox->answers.empty();
+  if (!answered && (method_has_key || inbox->events.empty())) return false;
   message = {};
   if (!remove) return true;
-  const Event event = std::move(inbox->events.front());
-  inbox->events.pop_front();
+  std::deque<Event>& events = answered ? inbox->answers : inbox->events;
+  const Event event = std::move(events.front());
+  events.pop_front();
   lock.unlock();
   const std::optional<Message> made = translate(event);
   if (!made) return true;
@@ -178,6 +184,15 @@ bool Desktop::State::next_input(Message& message, bool remove) {
 std::optional<Message> Desktop::State::translate(const Event& event) {
   const bool from_hand = event.kind <= Event::key_up;  // the kinds of the mouse and the keys come first
   if (!from_hand) return call_message([this, event] { handle(event); });
+  if (event.unseen) {
+    method_has_key = true;
+    return call_message([this, event] { give_key(event); });
+  }
+  if (event.kind == Event::pointer_down && !composing.expired())
+    return call_message([this, event] {
+      end_composing();
+      if (const std::optional<Message> again = translate(event)) next_messages.push_back(*again);
+    });
   // Here ends a cursor that was forced only until the next input.
   if (forced_until_input) {
     forced_until_input = false;
@@ -204,13 +219,13 @@ void Desktop::State::handle(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
   const Ref<Widget> typist = key_target();
   switch (event.kind) {
-    case Event::preedit:
-      if (typist) Inside::compose(*typist, to_utf16(event.text), size_t(std::max(event.code, 0)));
-      return;
+    case Event::preedit: return show_composition(event);
     case Event::commit:
       if (!typist) return;
       type_what_waits(*typist);  // first the characters of an earlier key, if scripts are still busy with that key
-      return type(*typist, to_utf16(event.text), /*system=*/false, event.time);
+      return next_messages.push_back(call_message(
+          [this, typist, text = to_utf16(event.text), time = event.time] { enter_word(typist, text, time); }));
+    case Event::key_done: method_has_key = false; return;
     case Event::dismiss: return desktop.cancel_modes();
     case Event::may_end: {
       using enum display::Display::Farewell;

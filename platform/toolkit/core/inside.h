@@ -34,6 +34,7 @@ struct Pane {
   Ref<const draw::Image> icon;
   Cursor cursor;
   Rect caret;
+  bool composes = false;  // whether an input method gets the keys
 };
 
 // Members that only some widgets need. They are kept apart so that all other widgets stay small.
@@ -111,9 +112,10 @@ struct Desktop::State final : MessageSource {
   std::weak_ptr<Widget> focus;
   std::weak_ptr<Widget> next_to_tell;  // has the focus, and hears of it once the old widget knows that it has lost it
   std::weak_ptr<Widget> active;
-  std::weak_ptr<Widget> capture;   // the widget that gets all that the mouse does
-  std::weak_ptr<Widget> key_grab;  // the open menu, which gets all keys
-  std::weak_ptr<Widget> hot;       // the widget under the pointer
+  std::weak_ptr<Widget> capture;     // the widget that gets all that the mouse does
+  std::weak_ptr<Widget> key_grab;    // the open menu, which gets all keys
+  std::weak_ptr<Widget> hot;         // the widget under the pointer
+  std::vector<Widget*> ends_untold;  // widgets whose end has begun, but whose filters haven't been told yet
 
   // ---- desktop.cpp
   void change_active(Widget*);
@@ -131,6 +133,7 @@ struct Desktop::State final : MessageSource {
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;
+    std::deque<display::Event> answers;  // of the input method, which come first
   };
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
   std::optional<uint32_t> input_time;            // the time of the key or button that a widget is handling now
@@ -156,12 +159,21 @@ struct Desktop::State final : MessageSource {
   std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
   std::optional<Message> key_message(const display::Event&);
+  Ref<Widget> newly_typed_in(const display::Event&) const;  // the window that a key activates; null when one is active
   void activate_by_key(Widget& window, const display::Event&);  // a person types in the window, so it becomes active
   void type(Widget&, std::u16string_view, bool system, uint32_t time);
   void type_what_waits(Widget& next);  // the characters of the key at work, before `next` gets another key
   int32_t deliver_key(Widget&, const Message&, const Input&);
   bool began_elsewhere(const display::Event&, Widget& target);  // the key is held since it went down in another window
   Ref<Widget> key_target() const;
+
+  // ---- composing.cpp
+  std::weak_ptr<Widget> composing;  // the widget in which a word is being composed
+  bool method_has_key = false;      // the input method is looking at a key, and all later events wait
+  void give_key(const display::Event&);
+  void show_composition(const display::Event&);
+  void enter_word(const Ref<Widget>&, std::u16string_view, uint32_t time);
+  void end_composing(bool drops = false);
 
   // ---- pointer.cpp
   Point pointer;
@@ -249,7 +261,10 @@ struct Inside {
   static Pane& pane(Widget& top_level);
   static const std::vector<Ref<Widget>>& children(const Widget& w) { return w.children_; }
   static std::vector<Ref<Widget>>& siblings(Widget&);
-  static void compose(Widget& w, std::u16string_view text, size_t caret) { w.on_composition(text, caret); }
+  static bool waits(const Widget& w) { return w.blocks_ > 0; }  // for a dialog that is open
+  static bool composes(const Widget& w) { return w.composes(); }
+  static void compose(Widget& w, const Composition& text) { w.on_composition(text); }
+  static void enter_word(Widget& w, bool begins) { w.on_word(begins); }
 
   // ---- presenting.cpp
   static void repaint_with_palette(Widget&);  // after a change of the desktop's colours
@@ -300,8 +315,8 @@ constexpr Rect shrunk(Rect r, Insets by) {
 constexpr Rect grown(Rect r, Insets by) { return shrunk(r, {-by.left, -by.top, -by.right, -by.bottom}); }
 constexpr Point unpack_point(int32_t lparam) { return {low_half(lparam), high_half(lparam)}; }
 bool can_be_active(const Ref<Widget>&);
-// The window itself. If it is disabled, since it waits for another window, the answer is the topmost window that takes
-// input; null: there is none.
+// The window itself. If it is disabled, since it waits for another window, the answer is the one that has the keyboard
+// or should have it; null: there is none.
 Ref<Widget> usable_window(const Ref<Widget>& wanted);
 inline bool never_active(const Widget& w) { return w.role() == Role::popup || w.role() == Role::tip; }
 

@@ -86,6 +86,14 @@ bool Desktop::State::began_elsewhere(const display::Event& event, Widget& target
   return event.repeated && works_buttons && pressed_in != target.top_level()->handle();
 }
 
+// Typing in a window shows that it has the keyboard, even if the desktop hasn't told us yet.
+Ref<Widget> Desktop::State::newly_typed_in(const display::Event& event) const {
+  if (event.kind != display::Event::key_down || !active.expired() || !dialogs.empty()) return nullptr;
+  const Ref<Widget> typed_in = Widget::find(event.window);
+  const Ref<Widget> window = typed_in ? usable_window(typed_in) : nullptr;
+  return window && !never_active(*window) ? window : nullptr;
+}
+
 std::optional<Message> Desktop::State::key_message(const display::Event& event) {
   const auto code = uint8_t(event.code);
   const bool down = event.kind == display::Event::key_down;
@@ -108,13 +116,8 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
     return call_message([this] { end_tracking(Mouse::cancel); });
   }
 
-  // Typing in a window shows that it has the keyboard, even if the desktop hasn't told us yet.
-  if (down && active.expired() && dialogs.empty()) {
-    const Ref<Widget> typed_in = Widget::find(event.window);
-    const Ref<Widget> window = typed_in ? usable_window(typed_in) : nullptr;
-    if (window && !never_active(*window))
-      return call_message([this, window, event] { activate_by_key(*window, event); });
-  }
+  if (const Ref<Widget> window = newly_typed_in(event))
+    return call_message([this, window, event] { activate_by_key(*window, event); });
 
   const Ref<Widget> target = key_target();
   if (!target) return {};

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "platform/file/program.h"
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
@@ -70,26 +71,37 @@ void present_icon(display::Display& display, Widget& top) {
   with_pixels(*window->icon(), {48, 48}, [&](display::Pixels pixels) { display.set_icon(top.handle(), pixels); });
 }
 
-// Tells the display where the caret is, so that an input method opens its window there.
-void present_caret(display::Display& display, Widget& focus) {
+// Tells the display whether an input method has something to do, and where the caret is: there it opens its window.
+void present_typing(display::Display& display, Widget& focus) {
+  const Ref<Widget> top = focus.top_level();
+  Pane& pane = Inside::pane(*top);
+  if (!pane.shown) return;
+  const bool composes = Inside::composes(focus);
+  if (std::exchange(pane.composes, composes) != composes) display.set_composes(top->handle(), composes);
   const Inside::Extras* extras = Inside::extras_if_any(focus);
   if (!extras || !extras->caret) return;
-  const Ref<Widget> top = focus.top_level();
   const Rect caret = extras->caret->moved(focus.to_screen({}) - Inside::content(*top).origin());
-  Pane& pane = Inside::pane(*top);
-  if (!pane.shown || pane.caret == caret) return;
+  if (pane.caret == caret) return;
   pane.caret = caret;
   display.set_caret(top->handle(), caret);
 }
 
 }  // namespace
 
+// GTK can serve only one user in a process, so it stays out of programs that aren't ours.
+void* load_display() {
+  if (!is_embedded()) return load_own_library("libkxdisplay.so");
+  void* const library = load_own_library("libkxdisplay_remote.so");
+  const auto can_open = library ? reinterpret_cast<bool (*)()>(dlsym(library, "kx_can_open_display")) : nullptr;
+  return can_open && can_open() ? library : nullptr;
+}
+
 // The display's libraries are loaded only when the program first shows something.
 display::Display* Desktop::State::open_display() {
   if (display_tried) return display.get();
   display_tried = true;
   if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY")) return display.get();
-  void* const library = load_own_library("libkxdisplay.so");
+  void* const library = load_display();
   if (!library) return display.get();
   const auto open = reinterpret_cast<decltype(&kx_open_display)>(dlsym(library, "kx_open_display"));
   if (open) display.reset(open([inbox = inbox](display::Event event) { inbox->put(std::move(event)); }));
@@ -153,7 +165,7 @@ void Desktop::State::present() {
 
   hand_over_keyboard();
   to_activate = 0;
-  if (const Ref<Widget> typist = focus.lock()) present_caret(*display, *typist);
+  if (const Ref<Widget> typist = focus.lock()) present_typing(*display, *typist);
   show_cursor();
 }
 

@@ -81,11 +81,13 @@ void Widget::begin_top_level(Role role, Widget* owner) {
 }
 
 // Tells the filters that their widgets are about to end. The filters of parents are told first, while the children are
-// still there.
+// still there. Each is told once, also if a script ends a window while a widget in it is ending.
 void Inside::announce_end(Widget& w) {
+  std::vector<Widget*>& untold = state().ends_untold;
+  std::erase(untold, &w);
   if (const Ref<Filter> filter = w.filter_) filter->ending();
   for (const Ref<Widget>& child : w.children()) {
-    if (child->ending_) continue;
+    if (child->ending_ && !std::ranges::count(untold, child.get())) continue;
     child->ending_ = true;
     announce_end(*child);
   }
@@ -123,11 +125,12 @@ void Widget::end() {
   if (ended() || ending_) return;
   const Ref<Widget> keep = ref();
   ending_ = true;
+  state().ends_untold.push_back(this);
   end_owned_windows(*this);
   invalidate();
   visible_ = false;
   state().withdraw(*this);  // gives the mouse, the activation and the focus to others
-  Inside::announce_end(*this);
+  if (std::ranges::count(state().ends_untold, this)) Inside::announce_end(*this);
   end_owned_windows(*this);  // scripts may have opened more windows since the first call
   Inside::release(*this);
   state().hand_over_keyboard();  // tells the display which window is active now

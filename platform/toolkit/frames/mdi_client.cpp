@@ -115,6 +115,7 @@ void MdiClient::withdraw(Widget& sheet) {
     const std::vector<Ref<Window>> all = sheets();
     const auto next = std::ranges::find_if(all, [](const Ref<Window>& other) { return can_take_over(*other); });
     change_active(next == all.end() ? nullptr : *next);
+    if (ended()) return;  // an event of the sheets has closed their frame
   }
   if (sheets().empty()) cascade_step_ = 0;
   fit_bars();

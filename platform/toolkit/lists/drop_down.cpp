@@ -433,10 +433,6 @@ void DropDown::on_character(char16_t c) {
   else step_to(target);
 }
 
-void DropDown::on_composition(std::u16string_view text, size_t caret) {
-  if (editable_) Edit::on_composition(text, caret);
-}
-
 // A press opens the list. While the button is held, the mouse can be moved into the list. Releasing the button over an
 // item picks that item.
 void DropDown::on_mouse(const Mouse& mouse) {

@@ -76,7 +76,7 @@ class DropDown : public Edit {
   }
   bool on_key(Key) override;
   void on_character(char16_t) override;
-  void on_composition(std::u16string_view, size_t caret) override;
+  bool composes() const override { return editable_ && Edit::composes(); }
   void on_mouse(const Mouse&) override;
   bool on_wheel(Axis, const Mouse&) override;
   void on_focus(bool) override;

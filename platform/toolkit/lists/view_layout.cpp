@@ -377,7 +377,7 @@ void ListView::place_editor() {
   const int32_t index = index_of(edited_.lock().get(), /*guess=*/focus_);
   if (index < 0) return;
   const Parts parts = parts_of(index);
-  const int32_t wanted = std::max(ruler_.of(editor_->text()) + 2 * line_height_, parts.text.width);
+  const int32_t wanted = std::max(ruler_.of(editor_->seen_text()) + 2 * line_height_, parts.text.width);
   Rect r = parts.text.middle(std::min(wanted, client().width), line_height_ + 4);
   if (options_.view == View::large_icons) r.y = parts.text.y - 1;
   else r.x = parts.text.x - 1;

@@ -119,6 +119,7 @@ void Edit::refresh() {
 }
 
 void Edit::settle() {
+  if (in_word_) return;
   const bool has_changed = told_revision_ != editor_.revision();
   told_revision_ = editor_.revision();  // set first, since a script may change the text and call this again
   const int32_t old_line = scroll(Axis::vertical).position;
@@ -153,7 +154,8 @@ void Edit::paint(Canvas& canvas) {
   const unsigned state = look::when(!enabled(), look::disabled);
   const Color back = look::field_back(state, back_color());
   if (back != back_color()) canvas.fill(client(), back);  // the widget's own colour has been painted already
-  TextEditor::Colors colors{look::ink_for(state, text_color()), look::accent, look::selected_text};
+  TextEditor::Colors colors{look::ink_for(state, text_color()), look::accent, look::selected_text,
+                            draw::mix(back, look::accent, .25)};
   if (!focused()) {
     colors.selection = hides_selection_ ? draw::transparent : draw::mix(back, look::accent, .25);
     colors.selected_text = colors.text;
@@ -310,12 +312,25 @@ void Edit::on_character(char16_t c) {
   settle();
 }
 
-// An input method composes a character from several keys. The unfinished character replaces the selection.
-void Edit::on_composition(std::u16string_view text, size_t caret) {
-  const bool begins = !text.empty() && editor_.composition().empty() && !read_only();
-  if (begins && !editor_.selection().empty()) replace_selection(u"");
-  editor_.compose(text, caret);
-  settle();
+// A password is never composed: the input method would show it, and type something else.
+bool Edit::composes() const { return composes_ && !read_only() && !editor_.options().password; }
+
+// The text stays as it is, with what is selected, until the input method enters a word.
+void Edit::on_composition(const Composition& shown) {
+  editor_.compose(shown);
+  refresh();
+  if (listener) tell(composing);
+}
+
+std::u16string Edit::seen_text() const {
+  std::u16string seen = text();
+  return seen.insert(std::min(editor_.caret_position(), seen.size()), editor_.composition());
+}
+
+// The parent is told of the whole word at once.
+void Edit::on_word(bool begins) {
+  in_word_ = begins;
+  if (!begins) settle();
 }
 
 // The editor gets a press and all movements until the release, and selects text by them.
@@ -347,11 +362,7 @@ void Edit::on_timer(uint32_t id) {
   Edit::on_mouse({.action = Mouse::move, .button = Mouse::left, .at = *selecting_at_});
 }
 
-// A character that is still being composed is dropped when the edit loses the focus.
-void Edit::on_focus(bool on) {
-  if (!on && !editor_.composition().empty()) editor_.compose({}, 0);
-  refresh();
-}
+void Edit::on_focus(bool) { refresh(); }
 
 // Scrolling by the scroll bars or the wheel doesn't move the caret, which may get out of sight.
 void Edit::on_scroll(Axis axis, int32_t position) {

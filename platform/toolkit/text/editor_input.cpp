@@ -132,7 +132,7 @@ void TextEditor::type(char16_t unit) {
     text.insert(0, 1, first_half);
   } else if (unit == u'\r' || unit == u'\n' || unit == u'\t') {
     if (!options_.multiline) return;
-    if (unit != u'\t') text = u"\r\n";
+    if (unit != u'\t') text = {u'\r', u'\n'};
   } else if (unit < u' ' || unit == 0x7F) {
     return;  // other control characters
   }
@@ -143,9 +143,11 @@ void TextEditor::type(char16_t unit) {
 }
 
 // An input method shows what it would enter. Nothing is changed until it commits.
-void TextEditor::compose(std::u16string_view text, size_t caret) {
-  composition_ = options_.read_only ? u"" : text;
-  composition_caret_ = std::min(caret, composition_.size());
+void TextEditor::compose(const Composition& shown) {
+  composition_ = options_.read_only ? Composition() : shown;
+  const size_t length = composition_.text.size();
+  for (size_t* position : {&composition_.caret, &composition_.marked_start, &composition_.marked_end})
+    *position = std::min(*position, length);
   reveal_caret();
 }
 

@@ -268,26 +268,29 @@ void TextEditor::reveal_caret() {
   if (options_.wrap) return;
   const int32_t width = options_.view.width;
   int32_t x = 0;  // in the text; only caret() counts what is being composed, and it needs all rows
-  if (composition_.empty()) x = caret_x();
+  if (composition().empty()) x = caret_x();
   else x = caret().x + left_;
   if (x < left_) left_ = std::max(x - width / 4, 0);
   if (x >= left_ + width) left_ = x - width + 1;
-  if (options_.multiline || !composition_.empty()) return;
+  if (options_.multiline || !composition().empty()) return;
   const int32_t furthest = std::max(layout(0)->size().width + 1 - width, 0);  // a single line has no room behind it
   left_ = std::min(left_, furthest);
 }
 
 // ---- Painting
 
+// Where in the caret's paragraph a composed word is shown. It hides what is selected there, which it is to replace.
+size_t TextEditor::composed_at() const {
+  const Paragraph& paragraph = paragraphs_[paragraph_of(caret_)];
+  return std::clamp(selection().start, paragraph.start, paragraph.end()) - paragraph.start;
+}
+
 // The paragraphs in the view, with the text that an input method composes at the caret.
 std::vector<TextEditor::Row> TextEditor::rows() const {
   std::vector<Row> rows;
-  Range selected = selection();
+  const Range selected = selection();
   size_t composing = SIZE_MAX;  // the paragraph with what is being composed; SIZE_MAX: none
-  if (!composition_.empty()) {
-    selected = {};
-    composing = paragraph_of(caret_);
-  }
+  if (!composition().empty()) composing = paragraph_of(caret_);
   int32_t y = 0;
   for (size_t i = top_.paragraph; i < paragraphs_.size(); ++i) {
     const bool view_is_full = !rows.empty() && y >= options_.view.height;
@@ -297,19 +300,21 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
       return std::clamp(at, paragraph.start, paragraph.end() + 1) - paragraph.start;
     };
     Layout shaped = layout(i);
+    Range selected_here{inside(selected.start), inside(selected.end)};
     if (i == composing) {
       std::u16string text = text_.substr(paragraph.start, paragraph.size);
-      shaped = shape(text.insert(std::min(inside(caret_), text.size()), composition_));
+      shaped = shape(text.replace(composed_at(), selected_here.size(), composition()));
+      selected_here = {};
     }
     if (i == top_.paragraph) {
       const size_t top_line = std::min(top_.index, shaped->lines().size() - 1);
       y = -shaped->lines()[top_line].bounds.y;
     }
     if (!options_.multiline) y = (options_.view.height - shaped->size().height + 1) / 2;
-    Range selected_here{inside(selected.start), inside(selected.end)};
     if (selected_here.empty()) selected_here = {};  // the same for all such rows: take_damage compares them
     rows.push_back(
         {.paragraph = i, .layout = shaped, .corner = {indent(*shaped) - left_, y}, .selected = selected_here});
+    if (i == composing) rows.back().marked = {composition_.marked_start, composition_.marked_end};
     y += shaped->size().height;
   }
   return rows;
@@ -318,10 +323,11 @@ std::vector<TextEditor::Row> TextEditor::rows() const {
 // Where the caret is in the view, also while it lies within a text that is being composed.
 Rect TextEditor::caret() const {
   const size_t index = paragraph_of(caret_);
-  const size_t position = std::min(caret_, paragraphs_[index].end()) - paragraphs_[index].start;
+  size_t position = std::min(caret_, paragraphs_[index].end()) - paragraphs_[index].start;
+  if (!composition().empty()) position = composed_at() + composition_.caret;
   for (const Row& row : rows()) {
     if (row.paragraph != index) continue;
-    Rect caret = row.layout->caret_at(position + composition_caret_).moved(row.corner);
+    Rect caret = row.layout->caret_at(position).moved(row.corner);
     // The blanks where a line wraps may lie beyond the view, but the caret stays inside.
     if (options_.wrap) caret.x = std::clamp(caret.x, 0, std::max(options_.view.width - 1, 0));
     return caret;
@@ -375,18 +381,21 @@ void TextEditor::paint(Canvas& canvas, const Colors& colors) const {
   }
 }
 
-// Paints the text and a line under the part that is being composed. Over these comes the selection, with its part of
-// the text in another colour.
+// Paints the text, with a line under what is being composed, and a tint behind the part of it that is being converted.
+// Over these comes the selection, with its part of the text in another colour.
 void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors) const {
   const Paragraph& paragraph = paragraphs_[row.paragraph];
   const bool shows_selection = !row.selected.empty() && colors.selection.alpha > 0;
+  const bool composes = !composition().empty() && row.paragraph == paragraph_of(caret_);
   const bool all_selected = row.selected.start == 0 && row.selected.end >= paragraph.size;
-  if (!shows_selection || !all_selected) canvas.text(*row.layout, row.corner, colors.text);
-  if (!composition_.empty() && row.paragraph == paragraph_of(caret_)) {
-    const size_t start = std::min(caret_, paragraph.end()) - paragraph.start;
-    for (Rect part : row.layout->covering(start, start + composition_.size()))
+  if (composes) {
+    const size_t start = composed_at();
+    for (const Rect& part : row.layout->covering(start + composition_.marked_start, start + composition_.marked_end))
+      canvas.fill(part.moved(row.corner), colors.marked);
+    for (Rect part : row.layout->covering(start, start + composition().size()))
       canvas.fill(part.moved(row.corner).cut_bottom(1), colors.text);
   }
+  if (!shows_selection || !all_selected) canvas.text(*row.layout, row.corner, colors.text);
   if (!shows_selection) return;
   std::vector<Rect> parts =
       row.layout->covering(row.selected.start, std::min<size_t>(row.selected.end, paragraph.size));
@@ -409,7 +418,7 @@ Rect TextEditor::take_damage() {
   std::vector<Row> now = rows();
   Rect damage;
   const auto looks_alike = [](const Row& a, const Row& b) {
-    return a.layout == b.layout && a.corner == b.corner && a.selected == b.selected;
+    return a.layout == b.layout && a.corner == b.corner && a.selected == b.selected && a.marked == b.marked;
   };
   const auto add_missing = [&](const std::vector<Row>& these, const std::vector<Row>& others) {
     for (size_t i = 0; i < these.size(); ++i) {

@@ -108,6 +108,15 @@ void MaskEdit::on_character(char16_t c) {
   const bool is_point = point_key_ && (c == u'.' || c == u',');
   point_key_ = false;
   Edit::on_character(is_point ? EditMask::point_key : c);
+  if (!in_word()) tell_if_full();
+}
+
+void MaskEdit::on_word(bool begins) {
+  Edit::on_word(begins);
+  if (!begins) tell_if_full();
+}
+
+void MaskEdit::tell_if_full() {
   const bool was_filled = full_;
   full_ = false;  // reset first: a script that hears of `filled` may type a key itself
   if (was_filled && auto_skip_) tell(filled);

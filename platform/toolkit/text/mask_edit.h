@@ -31,6 +31,8 @@ class MaskEdit : public Edit {
   void text_changed() override;
   Rect view() const override;
   bool runs_from_right() const override { return right_to_left() && !mask_->is_number(); }
+  bool composes() const override { return mask_->takes_words() && Edit::composes(); }
+  void on_word(bool begins) override;
   void paint(Canvas&) override;
   void on_text(std::u16string_view) override;
   bool on_key(Key) override;
@@ -40,6 +42,7 @@ class MaskEdit : public Edit {
   void on_timer(uint32_t) override;
 
  private:
+  void tell_if_full();
   Rect arrows() const;
 
   std::shared_ptr<const EditMask> mask_;

@@ -85,7 +85,7 @@ void TreeView::place_edit() {
   Rect r = mirrored(row(edited_.item).label);
   const int32_t room = client().width;
   r.x = std::clamp(r.x, 0, std::max(room - narrowest, 0));
-  const int32_t wanted = draw::measure(edit_->text(), edit_->font()).width + spare;
+  const int32_t wanted = draw::measure(edit_->seen_text(), edit_->font()).width + spare;
   r.width = std::min(std::max(wanted, narrowest), room - r.x);
   edit_->set_bounds(mirrored(r));
 }

@@ -151,23 +151,11 @@ class CodeDump {
   }
 
  private:
-  // How many of the operands are places to jump to.
-  static int jumps(uint16_t opcode) {
-    switch (opcode) {
-      case SM_JUMP:
-      case SM_JUMPTRUE:
-      case SM_JUMPFALSE:
-      case SM_GOSUB: return 1;
-      case SM_PUSH_TRY: return 2;
-      default: return 0;
-    }
-  }
-
   void find_targets() {
     for (size_t at = 0; at < words_.size();) {
       const OpcodeInfo* info = opcode_info(words_[at]);
       if (!info || at + info->operands >= words_.size()) return;
-      for (int i = 1; i <= jumps(words_[at]); ++i) targets_.emplace(words_[at + i], uint32_t(at * 2));
+      for (int i = 1; i <= info->jumps(); ++i) targets_.emplace(words_[at + i], uint32_t(at * 2));
       at += 1 + info->operands;
     }
   }
@@ -178,7 +166,7 @@ class CodeDump {
     auto begins = [&](std::string_view text) { return name.starts_with(text); };
     // Two operands can be the halves of one number, mostly the place of a constant.
     const uint32_t pair = info.operands >= 2 ? operand[0] | uint32_t(operand[1]) << 16 : 0;
-    if (jumps(opcode)) return jump_text(jumps(opcode), operand);
+    if (info.jumps()) return jump_text(info.jumps(), operand);
     if (begins("PUSH_LOCAL_VAR") || begins("PUSH_LOCAL_ARGREF")) return variable(routine_.locals, operand[0]);
     if (begins("PUSH_SHARED_VAR")) return variable(out_.group.shared, operand[0]);
     if (begins("PUSH_LOCAL_GLOBREF") || begins("PUSH_SHARED_GLOBREF")) return global(operand[0]);

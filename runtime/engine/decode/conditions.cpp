@@ -7,47 +7,12 @@ namespace kx {
 // Whether an instruction does no more than to compute its result, from numbers, texts and variables of the frame. A
 // division also needs the instruction `before` it, which tells whether the divisor can be 0.
 static bool only_computes(const uint16_t* op, const uint16_t* before = nullptr) {
-  // clang-format off
-  switch (op[0]) {
-    case SM_PUSH_LOCAL_VAR: case SM_PUSH_LOCAL_VAR_DOUBLE: case SM_PUSH_LOCAL_VAR_LONGLONG: case SM_PUSH_THIS:
-    case SM_PUSH_CONST_INT: case SM_PUSH_CONST_UINT: case SM_PUSH_CONST_BOOL: case SM_PUSH_CONST_LONG:
-    case SM_PUSH_CONST_ULONG: case SM_PUSH_CONST_FLOAT: case SM_PUSH_CONST_DOUBLE: case SM_PUSH_CONST_LONGLONG:
-    case SM_PUSH_CONST_ENUM: case SM_PUSH_CONST_STRING: case SM_PUSH_CONST_REF: case SM_AND: case SM_OR: case SM_NOT:
-    case SM_EQ_INT: case SM_NE_INT: case SM_GT_INT: case SM_LT_INT: case SM_GE_INT: case SM_LE_INT:
-    case SM_EQ_LONG: case SM_NE_LONG: case SM_GT_LONG: case SM_LT_LONG: case SM_GE_LONG: case SM_LE_LONG:
-    case SM_EQ_DOUBLE: case SM_NE_DOUBLE: case SM_GT_DOUBLE: case SM_LT_DOUBLE: case SM_GE_DOUBLE: case SM_LE_DOUBLE:
-    case SM_EQ_STRING: case SM_NE_STRING: case SM_GT_STRING: case SM_LT_STRING: case SM_GE_STRING: case SM_LE_STRING:
-    case SM_EQ_DATE: case SM_NE_DATE: case SM_GT_DATE: case SM_LT_DATE: case SM_GE_DATE: case SM_LE_DATE:
-    case SM_EQ_BOOL: case SM_NE_BOOL: case SM_EQ_CHAR: case SM_NE_CHAR: case SM_EQ_ENUM: case SM_NE_ENUM:
-    case SM_PUSH_LOCAL_VAR_DEC: case SM_PUSH_CONST_DEC: case SM_CNV_INT_TO_DEC: case SM_CNV_LONG_TO_DEC:
-    case SM_EQ_DEC: case SM_NE_DEC: case SM_GT_DEC: case SM_LT_DEC: case SM_GE_DEC: case SM_LE_DEC:
-    case SM_ADD_INT: case SM_SUB_INT: case SM_ADD_LONG: case SM_SUB_LONG: case SM_MULT_LONG: case SM_NEGATE_LONG:
-    case SM_CNV_INT_TO_LONG: case SM_CNV_INT_TO_DOUBLE: case SM_CNV_LONG_TO_DOUBLE: case SM_LEN_STRING:
-    case SM_ISVALID: return true;
-    case SM_MOD_LONG: return before && before[0] == SM_PUSH_CONST_LONG && (before[1] || before[2]);
-    default: return false;
-  }
-  // clang-format on
+  if (op[0] == SM_MOD_LONG) return before && before[0] == SM_PUSH_CONST_LONG && (before[1] || before[2]);
+  return opcode_info(op[0])->is(OpFact::only_computes);
 }
 
-// Whether an instruction reads a field or an item, which can fail.
-static bool reads_member(uint16_t op) {
-  switch (op) {
-    case SM_DOT:
-    case SM_DOT_DOUBLE:
-    case SM_DOT_LONGLONG:
-    case SM_DOT_DEC:
-    case SM_INDEX_ERR_CHK:
-    case SM_INDEX_ERR_CHK_DBL:
-    case SM_INDEX_ERR_CHK_LONGLONG:
-    case SM_INDEX_ERR_CHK_DEC: return true;
-    default: return false;
-  }
-}
-
-static bool is_subscript(uint16_t op) {
-  return op == SM_CALC_UNBOUNDED_ARRAY_BOUND || op == SM_CALC_SIMPLE_ARRAY_BOUND;
-}
+static bool reads_member(uint16_t op) { return opcode_info(op)->is(OpFact::reads_member); }
+static bool is_subscript(uint16_t op) { return opcode_info(op)->is(OpFact::subscript); }
 
 // Whether the same words as this part of the p-code have just run without an error, so that this part can't fail
 // either. They must lie between `unchanged_from_`, behind which nothing has been changed, and `next_`, the word that

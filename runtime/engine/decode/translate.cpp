@@ -63,24 +63,7 @@ bool can_copy_into(const Operand& target) {
 // number of arguments, and how it is called. In front of it lies the instruction that names the function's class: three
 // words, the last of which is the class.
 bool calls_function_now(const uint16_t* op) {
-  const bool is_call = opcode_info(op[0])->name.starts_with("SM_CLASS_CALL");
-  return is_call && !(op[3] & call_posted) && op[-3] == SM_PUSH_FUNC_CLASS;
-}
-
-// Instructions that may run scripts: constructors, destructors, calls.
-bool can_call_out(const uint16_t* op) {
-  switch (opcode_info(op[0])->family) {
-    case OpFamily::call:
-    case OpFamily::sql:
-    case OpFamily::assign:
-    case OpFamily::exceptions: return true;
-    case OpFamily::object: return op[0] != SM_DUP_STACKED_LVALUE;
-    case OpFamily::control: return op[0] == SM_DESTROY || op[0] == SM_HALT || op[0] == SM_FREE;
-    case OpFamily::array: return true;
-    default:
-      return op[0] == SM_CNV_ANY_TO_OBJECT || op[0] == SM_CNV_OBJECT_TO_DESCENDANT ||
-             op[0] == SM_COPY_STRUCTURE_INSTANCE;
-  }
+  return opcode_info(op[0])->is(OpFact::calls_function) && !(op[3] & call_posted) && op[-3] == SM_PUSH_FUNC_CLASS;
 }
 
 }  // namespace
@@ -115,11 +98,10 @@ bool Decoder::lends(const uint16_t* copy, size_t index) const {
   if (!taker) return false;
   // The value may change before the call, if scripts can run until then.
   for (const uint16_t* op = next_op(copy); value.changeable && op != taker; op = next_op(op)) {
-    const bool harmless = op[0] == SM_COPY_STRUCTURE_INSTANCE || opcode_info(op[0])->family == OpFamily::array;
-    if (can_call_out(op) && !harmless) return false;
+    const OpcodeInfo& info = *opcode_info(op[0]);
+    if (info.is(OpFact::runs_scripts) && !info.is(OpFact::spares_stack)) return false;
   }
-  const std::string_view name = opcode_info(taker[0])->name;
-  if (name.starts_with("SM_DOTFUNCCALL")) return !(taker[4] & (call_posted | call_by_name));
+  if (opcode_info(taker[0])->is(OpFact::calls_object)) return !(taker[4] & (call_posted | call_by_name));
   const bool is_built_in = taker[-1] == ids::type::systemfunctions;
   return calls_function_now(taker) && !is_built_in;
 }
@@ -148,17 +130,15 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
     const uint16_t* const user = next_op(next);
     return !user || user[0] != SM_RETURN;
   }
-  // clang-format off
   switch (taker[0]) {
     case SM_INDEX_ERR_CHK: return !structures || only_reads(taker, true);
-    case SM_DOT: return only_reads(taker, true);           // the field may be a structure, too
-    case SM_DOT_DOUBLE: case SM_DOT_LONGLONG: case SM_DOT_DEC: case SM_INDEX_ERR_CHK_DBL: case SM_INDEX_ERR_CHK_LONGLONG:
-    case SM_INDEX_ERR_CHK_DEC: case SM_UPPERBOUND: case SM_LOWERBOUND: return true;
+    case SM_DOT: return only_reads(taker, true);  // the field may be a structure, too
     case SM_RETURN: return routine_.return_type < type_code_count && routine_.return_type != type_any;
     default: break;
   }
-  // clang-format on
-  switch (opcode_info(taker[0])->family) {
+  const OpcodeInfo& info = *opcode_info(taker[0]);
+  if (info.is(OpFact::takes_no_object)) return true;
+  switch (info.family) {
     case OpFamily::arithmetic:
     case OpFamily::compare:
     case OpFamily::inline_function:
@@ -185,28 +165,19 @@ bool Decoder::leaves_all_alone() const {
 
 // Whether one instruction runs no other routine and stores only into variables of this one.
 bool Decoder::leaves_alone(const uint16_t* op) const {
-  const OpcodeInfo& info = *opcode_info(op[0]);
-  switch (info.family) {
-    // To a variable of this routine: the place of any other variable is refused below.
-    case OpFamily::assign: return true;
-    case OpFamily::array: return op[0] != SM_INDEX_LV && op[0] != SM_INDEX_RP;
-    case OpFamily::call: return is_computation(op);
-    case OpFamily::object: return has_opcode(op, {SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_CAT_STRING});
-    case OpFamily::push:
-      // Variables of other routines are changed by way of their place (p) or a reference to them (r).
-      if (op[0] != SM_PUSH_LOCAL_VAR_LV) return info.leaves != "p" && info.leaves != "r";
-      // An assignment to a parameter can end the object that it held, whose destructor then runs.
-      return op[1] >= routine_.parameters || known_type(frame_.initial[op[1]]) < first_class_type;
-    default: return !can_call_out(op) && op[0] != SM_COPY_ARRAY_INSTANCE;
-  }
+  if (is_computation(op)) return true;
+  // An assignment to a parameter can end the object that it held, whose destructor then runs.
+  const bool takes_parameter = op[0] == SM_PUSH_LOCAL_VAR_LV && op[1] < routine_.parameters;
+  if (takes_parameter) return known_type(frame_.initial[op[1]]) < first_class_type;
+  return !opcode_info(op[0])->is(OpFact::reaches_out);
 }
 
 // Does what the instruction's row in opcodes.def says. Each row becomes a case, which runs what stands in the column
 // `how`. The words there, such as DECODE(push_this()), mean what is defined here.
 void Decoder::translate(const uint16_t* op) {
   switch (op[0]) {
-#define OP(number, name, operands, takes, leaves, family, how, ...) \
-  case name:                                                        \
+#define OP(number, name, operands, takes, leaves, family, facts, how, ...) \
+  case name:                                                               \
     return how;
 #define DECODE(step) step
 #define COMPUTE_NUMBER(...) compute_number(op)
@@ -228,13 +199,12 @@ void Decoder::general(const uint16_t* op) {
   expand_stack_use(op, takes, leaves);
   const size_t depth = stack_.size();
   size_t first = depth - takes.size();
-  const bool uses_item = info.name.starts_with("SM_INDEX");
+  const bool uses_item = info.is(OpFact::uses_item);
   if (uses_item && op[0] != SM_INDEX_RP) needs_only_part(top(1));  // so another session needn't send the whole array
 
   // Some instructions work on a slot further below as well; op[1] says how far down.
-  const bool changes_below = info.takes.starts_with('@');
-  if (changes_below || info.takes.starts_with('&')) first = std::min(first, depth - op[1]);
-  const bool calls = can_call_out(op);
+  if (info.works_below()) first = std::min(first, depth - op[1]);
+  const bool calls = info.is(OpFact::runs_scripts);
   if (calls) protect();
   flush(first);
   if (calls) keep_operands();  // the values that stay below get copies of their own
@@ -252,7 +222,7 @@ void Decoder::general(const uint16_t* op) {
     left.slot = next_slot();
     stack_.push_back(left);
   }
-  if (changes_below) describe_made(stack_[depth - op[1]], op);
+  if (info.changes_below()) describe_made(stack_[depth - op[1]], op);
 }
 
 // ---- Pushes

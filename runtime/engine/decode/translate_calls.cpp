@@ -39,9 +39,7 @@ T read_record(const ConstPool& pool, uint32_t reference) {
 }
 
 // Whether a function or event of an object is called, and not, say, a global function.
-bool calls_object(const uint16_t* op) {
-  return std::string_view(opcode_info(op[0])->name).starts_with("SM_DOTFUNCCALL");
-}
+bool calls_object(const uint16_t* op) { return opcode_info(op[0])->is(OpFact::calls_object); }
 
 }  // namespace
 

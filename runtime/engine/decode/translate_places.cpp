@@ -132,19 +132,8 @@ void Decoder::let_go(const Operand& target) {
 // Whether the instruction behind a subscript reads the item. Null: a jump leads there, or the code ends.
 static bool reads_item(const uint16_t* next) {
   if (!next) return false;
-  switch (next[0]) {
-    case SM_INDEX_ERR_CHK:
-    case SM_INDEX_ERR_CHK_DBL:
-    case SM_INDEX_ERR_CHK_LONGLONG:
-    case SM_INDEX_ERR_CHK_DEC:
-    case SM_INDEX_ERR_CHK_ANY:
-    case SM_INDEX:  // these make an unbounded array grow
-    case SM_INDEX_DOUBLE:
-    case SM_INDEX_LONGLONG:
-    case SM_INDEX_DEC:
-    case SM_INDEX_ANY: return true;
-    default: return false;
-  }
+  const OpcodeInfo& info = *opcode_info(next[0]);
+  return info.is(OpFact::uses_item) && info.leaves == "v";
 }
 
 // The stack: an array and a subscript. The subscript and the instruction that uses it are translated together.
@@ -501,7 +490,7 @@ InsCode change_of_field(InsCode ins) {
 
 // Increments and compound assignments. `ins` computes the new value; EXIT when that isn't plain arithmetic.
 void Decoder::change(const uint16_t* op, InsCode ins) {
-  const bool has_value = opcode_info(op[0])->takes == "tv";  // else it is an increment, which takes only the target
+  const bool has_value = opcode_info(op[0])->takes.size() == 2;  // else it is an increment, which takes only the target
   const Operand target = top(has_value);                     // below the value, if there is one
   if (target.where == Operand::variable) return change_variable(op, ins, has_value);
   const bool item = target.where == Operand::item;

@@ -12,6 +12,9 @@ namespace {
   throw BadCode(std::string(rt_pcode_name_index(instruction[0])) + ": " + what);
 }
 
+// The kind of a slot that a letter of a pattern stands for.
+char kind_of(char letter) { return std::string_view("nwsby").find(letter) == std::string_view::npos ? letter : 'v'; }
+
 // Whether a slot of that kind will do where the pattern of the instruction has the letter.
 bool fits(char letter, char kind, const uint16_t* instruction) {
   // The arguments for an object of another system are a list of any, which may also hold packages for variables.
@@ -23,7 +26,7 @@ bool fits(char letter, char kind, const uint16_t* instruction) {
     case 't':                                                    // a target, too, but operand 1 tells its kind
       if (instruction[1]) return kind == 'r';
       return kind == 'p' || kind == 'i';
-    default: return letter == kind;
+    default: return kind_of(letter) == kind;
   }
 }
 
@@ -38,10 +41,17 @@ void expand(std::string_view pattern, const uint16_t* instruction, Each&& each) 
       times = instruction[letter - '0'];
       continue;
     }
-    for (uint32_t i = 0; i < times; ++i) each(letter);
+    for (uint32_t i = 0; i < times; ++i) {
+      if (letter == 'w') each(i ? 'n' : 'v');
+      else each(letter);
+    }
     times = 1;
   }
 }
+
+// The patterns without what they say of a slot that the instruction works on and doesn't take.
+std::string_view taken_slots(const OpcodeInfo& info) { return info.takes.substr(info.works_below()); }
+std::string_view left_slots(const OpcodeInfo& info) { return info.leaves.starts_with('@') ? "" : info.leaves; }
 
 // How many slots the innermost try statement or subroutine leaves alone.
 size_t floor_of(const StackState& state) { return state.regions.empty() ? 0 : state.regions.back().floor; }
@@ -53,38 +63,21 @@ void check_slot_below(const uint16_t* instruction, const StackState& state, char
   if (state.slots[state.slots.size() - depth] != kind) bad(instruction, "finds another kind of slot");
 }
 
-// Calls and concatenations leave their result beside the stack, and one of the next instructions brings it there. Until
-// then, StackState::spent says how many slots the result is to replace.
-bool leaves_result(uint16_t opcode) {
-  return opcode == SM_CAT_STRING || opcode == SM_CAT_BINARY || opcode_info(opcode)->family == OpFamily::call;
-}
-
-// Whether the instruction brings such a result onto the stack.
-bool takes_result(uint16_t opcode) {
-  return (opcode >= SM_PUSH_RESULT && opcode <= SM_FREE_FREE) || opcode == SM_POP_N_TIMES;
-}
-
-bool frees_argument(uint16_t opcode) {
-  return opcode == SM_FREE_NODE_N || opcode == SM_FREE_REF_PAK_N || opcode == SM_FREE_INV_METH_ARGS;
-}
-
 bool is_type(uint16_t type) { return type < type_code_count || (type >= first_class_type && type < no_class); }
 
 // Single operands that the patterns can't express.
 void check_operands(const uint16_t* op) {
   if (op[0] == SM_RETURN && op[1] > 1) bad(op, "returns several values");
   if (op[0] == SM_CALC_COMPLEX_ARRAY_BOUND && op[3] > 1) bad(op, "has an unknown form");
-  const bool takes_one_or_two = op[0] == SM_LOWERBOUND || op[0] == SM_UPPERBOUND || op[0] == SM_BLOB;
-  if (takes_one_or_two) {
-    const uint16_t count = op[0] == SM_BLOB ? op[2] : op[1];
+  const OpcodeInfo& info = *opcode_info(op[0]);
+  if (info.takes.ends_with('w')) {  // a value, and a number if there are two
+    const uint16_t count = op[info.takes[0] - '0'];
     if (count != 1 && count != 2) bad(op, "has an unknown form");
   }
   // The two bounds lie above the text that is converted.
   if (op[0] == SM_CNV_STRING_TO_BOUNDED_CHARARRAY && op[1] < 3) bad(op, "converts its own bounds");
   if (op[0] == SM_PUSH_CONST_ENUM && (op[2] < first_class_type || !is_type(op[2]))) bad(op, "names no enumeration");
-  const std::string_view name = rt_pcode_name_index(op[0]);
-  const bool typed = op[0] == SM_PUSH_NULL || name.starts_with("SM_BUILD_") || name.starts_with("SM_TRANSFORM_");
-  if (typed && !is_type(op[1])) bad(op, "names no type");
+  if (info.is(OpFact::names_type) && !is_type(op[1])) bad(op, "names no type");
 }
 
 // Goes along the code from label to label. A label is an instruction where paths may meet: the first path that reaches
@@ -221,12 +214,8 @@ class Verifier {
 // First what the instruction takes, slot for slot, then what it leaves, then the rules about the results of calls.
 void apply_stack_use(const uint16_t* op, StackState& state) {
   const OpcodeInfo& info = *opcode_info(op[0]);
-  // With @ or & in front, the instruction also works on a slot that it doesn't take: a value or a reference package.
-  std::string_view takes = info.takes;
-  if (takes.starts_with('@') || takes.starts_with('&')) {
-    check_slot_below(op, state, takes[0] == '@' ? 'v' : 'r');
-    takes.remove_prefix(1);
-  }
+  if (info.works_below()) check_slot_below(op, state, info.takes[0] == '&' ? 'r' : 'v');
+  const std::string_view takes = taken_slots(info);
 
   size_t taken = 0;
   expand(takes, op, [&](char) { ++taken; });
@@ -242,40 +231,35 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
 
   slots.erase(left);
   i = 0;
-  expand(info.leaves, op, [&](char letter) {
+  expand(left_slots(info), op, [&](char letter) {
     const bool was_only_looked_at = letter == 'a' || letter == 'l';
-    slots += was_only_looked_at ? before[i] : letter;
+    slots += was_only_looked_at ? before[i] : kind_of(letter);
     ++i;
   });
   const bool leaves_nothing = op[0] == SM_DOT_LV && !op[1];  // although opcodes.def says that it leaves a slot
   if (leaves_nothing) slots.pop_back();
 
-  if (takes_result(op[0])) {
+  // Calls and concatenations leave their result beside the stack, and one of the next instructions brings it there.
+  // Until then, StackState::spent says how many slots the result is to replace.
+  if (info.is(OpFact::takes_result)) {
     if (state.spent != taken) bad(op, "finds no such result");
     state.spent.reset();
   } else if (state.spent) {
-    const bool frees_spent_slot = frees_argument(op[0]) && op[1] <= *state.spent;
+    const bool frees_spent_slot = info.is(OpFact::frees_argument) && op[1] <= *state.spent;
     if (!frees_spent_slot) bad(op, "comes between a call and its result");
   }
-  if (leaves_result(op[0])) state.spent = uint32_t(slots.size() - left);
+  if (info.is(OpFact::leaves_result)) state.spent = uint32_t(slots.size() - left);
 }
 
 void expand_stack_use(const uint16_t* op, std::string& takes, std::string& leaves) {
-  std::string_view pattern = opcode_info(op[0])->takes;
-  if (pattern.starts_with('@') || pattern.starts_with('&')) pattern.remove_prefix(1);
-  expand(pattern, op, [&](char letter) { takes += letter; });
-  expand(opcode_info(op[0])->leaves, op, [&](char letter) { leaves += letter; });
+  const OpcodeInfo& info = *opcode_info(op[0]);
+  expand(taken_slots(info), op, [&](char letter) { takes += letter; });
+  expand(left_slots(info), op, [&](char letter) { leaves += kind_of(letter); });
 }
 
 JumpTargets jump_targets(const uint16_t* op) {
-  switch (op[0]) {
-    case SM_JUMP:
-    case SM_JUMPTRUE:
-    case SM_JUMPFALSE:
-    case SM_GOSUB: return {{op[1]}, 1};
-    case SM_PUSH_TRY: return {{op[1], op[2]}, 2};
-    default: return {{}, 0};
-  }
+  const int count = opcode_info(op[0])->jumps();
+  return {{count > 0 ? op[1] : uint16_t(0), count > 1 ? op[2] : uint16_t(0)}, count};
 }
 
 VerifiedCode verify(const OB_PCODE_BLK& block) { return Verifier(block).run(); }

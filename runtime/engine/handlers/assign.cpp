@@ -24,7 +24,7 @@ struct Action {
 // By opcode. Each row of opcodes.def makes an Action of its word STORE(change, type). All other words, in `how` and
 // behind it, stand for nothing here, so a row without STORE makes an Action with the values above.
 constexpr Action actions[] = {
-#define OP(number, name, operands, takes, leaves, family, how, ...) {how __VA_ARGS__},
+#define OP(number, name, operands, takes, leaves, family, facts, how, ...) {how __VA_ARGS__},
 #define STORE(change, type) TargetChange::change, type
 #include "runtime/engine/opcodes.inc"
 };
@@ -172,7 +172,7 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
 // Increments and compound assignments. If a live control is to be told, a copy of the value is changed, and then
 // assigned.
 int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
-  const bool has_value = opcode_info(op[0])->takes == "tv";  // the opcode takes a target and a value from the stack
+  const bool has_value = opcode_info(op[0])->takes.size() == 2;  // the opcode takes a target and a value from the stack
   Slot& target = has_value ? top[-2] : top[-1];
   Slot nothing;
   Slot& value = has_value ? top[-1] : nothing;

@@ -35,7 +35,7 @@ void add_sql_handlers(Handler* by_opcode);
 // `how` and what follows it are the words of the row that say how the instruction runs, such as IN_ARRAY(item). In the
 // file of the array handlers, IN_ARRAY(item) stands for the function `item`, which is entered. In all other files it
 // stands for nothing: then `handler` is null.
-#define KX_ADD_HANDLER(number, name, operands, takes, leaves, family, how, ...) \
+#define KX_ADD_HANDLER(number, name, operands, takes, leaves, family, facts, how, ...) \
   if (constexpr Handler handler{how __VA_ARGS__}; handler) by_opcode[number] = handler;
 
 // Code from damaged libraries puts anything anywhere: whoever follows a pointer asks for the type first.

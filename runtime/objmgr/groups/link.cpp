@@ -200,7 +200,7 @@ std::vector<std::u16string> read_texts(ByteReader& in) {
 std::optional<ProgramTable> ob_read_exe_table(std::u16string_view path) {
   try {
     const Library program(native_path(path));
-    const LibraryData data = program.read(u"ob.exe");
+    const LibraryData data = program.read(program_entry);
     ByteReader in({reinterpret_cast<const uint8_t*>(data.bytes.data()), data.bytes.size()});
     ProgramTable table;
     table.trace_enabled = in.get<uint16_t>();

@@ -9,6 +9,8 @@
 
 namespace kx {
 
+// The entry by which a program is known: what it reads first when it starts.
+constexpr std::u16string_view program_entry = u"ob.exe";
 // The program's entry that names a file beside the program: that file has machine code for the program's objects.
 constexpr std::u16string_view program_module_entry = u"ob.so";
 

@@ -150,7 +150,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   Pass pass;
   pass.exit = exit;
   if (const RequestPtr request = queue.nextRequest(mode)) {
-    const TimerWork work(/*is_timer=*/false);  // the request isn't a timer's work, even if a timer's script is waiting
+    const TimerWork work(request->of_timer);  // whoever waits here may be a timer's script, or a person's
     pass.result = run_as_call(s, *request);
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),

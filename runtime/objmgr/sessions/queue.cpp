@@ -368,7 +368,10 @@ bool ObRequestQueue::setInOwnLoop(bool on) {
   return before;
 }
 
-int32_t ob_add_request(ObThis* s, RequestPtr request) { return s->request_queue->addRequest(std::move(request)); }
+int32_t ob_add_request(ObThis* s, RequestPtr request) {
+  request->of_timer = TimerWork::goes_on();
+  return s->request_queue->addRequest(std::move(request));
+}
 CallId ob_get_queue_id(ObThis* s) { return s->request_queue->getId(); }
 void ob_set_external_message_loop(ObThis* s, bool on) { s->request_queue->setExternalMessageLoop(on); }
 

@@ -116,9 +116,8 @@ struct Target {
   RefPackage* ref;
   bool text = false;
   bool blob = false;
-  bool strict = false;  // bytes that are no UTF-8 raise an error if the file's encoding is UTF-8
 };
-Target next_target(ObThis* s, Arguments& arguments, bool strict) {
+Target next_target(ObThis* s, Arguments& arguments) {
   RefPackage* ref = arguments.place();
   // The variable is looked up only once. It may be on another machine; and if the lookup raises an error, a second
   // lookup would raise it again.
@@ -128,8 +127,24 @@ Target next_target(ObThis* s, Arguments& arguments, bool strict) {
   return {.s = s,
           .ref = ref,
           .text = is_single && place->type == type_string,
-          .blob = is_single && place->type == type_blob,
-          .strict = strict};
+          .blob = is_single && place->type == type_blob};
+}
+
+// After a failure: a loop that goes on mustn't take what was read before for a further piece of the file.
+void empty(const Target& target) {
+  if (target.blob) ot_assign_ref_blob(target.s, target.ref, {});
+  else ot_assign_ref_string(target.s, target.ref, u"");
+}
+
+// As `attempt`, for reading into the variable.
+template <class Work>
+int64_t attempt_reading(const Target& target, Work&& work) {
+  try {
+    return work();
+  } catch (const std::system_error&) {
+    empty(target);
+    return -1;
+  }
 }
 
 // Turns bytes into characters, 16 at a time, so that large files are read quickly. False when a byte is zero or isn't
@@ -161,7 +176,8 @@ bool widen(std::string_view bytes, char16_t* text) {
   return halves[0] == 0 && halves[1] == 0;
 }
 
-// Gives the bytes to the variable. Answers how many there are; -1 when they are no text of this encoding.
+// Gives the bytes to the variable, and answers how many there are. Those that are no text of this encoding raise an
+// error: else a script that doesn't look at each result would lose a line without a word.
 int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   ObThis* const s = target.s;
   const int64_t count = int64_t(bytes.size());
@@ -183,12 +199,16 @@ int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   // U+FFFD stands for bytes that are no character, unless the file itself has this character.
   const std::u16string text = text_of_bytes(bytes, encoding);
   const bool may_be_damaged = text.find(u'\xFFFD') != text.npos;
-  if (may_be_damaged && !is_text(bytes, encoding)) {
-    if (target.strict && encoding == Encoding::utf8)
-      rt_error(s, err_system_function, u"Conversion from UTF8 to UTF16LE failed!");
+  // A text ends at a zero. If more follows, as where UTF-16 is read as UTF-8, that would be lost.
+  const size_t zero = text.find(u'\0');
+  const bool goes_on = zero != text.npos && text.find_first_not_of(u'\0', zero) != text.npos;
+  if (goes_on || (may_be_damaged && !is_text(bytes, encoding))) {
+    empty(target);
+    const bool is_ansi = encoding == Encoding::ansi && ansi_code_page() != "UTF-8";
+    rt_error(s, err_system_function, format_text(u"Conversion from %s to UTF16LE failed!", is_ansi ? "ANSI" : "UTF8"));
     return -1;
   }
-  ot_assign_ref_string(s, target.ref, std::u16string_view(text).substr(0, text.find(u'\0')));
+  ot_assign_ref_string(s, target.ref, std::u16string_view(text).substr(0, zero));
   return count;
 }
 
@@ -247,10 +267,10 @@ bool suits_older(const ScriptFile& f, bool text, bool blob) {
 int32_t fnFileRead(ObThis* s, uint32_t) {
   Arguments arguments(s);
   ScriptFile* f = find_open(s, arguments.integer());
-  const Target target = next_target(s, arguments, /*strict=*/false);
+  const Target target = next_target(s, arguments);
   const bool reads = !arguments.null && f && !f->writes;
   if (!reads || !suits_older(*f, target.text, target.blob)) return arguments.answer_done(false);
-  const int64_t count = attempt([&] {
+  const int64_t count = attempt_reading(target, [&] {
     if (f->mode == ScriptFile::line_mode) return read_short_line(*f, target);
     return read_piece(*f, target, most_at_once);
   });
@@ -260,13 +280,13 @@ int32_t fnFileRead(ObThis* s, uint32_t) {
 int32_t fnFileReadEx(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   ScriptFile* f = find_open(s, arguments.integer());
-  const Target target = next_target(s, arguments, /*strict=*/true);
+  const Target target = next_target(s, arguments);
   int32_t most = INT32_MAX;  // bytes; only a blob has a limit
   if (arguments.more() && !target.text) most = arguments.whole();
   const bool reads = !arguments.null && f && !f->writes;
   if (!reads || !suits(*f, target.text, target.blob) || most < 0) return arguments.answer(node_long(-1));
   try {
-    const int64_t read = attempt([&] {
+    const int64_t read = attempt_reading(target, [&] {
       if (f->mode == ScriptFile::line_mode) return read_line(*f, target);
       return read_piece(*f, target, size_t(most));
     });

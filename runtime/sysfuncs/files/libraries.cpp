@@ -39,14 +39,8 @@ bool is_compiled(std::u16string_view path, const Library& library) {
 
 // The time of a change as people read it; empty for an impossible one.
 std::u16string when(int64_t time) {
-  const time_t seconds = time_t(time);
-  tm local{};
-  if (!::localtime_r(&seconds, &local)) return {};
-  DateTime changed;
-  const int second = std::min(local.tm_sec, 59);  // a leap second has the number 60
-  if (!datetime_set(changed, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
-                    second))
-    return {};
+  const DateTime changed = datetime_local(time * 1'000'000);
+  if (!changed.day) return {};
   std::u16string text;
   format_datetime(text, *compile_datetime_format(u"[SHORTDATE] hh:mm:ss"), changed);
   return text;

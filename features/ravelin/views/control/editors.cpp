@@ -175,6 +175,8 @@ void Viewer::load_editor(const Item& item) {
   if (same_item && !same_text && writable && !waits)
     same_text = store->is_typed(edited_.text, /*by_person=*/!item.mask);
 
+  // A script has put other rows here, without a move that would have ended the word.
+  if (!same_item && edit->focused()) ui::desktop().drop_composed();
   loading_ = true;
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
@@ -190,7 +192,6 @@ void Viewer::load_editor(const Item& item) {
     edited_.text = text;
   }
   loading_ = false;
-  if (!same_item) edited_.before.reset();
   edited_.editor = edit;
   edited_.row_id = store->row_id(row);
   edited_.column = item.column();
@@ -207,6 +208,7 @@ void Viewer::fit_editor(const Item& item, bool same_item) {
   const bool formatted = item.mask || field.format.picture;  // what is typed may be longer than the value
   const bool has_limit = field.type == type_string && !formatted;
   edit->set_limit(has_limit ? size_t(field.size) : 0);
+  edit->set_composes(field.type == type_string);
   edit->set_right_to_left(right_to_left() && field.type == type_string);
   if (!same_item) {
     edit->set_font(item.look.font);
@@ -220,6 +222,10 @@ void Viewer::fit_editor(const Item& item, bool same_item) {
   const auto mask_in = [&](const Definition& one) { return one.field(item.field).block->text(u"mask"); };
   const bool has_mask = same_item && mask_in(*edited_.layout->definition) == mask_in(*definition);
   if (!has_mask) static_cast<ui::MaskEdit&>(*edit).set_mask(item.mask);
+}
+
+void Viewer::end_word() {
+  if (editor_ && editor_->focused()) ui::desktop().end_composing();
 }
 
 void Viewer::select_text() {
@@ -262,6 +268,18 @@ void Viewer::place_editor() {
   edit.set_margins({inner.x - place.x, top - place.y, place.right() - inner.right() - 1, place.bottom() - bottom});
 }
 
+// What a key selects or writes tells that somebody works within the text. Ctrl+A does, too, though the text may have
+// been selected before. True: the editor had a use for the key.
+bool Viewer::give_to_editor(const Message& m) {
+  const Ref<ui::Edit> edit = editor();
+  if (!edit) return false;
+  const bool used = edit->behave(m);
+  const ui::TextEditor& text = edit->editor();
+  const bool selects_all = m.message == WM_KEYDOWN && m.wparam == 'A' && used;
+  if (selects_all || text.selection().size() < text.text().size()) work_ = Work::within;
+  return used;
+}
+
 // The text of the editor has changed: the store keeps it as the pending one, and a script hears of it.
 void Viewer::typed() {
   const StorePtr store = store_;
@@ -277,7 +295,6 @@ void Viewer::typed() {
   const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
   if (rounded) text = editor_->text();  // as a person's own writing, which the store refuses rather than rounds
   edited_.text = text;
-  if (!edited_.before) edited_.before = store->item(store->current_row(), edited_.column);
   loading_ = true;
   const bool taken = store->set_text(text, /*by_person=*/rounded || editor_ != mask_edit_);
   loading_ = false;
@@ -298,12 +315,6 @@ void Viewer::typed() {
     make_stale();
   }
   store->raise_for_item(kxm_zqnchanging, store->current_row(), field.name, text);
-}
-
-// Whether Escape has something to give up. A timer may have accepted what is being typed.
-bool Viewer::can_take_back() const {
-  if (store_->pending_text()) return true;
-  return edited_.before && !same(*edited_.before, store_->item(store_->current_row(), edited_.column));
 }
 
 // ---- Choosing

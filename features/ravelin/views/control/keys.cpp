@@ -396,7 +396,8 @@ bool Viewer::editor_wants(Key key) const {
     case ui::key_left:
     case ui::key_right: {
       if (!plain) return true;
-      if (!selection.empty()) return selection.size() < text.text().size() || store_->pending_text();
+      const bool untouched = work_ != Work::within && !store_->pending_text();
+      if (!selection.empty()) return selection.size() < text.text().size() || !untouched;
       const bool to_start = (key.code == ui::key_left) != right_to_left();
       const size_t end = to_start ? 0 : text.text().size();
       return selection.start != end;  // there, the arrow leads to the next item
@@ -440,7 +441,7 @@ bool Viewer::use_key(Key key) {
       return !control;
     case ui::key_enter: press_enter(); return true;
     case ui::key_escape:
-      if (!can_take_back()) return false;
+      if (!store->can_take_back()) return false;
       send(ask_escape, /*wparam=*/1);  // which tells the key from a script's message
       return true;
     case ui::key_up:
@@ -497,8 +498,7 @@ bool Viewer::on_key(Key key) {
   if (key.with.alt || ended()) return false;
   const bool types_enter = key.code == ui::key_enter && editor_wants(key);
   if (record && !types_enter && FN_ControlKeyNavigate(*record, message)) return true;
-  const Ref<ui::Edit> edit = editor();
-  return edit && edit->behave(message);
+  return give_to_editor(message);
 }
 
 // Characters go to an open list or the editor. Without both they choose a value, or are the letter of a control.
@@ -510,8 +510,8 @@ void Viewer::on_character(char16_t c) {
     list->behave(message);
     return;
   }
-  if (const Ref<ui::Edit> edit = editor()) {
-    edit->behave(message);
+  if (editor()) {
+    give_to_editor(message);
     return;
   }
   if (c < u' ') return;

@@ -146,7 +146,7 @@ void Viewer::press(const Mouse& mouse) {
 }
 
 // A click into the current item: it turns a mark, opens a list, or goes on to the editor. The first click into a cell
-// selects its text; in a form it places the caret.
+// selects its text, also when somebody comes back to it; in a form it places the caret.
 void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current) {
   const StorePtr store = store_;
   const DefinitionPtr definition = store->hold_definition();
@@ -169,8 +169,12 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
 
   const Ref<ui::Edit> edit = editor_;
   if (!edit || !edit->bounds().contains(mouse.at)) return;
-  if (found.cell && !was_current) return;  // becoming the current item has selected its text
-  if (ui::desktop().capture()) return;     // an event's script has begun something else
+  if (found.cell && work_ == Work::none) {
+    work_ = Work::clicked;
+    return edit->select_all();
+  }
+  if (ui::desktop().capture()) return;  // an event's script has begun something else
+  work_ = Work::within;
   // An empty mask still shows its signs. They are all selected, so that typing begins at the first of them.
   if (!found.cell && !was_current && edit->text().empty()) return edit->select_all();
   // The editor gets the press as a message, whose wparam says what is held.

@@ -105,6 +105,7 @@ class Viewer final : public ui::Window, public View {
   void replaced(const StorePtr&) override;
   void complain(Text message) override;
   void select_text() override;
+  void end_word() override;
   int32_t top_row() override;
   void show_from(int32_t) override;
   int32_t scroll(Scroll, int32_t row) override;
@@ -209,7 +210,7 @@ class Viewer final : public ui::Window, public View {
   void fit_editor(const Item&, bool same_item);
   void place_editor();
   void typed();
-  bool can_take_back() const;
+  bool give_to_editor(const Message&);  // keys
   // Values with their labels. A Kept is a Value with its own copy of a text or blob.
   using Choices = std::vector<std::pair<Kept, std::u16string>>;
   Choices choices();
@@ -293,9 +294,11 @@ class Viewer final : public ui::Window, public View {
     int32_t row_id = 0;
     int column = 0;
     LayoutPtr layout;
-    std::u16string text;         // the text that the editor was given, or that was typed since
-    std::optional<Kept> before;  // what the item held when somebody began to type, until a person accepts the text
+    std::u16string text;  // the text that the editor was given, or that was typed since
   } edited_;
+  // How far a person has come in the text of the current cell, which begins selected: each click does something else
+  // there, and arrows leave it until somebody works within the text.
+  enum class Work : uint8_t { none, clicked, within } work_ = Work::none;
   bool loading_ = false;      // the editor and the store are being brought in line, so neither needs to tell the other
   bool had_focus_ = false;    // when the focus last moved
   Ref<ui::DropDown> list_;    // the open list of the current item; null: none is open

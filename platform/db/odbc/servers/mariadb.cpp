@@ -65,9 +65,12 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return {.backslashes = OdbcConnection::syntax(text).backslashes, .hash_comments = true};
   }
 
-  // By itself the server mostly takes "a" and "A" for equal. So this compares the characters' numbers.
-  std::u16string text_condition(std::u16string_view name, const Column&) override {
-    return std::u16string(name).append(u" = convert(? using utf8mb4) collate utf8mb4_nopad_bin");
+  // By itself the server mostly takes "a" and "A" for equal, and "a" and "a ". So this compares the characters'
+  // numbers. The blanks at the end of a `char` column aren't stored.
+  std::u16string text_condition(std::u16string_view name, const Column& column) override {
+    const bool has_blanks = column.type != Type::fixed_text;
+    return std::u16string(name).append(u" = convert(? using utf8mb4) collate ") +
+           (has_blanks ? u"utf8mb4_nopad_bin" : u"utf8mb4_bin");
   }
 
   std::u16string literal(const Value& value) override {
@@ -297,14 +300,16 @@ std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
 
 const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column>& columns) {
   if (!describe(u"select * from " + table_text(table), columns).ok()) return outcome_;
-  const StatementPtr found = about(u"select column_name, column_default, is_nullable from information_schema.columns "
-                                   u"where table_schema = coalesce(?, database()) and table_name = ?",
-                                   table);
+  const StatementPtr found =
+      about(u"select column_name, column_default, is_nullable, is_generated from information_schema.columns "
+            u"where table_schema = coalesce(?, database()) and table_name = ?",
+            table);
   while (found && found->fetch().ok()) {
     const auto column = std::ranges::find(columns, text_at(*found, 0), &Column::name);
     if (column == columns.end()) continue;
     if (text_at(*found, 1) != u"NULL") column->default_text = text_at(*found, 1);
     column->nullable = text_at(*found, 2) == u"YES";
+    column->generated = text_at(*found, 3) == u"ALWAYS";
   }
   if (outcome_.has_failed()) return outcome_;
   return succeed(int64_t(columns.size()));

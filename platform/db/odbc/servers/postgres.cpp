@@ -160,6 +160,21 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return {};
   }
 
+  const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override {
+    if (!OdbcConnection::table_columns(table, columns).ok()) return outcome_;
+    const std::u16string place = table_text(table);
+    const Value value = std::u16string_view(place);
+    StatementPtr found;
+    execute(u"select attname::text from pg_attribute where attrelid = to_regclass(?) and attgenerated <> ''",
+            {&value, 1}, &found);
+    while (found && found->fetch().ok()) {
+      const auto column = std::ranges::find(columns, text_at(*found, 0), &Column::name);
+      if (column != columns.end()) column->generated = true;
+    }
+    if (outcome_.has_failed()) return outcome_;
+    return succeed(int64_t(columns.size()));
+  }
+
   // Triggers and calculated columns change rows. So may a view, which can stand for any table.
   bool rewrites_rows(const TableName& table) override {
     const std::u16string place = table_text(table);

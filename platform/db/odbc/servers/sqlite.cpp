@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/db/odbc/odbc.h"
+#include "platform/db/sqlite/numeric_columns.h"
 #include "platform/db/sqlite/rules.h"
 #include "platform/text/text.h"
 
@@ -52,6 +53,20 @@ class SqliteOdbc final : public OdbcConnection {
       if (!is_real && !survives_driver(*number)) return sqlite::too_many_digits(double_text(*number));
     }
     return OdbcConnection::refusal(value);
+  }
+
+  std::u16string refusal_in(std::u16string_view statement, std::span<const Value> values) override {
+    std::u16string reason;
+    if (!begins_with(statement, {u"insert", u"update", u"replace", u"with"})) return reason;
+    for (size_t i = 0; i < values.size() && reason.empty(); i++)
+      reason = numeric_columns_.refusal(*this, statement, i, values[i]);
+    return reason;
+  }
+  std::u16string text_condition(std::u16string_view name, const Column& column) override {
+    return sqlite::text_condition(name, column);
+  }
+  bool has_literal(const Value& value, std::u16string_view statement) override {
+    return sqlite::has_literal(value, statement) && Connection::has_literal(value, statement);
   }
 
   // Finding the right form may take a query, whose outcome mustn't replace that of the caller's statement.
@@ -186,10 +201,12 @@ class SqliteOdbc final : public OdbcConnection {
   void forget_catalog() override {
     OdbcConnection::forget_catalog();
     tables_.clear();
+    numeric_columns_.forget();
   }
 
   SQLSMALLINT c_type_of(const Column& column) override { return column.type == Type::blob ? SQL_C_BINARY : SQL_C_CHAR; }
 
+  sqlite::NumericColumns numeric_columns_;
   std::map<std::u16string, std::vector<Column>> tables_;  // the columns of the tables that results have named
   std::vector<bool> divided_;  // which markers of the statement at hand stand in a division (divided_markers)
   size_t next_marker_ = 0;     // the marker whose value is set next

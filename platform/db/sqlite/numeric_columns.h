@@ -1,0 +1,35 @@
+// SQLite takes a column for one of numbers when it doesn't know the declared type, such as "phone" or "string". The
+// text "01234" would be stored there as 1234, so a statement that writes such a text is refused.
+#pragma once
+#include <map>
+
+#include "platform/db/driver.h"
+
+namespace kx::db::sqlite {
+
+// Whether a column that is taken for one of numbers would change the value, which is a text.
+bool may_change(const Value&);
+// So such a value isn't written into an INSERT or UPDATE, where it couldn't be refused.
+inline bool has_literal(const Value& value, std::u16string_view statement) {
+  return !may_change(value) || begins_with(statement, {u"select"});
+}
+
+// SQL that compares a column with a text exactly (Connection::text_condition): neither does 7 pass for "007", nor "a"
+// for "A" where the column is declared so.
+std::u16string text_condition(std::u16string_view name, const Column&);
+
+// Knows such columns for the statements of one connection.
+class NumericColumns {
+ public:
+  // Why the INSERT or UPDATE can't have this value for a marker; "" when it can. This may run queries.
+  std::u16string refusal(Connection&, std::u16string_view statement, size_t marker, const Value&);
+  void forget() { known_.clear(); }  // tables may have changed
+
+ private:
+  using Names = std::vector<std::u16string>;
+  static Names find(Connection&, std::u16string_view statement);
+  // By statement: for each marker the column of this kind that gets the value as it is, or "".
+  std::map<std::u16string, Names, std::less<>> known_;
+};
+
+}  // namespace kx::db::sqlite

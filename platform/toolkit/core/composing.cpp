@@ -1,0 +1,62 @@
+// Words that an input method composes from several keys, as for Chinese, Japanese and Korean.
+//
+// The method gets each key when its turn has come, and only where text is composed: not in a password, a number or a
+// list. Whatever comes in the middle of a word, be it a click, a shortcut or a script that moves the focus, goes
+// through end_composing() first. So the word stays in the text where it was begun, as far as the method keeps it.
+#include "platform/text/text.h"
+#include "platform/toolkit/core/inside.h"
+
+namespace kx::ui {
+
+// The keys that follow wait until the method has answered with `key_done`.
+void Desktop::State::give_key(const display::Event& event) {
+  if (const Ref<Widget> window = newly_typed_in(event)) change_active(window.get());
+  const Ref<Widget> typist = key_grab.expired() ? key_target() : nullptr;
+  const bool composes = typist && Inside::composes(*typist);
+  if (typist) Inside::pane(*typist->top_level()).composes = composes;
+  if (display) display->give_key(event, composes);
+  else method_has_key = false;
+}
+
+void Desktop::State::show_composition(const display::Event& event) {
+  const Ref<Widget> typist = key_target();
+  composing.reset();
+  if (!typist || !Inside::composes(*typist)) return;
+  if (!event.text.empty()) composing = typist;
+  const auto unit = [](int32_t number) { return size_t(std::max(number, 0)); };
+  Inside::compose(*typist, {to_utf16(event.text), unit(event.code), unit(event.marked.start), unit(event.marked.end)});
+}
+
+// Each character is a message that scripts can see, but the widget tells of the change only once.
+void Desktop::State::enter_word(const Ref<Widget>& typist, std::u16string_view text, uint32_t time) {
+  Inside::enter_word(*typist, /*begins=*/true);
+  for (const char16_t letter : text) {
+    constexpr int32_t pressed_once = 1;
+    const Message message{.window = typist->handle(),
+                          .message = WM_CHAR,
+                          .wparam = letter,
+                          .lparam = pressed_once,
+                          .time = time,
+                          .from_person = true};
+    dispatch_message(message);
+  }
+  if (!typist->ended()) Inside::enter_word(*typist, /*begins=*/false);
+}
+
+// Called before the press or the new focus has any effect. The method says what it enters of the word.
+void Desktop::State::end_composing(bool drops) {
+  const Ref<Widget> typist = composing.lock();
+  composing.reset();
+  if (!typist || typist->ended()) return;
+  const Ref<Widget> top = typist->top_level();
+  std::string entered;
+  if (display) entered = display->end_composing(top->handle());
+  Inside::pane(*top).composes = false;
+  Inside::compose(*typist, {});
+  if (!entered.empty() && !drops) enter_word(typist, to_utf16(entered), queue->ticks());
+}
+
+void Desktop::end_composing() { state_->end_composing(); }
+void Desktop::drop_composed() { state_->end_composing(/*drops=*/true); }
+
+}  // namespace kx::ui

@@ -1,0 +1,127 @@
+// An input method for compose.sh, which answers later, as real ones do. Letters make a word; a blank converts it to
+// capitals; Enter enters it and Escape drops it. When the text is left or clicked, a word that begins with "k" is
+// entered as it is, as in Korean, and any other is dropped, as in Japanese.
+#include <gtk/gtkimmodule.h>
+
+#include <string>
+
+namespace {
+
+constexpr guint handed_back = 1 << 25;  // by this bit the method knows a key that it has seen
+constexpr guint delay = 3;              // milliseconds
+
+struct Method {
+  GtkIMContext parent;
+  std::string* word;
+  bool converted;
+};
+
+GType type = 0;
+
+void show(Method* method, std::string word, bool converted = false) {
+  *method->word = std::move(word);
+  method->converted = converted;
+  g_signal_emit_by_name(method, "preedit-changed");
+}
+
+void enter(Method* method) {
+  const std::string word = *method->word;
+  show(method, "");
+  g_signal_emit_by_name(method, "commit", word.c_str());
+}
+
+// False for a key that isn't the method's.
+bool take(Method* method, const GdkEventKey& key) {
+  const std::string word = *method->word;
+  if (key.type != GDK_KEY_PRESS || key.state & (GDK_CONTROL_MASK | GDK_MOD1_MASK)) return false;
+  if (key.keyval >= 'a' && key.keyval <= 'z') {
+    if (method->converted) enter(method);
+    show(method, *method->word + char(key.keyval));
+    return true;
+  }
+  if (word.empty()) return false;
+  if (key.keyval == GDK_KEY_space) {
+    g_autofree char* capitals = g_ascii_strup(word.c_str(), -1);
+    show(method, capitals, /*converted=*/true);
+  } else if (key.keyval == GDK_KEY_Return) {
+    enter(method);
+  } else if (key.keyval == GDK_KEY_Escape) {
+    show(method, "");
+  } else {
+    return false;
+  }
+  return true;
+}
+
+struct Work {
+  Method* method;
+  GdkEvent* key;
+};
+
+gboolean answer(void* given) {
+  Work* const work = static_cast<Work*>(given);
+  if (!take(work->method, work->key->key)) {
+    work->key->key.state |= handed_back;
+    gdk_event_put(work->key);
+  }
+  gdk_event_free(work->key);
+  g_object_unref(work->method);
+  delete work;
+  return G_SOURCE_REMOVE;
+}
+
+gboolean filter(GtkIMContext* context, GdkEventKey* key) {
+  if (key->state & handed_back) return false;
+  auto* const event = reinterpret_cast<GdkEvent*>(key);
+  g_timeout_add(delay, answer, new Work{reinterpret_cast<Method*>(g_object_ref(context)), gdk_event_copy(event)});
+  return true;
+}
+
+void leave(GtkIMContext* context) {
+  auto* const method = reinterpret_cast<Method*>(context);
+  if (method->word->starts_with("k")) enter(method);
+  else if (!method->word->empty()) show(method, "");
+}
+
+void tell(GtkIMContext* context, char** text, PangoAttrList** attributes, int* caret) {
+  const auto* const method = reinterpret_cast<Method*>(context);
+  if (text) *text = g_strdup(method->word->c_str());
+  if (caret) *caret = int(method->word->size());
+  if (!attributes) return;
+  *attributes = pango_attr_list_new();
+  if (method->converted) pango_attr_list_insert(*attributes, pango_attr_background_new(0, 0, 0));
+}
+
+void prepare_class(void* given, void*) {
+  auto* const methods = static_cast<GtkIMContextClass*>(given);
+  methods->filter_keypress = filter;
+  methods->reset = leave;
+  methods->focus_out = leave;
+  methods->get_preedit_string = tell;
+}
+
+void prepare(GTypeInstance* method, void*) { reinterpret_cast<Method*>(method)->word = new std::string; }
+
+const GtkIMContextInfo info{"late", "Late", "", "", ""};
+const GtkIMContextInfo* const infos[] = {&info};
+
+}  // namespace
+
+extern "C" {
+
+void im_module_init(GTypeModule* module) {
+  const GTypeInfo about{.class_size = sizeof(GtkIMContextClass),
+                        .class_init = prepare_class,
+                        .instance_size = sizeof(Method),
+                        .instance_init = prepare};
+  type = g_type_module_register_type(module, GTK_TYPE_IM_CONTEXT, "LateMethod", &about, GTypeFlags());
+}
+void im_module_exit() {}
+void im_module_list(const GtkIMContextInfo*** list, int* count) {
+  *list = const_cast<const GtkIMContextInfo**>(infos);
+  *count = 1;
+}
+GtkIMContext* im_module_create(const char* id) {
+  return g_strcmp0(id, info.context_id) ? nullptr : static_cast<GtkIMContext*>(g_object_new(type, nullptr));
+}
+}
