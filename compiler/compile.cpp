@@ -48,12 +48,20 @@ std::recursive_mutex& cm_compile_lock() {
 
 namespace {
 
+// The names of all sources that are in work at present, which mostly use the same ones.
+std::shared_ptr<NameTable> common_names() {
+  static std::weak_ptr<NameTable> common;
+  std::shared_ptr<NameTable> names = common.lock();
+  if (!names) common = names = std::make_shared<NameTable>();
+  return names;
+}
+
 class Source final : public DeclaredSource {
  public:
   Source(ObThis* session, OB_GROUP_DATA& group, std::u16string_view file, std::u16string_view text,
          std::span<const SourceBlock> blocks)
       : session_(session), library_(ob_get_group_lib(session, group.id)), file_(file),
-        compiler_(session, group, names_, errors_, object_name(file), text, blocks), is_declared_(compiler_.declare()),
+        compiler_(session, group, *names_, errors_, object_name(file), text, blocks), is_declared_(compiler_.declare()),
         has_room_(compiler_.check_room()) {}
 
   bool is_declared() const override { return is_declared_; }
@@ -80,7 +88,7 @@ class Source final : public DeclaredSource {
   ObThis* const session_;
   const std::u16string library_;
   const std::u16string file_;
-  NameTable names_;
+  const std::shared_ptr<NameTable> names_ = common_names();
   Errors errors_;
   GroupCompiler compiler_;
   const bool is_declared_;

@@ -26,6 +26,9 @@ tools/bin/kx build -o shipped/hello hello.kxl hello
 rm -r tools
 cmake --install "$1" --component runtime --prefix "$folder/shipped" >/dev/null
 [ "$(shipped/hello | xargs)" = "started 0 windows" ]
+mkdir older  # has a runtime without the function that programs call
+cc -shared -o older/libkxvm100.so -x c /dev/null
+{ LD_LIBRARY_PATH=older shipped/hello 2>&1 || true; } | grep 'newer version'
 rm shipped/lib/kx/libkxtoolkit.so
 { shipped/hello 2>&1 || true; } | grep 'libkxwindows.so (libkxtoolkit.so'
 rm shipped/lib/kx/libkxwindows.so

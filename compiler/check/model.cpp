@@ -37,7 +37,10 @@ void GroupModel::forget() {
 
 Type GroupModel::type_of(const ClassPlace& p) const {
   if (!p) return {};
-  if (p.group != &group_ && !p.is_system()) consulted_.insert(p.group->id);
+  if (p.group != &group_ && p.group->id != last_consulted_ && !p.is_system()) {
+    last_consulted_ = p.group->id;
+    consulted_.insert(last_consulted_);
+  }
   Type t(p.id());
   t.group = p.group->id;
   t.enumerated = p.is_enum();

@@ -71,6 +71,7 @@ class GroupModel : public Model {
   ClassPlace self_;
   bool has_object_ = false;
   mutable std::unordered_set<uint16_t> consulted_;
+  mutable uint16_t last_consulted_ = no_group;
   uint32_t declared_ = 0;  // how many cursors and procedures have got their identity
   std::unordered_map<Name, std::optional<Type>> classes_;
   std::unordered_map<uint64_t, uint16_t> local_ids_;      // by group and class id

@@ -127,14 +127,18 @@ std::u16string working_name(std::u16string_view prefix, std::u16string_view name
   return made;
 }
 
-// A column of exactly this name comes first, then one in another letter case. Else the column is a new one.
+// A column of exactly this name comes first, then one in another letter case.
+const db::Column* Place::find(const Column& column) const {
+  const std::u16string wanted = column_name(column).text;
+  auto found = std::ranges::find(columns, wanted, &db::Column::name);
+  if (found == columns.end())
+    found = std::ranges::find_if(columns, [&](const db::Column& known) { return same_name(known.name, wanted); });
+  return found == columns.end() ? nullptr : &*found;
+}
+
 std::u16string Place::column_in_sql(db::Connection& connection, const Column& column) const {
-  const Name wanted = column_name(column);
-  if (std::ranges::count(columns, wanted.text, &db::Column::name)) return connection.quote_name(wanted.text);
-  for (const db::Column& known : columns) {
-    if (same_name(known.name, wanted.text)) return connection.quote_name(known.name);
-  }
-  return connection.quote_name(wanted.stored(connection));
+  const db::Column* const known = find(column);
+  return connection.quote_name(known ? known->name : column_name(column).stored(connection));
 }
 
 }  // namespace kx::pipeline

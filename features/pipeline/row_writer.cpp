@@ -57,9 +57,8 @@ RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* so
     if (matched.type == db::Type::decimal && matched.length > 0) target.scale = matched.scale;
     target.key = column.key;
     // A table that exists may have the column as another type than the definition names.
-    const auto is_meant = [&](const db::Column& known) { return destination.quote_name(known.name) == target.in_sql; };
-    const auto stored = std::ranges::find_if(place.columns, is_meant);
-    target.is_equal = equal_to(destination, target.in_sql, stored == place.columns.end() ? matched : *stored);
+    const db::Column* const known = place.find(column);
+    target.is_equal = equal_to(destination, target.in_sql, known ? *known : matched);
     target.nullable = column.nulls == Nulls::allowed;
     target.written = matched.type != db::Type::timestamp && !column.excluded();
     const bool has_source = i < d.source.columns.size();  // else each new row gets the initial value
@@ -92,7 +91,8 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
       const Column& column = d.source.columns[i];
       if (!same_name(column_name(column).text, wanted)) continue;
       const std::u16string name = from.column_in_sql(source, column);
-      reading.key.push_back({i, name, equal_to(source, name, {.type = column.type})});
+      const db::Column* const known = from.find(column);
+      reading.key.push_back({i, name, equal_to(source, name, known ? *known : db::Column{.type = column.type})});
     }
     const bool is_found = reading.key.size() > before;
     if (!is_found) throw Failure{bad_blob_key};

@@ -41,6 +41,7 @@ std::u16string working_name(std::u16string_view prefix, std::u16string_view name
 // destination. `written` is the table's name as a definition has it.
 struct Place {
   Place(db::Connection&, Side, std::u16string_view written);
+  const db::Column* find(const Column&) const;  // null: the table has no such column
   std::u16string column_in_sql(db::Connection&, const Column&) const;
   Place beside(db::Connection&) const;  // for another table beside this one, with a name of the pipeline's own
 

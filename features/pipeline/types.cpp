@@ -130,11 +130,12 @@ bool keeps_decimals(db::Connection& connection) {
 
 std::optional<Decimal> exact_decimal(std::u16string_view text) {
   constexpr size_t most_digits = 28;
-  if (text.find(u'.') != text.npos) text = text.substr(0, text.find_last_not_of(u'0') + 1);
-  const size_t first = std::min(text.find_first_of(u"123456789"), text.size());
-  const auto digits = size_t(std::ranges::count_if(text.substr(first), [](char16_t c) { return is_digit(c); }));
+  std::u16string_view significant = text;
+  if (text.find(u'.') != text.npos) significant = text.substr(0, text.find_last_not_of(u'0') + 1);
+  significant.remove_prefix(std::min(significant.find_first_of(u"123456789"), significant.size()));
+  const auto digits = std::ranges::count_if(significant, [](char16_t c) { return is_digit(c); });
   Decimal number;
-  if (digits > most_digits || !dec_from_string(number, text)) return {};
+  if (size_t(digits) > most_digits || !dec_from_string(number, text)) return {};
   return number;
 }
 

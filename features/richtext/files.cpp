@@ -81,15 +81,15 @@ std::optional<Document> RichText::read_file(Text file, FileType type) const {
 
 // Puts the file's text in place of the selection, or of the whole document.
 bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
+  if (type == FileType::plain && !in_place_of_all) {  // takes the style of the place where it is inserted
+    const std::optional<std::string> bytes = bytes_of(session, file);
+    if (bytes) insert(decoded(*bytes));
+    return bytes.has_value();
+  }
   std::optional<Document> read = read_file(file, type);
   if (!read) return false;
-  if (in_place_of_all) {
-    load(std::move(*read));
-  } else if (type == FileType::rtf) {
-    insert(*read);
-  } else {  // a plain text takes the style of the place where it is inserted
-    insert(plain_text(read->bands[detail], whole(read->bands[detail]), /*values=*/{}));
-  }
+  if (in_place_of_all) load(std::move(*read));
+  else insert(*read);
   return true;
 }
 

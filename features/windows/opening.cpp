@@ -53,7 +53,7 @@ bool can_present(ObThis* s) {
   };
   if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY")) return true;
   static std::atomic<bool> is_loaded;
-  if (!is_loaded) is_loaded = load_own_library("libkxdisplay.so") != nullptr;
+  if (!is_loaded) is_loaded = ui::load_display() != nullptr;
   if (!is_loaded) rt_error(s, err_external_library, missing_library(u"libkxdisplay.so"));
   return is_loaded;
 }

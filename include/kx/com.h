@@ -2,8 +2,8 @@
  * For C and C++; the functions are in libkxcom. docs/automation.md is the guide.
  *
  * Whoever gets an interface, a BSTR, a SAFEARRAY or a VARIANT through an `out` pointer owns it. Arguments stay the
- * caller's. Functions refuse pointers that are null; the methods of interfaces rely on getting none, unless they say
- * otherwise. An object belongs to the thread that made it.
+ * caller's. Functions refuse pointers that are null, unless they say otherwise, and so do the methods of the objects
+ * that they answer. An object belongs to the thread that made it.
  *
  * An interface is an identifier and a table of functions that begins with the three of IUnknown. Further ones are added
  * beside these, here or in a header of their own (controls.h); one that has been published never changes. */

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstdlib>
 #include <future>
 #include <mutex>
 #include <utility>
@@ -106,8 +107,22 @@ class Connection {
   std::vector<Work> waiting_;
 };
 
+// The process may end right after it has answered a call. So its end waits until everything is sent, a second at most.
+void send_rest() {
+  const auto sent = std::make_shared<Event>();
+  const Work finish = [sent](sd_bus* bus) {
+    sd_bus_flush(bus);
+    sent->set();
+  };
+  post([finish](sd_bus*) { post(finish); });  // behind an answer that the bus's thread itself is just posting
+  if (available()) sent->wait(std::chrono::seconds(1));
+}
+
 Connection& connection() {
-  static Connection& one = *new Connection;  // never destroyed, since its thread lasts as long as the process
+  static Connection& one = []() -> Connection& {
+    std::atexit(send_rest);
+    return *new Connection;  // never destroyed, since its thread lasts as long as the process
+  }();
   return one;
 }
 

@@ -9,14 +9,17 @@ namespace {
 // The details of an error, without its number.
 struct ErrorInfo final : Object<IErrorInfo> {
   HRESULT GetGUID(GUID* out) override {
+    if (!out) return E_POINTER;
     *out = id;
     return S_OK;
   }
   HRESULT GetSource(BSTR* out) override {
+    if (!out) return E_POINTER;
     *out = new_text(texts.source);
     return S_OK;
   }
   HRESULT GetDescription(BSTR* out) override {
+    if (!out) return E_POINTER;
     *out = new_text(texts.description);
     return S_OK;
   }

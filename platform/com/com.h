@@ -179,10 +179,12 @@ HRESULT invoke(IDispatch*, const OLECHAR* name, uint16_t flags, std::span<Varian
 class UntypedDispatch : public IDispatch {
  public:
   HRESULT GetTypeInfoCount(uint32_t* count) override {
+    if (!count) return E_POINTER;
     *count = 0;
     return S_OK;
   }
   HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    if (!out) return E_POINTER;
     *out = nullptr;
     return E_NOTIMPL;
   }

@@ -159,6 +159,7 @@ struct TypeLibrary final : Object<ITypeLib> {
   const TLIBATTR* GetLibAttr() override { return &tables; }
   HRESULT GetTypeInfo(uint32_t index, ITypeInfo** out) override;
   HRESULT GetTypeInfoOfGuid(const GUID* id, ITypeInfo** out) override {
+    if (!id) return E_POINTER;
     uint32_t index = 0;
     while (index < tables.cTypes && tables.rgTypes[index].guid != *id) ++index;
     return GetTypeInfo(index, out);
@@ -182,7 +183,8 @@ class TypeInfo final : public Object<ITypeInfo> {
 
   // The first name is that of a member. Further names are those of its parameters, whose ids are their places from 0.
   HRESULT GetIDsOfNames(const OLECHAR* const* names, uint32_t count, DISPID* ids) override {
-    if (!count) return E_INVALIDARG;
+    if (!count || !ids || !names) return E_INVALIDARG;
+    if (std::count(names, names + count, nullptr)) return E_INVALIDARG;
     std::fill_n(ids, count, DISPID_UNKNOWN);
     for (const TYPEATTR* type : with_interfaces()) {
       for (const FUNCDESC& function : std::span(type->rgFuncs, type->cFuncs)) {
@@ -204,11 +206,13 @@ class TypeInfo final : public Object<ITypeInfo> {
   HRESULT GetRefTypeInfo(uint16_t other, ITypeInfo** out) override {
     static constexpr TYPEATTR built_in[] = {{u"IUnknown", u"", IID_IUnknown, TKIND_INTERFACE},
                                             {u"IDispatch", u"", IID_IDispatch, TKIND_INTERFACE}};
+    if (!out) return E_POINTER;
     if (other < HREF_IUNKNOWN) return library_->GetTypeInfo(other, out);
     *out = Ref(new TypeInfo(library_.get(), built_in[other - HREF_IUNKNOWN])).take();
     return S_OK;
   }
   HRESULT GetContainingTypeLib(ITypeLib** out) override {
+    if (!out) return E_POINTER;
     *out = Ref(library_).take();
     return S_OK;
   }
@@ -243,6 +247,7 @@ class TypeInfo final : public Object<ITypeInfo> {
 };
 
 HRESULT TypeLibrary::GetTypeInfo(uint32_t index, ITypeInfo** out) {
+  if (!out) return E_POINTER;
   *out = nullptr;
   if (index >= tables.cTypes) return TYPE_E_ELEMENTNOTFOUND;
   *out = Ref(new TypeInfo(this, tables.rgTypes[index])).take();

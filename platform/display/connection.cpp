@@ -29,13 +29,6 @@ Answer await(int seconds, std::function<void(std::function<void(Answer)>)> ask) 
 
 Rect all_of(const Pixels& pixels) { return {0, 0, pixels.width, pixels.height}; }
 
-// The device pixels that a part touches.
-Rect on_device(Rect part, double scale) {
-  const auto x = int32_t(std::floor(part.x * scale));
-  const auto y = int32_t(std::floor(part.y * scale));
-  return {x, y, int32_t(std::ceil(part.right() * scale)) - x, int32_t(std::ceil(part.bottom() * scale)) - y};
-}
-
 // A title bar that GTK draws keeps the desktop's own cursor. Popups have no title bar.
 void use_cursor(Window& window, GdkCursor* cursor) {
   gdk_window_set_cursor(gtk_widget_get_window(window.canvas), cursor);

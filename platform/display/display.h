@@ -3,6 +3,7 @@
 // nobody links it.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -27,6 +28,13 @@ struct Pixels {
   int32_t stride = 0;  // bytes from one row to the next
   double scale = 1;
 };
+
+// The device pixels that a part of a window touches.
+inline Rect on_device(Rect part, double scale) {
+  const auto x = int32_t(std::floor(part.x * scale));
+  const auto y = int32_t(std::floor(part.y * scale));
+  return {x, y, int32_t(std::ceil(part.right() * scale)) - x, int32_t(std::ceil(part.bottom() * scale)) - y};
+}
 
 // Menus (also drop-down lists) and tips are popups: small windows that belong to another window, and close by
 // themselves. Role and State have the order of the toolkit's own enumerations.
@@ -293,6 +301,6 @@ using EventSink = std::function<void(Event)>;
 
 }  // namespace kx::display
 
-// The entry of libkxdisplay.so, which must never be unloaded. The caller owns the result; null when there is no
-// desktop.
+// The entry of libkxdisplay.so, which must never be unloaded, and of libkxdisplay_remote.so, where another process has
+// the desktop (remote/). The caller owns the result; null when there is no desktop.
 extern "C" kx::display::Display* kx_open_display(kx::display::EventSink);

@@ -57,6 +57,9 @@ struct Encoded {
       if (is_marked) underlined = {start, bytes.size()};
     }
     if (!offsets.empty()) offsets.push_back(uint32_t(bytes.size()));
+    // Behind a last line separator Pango begins a line only for a character, so it gets one that can't be seen, and of
+    // which callers don't know.
+    if (bytes.ends_with("\u2028")) bytes += "\u200B";
   }
 
   static bool ends_line(char32_t c) { return c == u'\r' || c == u'\n' || c == 0x2028 || c == 0x2029; }
@@ -94,7 +97,7 @@ struct Encoded {
     for (; characters_after > 0 && size_t(byte) < bytes.size(); --characters_after)
       byte += g_utf8_skip[uint8_t(bytes[size_t(byte)])];
     if (offsets.empty()) return size_t(byte);
-    return size_t(std::ranges::lower_bound(offsets, uint32_t(byte)) - offsets.begin());
+    return std::min(size_t(std::ranges::lower_bound(offsets, uint32_t(byte)) - offsets.begin()), units);
   }
 };
 
@@ -407,8 +410,10 @@ void Canvas::text_line(const TextLayout& layout, size_t line, Point at, Color co
     double x = place.x;
     double y = place.y;
     cairo_user_to_device(cairo_, &x, &y);
-    const char* const text = pango_layout_get_text(placed.line->layout) + placed.line->start_index;
-    witness->hear({text, size_t(placed.line->length)}, {int32_t(x), int32_t(y), place.width, place.height});
+    const int start = placed.line->start_index;
+    const int end = layout.shaped_->text.byte_of(layout.lines()[line].end);
+    const char* const text = pango_layout_get_text(placed.line->layout);
+    witness->hear({text + start, text + end}, {int32_t(x), int32_t(y), place.width, place.height});
   }
   use_color(cairo_, color);
   cairo_move_to(cairo_, at.x + pango_units_to_double(placed.x), double(at.y) + layout.lines()[line].baseline);

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <filesystem>
 #include <string_view>
 
@@ -30,6 +31,10 @@ std::string file_to_read(const std::string& path) {
   const bool is_own = !path.empty() && path == program_path();
   return is_own ? own_file : path;
 }
+
+static std::atomic<bool> program_is_ours = false;
+bool is_embedded() { return !program_is_ours; }
+void set_own_program() { program_is_ours = true; }
 
 void occupy_standard_files() {
   for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {

@@ -127,7 +127,10 @@ void MessageQueue::wait(Event& other) {
   if (before_waiting && before_waiting()) return;
   if (held_time_ && has_timers()) return advance_clock(*until_next_timer());  // a test doesn't wait for timers
   Event* const both[] = {&arrived_, &other};
-  wait_any(both, held_time_ ? std::nullopt : until_next_timer());  // while a test holds the clock, no timer gets due
+  const auto longest =
+      held_time_ ? std::nullopt : until_next_timer();  // while a test holds the clock, no timer gets due
+  if (const std::shared_ptr<HostLoop> loop = current_host_loop()) wait_any(both, longest, loop);
+  else wait_any(both, longest);
 }
 
 // ---- The descriptor

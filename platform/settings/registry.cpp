@@ -201,16 +201,29 @@ int parse_keys(std::string_view text, Keys& keys) {
   return 0;
 }
 
+// The home folder that the system has on record for the user, for services, which run without HOME.
+std::string home_on_record() {
+  passwd entry;
+  std::vector<char> texts(1024);
+  const auto look = [&] {
+    passwd* found = nullptr;
+    errno = ::getpwuid_r(::getuid(), &entry, texts.data(), texts.size(), &found);
+    return found;
+  };
+  // This opens a file. With despite_shortage it can do so even if this process has no file descriptor left.
+  const passwd* user = despite_shortage(look);
+  while (!user && errno == ERANGE) {
+    texts.resize(texts.size() * 2);
+    user = despite_shortage(look);
+  }
+  return user ? user->pw_dir : "";
+}
+
 std::string config_folder() {
   const char* const config = std::getenv("XDG_CONFIG_HOME");
   if (config && *config) return config;
-  const char* home = std::getenv("HOME");
-  if (!home) {  // this happens when a service runs this program
-    // getpwuid opens a file. With despite_shortage it can do so even if this process has no file descriptor left.
-    const passwd* const user = despite_shortage([] { return ::getpwuid(::getuid()); });
-    home = user ? user->pw_dir : "";
-  }
-  return std::string(home) + "/.config";
+  const char* const home = std::getenv("HOME");
+  return (home ? std::string(home) : home_on_record()) + "/.config";
 }
 
 // The path in an environment variable, or else the path of the file `name` in the user's configuration.

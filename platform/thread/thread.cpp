@@ -4,6 +4,7 @@
 #include <semaphore.h>
 #include <time.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <memory>
@@ -34,10 +35,15 @@ class Event::Waiter {
   // take three.
   class Alarm {
    public:
-    Alarm() { ::sem_init(&rings_, /*between_processes=*/0, /*value=*/0); }
+    explicit Alarm(std::shared_ptr<HostLoop> loop) : loop_(std::move(loop)) {
+      ::sem_init(&rings_, /*between_processes=*/0, /*value=*/0);
+    }
     ~Alarm() { ::sem_destroy(&rings_); }
     Alarm(const Alarm&) = delete;
-    void ring() { ::sem_post(&rings_); }
+    void ring() {
+      if (loop_) loop_->wake();
+      else ::sem_post(&rings_);
+    }
     // Sleeps until the alarm rings. Answers false if the monotonic clock reaches `until` before that. Null: sleeps for
     // ever.
     bool wait(const timespec* until) {
@@ -49,12 +55,14 @@ class Event::Waiter {
     }
 
    private:
+    const std::shared_ptr<HostLoop> loop_;  // what the thread runs in place of sleeping, or null
     sem_t rings_;
   };
 
   // Until listen(), no event knows the thread. The constructor doesn't do this: if memory ran out halfway in it, the
   // destructor wouldn't run.
-  explicit Waiter(std::span<Event* const> events) : events_(events) {}
+  explicit Waiter(std::span<Event* const> events, std::shared_ptr<HostLoop> loop = {})
+      : alarm(std::make_shared<Alarm>(std::move(loop))), events_(events) {}
   ~Waiter() {
     for (Event* event : events_) {
       std::lock_guard lock(event->mutex_);
@@ -67,7 +75,7 @@ class Event::Waiter {
       event->waiters_.push_back(this);
     }
   }
-  const std::shared_ptr<Alarm> alarm = std::make_shared<Alarm>();
+  const std::shared_ptr<Alarm> alarm;
 
  private:
   const std::span<Event* const> events_;
@@ -112,6 +120,20 @@ int wait_any(std::span<Event* const> events, std::optional<std::chrono::millisec
       if (events[i]->take()) return int(i);
   } while (waiter.alarm->wait(time ? &until : nullptr));
   return -1;
+}
+
+void wait_any(std::span<Event* const> events, std::optional<std::chrono::milliseconds> time,
+              const std::shared_ptr<HostLoop>& loop) {
+  Event::Waiter waiter(events, loop);
+  waiter.listen();
+  if (std::ranges::none_of(events, &Event::take)) loop->run_once(time);
+}
+
+static std::atomic<std::shared_ptr<HostLoop> (*)()> find_host_loop = nullptr;
+void set_host_loops(std::shared_ptr<HostLoop> (*current)()) { find_host_loop = current; }
+std::shared_ptr<HostLoop> current_host_loop() {
+  const auto find = find_host_loop.load();
+  return find ? find() : nullptr;
 }
 
 int64_t Clock::utc_micro() const { return read_clock(CLOCK_REALTIME) / 1000; }

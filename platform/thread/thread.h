@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -15,6 +16,7 @@ namespace kx {
 // Threads wait for an event until another thread sets it. The event stays set until reset(), or, when made `automatic`,
 // until one waiting thread has seen it. An event uses no resource of the system that could run out: an application that
 // has no file descriptors left must still be able to report that.
+class HostLoop;
 class Event {
  public:
   explicit Event(bool automatic = false) : automatic_(automatic) {}
@@ -25,6 +27,8 @@ class Event {
 
  private:
   friend int wait_any(std::span<Event* const>, std::optional<std::chrono::milliseconds>);
+  friend void wait_any(std::span<Event* const>, std::optional<std::chrono::milliseconds>,
+                       const std::shared_ptr<HostLoop>&);
   class Waiter;  // a thread that waits
   bool take();   // answers whether the event was set; resets an automatic event
   const bool automatic_;
@@ -35,6 +39,22 @@ class Event {
 
 // Waits for several events at once. Answers the index of the first one that is set, -1 when the time is over.
 int wait_any(std::span<Event* const> events, std::optional<std::chrono::milliseconds> time = {});
+
+// A main loop of the program that has a runtime in it. If such a loop has called this thread, it goes on while the
+// thread waits for messages, or the program's windows would look dead.
+class HostLoop {
+ public:
+  virtual ~HostLoop() = default;
+  virtual void wake() = 0;  // from any thread
+  // Does what is due; if there is nothing, waits for it no longer than this.
+  virtual void run_once(std::optional<std::chrono::milliseconds>) = 0;
+};
+// Also returns whenever the loop has done something.
+void wait_any(std::span<Event* const> events, std::optional<std::chrono::milliseconds> time,
+              const std::shared_ptr<HostLoop>&);
+// The loop that has called this thread; null when none has. Who knows the loops of some kind says how to find them.
+std::shared_ptr<HostLoop> current_host_loop();
+void set_host_loops(std::shared_ptr<HostLoop> (*current)());
 
 // All parts of this program ask the current clock for the time, so a test can set it.
 class Clock {

@@ -98,4 +98,7 @@ class Desktop {
 
 inline Desktop& desktop() { return Desktop::of_thread(); }
 
+// The library that brings windows to the desktop. Null when it, or one that it needs, can't be loaded.
+void* load_display();
+
 }  // namespace kx::ui

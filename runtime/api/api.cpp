@@ -137,11 +137,11 @@ void throw_pending(ObThis* s) {
 
 // What stands behind a host's FNRuntime.
 struct HostedRuntime {
-  HostedRuntime(ObThis* s, std::shared_ptr<MessageQueue> queue) : session(s), queue(std::move(queue)) {}
+  HostedRuntime(ObThis* s, std::shared_ptr<MessageQueue> queue) : session(s), use(s->use), queue(std::move(queue)) {}
 
   std::atomic<ObThis*> session;               // null when it has ended
+  const std::shared_ptr<SessionUse> use;      // its `host` is the thread that has a turn now
   const std::shared_ptr<MessageQueue> queue;  // of the thread that has made the runtime
-  OneThread thread;                           // the thread that has a turn now
   pthread_t user = ::pthread_self();          // the thread that has last had a turn
 
   // Listed variables (OBPlace) whose answers the host has freed, until the session forgets them.
@@ -209,16 +209,16 @@ void forget(FNRuntime* runtime) {
 std::shared_ptr<MessageQueue> queue_of(FNRuntime* runtime) { return find(runtime)->queue; }
 
 Turn::Turn(FNRuntime* runtime) : runtime_(find(runtime)), session(runtime_->session) {
-  if (!runtime_->thread.enter()) fail("the runtime is at work on another thread");
+  if (!runtime_->use->host.enter()) fail("the runtime is at work on another thread");
   if (const char* const refusal = runtime_->refusal(session)) {
-    runtime_->thread.leave();
+    runtime_->use->host.leave();
     fail(refusal);
   }
   runtime_->user = ::pthread_self();
   runtime_->forget_dropped();
 }
 
-Turn::~Turn() { runtime_->thread.leave(); }
+Turn::~Turn() { runtime_->use->host.leave(); }
 
 const OBPlace* add_place(ObThis* s, std::shared_ptr<OBPlace> place) {
   const OBPlace* const handle = new_lent_handle<const OBPlace>();

@@ -30,7 +30,8 @@ constexpr std::u16string_view reason_names[] = {u"OB_CMP_DONTCOMPILE", u"OB_CMP_
 // when it was compiled.
 class CompilePlanner {
  public:
-  CompilePlanner(ObThis* s, const Dependents& dependents, CompileExtent extent);
+  // `with_lacking`: objects that mention something which no library of the session has are out of date, too.
+  CompilePlanner(ObThis* s, const Dependents& dependents, CompileExtent extent, bool with_lacking);
   void edited(const LibraryObject&);
   CompileList run();
 
@@ -67,13 +68,14 @@ class CompilePlanner {
   ObThis* const s_;
   const Dependents& dependents_;
   const bool everything_;
+  const bool with_lacking_;
   std::deque<Node> nodes_;  // in the order of the library list
   std::unordered_map<std::u16string, Node*, NameHash, NameEqual> by_name_;
   std::vector<Node*> order_;  // all objects, ancestors first
 };
 
-CompilePlanner::CompilePlanner(ObThis* s, const Dependents& dependents, CompileExtent extent)
-    : s_(s), dependents_(dependents), everything_(extent == CompileExtent::everything) {
+CompilePlanner::CompilePlanner(ObThis* s, const Dependents& dependents, CompileExtent extent, bool with_lacking)
+    : s_(s), dependents_(dependents), everything_(extent == CompileExtent::everything), with_lacking_(with_lacking) {
   for (const Dependents::Object& object : dependents.objects()) {
     Node& node = nodes_.emplace_back(Node{object.library, object.entry, object.head.get(), object.has_source});
     by_name_.emplace(std::u16string(object_name(object.entry)), &node);
@@ -123,7 +125,7 @@ void CompilePlanner::look_at_ancestors(Node& node) {
     const std::u16string_view name = node.group->constants.text(symbol.name);
     Node* const ancestor = find(name);
     if (!ancestor) {
-      if (!is_built_in(name)) missing = true;
+      if (with_lacking_ && !is_built_in(name)) missing = true;
       continue;
     }
     look_at_ancestors(*ancestor);
@@ -161,7 +163,7 @@ void CompilePlanner::look_at_references(Node& node) {
     Node* used = find(name);                             // objects are variables, too
     if (!used && variable) used = application_of(node);  // the application declares all other global variables
     if (used == &node) continue;
-    if (!used && is_built_in(name)) continue;
+    if (!used && (!with_lacking_ || is_built_in(name))) continue;
     if (used) {
       look_at_ancestors(*used);
       list(*used);
@@ -216,7 +218,7 @@ CompileList CompilePlanner::run() {
 
 CompileList ob_build_ordered_compile_list(ObThis* s, CompileExtent extent, std::span<const LibraryObject> edited) {
   const Dependents dependents(s);
-  CompilePlanner planner(s, dependents, extent);
+  CompilePlanner planner(s, dependents, extent, /*with_lacking=*/true);
   for (const LibraryObject& object : edited) planner.edited(object);
   CompileList list = planner.run();
   if (extent == CompileExtent::changed) return list;
@@ -229,7 +231,7 @@ CompileList ob_build_ordered_compile_list(ObThis* s, CompileExtent extent, std::
 }
 
 CompileList ob_outdated_objects(ObThis* s, const Dependents& dependents) {
-  return CompilePlanner(s, dependents, CompileExtent::changed).run();
+  return CompilePlanner(s, dependents, CompileExtent::changed, /*with_lacking=*/false).run();
 }
 
 // ---- Which class descends from which

@@ -36,7 +36,7 @@ enum class CompileExtent : uint8_t { changed, everything, changed_and_data_objec
 
 // Looks at the compiled entries of the session's libraries. The objects in `edited` count as changed.
 CompileList ob_build_ordered_compile_list(ObThis*, CompileExtent, std::span<const LibraryObject> edited = {});
-// What is out of date, without any change.
+// What is out of date without any change. Whatever lacks something isn't: it may belong to another list of libraries.
 CompileList ob_outdated_objects(ObThis*, const class Dependents&);
 
 // All windows, menus, user objects or applications (an ObjectKind) of the session's libraries, each with the place of

@@ -15,10 +15,10 @@ namespace kx {
 
 namespace {
 
-// The error that the caller gets if a call has failed without an exception. A call that was broken off, since its
-// session is halted, may have done a part of its work: the caller can tell this from a fault in a script.
+// The error that the caller gets if a call has failed without an exception. A call that was broken off may have done a
+// part of its work: the caller can tell this from a fault in a script.
 ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
-  const uint32_t message = s->engine.halt_flag() ? uint32_t(err_request_aborted) : remote_failure(kind);
+  const uint32_t message = s->links->broken_off ? uint32_t(err_request_aborted) : remote_failure(kind);
   ErrorStruct error;
   rt_fill_error_location(s, error, format_message(int(message), unknown_member),
                          int32_t(rt_normalize_error_id(message)));
@@ -30,7 +30,7 @@ ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
 ErrorStruct ob_describe_exception(ObThis* s, OB_OBJECT_BASE* exception, RemoteCall::Kind kind) {
   namespace field = ids::runtimeerror;
   ErrorStruct error = failure(s, kind);
-  if (!exception || s->engine.halt_flag()) return error;  // a halt breaks off waits, which then throw exceptions
+  if (!exception || s->links->broken_off) return error;  // a halt breaks off waits, which then throw exceptions
   const auto is_a = [&](uint16_t type) { return object_is_a(s, exception, class_handle(s->typedef_group_id, type)); };
   if (is_a(ids::type::throwable) && !ob_get_string_field(exception, field::text).empty())
     error.text = ob_get_string_field(exception, field::text);

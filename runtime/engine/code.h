@@ -16,6 +16,7 @@
 //   to show    A slot shows a value if it points to the text, array or other payload of a variable and doesn't own that
 //              payload.
 #pragma once
+#include <atomic>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -68,6 +69,19 @@ struct DecodedCode {
   const At& where(const Ins* ip) const { return at[ip - code.data()]; }
 };
 
+// Code that is made while other sessions may be running the routine. They see all of it or none.
+class LateCode {
+ public:
+  LateCode() = default;
+  ~LateCode() { delete get(); }
+  LateCode(const LateCode&) = delete;
+  const DecodedCode* get() const { return code_.load(std::memory_order_acquire); }
+  void publish(DecodedCode code) { code_.store(new DecodedCode(std::move(code)), std::memory_order_release); }
+
+ private:
+  std::atomic<const DecodedCode*> code_ = nullptr;
+};
+
 // What each frame of a routine has in its slots.
 struct FrameLayout {
   std::vector<OBDATA> initial;          // what the slots behind slot 0 begin as: parameters, variables, constants
@@ -104,10 +118,10 @@ struct DecodedRoutine {
   uint16_t index = 0xFFFF;      // its own place in the class's list of routines
 
   DecodedCode lean;
-  std::unique_ptr<DecodedCode> hooked;  // this and the next two are made when first needed
-  std::unique_ptr<DecodedCode> for_calls;
-  std::unique_ptr<DecodedCode> for_lines;
-  bool watched = false;  // at least one of those three is there
+  LateCode hooked;  // this and the next two are made when first needed
+  LateCode for_calls;
+  LateCode for_lines;
+  std::atomic<bool> watched = false;  // at least one of those three is there
   FrameLayout frame;
   // What a call copies into the slots behind the parameters: the rest of frame.initial, from `copied` to `copied_end`.
   // Both are null if there are neither variables nor constants.
@@ -141,11 +155,13 @@ struct DecodedRoutine {
     return reference & pool_of_group ? group_at(pc)->constants : source->constants;
   }
 
-  std::unique_ptr<DecodedCode>& other_code(Decoding kind) {  // the code of a decoding that isn't lean
+  LateCode& other_code(Decoding kind) {  // the code of a decoding that isn't lean
     if (kind == Decoding::hooked) return hooked;
     return kind == Decoding::calls ? for_calls : for_lines;
   }
-  const DecodedCode& code_of(const Ins* ip) const { return watched ? watched_code_of(ip) : lean; }
+  const DecodedCode& code_of(const Ins* ip) const {
+    return watched.load(std::memory_order_relaxed) ? watched_code_of(ip) : lean;
+  }
   [[gnu::pure]] const DecodedCode& watched_code_of(const Ins*) const;
 };
 

@@ -1,6 +1,7 @@
 // What a session's application has open, and how all of it is closed.
 #include "runtime/events/app_info.h"
 
+#include "platform/file/program.h"
 #include "platform/message/endpoint.h"
 #include "runtime/events/window_layer.h"
 #include "runtime/typedef/ids/graphicobject.h"
@@ -11,6 +12,7 @@ namespace kx {
 AppInfo* FN_Init(ObThis* s, bool hosted) {
   s->app_info = std::make_shared<AppInfo>();
   s->app_info->hosted = hosted;
+  if (!hosted) set_own_program();
   return s->app_info.get();
 }
 

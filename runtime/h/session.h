@@ -14,6 +14,7 @@
 #include "runtime/h/group.h"
 #include "runtime/h/native.h"
 #include "runtime/h/object.h"
+#include "runtime/h/session_use.h"
 
 namespace kx {
 
@@ -201,7 +202,8 @@ struct ObThis {
   ObDispatchHandler* dispatch_handler = nullptr;
   std::recursive_mutex critical_section;  // only used in a session without a parent: see ob_enter_critical_section
   ObThis* parent = nullptr;               // the session that has the built-in classes of this one; null: it has its own
-  std::atomic<pthread_t> owner_thread{0};   // 0: any thread may run the session
+  const std::shared_ptr<SessionUse> use = std::make_shared<SessionUse>();
+  std::atomic<pthread_t>& owner_thread = use->owner;
   std::atomic<bool> on_own_thread{false};   // a thread serves this session alone
   std::atomic<bool> delete_on_exit{false};  // that thread destroys the session at its end
   std::shared_ptr<SessionLinks> links;

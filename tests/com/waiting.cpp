@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "platform/com/com.h"
+#include "platform/file/program.h"
 
 using namespace kx::com;
 
@@ -95,6 +96,47 @@ TEST_F(WaitingForOthers, ANestedCallHasNoTimeOut) {
     return result;
   })));
   EXPECT_EQ(call(far.get(), {&back, 1}), S_FALSE);
+}
+
+// In place of a crash, as within the process.
+TEST_F(WaitingForOthers, NullsAreRefused) {
+  const OLECHAR* const name = u"f";
+  const OLECHAR* const none = nullptr;
+  DISPID id;
+  DISPPARAMS lacking{nullptr, nullptr, 1, 0};
+  const HRESULT results[] = {far->GetIDsOfNames(&IID_NULL, nullptr, 1, 0, &id),
+                             far->GetIDsOfNames(&IID_NULL, &none, 1, 0, &id),
+                             far->GetIDsOfNames(&IID_NULL, &name, 1, 0, nullptr),
+                             far->Invoke(0, &IID_NULL, 0, DISPATCH_METHOD, &lacking, nullptr, nullptr, nullptr),
+                             far->GetTypeInfoCount(nullptr),
+                             far->GetTypeInfo(0, 0, nullptr)};
+  for (const HRESULT result : results) EXPECT_TRUE(result == E_INVALIDARG || result == E_POINTER);
+}
+
+constexpr CLSID ending = {0x2C1B7F60, 0x51D3, 0x4E0B, {0x9A, 0x1F, 0x63, 0x0D, 0x58, 0x77, 0x21, 0xE4}};
+
+// The process that the next test starts: it ends as soon as it has answered.
+TEST(EndingServer, DISABLED_AnswersOnce) {
+  bool ended = false;
+  const Ref object(new Function([&](std::span<VARIANT>) {
+    ended = true;
+    return S_FALSE;
+  }));
+  uint32_t cookie;
+  if (RegisterActiveObject(&ending, static_cast<IDispatch*>(object.get()), CLSCTX_SERVER, &cookie) != S_OK) return;
+  while (!ended) CoServeCalls(1000);
+}
+
+TEST_F(WaitingForOthers, TheLastAnswerOfAProcessArrives) {
+  for (int round = 0; round < 15; ++round) {
+    std::jthread server([] {
+      const std::string command = "'" + kx::program_path() + "' --gtest_also_run_disabled_tests";
+      (void)!std::system((command + " --gtest_filter='EndingServer.*' >/dev/null").c_str());
+    });
+    Ref<IUnknown> found;
+    while (GetActiveObject(&ending, found.out()) != S_OK) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    ASSERT_EQ(call(query<IDispatch>(found.get()).get()), S_FALSE) << round;
+  }
 }
 
 }  // namespace

@@ -218,6 +218,26 @@ TEST_F(Component, DefinitionsByName) {
   EXPECT_LT(session->FindClassDefinition(str("n_none"), type.out()), 0);
 }
 
+// Each call is refused or right, and so are the values and the releases around it.
+TEST_F(Component, ThreadsDoNotWaitForEachOther) {
+  const auto add_up = [this] {
+    for (int i = 1; i <= 2000; ++i) {
+      Ptr<KXIArgument> argument;
+      Ptr<KXIValue> one, result;
+      int32_t half = 0;
+      if (CreateKXIValue(KXI_LONG, session, one.out()) < 0 || one->SetLong(i) < 0) continue;
+      if (CreateKXIArgument(one, KXI_BY_VALUE, argument.out()) < 0) continue;
+      KXIArgument* const given[] = {argument};
+      if (account->InvokeByName(str("divide"), given, 1, result.out(), nullptr, nullptr) < 0) continue;
+      EXPECT_TRUE(result->GetLong(&half) < 0 || half == 5 / i);
+    }
+  };
+  std::thread other(add_up);
+  add_up();
+  other.join();
+  EXPECT_EQ(call("divide", {{number(2), KXI_READ_ONLY}}), "2");
+}
+
 TEST_F(Component, PropertiesAndMethodsByName) {
   const Ptr<KXIValue> total = value(KXI_LONG), word = value(KXI_ANY), date = value(KXI_DATE);
   EXPECT_EQ(ask(total, &KXIValue::GetLong), INT32_MAX);

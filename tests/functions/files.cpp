@@ -66,10 +66,10 @@ TEST_F(Files, AreReadLineByLineWhateverTheyHold) {
       {times("a", 65535) + "\r\nb", "32765:32765 32765:32765 5:5 1:1", "65535:65535 1:1"},
       {"\xEF\xBB\xBF" + times("€", 40000) + "\nb", "32765:32765 21705:7235 1:1", "120000:40000 1:1"},
       {"\xFE\xFF" + times("\0a"s, 40000) + "\0\n\0b"s, "32765:32765 14470:7235 2:1", "80000:40000 2:1"},
-      {times("a\xE9", 20000) + "\nb", "-1:0 -1:0 1:1", "-1:0 1:1"},  // not in the file's encoding
+      {times("a\xE9", 20000) + "\nb", "104", "104"},  // not in the file's encoding
       {"\xEF\xBB\xBF"
        "a\xE9",
-       "-1:0", "104"},
+       "104", "104"},
   };
   const auto lines = [&](const std::string& read, const std::string& lock) {
     return run("f = fileopen('f', linemode, read, " + lock + ")\n try\n while true\n n = " + read +

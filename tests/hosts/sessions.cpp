@@ -247,5 +247,33 @@ end event
   FN_PluginStop(plugin);
 }
 
+TEST_F(SessionThreads, PluginsEndWhateverTheyHavePosted) {
+  create(R"(
+event open
+   n_part far
+   sharedobjectregister("n_part", "far")
+   sharedobjectget("far", far)
+   far.post forever()
+   post again()
+   messagebox("", string(printsetprinter("PDF")))
+end event
+subroutine again ()
+   post again()
+end subroutine
+-- n_part.sru --
+global type n_part from nonvisualobject
+end type
+subroutine forever ()
+   while true
+   end while
+end subroutine
+)");
+  Plugin plugin;
+  ASSERT_EQ(FN_PluginStart({{.application = u"demo", .libraries = libraries}}, plugin), plugin_started);
+  EXPECT_EQ(seen, "-1\n");  // that printer writes files
+  FN_PluginStop(plugin);
+  EXPECT_EQ(plugin.runtime, nullptr);
+}
+
 }  // namespace
 }  // namespace kx

@@ -1,6 +1,7 @@
 // The debug trace, events and clocks, external libraries, identifiers.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
@@ -9,6 +10,7 @@
 #include "platform/library/modules.h"
 #include "platform/text/guid.h"
 #include "platform/thread/thread.h"
+#include "platform/trace/log.h"
 #include "platform/trace/trace.h"
 #include "tests/platform/temp_folder.h"
 
@@ -86,6 +88,38 @@ TEST(ClockTest, CanBeSet) {
   EXPECT_LE(datetime_now().year, 70);
   set_clock(nullptr);
   EXPECT_GE(current_clock().utc_micro(), before);
+}
+
+// Ten lines of a kind in a minute, and then their count; and nothing that a terminal would obey.
+TEST(LogTest, ToldOftenByStrangers) {
+  struct Hand final : Clock {
+    int64_t elapsed_nano() const override { return seconds * 1'000'000'000; }
+    int64_t seconds = 1000;
+  } clock;
+  set_clock(&clock);
+  const auto written = [](const auto& work) {
+    testing::internal::CaptureStderr();
+    work();
+    return testing::internal::GetCapturedStderr();
+  };
+  const std::string first = written([] {
+    for (int i = 0; i < 13; ++i)
+      write_log_sparingly(u"eve\x9b"
+                          u"31m\x85\x1b]\x7f is refused",
+                          /*kind=*/u"refused");
+    write_log_counts();
+  });
+  EXPECT_EQ(std::ranges::count(first, '\n'), 10);
+  EXPECT_NE(first.find(" eve 31m  ]  is refused\n"), std::string::npos) << first;
+  clock.seconds += 61;
+  EXPECT_NE(written([] { write_log_counts(); }).find(" 3 more like this: eve"), std::string::npos);
+  EXPECT_EQ(written([] { write_log_counts(/*all=*/true); }), "");
+  const std::string last = written([] {
+    for (int i = 0; i < 11; ++i) write_log_sparingly(u"refused");
+    write_log_counts(/*all=*/true);
+  });
+  EXPECT_NE(last.find(" 1 more like this: refused"), std::string::npos) << last;
+  set_clock(nullptr);
 }
 
 TEST(ModuleTest, FindsLibrariesByTheirOldNames) {

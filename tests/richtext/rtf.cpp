@@ -54,6 +54,11 @@ TEST(Rtf, Texts) {
       {R"(\u8364?a{\uc2\u8364\'80xb}\u-10179?\u-8704?\uc0\u65 c)", "€a€b😀Ac"},
       {R"(a{\*\unknown b{c}\bin3 }}}}{\info d}\unknown12 e{\v f})", "ae"},
       {R"({\field{\*\fldinst HYPERLINK "x"}{\fldrslt link}})", "link"},
+      {R"(a{\field{\*\fldinst{HYPERLINK "x"}}{\*\fldrslt{ b}}}c)", "a bc"},
+      {R"({\field{\*\fldinst MERGEFIELD a}{\*\fldrslt 1}})", "1"},
+      {R"(A\cell\pard\itap2 b\nestcell\pard\itap2 c\nestcell{\*\nesttableprops\trowd\nestrow}{\nonesttables\par}d\nestcell)"
+       R"({\*\nesttableprops\nestrow}\pard\itap1\cell E\cell\cell\row F\cell G\cell\row)",
+       "A\r\nb\tc\r\nd\r\nE\t\r\nF\tG"},
       {R"({\field{\*\fldinst { MERGEFIELD "a b" \\* X}}{\fldrslt 1}}{\field{\*\fldinst MERGEFIELD "A B"}})", "11"},
       {R"(a{\pict\wmetafile8 0100}\par\par)", "a\r\n"},
   };

@@ -36,11 +36,14 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   }
 
   KXRESULT GetItem(const int32_t* subscripts, int32_t count, KXIValue** out) override {
-    const OBDATA* const found = item(subscripts, count);
+    const Turn turn(home);
+    const OBDATA* const found = turn ? item(subscripts, count) : nullptr;
     if (!found) return nothing(out);
     return new_value(*found, session, out);
   }
   KXRESULT SetItem(const int32_t* subscripts, int32_t count, KXIValue* value) override {
+    const Turn turn(home);
+    if (!turn) return fail;
     OBDATA* const found = item(subscripts, count);
     const OBDATA* const given = node_of(value, s);
     if (!found || !given) return fail;
@@ -48,26 +51,33 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
     return 0;
   }
   KXRESULT GetBoundsCount(int32_t* out) override {
-    if (!s) return fail;
+    const Turn turn(home);
+    if (!turn || !s) return fail;
     return answer(out, node.array->dimensions);
   }
   KXRESULT GetBoundsList(KXIArrayBoundsList** out) override {
-    if (!s || CreateKXIArrayBoundsList(out) < 0) return nothing(out);
+    const Turn turn(home);
+    if (!turn || !s || CreateKXIArrayBoundsList(out) < 0) return nothing(out);
     // The list holds the bounds that are appended, and ends them.
     for (const ArrayBound& bound : ob_get_array_info(*node.array)) (*out)->Append(new Bounds(bound));
     return 0;
   }
   KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
   KXRESULT Clone(KXIArray** out) override {
-    if (!s) return nothing(out);
+    const Turn turn(home);
+    if (!turn || !s) return nothing(out);
     return new_array(node, session, out);
   }
   KXRESULT GetDataNode(KXINode** out) override {
-    if (!s) return fail;
+    const Turn turn(home);
+    if (!turn || !s) return fail;
     return answer(out, for_native_code(&node));  // the same address, under the type that extensions know
   }
 
  private:
+  void end() override {
+    end_at_home(home, [this] { delete this; });
+  }
   OBDATA* item(const int32_t* subscripts, int32_t count) {
     if (!s || !subscripts || count != node.array->dimensions) return nullptr;
     const int64_t number = ob_array_get_index_from_subs(*node.array, {subscripts, size_t(count)});
@@ -79,7 +89,8 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
 // With `bounded` false, the new array begins at 1 and has as many items as the bounds would give it.
 KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item_class, bool bounded, KXISession* session,
                     KXIArray** out) {
-  ObThis* const s = runtime_of(session);
+  const Turn turn(home_of(session));
+  ObThis* const s = turn ? runtime_of(session) : nullptr;
   const uint16_t type = handle_class(item_class);
   if (!s || !list || type == type_void || type == no_class) return nothing(out);
 
@@ -104,7 +115,8 @@ KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item_class, bool bou
 
 // The class as a type for items. Without a class of that name it is no_class, which make_array refuses.
 OB_CLASS_HNDL class_named(KXIString* name, KXISession* session) {
-  ObThis* const s = runtime_of(session);
+  const Turn turn(home_of(session));
+  ObThis* const s = turn ? runtime_of(session) : nullptr;
   const std::optional<std::u16string_view> text = text_of(name);
   if (!s || !text) return ClassPlace().handle();
   return ob_find_class(s, to_lower(*text)).handle();
@@ -114,7 +126,7 @@ OB_CLASS_HNDL class_named(KXIString* name, KXISession* session) {
 
 KXRESULT new_bounds(ArrayBound bound, KXIArrayBounds** out) { return create<Bounds>(out, bound); }
 KXRESULT new_array(const OBDATA& node, KXISession* session, KXIArray** out) {
-  return create<Array>(out, node, session);
+  return create_in<Array>(session, out, node, session);
 }
 
 OBDATA* node_of(KXIArray* given, ObThis* s) {
@@ -149,5 +161,5 @@ KXRESULT CreateKXIUnboundedArrayOfObject(KXIArrayBoundsList* bounds, KXIString* 
 KXRESULT CreateKXIArrayRuntime(KXINode* node, KXISession* session, KXIArrayRuntime** out) {
   if (!node) return nothing(out);
   const OBDATA& value = *from(node);  // the opposite of for_native_code()
-  return create<Array>(out, value, session);
+  return create_in<Array>(session, out, value, session);
 }

@@ -31,9 +31,19 @@ KXRESULT wrap(Shared<inspect::ArrayBoundsDefinition> bounds, KXISession*, KXIArr
 template <class Definition, class Main>
 class Face : public Counted<Main> {
  public:
-  Face(Shared<Definition> definition, KXISession* session) : session_(session), d(std::move(definition)) {}
+  Face(Shared<Definition> definition, KXISession* session)
+      : session_(session), home_(home_of(session)), d(std::move(definition)) {}
 
  protected:
+  void end() override {
+    end_at_home(home_, [this] { delete this; });
+  }
+  // For functions of the definition, which look into the session.
+  template <class Work>
+  KXRESULT in_turn(Work&& work) {
+    const Turn turn(home_);
+    return turn ? work() : fail;
+  }
   template <class Items, class Item>
   KXRESULT item(const Items& items, int32_t index, Item** out) {
     if (size_t(index) >= items.size()) return nothing(out);  // answers null, as a failure
@@ -52,6 +62,7 @@ class Face : public Counted<Main> {
   }
 
   const Held<KXISession> session_;
+  const std::shared_ptr<Home> home_;
   const Shared<Definition> d;  // the definition, from which nearly every line below answers
 };
 
@@ -59,18 +70,26 @@ class Face : public Counted<Main> {
 template <class Base>
 struct WithProperties : Base {
   using Base::Base;
-  KXRESULT GetPropertyCount(int32_t* out) override { return answer(out, this->d->properties().items.size()); }
+  KXRESULT GetPropertyCount(int32_t* out) override {
+    return this->in_turn([&] { return answer(out, this->d->properties().items.size()); });
+  }
   KXRESULT GetPropertyName(int32_t index, KXIString** out) override {
+    const Turn turn(this->home_);
+    if (!turn) return fail;
     const auto all = this->d->properties().items;
     if (size_t(index) >= all.size()) return nothing(out);
     return answer_text(out, all[index].first);
   }
   KXRESULT GetPropertyValue(int32_t index, KXIString** out) override {
+    const Turn turn(this->home_);
+    if (!turn) return fail;
     const auto all = this->d->properties().items;
     if (size_t(index) >= all.size()) return nothing(out);
     return answer_text(out, all[index].second);
   }
   KXRESULT GetProperty(KXIString* name, int32_t* index, KXIString** value) override {
+    const Turn turn(this->home_);
+    if (!turn) return fail;
     const auto all = this->d->properties().items;
     const auto has_name = [name](const auto& property) { return property.first == text_of(name); };
     const auto found = std::ranges::find_if(all, has_name);
@@ -113,21 +132,46 @@ struct Enumeration final : TypeFace<inspect::EnumerationDefinition, KXIEnumerati
 
 struct Class final : WithProperties<TypeFace<ClassDefinition, KXIClassDef>> {
   using WithProperties::WithProperties;
-  KXRESULT GetAncestor(KXIClassDef** out) override { return wrap(d->ancestor(), session_, out); }
-  KXRESULT GetParentClass(KXIClassDef** out) override { return wrap(d->parent_class(), session_, out); }
+  KXRESULT GetAncestor(KXIClassDef** out) override {
+    return in_turn([&] { return wrap(d->ancestor(), session_, out); });
+  }
+  KXRESULT GetParentClass(KXIClassDef** out) override {
+    return in_turn([&] { return wrap(d->parent_class(), session_, out); });
+  }
   KXRESULT IsAutoinstantiate(int32_t* out) override { return answer(out, d->is_autoinstantiate); }
-  KXRESULT GetNestedClass(int32_t i, KXIClassDef** out) override { return item(d->nested_classes(), i, out); }
-  KXRESULT GetNestedClassList(KXIClassDefList** out) override { return list(d->nested_classes(), out); }
-  KXRESULT GetNestedClassCount(int32_t* out) override { return answer(out, d->nested_classes().size()); }
-  KXRESULT GetVariable(int32_t i, KXIVariableDef** out) override { return item(d->variables(), i, out); }
-  KXRESULT GetVariableList(KXIVariableDefList** out) override { return list(d->variables(), out); }
-  KXRESULT GetVariableCount(int32_t* out) override { return answer(out, d->variables().size()); }
-  KXRESULT GetScript(int32_t i, KXIScriptDef** out) override { return item(d->scripts(), i, out); }
-  KXRESULT GetScriptList(KXIScriptDefList** out) override { return list(d->scripts(), out); }
-  KXRESULT GetScriptCount(int32_t* out) override { return answer(out, d->scripts().size()); }
-  KXRESULT GetBinaryText(KXIString** out) override { return answer_text(out, d->binary_text()); }
+  KXRESULT GetNestedClass(int32_t i, KXIClassDef** out) override {
+    return in_turn([&] { return item(d->nested_classes(), i, out); });
+  }
+  KXRESULT GetNestedClassList(KXIClassDefList** out) override {
+    return in_turn([&] { return list(d->nested_classes(), out); });
+  }
+  KXRESULT GetNestedClassCount(int32_t* out) override {
+    return in_turn([&] { return answer(out, d->nested_classes().size()); });
+  }
+  KXRESULT GetVariable(int32_t i, KXIVariableDef** out) override {
+    return in_turn([&] { return item(d->variables(), i, out); });
+  }
+  KXRESULT GetVariableList(KXIVariableDefList** out) override {
+    return in_turn([&] { return list(d->variables(), out); });
+  }
+  KXRESULT GetVariableCount(int32_t* out) override {
+    return in_turn([&] { return answer(out, d->variables().size()); });
+  }
+  KXRESULT GetScript(int32_t i, KXIScriptDef** out) override {
+    return in_turn([&] { return item(d->scripts(), i, out); });
+  }
+  KXRESULT GetScriptList(KXIScriptDefList** out) override {
+    return in_turn([&] { return list(d->scripts(), out); });
+  }
+  KXRESULT GetScriptCount(int32_t* out) override {
+    return in_turn([&] { return answer(out, d->scripts().size()); });
+  }
+  KXRESULT GetBinaryText(KXIString** out) override {
+    return in_turn([&] { return answer_text(out, d->binary_text()); });
+  }
   KXRESULT FindMatchingFunction(KXIString* name, KXIStringList* types, KXIScriptDef** out) override {
-    if (!text_of(name) || !types) return nothing(out);
+    const Turn turn(home_);
+    if (!turn || !text_of(name) || !types) return nothing(out);
     std::vector<std::u16string> texts;
     for (KXIString* type : items_of(*types)) texts.emplace_back(text_of(type).value_or(u""));
     return wrap(d->FindMatchingFunction(*text_of(name), texts), session_, out);
@@ -149,12 +193,16 @@ struct Script final : WithProperties<Face<ScriptDefinition, KXIScriptDef>> {
   KXRESULT GetName(KXIString** out) override { return answer_text(out, d->name); }
   KXRESULT GetSignature(KXIString** out) override { return answer_text(out, d->signature); }
   KXRESULT GetKind(int32_t* out) override { return answer(out, !d->is_event); }  // 0: an event, 1: a function
-  KXRESULT GetReturnType(KXITypeDef** out) override { return wrap(d->return_type(), session_, out); }
+  KXRESULT GetReturnType(KXITypeDef** out) override {
+    return in_turn([&] { return wrap(d->return_type(), session_, out); });
+  }
   KXRESULT GetReturnCardinality(KXICardinalityDef** out) override {  // no function returns an array
     return wrap(std::make_shared<VariableCardinalityDefinition>(/*bounds=*/std::nullopt), session_, out);
   }
   KXRESULT GetVtableId(int32_t* out) override { return answer(out, d->slot); }
-  KXRESULT GetSource(KXIString** out) override { return answer_text(out, d->source()); }
+  KXRESULT GetSource(KXIString** out) override {
+    return in_turn([&] { return answer_text(out, d->source()); });
+  }
   KXRESULT IsScripted(int32_t* out) override { return answer(out, d->is_scripted); }
   KXRESULT IsLocallyDefined(int32_t* out) override { return answer(out, d->is_locally_defined); }
   KXRESULT IsLocallyScripted(int32_t* out) override { return answer(out, d->is_locally_scripted); }
@@ -165,13 +213,25 @@ struct Script final : WithProperties<Face<ScriptDefinition, KXIScriptDef>> {
   KXRESULT GetEventId(int32_t* out) override { return answer(out, d->event_id); }
   KXRESULT IsRPCFunction(int32_t* out) override { return answer(out, d->is_rpc); }
   KXRESULT IsExternalEvent(int32_t* out) override { return answer(out, d->is_external_event); }
-  KXRESULT GetArgumentCount(int32_t* out) override { return answer(out, d->arguments().size()); }
-  KXRESULT GetArgument(int32_t i, KXIVariableDef** out) override { return item(d->arguments(), i, out); }
-  KXRESULT GetArgumentList(KXIVariableDefList** out) override { return list(d->arguments(), out); }
+  KXRESULT GetArgumentCount(int32_t* out) override {
+    return in_turn([&] { return answer(out, d->arguments().size()); });
+  }
+  KXRESULT GetArgument(int32_t i, KXIVariableDef** out) override {
+    return in_turn([&] { return item(d->arguments(), i, out); });
+  }
+  KXRESULT GetArgumentList(KXIVariableDefList** out) override {
+    return in_turn([&] { return list(d->arguments(), out); });
+  }
   KXRESULT CopyArguments(KXIVariableDefList** out) override { return GetArgumentList(out); }
-  KXRESULT GetLocalVariableCount(int32_t* out) override { return answer(out, d->local_variables().size()); }
-  KXRESULT GetLocalVariable(int32_t i, KXIVariableDef** out) override { return item(d->local_variables(), i, out); }
-  KXRESULT GetLocalVariableList(KXIVariableDefList** out) override { return list(d->local_variables(), out); }
+  KXRESULT GetLocalVariableCount(int32_t* out) override {
+    return in_turn([&] { return answer(out, d->local_variables().size()); });
+  }
+  KXRESULT GetLocalVariable(int32_t i, KXIVariableDef** out) override {
+    return in_turn([&] { return item(d->local_variables(), i, out); });
+  }
+  KXRESULT GetLocalVariableList(KXIVariableDefList** out) override {
+    return in_turn([&] { return list(d->local_variables(), out); });
+  }
   KXRESULT GetAccess(int32_t* out) override { return answer(out, d->access); }
   KXRESULT GetExceptionCount(int32_t* out) override { return answer(out, d->exception_count); }
 };
@@ -179,11 +239,16 @@ struct Script final : WithProperties<Face<ScriptDefinition, KXIScriptDef>> {
 struct Variable final : WithProperties<Face<VariableDefinition, KXIVariableDef>> {
   using WithProperties::WithProperties;
   KXRESULT GetName(KXIString** out) override { return answer_text(out, d->name); }
-  KXRESULT GetTypeDef(KXITypeDef** out) override { return wrap(d->type(), session_, out); }
+  KXRESULT GetTypeDef(KXITypeDef** out) override {
+    return in_turn([&] { return wrap(d->type(), session_, out); });
+  }
   KXRESULT GetKind(int32_t* out) override { return answer(out, d->kind); }
-  KXRESULT GetCardinality(KXICardinalityDef** out) override { return wrap(d->cardinality(), session_, out); }
+  KXRESULT GetCardinality(KXICardinalityDef** out) override {
+    return in_turn([&] { return wrap(d->cardinality(), session_, out); });
+  }
   KXRESULT GetInitialValue(KXIValue** out) override {
-    ObThis* const s = runtime_of(session_);
+    const Turn turn(home_);
+    ObThis* const s = turn ? runtime_of(session_) : nullptr;
     if (!s) return nothing(out);
     OBDATA value = d->initial_value(s);
     const KXRESULT result = new_value(value, session_, out);
@@ -198,8 +263,12 @@ struct Variable final : WithProperties<Face<VariableDefinition, KXIVariableDef>>
   KXRESULT IsUserDefined(int32_t* out) override { return answer(out, d->is_user_defined); }
   KXRESULT IsControl(int32_t* out) override { return answer(out, d->is_control); }
   KXRESULT HasApplicationClass(int32_t* out) override { return answer(out, d->has_application_class); }
-  KXRESULT GetDimensionCount(int32_t* out) override { return answer(out, d->cardinality()->dimensions()); }
-  KXRESULT GetBoundsKind(int32_t* out) override { return answer(out, d->cardinality()->cardinality); }
+  KXRESULT GetDimensionCount(int32_t* out) override {
+    return in_turn([&] { return answer(out, d->cardinality()->dimensions()); });
+  }
+  KXRESULT GetBoundsKind(int32_t* out) override {
+    return in_turn([&] { return answer(out, d->cardinality()->cardinality); });
+  }
 };
 
 // `Chosen` is the one of the classes above that fits the definition.
@@ -231,7 +300,8 @@ KXRESULT wrap(Shared<VariableCardinalityDefinition> d, KXISession* session, KXIC
 // `find` is the function of features/inspect for this sort of definition.
 template <class Find, class Main>
 KXRESULT look_up(Find find, KXISession* session, KXIString* name, Main** out) {
-  ObThis* const s = runtime_of(session);
+  const Turn turn(home_of(session));
+  ObThis* const s = turn ? runtime_of(session) : nullptr;
   const std::optional<std::u16string_view> text = text_of(name);
   if (!s || !text) return nothing(out);
   const auto found = find(s, *text, /*libraries=*/{});  // the session's own libraries

@@ -109,18 +109,21 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   // A result set also offers its rows to automation.
   KXRESULT QueryInterface(const KXIID& id, void** out) override {
     const bool wants_rows = KXUtil_IsEqualKXIID(id, KXIID_Recordset);
-    if (!out || !alive() || !wants_rows) return Counted::QueryInterface(id, out);
-    const std::lock_guard lock(calling_);
+    if (!out || !wants_rows) return Counted::QueryInterface(id, out);
+    const Turn turn(home);
+    if (!turn || !alive()) return fail;
     const Running running(s);  // the rows may come from an extension
     return new_recordset(s, node.object, out);
   }
 
-  KXRESULT GetPropertyByName(KXIString* name, KXIValue** out) override { return get(find(name), out); }
-  KXRESULT GetPropertyById(int32_t id, KXIValue** out) override { return get(find(id), out); }
-  KXRESULT SetPropertyByName(KXIString* name, KXIValue* value) override { return set(find(name), value); }
-  KXRESULT SetPropertyById(int32_t id, KXIValue* value) override { return set(find(id), value); }
+  KXRESULT GetPropertyByName(KXIString* name, KXIValue** out) override { return get(name, out); }
+  KXRESULT GetPropertyById(int32_t id, KXIValue** out) override { return get(id, out); }
+  KXRESULT SetPropertyByName(KXIString* name, KXIValue* value) override { return set(name, value); }
+  KXRESULT SetPropertyById(int32_t id, KXIValue* value) override { return set(id, value); }
   KXRESULT InvokeByName(KXIString* name, KXIArgument* const* arguments, int32_t count, KXIValue** result,
                         KXIException** why, int32_t* wrong) override {
+    const Turn turn(home);
+    if (!turn) return refuse(why, busy);
     if (!alive()) return refuse(why, u"Build symbol table failed");
     if (!text_of(name)) return refuse(why, u"Badly formed member name value");
     const Member* const member = find(name);
@@ -129,13 +132,16 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   }
   KXRESULT InvokeById(int32_t id, KXIArgument* const* arguments, int32_t count, KXIValue** result, KXIException** why,
                       int32_t* wrong) override {
+    const Turn turn(home);
+    if (!turn) return refuse(why, busy);
     if (!alive()) return refuse(why, u"Build symbol table failed");
     const Member* const member = find(id);
     if (!member) return refuse(why, u"No method for the member id");
     return invoke(*member, arguments, count, result, why, wrong);
   }
   KXRESULT GetIdsOfNames(KXIString* const* names, int32_t count, int32_t* ids) override {
-    if (!names || count <= 0 || !ids) return fail;
+    const Turn turn(home);
+    if (!turn || !names || count <= 0 || !ids) return fail;
     const Member* const member = find(names[0]);
     if (!member) return fail;
     ids[0] = member->id;
@@ -147,12 +153,15 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
 
   // Between BeginCall and EndCall no garbage is collected: that happens when the outermost call ends.
   KXRESULT BeginCall() override {
-    if (!s) return fail;
+    const Turn turn(home);
+    if (!turn || !s) return fail;
     ++begun_;
     ++s->engine.call_level;
     return 0;
   }
   KXRESULT EndCall() override {
+    const Turn turn(home);
+    if (!turn) return fail;
     if (!s || !begun_) return 0;
     const Running last(s);  // collects the garbage at the end of this function, if no other call is left by then
     --begun_;
@@ -163,16 +172,22 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   KXRESULT Reserved13(KXIUnknown** out) override { return share(out, nullptr); }
   KXRESULT GetContext(KXIContext** out) override { return session->GetContext(out); }
   KXRESULT Clone(KXIInstance** out) override {
-    if (!alive()) return nothing(out);
-    return create<Instance>(out, session, node.object);
+    const Turn turn(home);
+    if (!turn || !alive()) return nothing(out);
+    return create_in<Instance>(session, out, session, node.object);
   }
   KXRESULT IsInRuntime(KXIRuntime* runtime, int32_t* out) override {
-    if (!s) return fail;
+    const Turn turn(home);
+    if (!turn || !s) return fail;
     return answer(out, from(runtime) == s);
   }
   KXRESULT GetRuntimeInstance(KXIRuntimeInstance** out) override { return answer(out, for_native_code(node.object)); }
 
  private:
+  static constexpr std::u16string_view busy = u"Another thread is at work in the session";
+  void end() override {
+    end_at_home(home, [this] { delete this; });
+  }
   bool alive() const { return s && node.object; }  // neither the runtime nor the object has ended
   ClassPlace type() const { return {node.object->getClassInfo()->group, node.object->getClassInfo()->entry}; }
   void hold(OB_OBJECT_BASE* object) {
@@ -184,22 +199,24 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   template <class Key, class Part>
   const Member* find(const Key& key, Part Member::*part) {
     if (!alive()) return nullptr;
-    std::call_once(listed_, &Instance::list_members, this);
+    if (!is_listed_) list_members();
+    is_listed_ = true;
     const auto found = std::ranges::find(members_, key, part);
     return found == members_.end() ? nullptr : &*found;
   }
   const Member* find(KXIString* name) { return find(text_of(name).value_or(u""), &Member::name); }
   const Member* find(int32_t id) { return find(id, &Member::id); }
 
-  KXRESULT get(const Member*, KXIValue** out);
-  KXRESULT set(const Member*, KXIValue*);
+  template <class Key>
+  KXRESULT get(const Key&, KXIValue** out);
+  template <class Key>
+  KXRESULT set(const Key&, KXIValue*);
   KXRESULT invoke(const Member&, KXIArgument* const*, int32_t count, KXIValue**, KXIException**, int32_t* wrong);
   KXRESULT run(std::u16string_view name, MemberAccess, std::span<const Given>, KXIValue**, KXIException**);
 
   std::vector<Member> members_;  // listed when somebody first looks for a member
-  std::once_flag listed_;
-  std::recursive_mutex calling_;  // one thread at a time; its scripts may call this object again
-  uint32_t begun_ = 0;            // calls of BeginCall without their EndCall
+  bool is_listed_ = false;
+  uint32_t begun_ = 0;  // calls of BeginCall without their EndCall
 };
 
 // Lists the public members, except those of built-in classes. If a field has a place in the object, its id is the
@@ -244,7 +261,10 @@ void Instance::list_members() {
 }
 
 // An indirect field is read by a function of the class, any other field is read where it lies.
-KXRESULT Instance::get(const Member* member, KXIValue** out) {
+template <class Key>
+KXRESULT Instance::get(const Key& key, KXIValue** out) {
+  const Turn turn(home);
+  const Member* const member = turn ? find(key) : nullptr;
   if (!member || !member->readable || !out) return nothing(out);
   *out = nullptr;
   if (member->indirect) {
@@ -253,7 +273,6 @@ KXRESULT Instance::get(const Member* member, KXIValue** out) {
     if (status < 0 || !*out) return fail;
     return 0;
   }
-  const std::lock_guard lock(calling_);
   Running running(s);
   const KXRESULT status = new_value(ob_get_field(node.object, member->id - 1), session, out);
   if (status < 0 || !running.succeeded()) return fail;
@@ -261,14 +280,17 @@ KXRESULT Instance::get(const Member* member, KXIValue** out) {
 }
 
 // An indirect field is set by a function of the class, any other field is written where it lies.
-KXRESULT Instance::set(const Member* member, KXIValue* value) {
+template <class Key>
+KXRESULT Instance::set(const Key& key, KXIValue* value) {
+  const Turn turn(home);
+  if (!turn) return fail;
+  const Member* const member = find(key);
   const Given given{.node = node_of(value, s), .by_reference = false};
   if (!member || !member->writable || !given.node) return fail;
   if (member->indirect) {
     if (member->set.empty()) return 0;  // nothing sets it, which is no failure
     return run(member->set, MemberAccess::open, {&given, 1}, /*result=*/nullptr, /*why=*/nullptr);
   }
-  const std::lock_guard lock(calling_);
   Running running(s);
   const uint32_t place = uint32_t(member->id - 1);
   bool stored = false;
@@ -308,10 +330,9 @@ KXRESULT Instance::invoke(const Member& member, KXIArgument* const* arguments, i
 // All arguments are passed as variables. The machine copies those whose parameter isn't `ref`.
 KXRESULT Instance::run(std::u16string_view name, MemberAccess access, std::span<const Given> given, KXIValue** result,
                        KXIException** why) {
-  const std::lock_guard lock(calling_);
   Running running(s);
   constexpr std::u16string_view no_match = u"No matching method";
-  if (!alive()) return refuse(why, no_match);  // another thread's call may have destroyed the object
+  if (!alive()) return refuse(why, no_match);
   std::vector<CallArgument> described;
   for (const Given& argument : given) {
     CallArgument& type = described.emplace_back(ob_get_arg_type_info(s, *argument.node));
@@ -356,13 +377,13 @@ using namespace kx::model;
 KXRESULT CreateKXIInstanceByName(KXIString* name, KXISession* session, KXIInstance** out) {
   const auto class_name = text_of(name);
   if (!class_name) return nothing(out);
-  return create<Instance>(out, session, *class_name);
+  return create_in<Instance>(session, out, session, *class_name);
 }
 KXRESULT CreateKXIInstanceByID(KXIRuntimeInstance* object, KXISession* session, KXIInstance** out) {
-  return create<Instance>(out, session, from(object));
+  return create_in<Instance>(session, out, session, from(object));
 }
 KXRESULT CreateKXIInstanceRuntime(KXIRuntimeInstance* object, KXISession* session, KXIInstanceRuntime** out) {
-  return create<Instance>(out, session, from(object));
+  return create_in<Instance>(session, out, session, from(object));
 }
 
 // The last error of this thread, which is told only once.

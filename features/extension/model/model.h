@@ -3,6 +3,7 @@
 #pragma once
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <mutex>
 #include <optional>
 
@@ -103,12 +104,13 @@ class Counted : public Main, public More... {
   uint32_t AddRef() override { return ++count_; }
   uint32_t Release() override {
     const uint32_t left = --count_;
-    if (!left) delete this;
+    if (!left) end();
     return left;
   }
 
  protected:
   virtual ~Counted() = default;
+  virtual void end() { delete this; }
   virtual bool is_also(const KXIID&) const { return false; }  // a further identifier of the main interface
 
  private:
@@ -172,6 +174,43 @@ std::vector<Held<Item>> items_of(KXIListOf<Item, id>& list) {
 
 // ---- Objects that live in a runtime, as a session is called here. Native code may hold them for longer.
 
+// What the objects of a runtime share, and which outlives it.
+struct Home {
+  const std::shared_ptr<SessionUse> use;
+  std::mutex mutex;                               // guards `released`
+  std::vector<std::function<void()>> released{};  // end objects that were released while another thread was at work
+};
+
+// While this lives, the thread may work in the runtime. False when another thread is at work there: nobody waits.
+class Turn {
+ public:
+  explicit Turn(std::shared_ptr<Home> home) : home_(std::move(home)), turn_(home_ ? *home_->use : nowhere) {}
+  ~Turn() {
+    if (*this) end_released();
+  }
+  explicit operator bool() const { return home_ && turn_; }
+
+ private:
+  void end_released();
+  static inline SessionUse nowhere;
+  const std::shared_ptr<Home> home_;
+  const SessionTurn turn_;
+};
+
+// Ends a released object now or, when another thread is at work in the runtime, as soon as that has done its call.
+void end_at_home(const std::shared_ptr<Home>&, std::function<void()> end);
+
+// The home of the session's runtime, which is started if need be. Null when that fails, or goes on in another thread.
+std::shared_ptr<Home> home_of(KXISession*);
+
+// Makes an object that lives in the session's runtime.
+template <class Class, class T, class... Arguments>
+KXRESULT create_in(KXISession* session, T** out, Arguments&&... arguments) {
+  const Turn turn(home_of(session));
+  if (!turn) return nothing(out);
+  return create<Class>(out, std::forward<Arguments>(arguments)...);
+}
+
 // The base of objects that have a value of the script language. The runtime knows all these objects. When the runtime
 // ends, it takes their values back and makes their `s` null: from then on, everything that they do fails.
 class InRuntime {
@@ -179,7 +218,8 @@ class InRuntime {
   InRuntime(const InRuntime&) = delete;
   InRuntime& operator=(const InRuntime&) = delete;
 
-  ObThis* s = nullptr;  // the runtime
+  std::shared_ptr<Home> home;
+  ObThis* s = nullptr;  // the runtime; only for a thread that has a Turn
   OBDATA node;          // the value; what it refers to isn't collected as garbage
 
   void enter(ObThis*);
@@ -212,7 +252,7 @@ inline KXIRuntimeInstance* for_native_code(OB_OBJECT_BASE* object) {
   return reinterpret_cast<KXIRuntimeInstance*>(object);
 }
 
-ObThis* runtime_of(KXISession*);  // starts the session if need be; null when that fails
+ObThis* runtime_of(KXISession*);  // starts the session if need be; null when that fails. The thread needs a Turn
 
 // ---- values.cpp, arrays.cpp
 

@@ -17,6 +17,8 @@ namespace {
 
 // All objects of the model that live in one runtime. When the runtime ends, these objects are left without one.
 struct Residents final : FeatureState {
+  explicit Residents(ObThis* s) : home(new Home{s->use}) {}
+  const std::shared_ptr<Home> home;
   std::unordered_set<InRuntime*> all;
   // Tells the collector which objects the values refer to.
   void mark(ObThis* s) override {
@@ -111,47 +113,50 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
     }
     if (libraries_.empty()) throw std::invalid_argument("no libraries");
     enter(runtime);
+    home_ = home;
   }
   ~Session() override { Shutdown(); }
 
-  KXRESULT Start() override {
-    if (s) return 0;
-    if (!owner_) return fail;
-    std::vector<std::u16string> libraries;
-    for (size_t at = 0; at < libraries_.size();) {
-      const size_t end = std::min(libraries_.find(u';', at), libraries_.size());
-      if (end > at) libraries.push_back(libraries_.substr(at, end - at));
-      at = end + 1;
-    }
-    // The thread then works for the new session. At the end, `binding` has it work for the caller's session again.
-    const ThreadBinding binding(nullptr);
-    ObThis* const made =
-        FN_RuntimeCreate({.application = application_, .libraries = libraries, .native_code = !pcode_});
-    if (!made) return fail;
-    made->host_error_callback = component_error;
-    Held<KXIHostContext> host;
-    if (const auto inner = query<KXIContextRuntime>(context_)) inner->GetHostContext(host.out());
-    if (host) ob_set_session_icontext(made, std::make_shared<ContextOfHost>(host));
-    enter_automation();  // if the host has loaded the library for automation, that library hears of this thread
-    enter(made);
-    return 0;
-  }
+  KXRESULT Start() override { return reach_home() ? 0 : fail; }
   KXRESULT Shutdown() override {
-    if (!s || !owner_) return 0;
+    const std::shared_ptr<Home> shared = known_home();
+    if (!shared || !owner_) return 0;
+    const Turn turn(shared);
+    if (!turn) return fail;
+    if (!s) return 0;
     const bool runs_script = s->engine.frame != s->engine.frames;
     if (runs_script) return fail;
     const ThreadBinding binding(s);
     s->engine.call_level = 0;  // if it isn't 0 already, an EndCall was forgotten
     FN_RuntimeDestroy(s);      // which makes `s` null, see Residents
+    const std::lock_guard lock(mutex_);
+    home_ = nullptr;
     return 0;
   }
   KXRESULT GetRuntime(KXIRuntime** out) override {
-    if (Start() < 0) return fail;
+    const Turn turn(reach_home());
+    if (!turn || !s) return fail;
     return answer(out, for_native_code(s));
   }
+  // The home of its runtime, which is started if there is none yet. Null when that fails, or when another thread is
+  // starting it.
+  std::shared_ptr<Home> reach_home() {
+    {
+      const std::lock_guard lock(mutex_);
+      if (home_ || !owner_ || starting_) return home_;
+      starting_ = true;
+    }
+    const bool started = start();
+    const std::lock_guard lock(mutex_);
+    starting_ = false;
+    if (started) home_ = home;
+    return home_;
+  }
+
   KXRESULT GetLibraryList(KXIString** out) override { return answer_text(out, libraries_); }
   KXRESULT GetContext(KXIContext** out) override {
-    if (Start() < 0) return nothing(out);
+    const Turn turn(reach_home());
+    if (!turn || !s) return nothing(out);
     return create<Context>(out, host_context_of(s));
   }
 
@@ -169,25 +174,82 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
 
   // An option is one of the bits that say what scripts may not do.
   KXRESULT GetOption(uint32_t index, int32_t* out) override {
-    if (!s || index >= option_count) return fail;
+    const Turn turn(known_home());
+    if (!turn || !s || index >= option_count) return fail;
     return answer(out, s->restrictions >> index & 1);
   }
   KXRESULT SetOption(uint32_t index, int32_t on) override {
-    if (!s || index >= option_count) return fail;
+    const Turn turn(known_home());
+    if (!turn || !s || index >= option_count) return fail;
     s->restrictions = (s->restrictions & ~(1u << index)) | uint32_t(on != 0) << index;
     return 0;
   }
 
  private:
+  bool start() {
+    std::vector<std::u16string> libraries;
+    for (size_t at = 0; at < libraries_.size();) {
+      const size_t end = std::min(libraries_.find(u';', at), libraries_.size());
+      if (end > at) libraries.push_back(libraries_.substr(at, end - at));
+      at = end + 1;
+    }
+    // The thread then works for the new session. At the end, `binding` has it work for the caller's session again.
+    const ThreadBinding binding(nullptr);
+    ObThis* const made =
+        FN_RuntimeCreate({.application = application_, .libraries = libraries, .native_code = !pcode_});
+    if (!made) return false;
+    made->host_error_callback = component_error;
+    Held<KXIHostContext> host;
+    if (const auto inner = query<KXIContextRuntime>(context_)) inner->GetHostContext(host.out());
+    if (host) ob_set_session_icontext(made, std::make_shared<ContextOfHost>(host));
+    enter_automation();  // if the host has loaded the library for automation, that library hears of this thread
+    enter(made);
+    return true;
+  }
+  std::shared_ptr<Home> known_home() {
+    const std::lock_guard lock(mutex_);
+    return home_;
+  }
+  void end() override {
+    end_at_home(known_home(), [this] { delete this; });
+  }
+
   static constexpr uint32_t option_count = 7;
   std::u16string application_;
   std::u16string libraries_;  // with semicolons between them
   const bool owner_ = false;  // the runtime is this object's to make and end
   const bool pcode_ = true;   // false: it runs machine code where there is some
   const Held<KXIUnknown> context_;
+  std::mutex mutex_;            // guards the next two
+  std::shared_ptr<Home> home_;  // null while there is no runtime
+  bool starting_ = false;
 };
 
 }  // namespace
+
+void Turn::end_released() {
+  while (true) {
+    std::vector<std::function<void()>> all;
+    {
+      const std::lock_guard lock(home_->mutex);
+      all.swap(home_->released);
+    }
+    if (all.empty()) return;
+    for (const auto& end : all) end();
+  }
+}
+
+void end_at_home(const std::shared_ptr<Home>& home, std::function<void()> end) {
+  const Turn turn(home);
+  if (turn || !home) return end();
+  const std::lock_guard lock(home->mutex);
+  home->released.push_back(std::move(end));
+}
+
+std::shared_ptr<Home> home_of(KXISession* given) {
+  auto* const session = dynamic_cast<Session*>(given);
+  return session ? session->reach_home() : nullptr;
+}
 
 ObThis* runtime_of(KXISession* session) {
   if (!session) return nullptr;
@@ -198,7 +260,9 @@ ObThis* runtime_of(KXISession* session) {
 
 void InRuntime::enter(ObThis* runtime) {
   s = runtime;
-  state_of<Residents>(s).all.insert(this);
+  Residents& residents = state_of<Residents>(s);
+  residents.all.insert(this);
+  home = residents.home;
 }
 
 void InRuntime::leave() {
@@ -240,7 +304,8 @@ KXRESULT CreateKXISession(KXIString* application, KXIString* libraries, int32_t 
   return create<Session>(out, text_of(application).value_or(u""), list, pcode, context);
 }
 KXRESULT CreateKXISessionRuntime(KXIRuntime* runtime, KXISessionRuntime** out) {
-  if (!runtime) return nothing(out);
+  const SessionTurn turn(runtime ? *from(runtime)->use : *std::make_shared<SessionUse>());
+  if (!runtime || !turn) return nothing(out);
   return create<Session>(out, from(runtime));
 }
 KXRESULT CreateKXIContextRuntime(KXIHostContext* host, KXIContextRuntime** out) { return create<Context>(out, host); }

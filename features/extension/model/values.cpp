@@ -19,11 +19,13 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   Value(const OBDATA& given, KXISession* session) : OfSession(session) { take(given); }
 
   KXRESULT IsNull(int32_t* out) override {
-    if (!s) return fail;
+    const Turn turn(home);
+    if (!turn || !s) return fail;
     return answer(out, node.is_null());
   }
   KXRESULT SetNull(int32_t null) override {
-    if (!s) return fail;
+    const Turn turn(home);
+    if (!turn || !s) return fail;
     const bool has_no_array = node.is_array() && !node.array;  // such a value can only be null
     if (!null && has_no_array) return fail;
     if (node.is_object()) ob_clear_instance_ref(s, &node);
@@ -32,7 +34,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     return 0;
   }
   KXRESULT GetKind(int32_t* out) override {
-    if (!s) return fail;
+    const Turn turn(home);
+    if (!turn || !s) return fail;
     return answer(out, kind());
   }
 
@@ -48,7 +51,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT GetReal(float* out) override { return get(type_real, out, node.real(), 1e37); }
   KXRESULT GetDouble(double* out) override { return get(type_double, out, node.d, 1e37); }
   KXRESULT GetBoolean(int32_t* out) override {
-    if (!is(type_boolean) && !is(type_integer)) return fail;
+    const Turn turn(home);
+    if (!turn || (!is(type_boolean) && !is(type_integer))) return fail;
     if (node.is_null()) return fail;
     return answer(out, uint16_t(node.u) != 0);
   }
@@ -58,16 +62,19 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT GetDateTime(KXIDateTime** out) override { return get_record(type_datetime, CreateKXIDateTimeRuntime, out); }
   KXRESULT GetBlob(KXIBlob** out) override { return get_record(type_blob, CreateKXIBlobRuntime, out); }
   KXRESULT GetString(KXIString** out) override {
-    if (!is(type_string)) return fail;
+    const Turn turn(home);
+    if (!turn || !is(type_string)) return fail;
     if (node.is_null()) return CreateKXIString(nullptr, out);
     return answer_text(out, kx::text_of(node));
   }
   KXRESULT GetObject(KXIInstance** out) override {
-    if (!s || !node.is_object()) return fail;
+    const Turn turn(home);
+    if (!turn || !s || !node.is_object()) return fail;
     return CreateKXIInstanceByID(for_native_code(node.object), session, out);
   }
   KXRESULT GetArray(KXIArray** out) override {
-    if (!s) return fail;
+    const Turn turn(home);
+    if (!turn || !s) return fail;
     return new_array(node, session, out);
   }
 
@@ -81,6 +88,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT SetReal(float v) override { return set(node_real(v)); }
   KXRESULT SetDouble(double v) override { return set(node_double(v)) < 0 ? fail : 1; }  // callers know 1 as success
   KXRESULT SetBoolean(int32_t v) override {
+    const Turn turn(home);
+    if (!turn) return fail;
     if (is(type_integer)) return set(node_integer(v != 0));
     return set(node_boolean(v));
   }
@@ -90,14 +99,16 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   KXRESULT SetDateTime(KXIDateTime* v) override { return set_record<KXIDateTimeRuntime>(type_datetime, v); }
   KXRESULT SetBlob(KXIBlob* v) override { return set_record<KXIBlobRuntime>(type_blob, v); }
   KXRESULT SetString(KXIString* v) override {
-    if (!v || !takes(type_string)) return fail;
+    const Turn turn(home);
+    if (!turn || !v || !takes(type_string)) return fail;
     const auto text = text_of(v);
     if (!text) return set(node_null(type_string));
     return set(node_string(s, *text));
   }
   KXRESULT SetObject(KXIInstance* instance) override {
     const auto inner = query<KXIInstanceRuntime>(instance);
-    if (!s || !node.is_object() || !inner) return fail;
+    const Turn turn(home);
+    if (!turn || !s || !node.is_object() || !inner) return fail;
     int32_t here = 0;
     if (inner->IsInRuntime(for_native_code(s), &here) < 0 || !here) return fail;
     KXIRuntimeInstance* given = nullptr;
@@ -109,6 +120,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     return 0;
   }
   KXRESULT SetArray(KXIArray* array) override {
+    const Turn turn(home);
+    if (!turn) return fail;
     const OBDATA* const given = node.is_array() ? node_of(array, s) : nullptr;
     if (!given) return fail;
     take(*given);
@@ -118,6 +131,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   // Copies only between values of one kind, except that a boolean also takes an integer. A value of the kind "any"
   // takes nothing, and becomes null.
   KXRESULT CopyFrom(KXIValue* other) override {
+    const Turn turn(home);
+    if (!turn) return fail;
     const OBDATA* const given = node_of(other, s);
     const int32_t own_kind = kind();
     if (!given || own_kind == KXI_HANDLE) return fail;
@@ -137,15 +152,20 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   }
   KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
   KXRESULT Clone(KXIValue** out) override {
-    if (!s) return nothing(out);
+    const Turn turn(home);
+    if (!turn || !s) return nothing(out);
     return new_value(node, session, out);
   }
   KXRESULT GetDataNode(KXINode** out) override {
-    if (!s) return fail;
+    const Turn turn(home);
+    if (!turn || !s) return fail;
     return answer(out, for_native_code(&node));
   }
 
  private:
+  void end() override {
+    end_at_home(home, [this] { delete this; });
+  }
   static int32_t kind_of(const OBDATA& value) {
     if (value.is_array()) return KXI_ARRAY;
     if (value.is_object()) return KXI_OBJECT;
@@ -160,7 +180,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
 
   template <class T, class V, class N>
   KXRESULT get(uint16_t type, T* out, V value, N if_null) {
-    if (!is(type)) return fail;
+    const Turn turn(home);
+    if (!turn || !is(type)) return fail;
     if (node.is_null()) return answer(out, if_null);
     return answer(out, value);
   }
@@ -170,7 +191,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   template <class Record, class Access, class Main>
   KXRESULT get_record(uint16_t type, KXRESULT (*make)(const Record*, Access**), Main** out) {
     alignas(16) static constexpr uint8_t zeros[16] = {};  // the record of a decimal 0, and of an empty blob
-    if (!is(type)) return fail;
+    const Turn turn(home);
+    if (!turn || !is(type)) return fail;
     const bool is_date = type == type_date || type == type_time || type == type_datetime;
     const DateTime date = is_date ? datetime_normal(date_of(node)) : DateTime();
     const void* record = zeros;
@@ -183,7 +205,8 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   }
 
   KXRESULT set(OBDATA value) {
-    if (!takes(value.type)) return fail;
+    const Turn turn(home);
+    if (!turn || !takes(value.type)) return fail;
     ot_free_out_node(s, node);
     node = value;
     if (value.type == type_decimal) node.flags |= places_mask;  // with as many decimal places as the number has
@@ -192,9 +215,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
   // Takes a copy of the record that another object has: a blob, a decimal or a date.
   template <class Access>
   KXRESULT set_record(uint16_t type, KXIUnknown* object) {
+    const Turn turn(home);
     const auto access = query<Access>(object);
     const void* record = nullptr;
-    if (!takes(type) || !access || access->GetRecord(&record) < 0) return fail;
+    if (!turn || !takes(type) || !access || access->GetRecord(&record) < 0) return fail;
     if (!record) return set(node_null(type));
     if (type == type_blob) {
       const OBDATA theirs = node_blob(static_cast<uint8_t*>(const_cast<void*>(record)));
@@ -241,7 +265,7 @@ uint16_t type_of_kind(int32_t kind) {
 }
 
 KXRESULT new_value(const OBDATA& node, KXISession* session, KXIValue** out) {
-  return create<Value>(out, node, session);
+  return create_in<Value>(session, out, node, session);
 }
 
 OBDATA* node_of(KXIValue* given, ObThis* s) {
@@ -297,7 +321,8 @@ using namespace kx::model;
 
 // A value without contents: null, except for a boolean.
 KXRESULT CreateKXIValue(int32_t kind, KXISession* session, KXIValue** out) {
-  const ObThis* const s = runtime_of(session);
+  const Turn turn(home_of(session));
+  const ObThis* const s = turn ? runtime_of(session) : nullptr;
   if (!s || kind < 0 || kind == KXI_HANDLE || kind > KXI_ARRAY) return nothing(out);
   switch (kind) {
     case KXI_ARRAY: return new_value(node_array(nullptr, type_any), session, out);
@@ -309,7 +334,7 @@ KXRESULT CreateKXIValue(int32_t kind, KXISession* session, KXIValue** out) {
 
 KXRESULT CreateKXIValueRuntime(KXINode* node, KXISession* session, KXIValueRuntime** out) {
   if (!node) return nothing(out);
-  return create<Value>(out, *from(node), session);
+  return create_in<Value>(session, out, *from(node), session);
 }
 
 KXRESULT CreateKXIArgument(KXIValue* value, int32_t mode, KXIArgument** out) {

@@ -84,6 +84,11 @@ KXObject* Context::give_to_frame(OB_OBJECT_BASE* object) {
 
 ValueList::ValueList(Context& context) : result(context.new_value(Value::nobody)), context_(context) {}
 
+IKX_Value* ValueList::GetAt(int32_t index) {
+  const SessionTurn turn(*context_.s->use);
+  return turn && uint32_t(index) < count_ ? all_[index] : nullptr;
+}
+
 void ValueList::grow() { all_.push_back(&context_.new_value(Value::nobody)); }
 
 // Lists of arguments are used again, too, but the last one first.

@@ -88,7 +88,7 @@ class Value final : public IKX_Value {
   KXBool IsEnum() override;
   KXBool IsByRef() override { return by_reference; }
   KXBool IsNull() override;
-  KXBool IsReadOnly() override { return place().readonly; }
+  KXBool IsReadOnly() override;
   int32_t SetToNull() override;
   int32_t SetStringText(const char16_t*) override;
 #define KX_BOTH(Name, Type)  \
@@ -134,7 +134,7 @@ class ValueList final : public IKX_ValueList {
   }
 
   int16_t GetCount() override { return int16_t(count_); }
-  IKX_Value* GetAt(int32_t index) override { return uint32_t(index) < count_ ? all_[index] : nullptr; }
+  IKX_Value* GetAt(int32_t index) override;
   void* GetNodes() override { return all_.data(); }
 
   Value& result;
@@ -380,16 +380,14 @@ class ModuleText {
 IKX_Session* new_wide_session(Context&);
 IKX_SessionAnsi* new_ansi_session(Context&);
 void end_sessions(Context&);
-Context& context_of(IKX_Session*);  // works for an IKX_SessionAnsi, too
 
-// ---- ended.cpp
+// ---- face.cpp
 
-// The objects that extensions have as their session, live or ended, fit into places of one size: the address of the
-// virtual functions, and a reference to the Context. When a session ends, leave_ended_session() makes another
-// object in the same place. It refuses all calls of foreign code that still has the address.
-constexpr size_t session_size = 2 * sizeof(void*);
-void* place_for_session();
+// What extensions and hosts have as their session. When the session ends, its face refuses everything.
 template <class Char>
-void leave_ended_session(void* place);
+KXSessionOf<Char>* new_face(Context&, KXSessionOf<Char>&);
+template <class Char>
+KXSessionOf<Char>& end_face(KXSessionOf<Char>* face);  // answers the session behind it
+Context& context_of(IKX_Session* face);                // works for an IKX_SessionAnsi, too
 
 }  // namespace kx::extension

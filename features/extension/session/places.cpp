@@ -317,8 +317,13 @@ void Value::clear_slowly() {
   own = node_null(type_any);
 }
 
+// From here on are the functions that foreign code calls, perhaps on a thread of its own. Then they are refused if
+// another thread is at work in the session.
+
 // The class of the object that is there now, which may be a descendant of the declared one.
 KXClass* Value::GetClass() {
+  const SessionTurn turn(*context_.s->use);
+  if (!turn) return nullptr;
   const OBDATA* const value = place().node;
   if (!value || !value->is_class()) return nullptr;
   const bool has_object = value->is_object() && value->object;
@@ -327,11 +332,15 @@ KXClass* Value::GetClass() {
 }
 
 uint16_t Value::GetType() {
+  const SessionTurn turn(*context_.s->use);
+  if (!turn) return KXT_VOID;
   const OBDATA* const value = place().node;
   return value ? value->type : uint16_t(type_void);
 }
 
 KXBool Value::IsArray() {
+  const SessionTurn turn(*context_.s->use);
+  if (!turn) return 0;
   const OBDATA* const value = place().node;
   return value && value->is_array();
 }
@@ -339,6 +348,8 @@ KXBool Value::IsArray() {
 KXBool Value::IsObject() { return GetType() >= first_class_type && !IsEnum(); }
 
 KXBool Value::IsEnum() {
+  const SessionTurn turn(*context_.s->use);
+  if (!turn) return 0;
   const OBDATA* const value = place().node;
   if (!value) return false;
   if (value->is_array() && value->array) return value->array->empty.is_enumerated();
@@ -346,11 +357,22 @@ KXBool Value::IsEnum() {
 }
 
 KXBool Value::IsNull() {
+  const SessionTurn turn(*context_.s->use);
+  if (!turn) return 0;
   const OBDATA* const value = place().node;
   return !value || value->is_null();
 }
 
-int32_t Value::SetToNull() { return store_null(context_, place()); }
+KXBool Value::IsReadOnly() {
+  const SessionTurn turn(*context_.s->use);
+  return turn && place().readonly;
+}
+
+int32_t Value::SetToNull() {
+  const SessionTurn turn(*context_.s->use);
+  if (!turn) return KXR_NO_RUNTIME;
+  return store_null(context_, place());
+}
 
 // A value object that stands for no variable keeps the first type that it gets. Once it has an object, it takes objects
 // of any class.
@@ -368,6 +390,8 @@ int32_t Value::set(std::optional<OBDATA> value) {
 }
 
 int32_t Value::SetStringText(const char16_t* text) {
+  const SessionTurn turn(*context_.s->use);
+  if (!turn) return KXR_NO_RUNTIME;
   if (context_.wide()) return set(given(context_, text, type_string));
   return set(given(context_, reinterpret_cast<const char*>(text), type_string));
 }
@@ -375,6 +399,8 @@ int32_t Value::SetStringText(const char16_t* text) {
 // Most values are numbers that already have this type, and these are read directly.
 template <uint16_t type, class T>
 T Value::get_as() {
+  const SessionTurn turn(*context_.s->use);
+  if (!turn) return T();
   if constexpr (std::is_integral_v<T>) {
     const bool has_number = own.type == type && !(own.flags & (flag_null | flag_array));
     if (is_plain() && has_number) return T(own.u);
@@ -386,6 +412,8 @@ T Value::get_as() {
 
 template <uint16_t type, class T>
 int32_t Value::set_as(T value) {
+  const SessionTurn turn(*context_.s->use);
+  if (!turn) return KXR_NO_RUNTIME;
   if constexpr (std::is_arithmetic_v<T>) {
     if (is_plain() && !readonly && own.type == type && !own.is_array()) {
       own.u = number_node(value, type).u;

@@ -429,28 +429,18 @@ class CKX_Session final : public KXSessionOf<Char> {
 
 template <class Char>
 static KXSessionOf<Char>* new_session(Context& c) {
-  static_assert(sizeof(CKX_Session<Char>) <= session_size);
-  return new (place_for_session()) CKX_Session<Char>(c);
+  return new_face(c, *new CKX_Session<Char>(c));
 }
 IKX_Session* new_wide_session(Context& c) { return new_session<char16_t>(c); }
 IKX_SessionAnsi* new_ansi_session(Context& c) { return new_session<char>(c); }
 
-// An extension may go on using its session. In the same place, it then finds an object that refuses everything.
 template <class Char>
-static void end_session(KXSessionOf<Char>* session) {
-  auto* const own = static_cast<CKX_Session<Char>*>(session);
-  own->~CKX_Session();
-  leave_ended_session<Char>(own);
+static void end_session(KXSessionOf<Char>* face) {
+  delete static_cast<CKX_Session<Char>*>(&end_face(face));
 }
 void end_sessions(Context& c) {
   end_session(c.wide_session);
   end_session(c.ansi_session);
-}
-
-[[gnu::no_sanitize("undefined")]] Context& context_of(IKX_Session* session) {
-  // `session` may be the one for multibyte texts. Both kinds of session have the same members, so the context is found
-  // in both.
-  return static_cast<CKX_Session<char16_t>*>(session)->c;
 }
 
 }  // namespace kx::extension

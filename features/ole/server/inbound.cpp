@@ -66,11 +66,13 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   }
   HRESULT InterfaceSupportsErrorInfo(const IID*) override { return S_OK; }
   HRESULT GetTypeInfoCount(uint32_t* count) override {
+    if (!count) return E_POINTER;
     *count = 1;
     return S_OK;
   }
 
   HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    if (!out) return E_POINTER;
     *out = nullptr;
     if (!library_) {
       if (id_ == IID_NULL) return E_NOTIMPL;

@@ -28,6 +28,7 @@ class Session final : public com::Members {
   Ref<IDispatch> WrapobInst(OB_OBJECT_BASE*);  // an object that scripts have made, and keep, for the client
 
   HRESULT GetTypeInfoCount(uint32_t* count) override {
+    if (!count) return E_POINTER;
     *count = 1;
     return S_OK;
   }

@@ -171,19 +171,38 @@ class Pie {
   void add_labels() {
     std::ranges::stable_sort(slices_, std::greater(), &Slice::share);
     for (Slice& slice : slices_) {
-      if (!slice.label) continue;
-      // A lone label stands at the right.
-      const ScenePoint way = toward(slices_.size() > 1 ? slice.middle() : full_turn / 4);
-      const draw::Size size = slice.label->extent();
-      // In front of a pie with depth, labels stand below its side.
-      const double below = way.y > 0 ? thickness_ * std::min(1., way.y * 4) : 0;
-      const ScenePoint edge = seen(tip(slice) + way) + ScenePoint{0, below};
-      // The label touches the edge with its nearest side or corner.
-      const double across = std::clamp(way.x * 2, -1., 1.) * (size.width / 2. + 4);
-      const double down = std::clamp(way.y * 1.5, -1., 1.) * (size.height / 2. + 3);
-      slice.label->middle = edge + ScenePoint{across, down};
-      scene_.add_if_free(*slice.label);
+      if (slice.label) add_label(slice);
     }
+  }
+
+  // Where another label is in the way, this one moves along the edge, or away from it, and a line leads to it.
+  void add_label(Slice& slice) {
+    const double own = slices_.size() > 1 ? slice.middle() : full_turn / 4;  // a lone label stands at the right
+    const ScenePoint start = edge_of(slice, own);
+    const draw::Size size = slice.label->extent();
+    for (const double away : {0., 1., 2.}) {  // in heights of the label
+      for (const double turn : {0., .12, -.12, .24, -.24, .36, -.36, .48, -.48}) {
+        const ScenePoint way = toward(own + turn);
+        // The label touches the edge with its nearest side or corner.
+        const double across = std::clamp(way.x * 2, -1., 1.) * (size.width / 2. + 4);
+        const double down = std::clamp(way.y * 1.5, -1., 1.) * (size.height / 2. + 3);
+        const ScenePoint middle = edge_of(slice, own + turn) + ScenePoint{across, down} + way * (away * size.height);
+        slice.label->middle = middle;
+        if (!scene_.add_if_free(*slice.label)) continue;
+        const bool moved = away || turn;
+        const ScenePoint end{std::clamp(start.x, middle.x - size.width / 2., middle.x + size.width / 2.),
+                             std::clamp(start.y, middle.y - size.height / 2., middle.y + size.height / 2.)};
+        if (moved) scene_.add_line(start, end, {draw::Dashes::solid, look_.faint(.38)});
+        return;
+      }
+    }
+  }
+
+  // Where a label touches the pie. In front of a pie with depth, labels stand below its side.
+  ScenePoint edge_of(const Slice& slice, double angle) const {
+    const ScenePoint way = toward(angle);
+    const double below = way.y > 0 ? thickness_ * std::min(1., way.y * 4) : 0;
+    return seen(tip(slice) + way) + ScenePoint{0, below};
   }
 
   Scene& scene_;

@@ -127,7 +127,7 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   const int parts = look.major_divisions;  // 0 unless the script has chosen a number
   if (log_base_) mark_powers(steps, !given);
   else if (is_moment(type_)) mark_moments(steps, free);
-  else mark_numbers(parts ? parts : steps, free);
+  else mark_numbers(parts ? parts : steps, free, look.text);
 
   // If the script has chosen a number of divisions, the axis has exactly so many. Round marks go on at the upper end if
   // there are too few of them. Otherwise the axis is divided evenly, whether the marks are round numbers or not.
@@ -213,8 +213,32 @@ void Scale::mark_evenly(double step, double offset, bool widen) {
   if (marks_.size() < 2) marks_ = {least_, most_};
 }
 
-void Scale::mark_numbers(int steps, bool widen) {
-  mark_evenly(round_step((most_ - least_) / steps), /*offset=*/0, widen);
+void Scale::mark_numbers(int steps, bool widen, const TextLook& look) {
+  const double wanted = round_step((most_ - least_) / steps);
+  double step = wanted;
+  constexpr int most_tries = 50;  // some formats have no digits at all
+  for (int tried = 0; !can_tell_apart(step, look); ++tried) {
+    if (tried == most_tries) {
+      step = wanted;
+      break;
+    }
+    step = round_step(step * 1.5);
+  }
+  mark_evenly(step, /*offset=*/0, widen);
+}
+
+// A format without decimals makes the same text of .2 and .4. It may round a number up, so a mark must also differ from
+// what lies a little more than half a step further.
+bool Scale::can_tell_apart(double step, const TextLook& look) const {
+  if (look.format.empty()) return true;  // then choose_number_format() finds one
+  const auto text_of = [&](double number) { return look.formatted(shown_number(number, look)); };
+  const double mark = std::floor(most_ / step) * step;
+  return text_of(mark) != text_of(mark + .6 * step) && text_of(mark) != text_of(mark + step);
+}
+
+// A format with a % takes 1 for 100%, while marks are percentages.
+double Scale::shown_number(double mark, const TextLook& look) const {
+  return percent_ && look.format.find(u'%') != Text::npos ? mark / 100 : mark;
 }
 
 // Marks powers of the base: 1, 10, 100 ...
@@ -332,8 +356,7 @@ std::u16string Scale::label(double mark, const TextLook& look) const {
     return look.shown(text, {.category = text});
   }
   std::u16string text;
-  // A format with a % takes 1 for 100%, while marks are percentages.
-  if (percent_ && look.format.find(u'%') != Text::npos) text = look.formatted(mark / 100);
+  if (type_ == type_double) text = look.formatted(shown_number(mark, look), format_);
   else text = look.formatted(Datum::on_scale(mark, type_), format_);
   // The format "0.##" leaves the point of a whole number.
   if (look.format.empty() && type_ == type_double && text.ends_with(u'.')) text.pop_back();

@@ -35,6 +35,7 @@ class Scale {
   // the usual number of parts.
   std::vector<double> places_between(int divisions) const;
   std::u16string label(double mark, const TextLook&) const;
+  double shown_number(double mark, const TextLook&) const;  // what the format of a label takes
   bool of_categories() const { return categories_; }
 
  private:
@@ -42,7 +43,8 @@ class Scale {
   void round_bounds(const AxisLook&);
   // The next four set the marks. With `widen`, the ends of the axis move out to marks.
   void mark_evenly(double step, double offset, bool widen);
-  void mark_numbers(int steps, bool widen);
+  void mark_numbers(int steps, bool widen, const TextLook&);
+  bool can_tell_apart(double step, const TextLook&) const;  // whether the labels have enough digits
   void mark_powers(int steps, bool widen);
   void mark_moments(int steps, bool widen);
   void choose_number_format();

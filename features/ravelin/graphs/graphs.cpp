@@ -61,7 +61,8 @@ class Builder {
     unsorted.series_order = Order::unsorted;
     unsorted.category_order = Order::unsorted;
     model_.configure(unsorted);
-    if (!series_) model_.add_series(Datum(element_.name()));  // the model's only series
+    if (!series_) model_.add_series(Datum(element_.name()));  // the only series: scripts know it by the element's name
+    if (!series_ && element_.kind == Kind::graph) model_.hide_label(0);
     for (int32_t row = first; row <= last && !store_.stopped(); ++row) take(row);
     for (const Crossing& crossing : crossings_) {
       if (store_.stopped()) break;

@@ -97,6 +97,7 @@ class GraphModel {
   // Without a place, a label that exists is found, and a new label goes to the end. With a place, the label must be
   // new. In a sorted graph the sort decides over any place.
   Place add_series(const Datum& label, Place = {});
+  void hide_label(size_t series) { series_[series].label = Datum(Text()); }  // people don't see the series' name
   Place add_category(const Datum&, Place = {});
   // `key` is the category, or x in lists. Without a key, the value follows the last one of the series.
   Place add_value(size_t series, const Datum& value, const std::optional<Datum>& key, int32_t id = 0);

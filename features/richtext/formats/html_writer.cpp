@@ -62,12 +62,14 @@ std::u16string paragraph_html(const Paragraph& paragraph, const Values& values) 
       format_text(u"<p style=\"text-align:%s;line-height:%g;margin:0 %gpt %gpt %gpt;text-indent:%gpt%s\">",
                   alignments[int(format.align)], format.spacing * .012, format.right / 20., format.gap / 20.,
                   format.left / 20., format.first / 20., format.new_page ? u";break-before:page" : u"");
-  if (paragraph.runs.empty()) out += styled(u"<br>", paragraph.end_style);  // or the paragraph would have no height
   paragraph.each_run(0, paragraph.size(), [&](size_t start, size_t end, const Run& run) {
     if (!run.object) out += styled(escaped(Text(paragraph.text).substr(start, end - start)), run.style);
     else if (run.object->is_field()) out += styled(escaped(value_of(values, run.object->name)), run.style);
     else out += picture_html(*run.object);
   });
+  // Browsers give an empty last line no height, unless it ends with a break itself.
+  const bool ends_empty = paragraph.text.empty() || paragraph.text.ends_with(line_break);
+  if (ends_empty) out += styled(u"<br>", paragraph.end_style);
   return out + u"</p>\n";
 }
 

@@ -142,6 +142,7 @@ class Reader {
   bool character_word(std::string_view, std::optional<int32_t>);
   bool paragraph_word(std::string_view, std::optional<int32_t>);
   bool end_word(std::string_view);
+  void begin_table_in_cell(int32_t depth);
   void drop_last_tab();
   void document_word(std::string_view, int32_t);
   void add_bytes(std::string_view);
@@ -170,7 +171,9 @@ class Reader {
   size_t to_skip_ = 0;        // bytes that stand for the \u before them
   int code_page_ = 1252;
   int64_t pixels_left_ = most_pixels;
-  bool starred_ = false;  // the last word was \*
+  int32_t table_depth_ = 0;      // in how many tables within each other the text lies
+  bool cell_had_table_ = false;  // a table has ended in the open cell
+  bool starred_ = false;         // the last word was \*
 };
 
 // The document ends with the brace that closes its first group, whatever follows. Without that brace it is damaged.
@@ -235,10 +238,12 @@ void Reader::close_group() {
 void Reader::word(std::string_view name, std::optional<int32_t> number) {
   if (group().target == Target::skipped) return;
 
-  // A word behind \* is newer than RTF itself: readers that don't know it skip its group. We know two such words.
+  // A word behind \* is newer than RTF itself: readers that don't know it skip its group. Some programs also put \* in
+  // front of \fldrslt.
+  constexpr std::string_view known[] = {"shppict", "fldinst", "fldrslt", "nesttableprops"};
   const bool was_starred = starred_;
   starred_ = name == "*";
-  if (was_starred && name != "shppict" && name != "fldinst") {
+  if (was_starred && std::ranges::count(known, name) == 0) {
     group().target = Target::skipped;
     return;
   }
@@ -258,6 +263,12 @@ void Reader::word(std::string_view name, std::optional<int32_t> number) {
 
   if (group().target == Target::fonts || group().target == Target::colors) return table_word(name, value);
   if (group().target == Target::picture) return picture_word(name, value);
+  if (name == "itap") return begin_table_in_cell(value);
+  if (name == "cell") table_depth_ = 1;
+  const bool ends_cell = name == "cell" || name == "nestcell";
+  const bool had_table = ends_cell && std::exchange(cell_had_table_, false);
+  if (had_table && paragraph().size() == 0)
+    return;  // the last row has ended the paragraph, and with it the cell's text
   if (const char16_t* const c = look_up(characters, name)) return add_text(Text(c, 1));
   if (character_word(name, number)) return;
   if (paragraph_word(name, number)) return;
@@ -414,10 +425,23 @@ bool Reader::end_word(std::string_view name) {
     add_text(u"\r\n");
     return true;
   }
-  if (name.ends_with("row")) drop_last_tab();
+  if (name.ends_with("row")) {
+    drop_last_tab();
+    cell_had_table_ = name == "nestrow";
+  }
   if (name == "par" || paragraph().size() > 0) end_paragraph();
   if (name == "page") paragraph().format.new_page = true;
   return true;
+}
+
+// The paragraph lies in as many tables within each other. The first row of an inner one doesn't go on with the cells
+// that stand in front of it.
+void Reader::begin_table_in_cell(int32_t depth) {
+  const bool goes_deeper = depth > std::exchange(table_depth_, depth);
+  const bool is_behind_cells = group().target == Target::text && paragraph().text.ends_with(u'\t');
+  if (depth < 2 || !goes_deeper || !is_behind_cells) return;
+  drop_last_tab();
+  end_paragraph();
 }
 
 // Each cell of a table's row ends with a tab. That of the last cell separates it from nothing, and goes.

@@ -189,7 +189,7 @@ void Editor::type(Text plain) {
     undo_.pop_back();
   }
   if (word) undo_.push_back(std::move(*word));
-  const bool ends_word = plain.find_first_of(u" \t\r\f") != Text::npos;
+  const bool ends_word = plain.find_first_of(u" \t\r\f\u2028") != Text::npos;
   typing_ = edits_ > before && !ends_word;
 }
 

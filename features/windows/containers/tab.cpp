@@ -271,7 +271,8 @@ void TabRecord::created() {
   if (!can_be_shown) index = tabs().neighbour(/*of=*/-1, /*step=*/1);  // the first that can be selected
   if (index >= 0) selected_ = all[index];
   store_number(f::selectedtab, index + 1);
-  pages_changed();  // selects the tab
+  pages_changed();          // selects the tab
+  if (all.empty()) return;  // the first page that a script opens is selected then
   FN_QueuePostMessage(
       runtime,
       {.window = widget->handle(), .message = select_first_page, .attachment = std::make_shared<FirstSelection>()});
@@ -283,7 +284,6 @@ void TabRecord::first_selection() {
   const Ref<UserObject> page = selected_page();
   const bool hidden = page && !page->flag(page_field::visible);  // by a constructor or by `open`
   const int32_t wanted = hidden ? tabs().neighbour(index, /*step=*/1) : index;
-  if (told_ && wanted == index) return;              // a script has selected it meanwhile, or has opened it
   const int32_t old = told_ ? index : -1;            // to scripts, a page of which they haven't heard wasn't selected
   const bool selected = tabs().select(wanted, old);  // runs the events, in which a script can refuse
   if (!selected) show_selected();                    // after a refusal, the old page stays

@@ -119,7 +119,7 @@ class Proxy final : public Object<UntypedDispatch> {
   }
 
   HRESULT GetIDsOfNames(const IID*, const OLECHAR* const* names, uint32_t count, LCID locale, DISPID* ids) override {
-    if (!count) return E_INVALIDARG;
+    if (!count || !names || !names[0] || !ids) return E_INVALIDARG;
     if (count > 1) return DISP_E_UNKNOWNNAME;  // the further names are those of arguments, which aren't supported
     const Answer answer = call("Find", {wire_of(names[0]), wire_of(locale)});
     *ids = DISPID_UNKNOWN;
@@ -130,7 +130,7 @@ class Proxy final : public Object<UntypedDispatch> {
   // The answer's first value is the result. The further values are for the arguments that the object may have changed.
   HRESULT Invoke(DISPID id, const IID*, LCID locale, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                  EXCEPINFO* exception, uint32_t*) override {
-    if (!given) return E_INVALIDARG;
+    if (!given || (given->cArgs && !given->rgvarg)) return E_INVALIDARG;
     // The last argument stands first in `rgvarg`, but the answer has the values in the order of the arguments.
     std::vector<VARIANT*> places;
     for (VARIANT& argument : std::views::reverse(std::span(given->rgvarg, given->cArgs))) {

@@ -152,7 +152,7 @@ class OdbcConnection : public Connection {
     bool keeps_results = false;   // the link takes no statement while a procedure has results left
     bool hides_begin = false;     // a procedure or a setting can leave a transaction open
     bool takes_zeros = false;     // texts can have the character 0
-    size_t most_values = 65'535;  // of one statement; more are written into its text
+    size_t most_values = 32'767;  // of one statement, by ODBC's own count; more are written into its text
     bool types_texts = false;     // reads '5' as a number where it needs one
     // Gives invented dates in place of infinity and of years beyond 9999, unless it is asked for a text.
     bool invents_dates = false;

@@ -14,6 +14,7 @@ using time::days;
 constexpr uint32_t first_turn = 400;
 constexpr uint32_t next_turns = 150;
 constexpr uint32_t turning_timer = 1;
+constexpr uint32_t day_timer = 2;  // see watch_day
 
 constexpr int32_t all_months = 120'000;  // the months of 10,000 years
 
@@ -210,8 +211,22 @@ void Calendar::on_mouse(const Mouse& mouse) {
   }
 }
 
+// Has the calendar painted anew when another day begins. It looks each minute, since the clock may be set, and the
+// machine may sleep.
+void Calendar::watch_day() {
+  const DateTime now = datetime_now();
+  const int32_t seconds_left = 86'400 - ((now.hour * 60 + now.minute) * 60 + now.second);
+  painted_today_ = today();
+  start_timer(day_timer, uint32_t(std::clamp(seconds_left, 1, 60)) * 1000);
+}
+
 // The months go on turning while the pointer stays on the arrow that is held.
-void Calendar::on_timer(uint32_t) {
+void Calendar::on_timer(uint32_t id) {
+  if (id == day_timer) {
+    if (!showing()) return stop_timer(id);  // painting starts it again
+    if (today() != painted_today_) invalidate();
+    return watch_day();
+  }
   start_timer(turning_timer, next_turns);
   if (hot_.kind == pressed_) turn(pressed_ == Spot::back ? -1 : 1);
 }

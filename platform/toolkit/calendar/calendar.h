@@ -121,12 +121,14 @@ class Calendar : public Widget {
   void show(Day);
   void turn(int32_t pages);
   void choose(Day, bool extend, bool scroll = true);  // for a person's choice: tells the parent
+  void watch_day();
 
   Colors colors_;
   Style style_;
   Day anchor_;
   Day caret_;
   std::optional<Day> today_;  // nothing: the clock says which day it is
+  Day painted_today_;
   std::optional<Days> limits_;
   // For each month, a bit for each day. Days that are bold monthly have their bit in all twelve months.
   std::array<uint32_t, 12> bold_yearly_ = {};

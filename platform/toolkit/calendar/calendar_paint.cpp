@@ -226,6 +226,7 @@ void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
 
 // The months, the two arrows, and the line with today's date.
 void Calendar::paint(Canvas& canvas) {
+  watch_day();
   for (int32_t index = 0; index < months(); ++index) paint_sheet(canvas, index);
   // An arrow can be used until the farthest day that is allowed is shown.
   const auto paint_arrow = [&](Spot::Kind kind, look::Direction way, Day farthest) {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "platform/file/program.h"
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
@@ -87,12 +88,20 @@ void present_typing(display::Display& display, Widget& focus) {
 
 }  // namespace
 
+// GTK can serve only one user in a process, so it stays out of programs that aren't ours.
+void* load_display() {
+  if (!is_embedded()) return load_own_library("libkxdisplay.so");
+  void* const library = load_own_library("libkxdisplay_remote.so");
+  const auto can_open = library ? reinterpret_cast<bool (*)()>(dlsym(library, "kx_can_open_display")) : nullptr;
+  return can_open && can_open() ? library : nullptr;
+}
+
 // The display's libraries are loaded only when the program first shows something.
 display::Display* Desktop::State::open_display() {
   if (display_tried) return display.get();
   display_tried = true;
   if (!is_set("DISPLAY") && !is_set("WAYLAND_DISPLAY")) return display.get();
-  void* const library = load_own_library("libkxdisplay.so");
+  void* const library = load_display();
   if (!library) return display.get();
   const auto open = reinterpret_cast<decltype(&kx_open_display)>(dlsym(library, "kx_open_display"));
   if (open) display.reset(open([inbox = inbox](display::Event event) { inbox->put(std::move(event)); }));

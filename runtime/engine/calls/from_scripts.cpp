@@ -393,8 +393,8 @@ CallResult call_without_row(ObThis* s, const uint16_t* op, OB_OBJECT_BASE* objec
 const DecodedCode& decoded_for(ObThis* s, const DecodedRoutine& routine, Decoding kind) {
   std::lock_guard lock(decoding);
   auto& shared = const_cast<DecodedRoutine&>(routine);
-  if (!shared.other_code(kind)) decode(s, shared, kind);
-  return *shared.other_code(kind);
+  if (!shared.other_code(kind).get()) decode(s, shared, kind);
+  return *shared.other_code(kind).get();
 }
 
 // Where the routine begins in a session that a debugger or a trace watches.

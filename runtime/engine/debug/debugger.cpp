@@ -594,7 +594,8 @@ const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   if (!debugger->jump && !LineHook(s, ip).run()) return look_up(s, ip + 1, /*failed=*/true);  // the run ends
   const Ins* jump = std::exchange(debugger->jump, nullptr);
   if (!jump || debugger->jump_frame != s->engine.frame) return look_up(s, ip + 1, /*failed=*/false);
-  if (!routine.hooked || !routine.hooked->contains(jump)) return look_up(s, ip + 1, /*failed=*/false);
+  const DecodedCode* const code = routine.hooked.get();
+  if (!code || !code->contains(jump)) return look_up(s, ip + 1, /*failed=*/false);
   const size_t first_temporary = routine.frame.initial.size() + 1;  // behind slot 0 and the variables
   cut_stack(s, uint32_t(first_temporary));
   return look_up(s, jump, /*failed=*/false);
@@ -611,8 +612,9 @@ static const std::vector<StackState::Region>* regions_at(const VerifiedCode& cod
 bool rt_set_pcode_to_line(ObThis* s, uint32_t line) {
   if (!s->debugger || !line || calls_taken_off(s)) return false;
   const Frame& frame = *s->engine.frame;
-  if (!frame.routine || !frame.routine->hooked || !frame.routine->hooked->contains(frame.ip)) return false;
-  const DecodedCode& code = *frame.routine->hooked;
+  const DecodedCode* const hooked = frame.routine ? frame.routine->hooked.get() : nullptr;
+  if (!hooked || !hooked->contains(frame.ip)) return false;
+  const DecodedCode& code = *hooked;
   const OB_PCODE_BLK& block = frame.routine->source->code;
   const auto to = std::ranges::find(block.lines, line, &OB_PCODE_BLK::Line::line);
   const auto behind = std::ranges::upper_bound(block.lines, code.where(frame.ip).pc * 2, {}, &OB_PCODE_BLK::Line::pc);

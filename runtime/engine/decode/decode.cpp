@@ -365,7 +365,7 @@ void Decoder::finish() {
   }
   join_pairs();
   if (kind_ != Decoding::lean) {  // the frame is the same as that of the lean code
-    routine_.other_code(kind_) = std::make_unique<DecodedCode>(std::move(code_));
+    routine_.other_code(kind_).publish(std::move(code_));
     routine_.watched = true;
     return;
   }
@@ -590,8 +590,9 @@ void decode(ObThis* session, DecodedRoutine& routine, Decoding kind) {
 // Frames can run different decodings of a routine at the same time. The answer is the one that has the instruction.
 const DecodedCode& DecodedRoutine::watched_code_of(const Ins* ip) const {
   if (lean.contains(ip)) return lean;
-  for (const auto* code : {&for_calls, &for_lines, &hooked}) {
-    if (*code && (*code)->contains(ip)) return **code;
+  for (const LateCode* late : {&for_calls, &for_lines, &hooked}) {
+    const DecodedCode* const code = late->get();
+    if (code && code->contains(ip)) return *code;
   }
   return lean;
 }

@@ -140,6 +140,7 @@ bool ob_hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
 }
 
 void ob_halt_call(ObThis* s) {
+  s->links->broken_off = true;
   s->engine.set_halt_flag(true);
   s->request_queue->abortWaits();
 }
@@ -152,6 +153,7 @@ void ObSession::endStep() {
   if (!halted_) return;
   halted_ = false;
   own_->engine.set_halt_flag(false);
+  own_->links->broken_off = false;
   FN_RtSuspend(own_, /*on=*/false);  // lets events run again
 }
 

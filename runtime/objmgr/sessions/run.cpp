@@ -2,10 +2,12 @@
 #include "runtime/objmgr/sessions/run.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <mutex>
 
 #include "platform/file/program.h"
 #include "platform/file/whole_file.h"
+#include "platform/library/library.h"
 #include "platform/memory/reserve.h"
 #include "platform/settings/settings.h"
 #include "platform/text/characters.h"
@@ -544,6 +546,25 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
 int32_t FN_RunExecutable(std::span<char* const> arguments) {
   return status_after_output(
       FN_RunExecutableEx({.path = to_utf16(program_path()), .command_line = command_line_of(arguments)}));
+}
+
+// Whether there is a library at the program's end, with the entry that says how its application starts.
+static bool carries_application() {
+  try {
+    return Library(program_path()).find(u"ob.exe") != nullptr;
+  } catch (const LibraryError&) {
+    return false;
+  }
+}
+
+// All that the programs of `kx build` call, whatever their version (hosts/launcher/). Those that were built before this
+// function was there call FN_RunExecutable and the functions here by their names.
+extern "C" int kx_run_program(int count, char** words) {
+  occupy_standard_files();
+  keep_freed_memory();  // scripts need large blocks again and again
+  if (carries_application()) return FN_RunExecutable({words + 1, words + count});
+  std::fprintf(stderr, "%s: this program carries no application; `kx build` makes one that does\n", words[0]);
+  return 1;
 }
 
 std::u16string command_line_of(std::span<const char* const> words) {

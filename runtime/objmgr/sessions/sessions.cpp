@@ -121,7 +121,8 @@ ObThis::~ObThis() {
 ObThis* ob_mgr_init(std::u16string_view system_library) { return new ObThis(system_library); }
 
 void ob_mgr_terminate(ObThis* s) {
-  const MemoryEmergency emergency;  // if no memory is left, the end of the session may use the reserve
+  const MemoryEmergency emergency;     // if no memory is left, the end of the session may use the reserve
+  s->owner_thread = ::pthread_self();  // late calls from other threads are refused
   delete s;
 }
 

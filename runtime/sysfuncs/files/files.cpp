@@ -204,7 +204,8 @@ int64_t store(const Target& target, std::string_view bytes, Encoding encoding) {
   const bool goes_on = zero != text.npos && text.find_first_not_of(u'\0', zero) != text.npos;
   if (goes_on || (may_be_damaged && !is_text(bytes, encoding))) {
     empty(target);
-    rt_error(s, err_system_function, u"Conversion from UTF8 to UTF16LE failed!");
+    const bool is_ansi = encoding == Encoding::ansi && ansi_code_page() != "UTF-8";
+    rt_error(s, err_system_function, format_text(u"Conversion from %s to UTF16LE failed!", is_ansi ? "ANSI" : "UTF8"));
     return -1;
   }
   ot_assign_ref_string(s, target.ref, std::u16string_view(text).substr(0, zero));

@@ -3,6 +3,7 @@
 
 #include <stdexcept>
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -64,6 +65,7 @@ s->Release();
         s->RemoveGlobalRef(self); s->GetClass(nullptr);
         break;
       }
+      case 24: return use_elsewhere(s, self, call);
     }
     // clang-format on
     return KXR_OK;
@@ -87,6 +89,17 @@ s->Release();
     s->FreeCallInfo(&copy);
     s->ReleaseValue(value_ = s->AcquireValue(call->result));
     return KXR_OK;
+  }
+
+  // Another thread is refused as long as this one is at work, and spoils nothing.
+  static int32_t use_elsewhere(KXSession* s, KXObject* self, KXCallInfo* call) {
+    bool refused = false;
+    std::thread([&] {
+      const bool made = s->NewString(T("elsewhere")) || s->GetClass(self) || s->PushLocalFrame();
+      const bool used = call->args->GetAt(0) || call->result->SetLong(1) == KXR_OK;
+      refused = !made && !used && s->SetLongField(self, 0, 1) < 0;
+    }).join();
+    return refused && s->GetClass(self) ? KXR_OK : KXR_INVOKE_FAILED;
   }
 
   int32_t destroy_meanwhile(KXSession* s, KXObject* self, KXCallInfo* call) {

@@ -63,10 +63,12 @@ class Outside : public com::Members {
     for (const FUNCDESC& function : std::span(type.rgFuncs, type.cFuncs)) names_.push_back(function.name);
   }
   HRESULT GetTypeInfoCount(uint32_t* count) override {
+    if (!count) return E_POINTER;
     *count = 1;
     return S_OK;
   }
   HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
+    if (!out) return E_POINTER;
     *out = Ref(type_).take();
     return S_OK;
   }

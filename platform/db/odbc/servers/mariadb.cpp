@@ -47,7 +47,6 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     manners_.keeps_results = true;     // of a procedure: until they are read, the link takes no other statement
     manners_.hides_begin = true;       // a procedure or a setting can leave a transaction open
     manners_.takes_zeros = true;       // texts can have the character 0
-    manners_.most_values = 32'767;     // the driver counts them with 16 bits and a sign
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // the owner of a table is its database
@@ -66,9 +65,12 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return {.backslashes = OdbcConnection::syntax(text).backslashes, .hash_comments = true};
   }
 
-  // By itself the server mostly takes "a" and "A" for equal. So this compares the characters' numbers.
-  std::u16string text_condition(std::u16string_view name, const Column&) override {
-    return std::u16string(name).append(u" = convert(? using utf8mb4) collate utf8mb4_nopad_bin");
+  // By itself the server mostly takes "a" and "A" for equal, and "a" and "a ". So this compares the characters'
+  // numbers. The blanks at the end of a `char` column aren't stored.
+  std::u16string text_condition(std::u16string_view name, const Column& column) override {
+    const bool has_blanks = column.type != Type::fixed_text;
+    return std::u16string(name).append(u" = convert(? using utf8mb4) collate ") +
+           (has_blanks ? u"utf8mb4_nopad_bin" : u"utf8mb4_bin");
   }
 
   std::u16string literal(const Value& value) override {
