@@ -48,6 +48,7 @@ void ScriptJob::turn_page() {
   else ++blank_pages_;  // a page begins with its first mark
   cursor_ = {};
   line_height_ = 0;
+  filled_.clear();
 }
 
 // Blank pages that the script has turned come in front of the pages that a report adds next.
@@ -56,11 +57,23 @@ void ScriptJob::leave_page() {
   add_blank_pages();
   cursor_ = {};
   line_height_ = 0;
+  filled_.clear();
 }
 
 void ScriptJob::end_line() {
   cursor_ = {0, cursor_.y + int32_t(std::lround(line_height_ * spacing_))};
   line_height_ = 0;
+  filled_.clear();
+}
+
+// Whether a text from `from` to `to` would cover one of the open line, or stick to one without a gap. A text that goes
+// on where another ends does neither.
+bool ScriptJob::is_filled(int32_t from, int32_t to) const {
+  const int32_t gap = int32_t(font().height / 4);  // about a blank
+  return std::ranges::any_of(filled_, [&](const auto& other) {
+    const auto [start, end] = other;
+    return from != end && from < end + gap && to > start;
+  });
 }
 
 // The paragraph's first line begins at the cursor, the others at `left`. Afterwards the cursor is at the paragraph's
@@ -78,13 +91,16 @@ void ScriptJob::write_paragraph(Text text, int32_t left) {
                                 {.wrap_width = width, .for_paper = true, .first_indent = cursor_.x - left});
   for (size_t i = 0; i < layout.lines().size(); ++i) {
     const draw::TextLine& line = layout.lines()[i];
-    if (i) end_line();
+    const int32_t from = left + line.bounds.x;
+    const int32_t to = left + line.bounds.right();
+    if (i || (line.end > line.start && is_filled(from, to))) end_line();
     // A line without enough room below the cursor begins a new page, unless the cursor is at the top of a page already.
     if (cursor_.y > 0 && cursor_.y + line.bounds.height > page.height) turn_page();
     if (line.end > line.start) {
       // text_line() takes the place of the whole layout's corner, and the line lies `bounds.y` below that corner.
       draw([&](draw::Canvas& canvas) { canvas.text_line(layout, i, {left, cursor_.y - line.bounds.y}, black); });
-      cursor_.x = left + line.bounds.right();
+      cursor_.x = to;
+      filled_.emplace_back(from, to);
     } else if (!cursor_.x) {
       cursor_.x = left;  // an empty line has its end where lines begin
     }

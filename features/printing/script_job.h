@@ -26,7 +26,8 @@ class ScriptJob {
   void set_spacing(double factor) { spacing_ = factor; }
 
   // Writes at the cursor. `tab_before` is where in the line the cursor goes before the text; if it is negative, the
-  // cursor stays. `tab_after` is where the cursor goes after the text; if it is negative, the line ends.
+  // cursor stays. `tab_after` is where the cursor goes after the text; if it is negative, the line ends. A text that
+  // would cover another one of its line goes to the next line.
   void write(int32_t tab_before, Text, int32_t tab_after);
   int32_t write_at(Text, draw::Point, std::optional<int> font);  // answers the x where the text ends
   int32_t width_of(Text) const;
@@ -40,14 +41,16 @@ class ScriptJob {
   const draw::Font& font() const { return fonts_.at(font_); }
   void write_paragraph(Text, int32_t left);
   void end_line();
+  bool is_filled(int32_t from, int32_t to) const;
   void add_blank_pages();
 
   std::map<int, draw::Font> fonts_{{0, {u"Sans", usual_font_height}}};
   int font_ = 0;
   double spacing_ = 1;  // from line to line, in heights of a line
   draw::Point cursor_;
-  int32_t line_height_ = 0;  // of the tallest text in the open line
-  int32_t blank_pages_ = 0;  // turned without any mark; they are printed once something follows
+  int32_t line_height_ = 0;                          // of the tallest text in the open line
+  std::vector<std::pair<int32_t, int32_t>> filled_;  // where the texts of the open line begin and end
+  int32_t blank_pages_ = 0;                          // turned without any mark; they are printed once something follows
 };
 
 }  // namespace kx::printing

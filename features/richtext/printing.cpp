@@ -55,6 +55,7 @@ bool RichText::print(print::Job& job, const print::PageRange& range, const Befor
     fetch();
     const std::shared_ptr<const Pages> copy = pages();
     const print::Paper sheet = paper();
+    bool has_begun = false;
     for (int32_t page = 1; page <= copy->count() && goes_on; ++page) {
       ++in_job;
       if (!range.has(in_job)) continue;
@@ -62,6 +63,8 @@ bool RichText::print(print::Job& job, const print::PageRange& range, const Befor
       const bool has_ended = store && store->stopped();
       goes_on = is_wanted && job.is_open() && !has_ended;
       if (!goes_on) break;
+      if (!has_begun) job.begin_sheet();  // no letter begins on the back of another one
+      has_begun = true;
       copy->paint(job.begin_page(sheet), page, document());
       job.end_page();
     }

@@ -32,9 +32,9 @@ std::string file_to_read(const std::string& path) {
   return is_own ? own_file : path;
 }
 
-static std::atomic<bool> embedded = false;
-bool is_embedded() { return embedded; }
-void set_embedded() { embedded = true; }
+static std::atomic<bool> program_is_ours = false;
+bool is_embedded() { return !program_is_ours; }
+void set_own_program() { program_is_ours = true; }
 
 void occupy_standard_files() {
   for (const int fd : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {

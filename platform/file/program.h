@@ -10,9 +10,10 @@ const std::string& program_path();
 // have lost its name; for others it is the path itself.
 std::string file_to_read(const std::string& path);
 
-// Whether somebody else's program has a runtime in it. Such a program may have windows and a main loop of its own.
+// Whether the runtime is in somebody else's program, which may have windows and a main loop of its own. Programs of
+// ours say so when they begin.
 bool is_embedded();
-void set_embedded();
+void set_own_program();
 
 // For the beginning of a program. If it was started without standard output or another standard file, the next file
 // that it opens would get that number, and what is printed would go into this file. After this call printing fails.

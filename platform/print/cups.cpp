@@ -150,6 +150,26 @@ Paper paper_of(std::u16string_view name) {
   return {size.width / hundredths_of_mm, size.length / hundredths_of_mm};
 }
 
+// The user's own choice for the printer counts before that of the printer.
+bool prints_both_sides(std::u16string_view name) {
+  if (same_name(name, pdf_printer)) return false;
+  const Destination printer(name);
+  if (!printer.get()) return false;
+  const auto option = [&](const char* key) {
+    const char* const value = CUPS(cupsGetOption)(key, printer.get()->num_options, printer.get()->options);
+    return std::string_view(value ? value : "");
+  };
+  if (const auto own = option("Duplex"); !own.empty()) return own != "None";  // as printers' own descriptions call it
+  if (const auto sides = option(CUPS_SIDES); !sides.empty()) return sides != CUPS_SIDES_ONE_SIDED;
+  cups_dinfo_t* const about = CUPS(cupsCopyDestInfo)(CUPS_HTTP_DEFAULT, printer.get());
+  if (!about) return false;
+  ipp_attribute_t* const usual = CUPS(cupsFindDestDefault)(CUPS_HTTP_DEFAULT, printer.get(), about, CUPS_SIDES);
+  const char* const sides = usual ? CUPS(ippGetString)(usual, 0, nullptr) : nullptr;
+  const bool both = sides && std::string_view(sides) != CUPS_SIDES_ONE_SIDED;
+  CUPS(cupsFreeDestInfo)(about);
+  return both;
+}
+
 // The job has one document or two: the bytes `raw`, if there are any, and the PDF in the open file `pdf`, unless that
 // is -1.
 void spool(std::u16string_view title, const Settings& settings, Paper paper, std::string_view raw, int pdf) {

@@ -109,8 +109,10 @@ struct Job::Inside {
   std::string raw;                     // bytes that the printer gets as they are
   Paper first_paper;                   // of the first page
   int32_t pages = 0;
-  bool open = true;       // neither closed nor cancelled
-  bool has_page = false;  // one was begun and hasn't ended
+  int32_t empty_backs = 0;
+  bool both_sides = false;  // the printer prints on both sides of a sheet
+  bool open = true;         // neither closed nor cancelled
+  bool has_page = false;    // one was begun and hasn't ended
 
   // Since `open` is false by then, nothing is kept of what cairo still writes.
   ~Inside() {
@@ -173,6 +175,7 @@ std::shared_ptr<Job> Job::to_printer(std::u16string_view job_name, const Setting
   if (settings.printer.empty()) job->settings.printer = default_printer();
   if (!settings.may_write_files && same_name(job->settings.printer, pdf_printer)) return nullptr;
   if (!settings.paper) job->settings.paper = paper_of(job->settings.printer);
+  job->both_sides = prints_both_sides(job->settings.printer);
   return std::make_shared<Job>(std::move(job));
 }
 
@@ -185,6 +188,8 @@ std::shared_ptr<Job> Job::to_file(const std::string& path, std::u16string_view t
 }
 
 Paper Job::paper() const { return inside_->settings.paper.value_or(usual_paper()).turned(inside_->settings.landscape); }
+
+bool Job::both_sides() const { return inside_->both_sides; }
 
 draw::Canvas& Job::begin_page(Paper paper) {
   end_page();
@@ -218,6 +223,15 @@ void Job::end_page() {
   const cairo_status_t status = cairo_status(job.canvas->cairo());
   if (status != CAIRO_STATUS_SUCCESS) job.error = to_utf16(cairo_status_to_string(status));
   cairo_surface_show_page(job.surface);
+}
+
+void Job::begin_sheet() {
+  end_page();
+  Inside& job = *inside_;
+  const bool is_back_next = (job.pages + job.empty_backs) % 2 != 0;
+  if (!job.both_sides || !is_back_next || !job.open) return;
+  cairo_surface_show_page(job.surface);
+  ++job.empty_backs;
 }
 
 bool Job::has_page() const { return inside_->has_page; }

@@ -38,7 +38,8 @@ Paper usual_paper();                                    // in the user's country
 inline constexpr std::u16string_view pdf_printer = u"PDF";
 std::vector<std::u16string> printers(bool with_pdf = true);
 std::u16string default_printer();
-Paper paper_of(std::u16string_view printer);  // the usual paper if the printer names none
+Paper paper_of(std::u16string_view printer);          // the usual paper if the printer names none
+bool prints_both_sides(std::u16string_view printer);  // of a sheet, unless a job wants it otherwise
 
 // ---- paper.cpp
 
@@ -73,15 +74,18 @@ class Job {
   static std::shared_ptr<Job> to_file(const std::string& path, std::u16string_view title = {});
   ~Job();
 
-  Paper paper() const;  // the paper of the settings, turned as they say
+  Paper paper() const;      // the paper of the settings, turned as they say
+  bool both_sides() const;  // whether the printer prints on both sides of a sheet
 
   // Ends the page at hand, if there is one, and begins another. The origin is the paper's corner. The canvas lasts
   // until the page ends; once the job is over, what is drawn on it goes nowhere.
   draw::Canvas& begin_page(Paper);
   draw::Canvas& canvas();  // the canvas of the page at hand; without a page, it begins one of the size paper()
   void end_page();
+  // What follows begins on a new sheet: on a printer that prints on both sides, the back of the last page stays empty.
+  void begin_sheet();
   bool has_page() const;  // whether a page is at hand
-  int32_t pages() const;  // how many pages were begun
+  int32_t pages() const;  // how many pages were begun, without empty backs
 
   void send(std::string_view bytes);  // the printer gets these bytes as they are, in front of the pages
 

@@ -167,6 +167,7 @@ class Compilation {
   Compilation(ObThis* s, Dependents& dependents) : s_(s), compiler_(*hooks.compiler), dependents_(dependents) {}
   // `written`: it is compiled in full, and goes into its library. `edited`: its text is new.
   void add(ObjectSource source, bool written, bool edited);
+  size_t size() const { return objects_.size(); }
   void declare();
   std::vector<LibraryObject> descendants();  // of all objects, and not among them
   std::vector<LibraryObject> touched();      // to be written, but not marked yet
@@ -191,7 +192,7 @@ class Compilation {
   Object* find(const LibraryObject&);
   OB_GROUP_DATA& group_of(const Object& object) { return *s_->group_table[object.group].data; }
   void begin_anew(Object&);
-  bool declare(Object&);
+  void declare(Object&);
   size_t declare_all();
   void forget_others();
   bool changes_globals();
@@ -236,13 +237,10 @@ void Compilation::begin_anew(Object& object) {
   object.group = group ? group->id : no_group;
 }
 
-bool Compilation::declare(Object& object) {
+void Compilation::declare(Object& object) {
   begin_anew(object);
-  if (object.group == no_group) return false;
+  if (object.group == no_group) return;
   object.declared = compiler_.declare_source(s_, object.group, object.source.source, object.source.text, object.blocks);
-  if (object.is_declared()) return true;
-  // Its errors are found again when the scripts are written.
-  return false;
 }
 
 // Objects that aren't compiled may have been loaded while something that they use was only half declared. They are
@@ -556,12 +554,12 @@ bool compile_all(ObThis* caller, std::span<const ObjectSource> edited, std::vect
   for (const ObjectSource& source : edited) compilation.add(source, /*written=*/true, /*edited=*/true);
   if (!add(stored, /*written=*/true) || !add(ob_outdated_objects(s, dependents).entries, /*written=*/true))
     return false;
-  for (;;) {
-    add(compilation.descendants(), /*written=*/false);
+  for (size_t declared = SIZE_MAX; compilation.size() != declared;) {  // until all that are touched were declared, too
+    if (!add(compilation.descendants(), /*written=*/false)) return false;
+    declared = compilation.size();
     compilation.declare();
     std::vector<LibraryObject> touched = compilation.touched();
     std::erase_if(touched, [&](const LibraryObject& object) { return !is_written(object); });
-    if (touched.empty()) break;
     if (!add(touched, /*written=*/true)) return false;
   }
   const bool compiled = compilation.write_scripts();

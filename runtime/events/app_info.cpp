@@ -12,7 +12,7 @@ namespace kx {
 AppInfo* FN_Init(ObThis* s, bool hosted) {
   s->app_info = std::make_shared<AppInfo>();
   s->app_info->hosted = hosted;
-  if (hosted) set_embedded();
+  if (!hosted) set_own_program();
   return s->app_info.get();
 }
 

@@ -50,6 +50,6 @@ a script that moves the focus|n e F2 n o Return||no|||false|old|
 the same, and the word is kept|k i F2 m Return|ki|m|||false|old|
 a password|100,82 n e k o|||neko||false|old|
 a click on another row|400,45 n e 400,62|||||false|old|
-the same, and the word is kept|400,45 k i 400,62|||||false|oldki|
+the same, and the word is kept|400,45 k i 400,62|||||false|ki|
 END
 exit $failed

@@ -45,6 +45,16 @@ def check_letter(file):
     assert len(re.findall(r"\d image ", output("pdfimages", "-list", file))) == 4
 
 
+def check_sheets(copies, customers):
+    """Each copy and each report begins on a new sheet, and no text covers another."""
+    pages = [output("pdftotext", file, "-").split("\f")[:-1] for file in (copies, customers)]
+    assert [page.split() for page in pages[0]] == [["Oslo"], [], ["Oslo"]], pages[0]
+    assert [page.split()[-1:] for page in pages[1]] == [["7.50"], [], ["Oslo"], [], ["Rome"]], pages[1]
+    boxes = re.findall(r'xMin="(\S+)" yMin="(\S+)" xMax="\S+" yMax="(\S+)">(\S+)</word', output("pdftotext", "-bbox", customers, "-"))
+    at = {word: [float(n) for n in box] for *box, word in boxes}
+    assert abs(at["7.50"][0] - 18 - 72) < 1 and at["7.50"][1] > at["brass"][2] - 2, at
+
+
 def check_right_to_left(file):
     boxes = re.findall(r'xMin="(\S+)" yMin="\S+" xMax="(\S+)".*>(\w+)</word', output("pdftotext", "-bbox", file, "-"))
     right = {word: float(end) for _, end, word in boxes}
@@ -55,15 +65,19 @@ with tempfile.TemporaryDirectory() as scratch:
     root, folder = Path(scratch), Path(sys.argv[2] if len(sys.argv) > 2 else scratch) / "printed"
     folder.mkdir()
     (root / "leaks").write_text("leak:libfontconfig\n")  # it reaches its memory by offsets, which looks like losing it
+    (root / ".cups").mkdir()
+    (root / ".cups/lpoptions").write_text("Dest office/both sides=two-sided-long-edge\n")
     server = start_cups(root)
     try:
         told = output(kx, "run", here / "jobs.kxs", env={"PATH": os.environ["PATH"], "HOME": scratch, "LC_ALL": "C.UTF-8",
                       "CUPS_SERVER": f"{root}/socket", "KX_PRINT_FOLDER": str(folder),
                       "LSAN_OPTIONS": f"suppressions={root}/leaks"})
-        assert told.split() == "office stopped PDF default office 1 -1 1 1 1".split(), told
-        assert sorted(file.name for file in (root / "spool").glob("d*")) == ["d00001-001", "d00001-002"]
+        assert told.split() == "office office/both stopped PDF default office 1 -1 1 1 1 1".split(), told
+        assert sorted(file.name for file in (root / "spool").glob("d*")) == \
+            ["d00001-001", "d00001-002", "d00002-001", "d00003-001"]
         assert (root / "spool/d00001-001").read_bytes() == b"RAW\x001"
         check_letter(root / "spool/d00001-002")
+        check_sheets(root / "spool/d00002-001", root / "spool/d00003-001")
     finally:
         server.terminate()
         server.wait()

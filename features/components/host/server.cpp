@@ -214,6 +214,11 @@ struct Server::Login {
     const std::lock_guard lock(mutex);
     return std::ranges::any_of(seats, [](const auto& seat) { return seat->is_busy(); });
   }
+  void halt_calls() {
+    const std::lock_guard lock(mutex);
+    for (const std::shared_ptr<Seat>& seat : seats)
+      if (seat->is_busy()) seat->halt();
+  }
 
   Client client;
   LastUse last_use;
@@ -235,7 +240,7 @@ struct Server::Login {
 // held up here.
 class Server::Guesses {
  public:
-  // Calls `is_right` when it is this guess's turn. False: too many others are waiting.
+  // Calls `is_right` when it is this guess's turn. False: too many others are waiting, or the server ends.
   template <class Check>
   bool take_turn(const std::string& user_and_machine, Check&& is_right) {
     std::unique_lock lock(mutex_);
@@ -243,16 +248,23 @@ class Server::Guesses {
     if (guessed.here >= most_waiting) return false;
     ++guessed.here;
     changed_.wait(lock, [&] { return over_ || guessed.guessing < at_a_time; });
-    ++guessed.guessing;
-    lock.unlock();
-    const bool right = is_right();
-    lock.lock();
-    if (!right) changed_.wait_for(lock, std::chrono::seconds(1), [&] { return over_; });
-    --guessed.guessing;
+    const bool has_turn = !over_;
+    if (has_turn) {
+      ++guessed.guessing;
+      lock.unlock();
+      const bool right = is_right();
+      lock.lock();
+      if (!right) changed_.wait_for(lock, std::chrono::seconds(1), [&] { return over_; });
+      --guessed.guessing;
+    }
     --guessed.here;
     if (guessed.here == 0) all_.erase(user_and_machine);
     changed_.notify_all();
-    return true;
+    return has_turn;
+  }
+  bool is_over() {
+    const std::lock_guard lock(mutex_);
+    return over_;
   }
   void end() {
     const std::lock_guard lock(mutex_);
@@ -303,7 +315,8 @@ bool Server::open() {
   return true;
 }
 
-// The user, or nothing if the password is wrong, and then the log tells so.
+// The user, or nothing if the password is wrong, and then the log tells so. When the server ends, nobody is heard any
+// more.
 std::optional<User> Server::check(const std::string& name, const std::string& password, const orb::Caller& caller) {
   std::optional<User> user = repository_.recognise(name, password);
   if (user) return user;
@@ -313,7 +326,7 @@ std::optional<User> Server::check(const std::string& name, const std::string& pa
     user = repository_.login(name, password);
     return user.has_value();
   });
-  if (user) return user;
+  if (user || guesses_->is_over()) return user;
   log_refusal(name, caller, heard ? u"the password is wrong" : u"too many from there guess this one's password");
   return {};
 }
@@ -325,7 +338,7 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
   const std::string password = stream.get<std::string>();
   if (stream.status) return;
   const std::optional<User> user = check(name, password, caller);
-  if (!user) return stream.fail(orb::no_permission);
+  if (!user) return stream.fail(guesses_->is_over() ? orb::transient : orb::no_permission);
 
   const auto login = std::make_shared<Login>();
   login->use(caller);
@@ -340,6 +353,7 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
     return stream.put(login->client.session);
   }
   orb::withdraw(login->client.session);
+  if (guesses_->is_over()) return stream.fail(orb::transient);  // the server ends
   log_refusal(name, caller, u"all places are taken");
   stream.fail(orb::no_resources);
 }
@@ -593,6 +607,8 @@ bool Server::close() {
   const auto is_busy = [](const std::shared_ptr<Login>& login) { return login->is_busy(); };
   while (SteadyClock::now() < patience && std::ranges::any_of(logins, is_busy))
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  // All at once: while others go on, each needs longer to end.
+  for (const std::shared_ptr<Login>& login : logins) login->halt_calls();
   for (const std::shared_ptr<Login>& login : logins)
     if (!end(login, patience)) return false;
   for (const auto& [name, component] : components_) component->retire();  // no call is left that could change the list

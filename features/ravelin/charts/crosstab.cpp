@@ -3,6 +3,7 @@
 
 #include "features/ravelin/charts/graph_look.h"
 #include "features/ravelin/expression/expression.h"
+#include "platform/draw/font_names.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
 
@@ -99,6 +100,29 @@ draw::Font bold(draw::Font font) {
   return font;
 }
 
+// The measures that the model keeps, or else new ones.
+std::shared_ptr<const TableMeasures> measures_of(const GraphElement& element, GraphModel& model) {
+  const Text format = element.block.text(u"format");
+  const auto holds = [&](const TableMeasures& measures) {
+    return measures.font == element.font && measures.format == format && measures.for_paper == element.for_paper;
+  };
+  if (!model.measures || !holds(*model.measures))
+    model.measures =
+        std::make_shared<TableMeasures>(measured(model, element.font, bold(element.font), format, element.for_paper));
+  return model.measures;
+}
+
+std::u16string label_of(const GraphModel::Series& series) { return TextLook().formatted(series.label); }
+
+// The block in which another one stands, somewhere below `root`.
+const Block* parent_of(const Block& wanted, const Block& root) {
+  for (const Block& child : root.children) {
+    if (&child == &wanted) return &root;
+    if (const Block* const found = parent_of(wanted, child)) return found;
+  }
+  return nullptr;
+}
+
 // The first cross table in this part of a store's definition.
 Block* first_crosstab(Block& block) {
   if (block.kind == Kind::crosstab) return &block;
@@ -112,21 +136,29 @@ Block* first_crosstab(Block& block) {
 Crosstab::Crosstab(const GraphElement& element, ModelPtr model, int32_t width, int32_t widest)
     : model_(std::move(model)), title_(element.block.text(u"title")), ink_(element.ink), for_paper_(element.for_paper),
       font_(element.font), bold_(bold(element.font)), line_(draw::metrics(element.font).height + 6) {
-  const Text format = element.block.text(u"format");
-  const auto holds = [&](const TableMeasures& measures) {
-    return measures.font == font_ && measures.format == format && measures.for_paper == for_paper_;
-  };
-  measures_ = model_->measures;
-  if (!measures_ || !holds(*measures_)) {
-    measures_ = std::make_shared<TableMeasures>(measured(*model_, font_, bold_, format, for_paper_));
-    model_->measures = measures_;
+  const StorePtr store = element.store.shared_from_this();  // the neighbours' expressions may call scripts
+  const DefinitionPtr definition = store->hold_definition();
+  measures_ = measures_of(element, *model_);
+  std::vector<int32_t> widths = measures_->widths;
+  // Totals stand under their columns: tables of a band that have the same series also have the same widths.
+  const Block* const band = parent_of(element.block, definition->root());
+  for (const Block& other : band ? std::span(band->children) : std::span<const Block>()) {
+    if (&other == &element.block || other.kind != Kind::crosstab) continue;
+    if (other.text(u"series.from") != element.block.text(u"series.from")) continue;
+    GraphElement neighbour{*store, other, element.first_row, element.last_row};
+    neighbour.font = draw::read_font(other.text(u"font"), draw::read_font(definition->root().text(u"font"), {}));
+    neighbour.for_paper = for_paper_;
+    const ModelPtr its_model = model_of(neighbour);
+    if (!std::ranges::equal(model_->series(), its_model->series(), {}, label_of, label_of)) continue;
+    const std::vector<int32_t>& its_widths = measures_of(neighbour, *its_model)->widths;
+    for (size_t i = 0; i < std::min(widths.size(), its_widths.size()); ++i)
+      widths[i] = std::max(widths[i], its_widths[i]);
   }
-  arrange(width, widest);
+  arrange(widths, width, widest);
 }
 
 // Decides how many columns stand beside each other, and where.
-void Crosstab::arrange(int32_t width, int32_t widest) {
-  const std::vector<int32_t>& widths = measures_->widths;
+void Crosstab::arrange(std::span<const int32_t> widths, int32_t width, int32_t widest) {
   const size_t count = widths.size() - 1;  // of series
   int64_t total = 0;
   for (const int32_t each : widths) total += each + 2 * padding;
@@ -145,7 +177,7 @@ void Crosstab::arrange(int32_t width, int32_t widest) {
 
   // In several blocks, all columns are alike, so that they stand under each other.
   int64_t needed = 1;
-  for (const int32_t each : std::span(widths).subspan(1)) needed = std::max<int64_t>(needed, each + 2 * padding);
+  for (const int32_t each : widths.subspan(1)) needed = std::max<int64_t>(needed, each + 2 * padding);
   const int64_t names = std::clamp<int64_t>(widest - needed, least_name, widths[0] + 2 * padding);
   const size_t fitting = size_t(std::max<int64_t>((widest - names) / needed, 1));
   // As few blocks as will do, and the series spread evenly over them; both divisions round up.

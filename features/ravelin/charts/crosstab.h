@@ -28,7 +28,7 @@ class Crosstab {
   Stretch headings_for(int32_t y) const;  // the headings that a page repeats if it begins at `y`; empty: none
 
  private:
-  void arrange(int32_t width, int32_t widest);
+  void arrange(std::span<const int32_t> widths, int32_t width, int32_t widest);
   void paint_line(draw::Canvas&, Rect area, size_t block, size_t line, int32_t y) const;
   std::u16string text(size_t line, size_t column) const;
 

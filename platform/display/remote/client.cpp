@@ -227,9 +227,7 @@ class RemoteDisplay final : public Display {
   void set_caret(WindowId id, Rect caret) override { caller_->call<&Display::set_caret>(id, caret); }
   void give_key(Event key, bool composes) override { caller_->call<&Display::give_key>(key, composes); }
   void set_composes(WindowId id, bool composes) override { caller_->call<&Display::set_composes>(id, composes); }
-  std::string end_composing(WindowId id, bool by_click) override {
-    return caller_->call<&Display::end_composing>(id, by_click);
-  }
+  std::string end_composing(WindowId id) override { return caller_->call<&Display::end_composing>(id); }
   void describe(WindowId id, std::vector<AccessNode> nodes) override { caller_->call<&Display::describe>(id, nodes); }
   void choose_color(int32_t request, WindowId owner, Color start, std::vector<Color> custom) override {
     caller_->call<&Display::choose_color>(request, owner, start, custom);

@@ -268,15 +268,19 @@ void Viewer::place_editor() {
   edit.set_margins({inner.x - place.x, top - place.y, place.right() - inner.right() - 1, place.bottom() - bottom});
 }
 
-// What a key selects or writes tells that somebody works within the text. Ctrl+A does, too, though the text may have
-// been selected before. True: the editor had a use for the key.
+// What a key selects or writes tells that somebody works within the text. True: the editor had a use for the key.
 bool Viewer::give_to_editor(const Message& m) {
   const Ref<ui::Edit> edit = editor();
   if (!edit) return false;
   const bool used = edit->behave(m);
+  const bool is_key = m.message == WM_KEYDOWN;
+  // Ctrl alone does nothing, nor does the character of Ctrl with a letter.
+  const bool is_modifier = m.wparam >= ui::key_shift && m.wparam <= ui::key_alt;
+  if (is_key ? is_modifier : m.wparam < u' ') return used;
   const ui::TextEditor& text = edit->editor();
-  const bool selects_all = m.message == WM_KEYDOWN && m.wparam == 'A' && used;
-  if (selects_all || text.selection().size() < text.text().size()) work_ = Work::within;
+  const bool selects_all = is_key && m.wparam == 'A' && used;
+  if (selects_all) work_ = Work::all_selected;
+  else if (work_ == Work::all_selected || text.selection().size() < text.text().size()) work_ = Work::within;
   return used;
 }
 

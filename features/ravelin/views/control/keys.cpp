@@ -124,6 +124,7 @@ void Viewer::enter(bool backward) {
   leave_button();
   if (store_ && !store_->pending_text()) {
     edited_ = {};  // the editor gets the item anew, and selects the text
+    work_ = Work::none;
     make_stale();
   }
   refresh();
@@ -396,6 +397,7 @@ bool Viewer::editor_wants(Key key) const {
     case ui::key_left:
     case ui::key_right: {
       if (!plain) return true;
+      if (work_ == Work::all_selected) return true;
       const bool untouched = work_ != Work::within && !store_->pending_text();
       if (!selection.empty()) return selection.size() < text.text().size() || !untouched;
       const bool to_start = (key.code == ui::key_left) != right_to_left();

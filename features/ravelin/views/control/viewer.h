@@ -298,7 +298,7 @@ class Viewer final : public ui::Window, public View {
   } edited_;
   // How far a person has come in the text of the current cell, which begins selected: each click does something else
   // there, and arrows leave it until somebody works within the text.
-  enum class Work : uint8_t { none, clicked, within } work_ = Work::none;
+  enum class Work : uint8_t { none, clicked, within, all_selected } work_ = Work::none;  // the last: by Ctrl+A just now
   bool loading_ = false;      // the editor and the store are being brought in line, so neither needs to tell the other
   bool had_focus_ = false;    // when the focus last moved
   Ref<ui::DropDown> list_;    // the open list of the current item; null: none is open

@@ -143,6 +143,7 @@ class Report::Printing {
   }
 
   bool add_all(print::Job& job) {
+    job.begin_sheet();
     for (const int32_t page : pages) {
       if (!goes_on(job)) return false;
       report_.paint_page(job, page);
@@ -184,16 +185,22 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
   if (!job) return store_.fail(u"the print job can't be begun");
   {
     printing::Progress progress(s, job, title, cancel_dialog);
-    for (int64_t done = 0; done < int64_t(count) * copies; ++done) {
-      // If the copies are collated, one whole copy follows the other. Otherwise all copies of a page follow each other.
-      const int32_t page = work.pages[size_t(settings.collate ? done % count : done / copies)];
-      const int32_t copy = int32_t(settings.collate ? done / count : done % copies) + 1;
-      if (!progress.page(page, work.pages.back())) cancelled_ = true;
-      if (!work.goes_on(*job)) return false;
-      if (store_.raise(kxm_zqnprintpage, {node_long(page), node_long(copy)}))
-        return store_.fail(u"a script has stopped the printing");
-      if (!work.goes_on(*job)) return false;
-      paint_page(*job, page);
+    // If the copies are collated, one whole copy follows the other. Otherwise all copies of a sheet follow each other.
+    const int32_t sheet = job->both_sides() ? 2 : 1;  // so many pages
+    const int32_t part = settings.collate ? count : sheet;
+    for (int32_t first = 0; first < count; first += part) {
+      const auto pages = std::span(work.pages).subspan(size_t(first), size_t(std::min(part, count - first)));
+      for (int32_t copy = 1; copy <= copies; ++copy) {
+        job->begin_sheet();
+        for (const int32_t page : pages) {
+          if (!progress.page(page, work.pages.back())) cancelled_ = true;
+          if (!work.goes_on(*job)) return false;
+          if (store_.raise(kxm_zqnprintpage, {node_long(page), node_long(copy)}))
+            return store_.fail(u"a script has stopped the printing");
+          if (!work.goes_on(*job)) return false;
+          paint_page(*job, page);
+        }
+      }
     }
   }
   const int32_t printed = job->pages();

@@ -11,13 +11,14 @@ namespace kx::ravelin {
 // the layout, in pixels.
 struct Sheets {
   double scale = 1;
-  int32_t repeated = 0;       // the width of the columns that every sheet shows
+  int32_t repeated = 0;       // where the columns end that every sheet shows
+  int32_t names = 0;          // the room for them on further sheets, which can be less than they have on the first
   std::vector<int32_t> ends;  // where the columns of each sheet end in the layout; never empty
 
   int32_t start(size_t sheet) const { return sheet ? ends[sheet - 1] : 0; }
   int32_t width(size_t sheet) const {
     const int32_t own = ends[sheet] - start(sheet);
-    return sheet ? repeated + own : own;
+    return sheet ? names + own : own;
   }
   bool has(const Band&, size_t sheet) const;  // whether the sheet shows anything of its own
   // What the sheet shows of a Stripe, which is a band as it is for one row. `room` is the width of the page within its

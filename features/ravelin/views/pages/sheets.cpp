@@ -22,9 +22,9 @@ int32_t width_on_paper(const Layout& layout) {
   return width;
 }
 
-// The width of the columns that each sheet shows: those up to the divider of the screen, or else the first column if
-// that isn't a number, since it tells the rows apart.
-int32_t repeated_columns(const Layout& layout) {
+// Where the columns end that each sheet shows: those up to the divider of the screen, or else the first column if that
+// isn't a number, since it tells the rows apart. Of several columns, only those are repeated that end within `most`.
+int32_t repeated_columns(const Layout& layout, int32_t most) {
   const double divider_in_units = layout.definition->root().number(u"split");
   const int32_t divider = int32_t(std::lround(divider_in_units * layout.definition->pixels_per_unit()));
   int32_t right = 0;
@@ -32,7 +32,7 @@ int32_t repeated_columns(const Layout& layout) {
     if (!item.cell) continue;
     const bool is_first = item.bounds.x == 0;
     bool repeats = is_first && !is_numeric(layout.definition->field(item.field).type);
-    if (divider > 0) repeats = item.bounds.right() <= divider;
+    if (divider > 0) repeats = item.bounds.right() <= divider && (is_first || item.bounds.right() <= most);
     if (repeats) right = std::max(right, item.bounds.right());
   }
   return right;
@@ -52,29 +52,41 @@ class Divider {
   // Ends each sheet behind a whole column. If even a single part is too wide for that, the layout stays in one and is
   // made as small as needed.
   void divide(int32_t paper) {
-    int32_t repeated = repeated_columns(layout_);
-    const bool leaves_room = repeated <= paper / 3;
-    if (!leaves_room) repeated = 0;  // then no column is repeated
-    const double scale = std::min(1., double(paper) / widest_part(repeated));
+    const int32_t half = paper / 2;  // which the repeated columns may take, so that others have room beside them
+    sheets_.repeated = repeated_columns(layout_, half);
+    sheets_.names = std::min(sheets_.repeated, half);
+    if (double(paper) / widest_part() < least_scale) sheets_.repeated = sheets_.names = 0;
+    double scale = std::min(1., double(paper) / widest_part());
     if (scale < least_scale) return;
+    // The first sheet has the repeated columns in their whole width, and at least one more beside them if that is
+    // possible.
+    const double with_another = double(paper) / end_of_first_beside();
+    if (with_another >= least_scale) scale = std::min(scale, with_another);
     sheets_.scale = scale;
-    sheets_.repeated = repeated;
     const int32_t room = int32_t(paper / scale);
     int32_t from = 0;
     int32_t limit = room;
     while (limit < width_) {
       // Best between all items, else only between columns, else wherever the paper ends.
-      int32_t end = last_gap(std::max(from, repeated), limit, /*only_cells=*/false);
-      if (!end) end = last_gap(std::max(from, repeated), limit, /*only_cells=*/true);
+      int32_t end = last_gap(std::max(from, sheets_.repeated - 1), limit, /*only_cells=*/false);
+      if (!end) end = last_gap(std::max(from, sheets_.repeated - 1), limit, /*only_cells=*/true);
       if (!end) end = limit;
       sheets_.ends.push_back(end);
       from = end;
-      limit = from + room - repeated;
+      limit = from + room - sheets_.names;
     }
   }
 
+  // Where the first column behind the repeated ones ends.
+  int32_t end_of_first_beside() const {
+    int32_t end = width_;
+    for (const Item& item : layout_.detail.items)
+      if (item.cell && item.bounds.x >= sheets_.repeated) end = std::min(end, item.bounds.right());
+    return end;
+  }
+
   // The width of the widest thing that can't be divided, with the columns that are repeated in front of it.
-  int32_t widest_part(int32_t repeated) const {
+  int32_t widest_part() const {
     int32_t widest = 1;
     for (const Band* band : layout_.bands()) {
       for (const Item& item : band->items) {
@@ -82,7 +94,7 @@ class Divider {
           // Of a label only the text counts, for which its box may be too wide.
           widest = std::max(widest, width_of(item.text, item.look.font) + 2 * text_margin);
         } else if (item.cell || (is_drawing(item) && item.block->kind != Kind::crosstab)) {
-          const int32_t in_front = item.bounds.x >= repeated ? repeated : 0;
+          const int32_t in_front = item.bounds.x >= sheets_.repeated ? sheets_.names : 0;
           widest = std::max(widest, item.bounds.width + in_front);
         }
       }
@@ -133,7 +145,7 @@ Stripe Sheets::part(Stripe stripe, size_t sheet, int32_t room) const {
     return piece.box.x < std::max(repeated, 1) && piece.block->kind < Kind::graph;
   };
   const int32_t from = start(sheet);
-  const int32_t shift = sheet ? repeated - from : 0;
+  const int32_t shift = sheet ? names - from : 0;
   std::vector<Piece> own;
   std::vector<Piece> common;
   for (Piece& piece : stripe.pieces) {
@@ -157,7 +169,10 @@ Stripe Sheets::part(Stripe stripe, size_t sheet, int32_t room) const {
       const bool beside = other.box.y < piece.box.bottom() && other.box.bottom() > piece.box.y;
       if (beside) right = std::min(right, other.box.x);
     }
-    if (narrow(piece, right)) stripe.pieces.push_back(std::move(piece));
+    if (!narrow(piece, right)) continue;
+    // Lines that are too long now become one, which ends in dots, not within a letter.
+    if (piece.cell && piece.lines && piece.lines->size().width > piece.inner().width) piece.lines = nullptr;
+    stripe.pieces.push_back(std::move(piece));
   }
   for (Piece& piece : own) {
     narrow(piece, room);  // even a number that is cut stays: its own sheet must show it
