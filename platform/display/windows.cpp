@@ -22,6 +22,7 @@ constexpr guint report_gap = 10;     // within which size, place and state arriv
 // How long a window that has closed waits with the keyboard for another window to take it (see let_go).
 constexpr guint no_other_opens = 300;
 constexpr guint desktop_is_slow = 2000;  // once the application has chosen the other window
+constexpr size_t most_leaving = 8;       // such windows
 
 // The last pixels of a window: the desktop is served from them while a script is busy.
 struct Picture {
@@ -309,8 +310,16 @@ void end_leaving_after(guint milliseconds) {
 
 // Closes a window that has the keyboard. The window stays until another one has got the keyboard. Otherwise nobody
 // would have it in between, and what people type meanwhile would be lost. On a slow desktop several windows may wait: a
-// second one opens and closes before it is shown, while the first still has the keyboard.
+// second one opens and closes before it is shown, while the first still has the keyboard. If windows come and go all
+// the time, the oldest one without the keyboard needn't wait any more.
 void let_go(std::unique_ptr<Window> window) {
+  if (leaving.size() >= most_leaving) {
+    const auto is_idle = [](const auto& w) { return !gtk_window_is_active(GTK_WINDOW(w->top)); };
+    const auto oldest = std::ranges::find_if(leaving, is_idle);
+    const std::unique_ptr<Window> gone = std::move(oldest != leaving.end() ? *oldest : leaving.front());
+    std::erase(leaving, nullptr);
+    forget_picture(gone->id);
+  }
   leaving.push_back(std::move(window));
   for (const auto& w : leaving) w->heir = 0;  // who gets its keys; 0: whichever window has the application's focus
   Window& last = *leaving.back();

@@ -31,6 +31,7 @@ struct Pane {
   std::vector<display::AccessNode> description;
   // The numbers of the nodes in `description`, by the widget's handle and the part.
   std::unordered_map<uint64_t, uint32_t> node_ids;
+  uint32_t last_node_id = 0;
   Ref<const draw::Image> icon;
   Cursor cursor;
   Rect caret;
