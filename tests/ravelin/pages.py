@@ -65,5 +65,36 @@ def totals_stand_below_their_columns():
         assert max(ends) - min(ends) < 1.5, (month, ends)
 
 
-for case in wide_grids_repeat_names, totals_stand_below_their_columns:
+def no_page_has_only_its_number():
+    """A text, or the totals, may end just where the page does."""
+    number = 'PAGE(paper=A5 landscape=yes) FOOTER(FORMULA(value="string(@page)"))'
+    for lines in range(24, 28):
+        pages = report(f'ravelin(processing=form) SOURCE(COLUMN(name=note width=300 grow=yes)) {number}',
+                       '"' + '\n'.join(['line'] * lines) + '"')
+        words = [word for page in pages for word, *_ in page]
+        assert min(map(len, pages)) > 1 and words.count('line') == lines, (lines, pages)
+
+
+def titles_and_dates_keep_their_place():
+    """A title that is wider than the paper has further lines, and the rows below keep their size. Narrow dates keep their year."""
+    heights = []
+    for title in 'Sales', 'Sales to the customers of the northern region from January to December 2026, without returns and samples':
+        page, = report('ravelin(units=mm) SOURCE(COLUMN(name=a width=50) COLUMN(name=sold type=date width=16 format="d/m/yyyy")) '
+                       f'PAGE(paper=A4) HEADER(LABEL(text="{title}" font="Bold 14"))', 'Berg 2026-10-16')
+        left, top, right, bottom = at(page, 'Berg')
+        heights.append(bottom - top)
+        assert at(page, '16/10/2026') and at(page, title.split()[-1])[3] < top
+    assert abs(heights[0] - heights[1]) < .1, heights
+
+
+def neighbours_begin_alike():
+    """On labels and forms."""
+    page, = report('''ravelin(processing=form units=mm) SOURCE(COLUMN(name=a label=Name)) PAGE(paper=A4) HEADER(LABEL(text=Order))
+DETAIL(FORMULA(value="'Berg~~nOslo'" x=10 y=25 width=43 height=25) FORMULA(value="'Lund~~nPort~~nBack~~nRome'" x=80 y=25 width=43 height=25))''', 'x')
+    assert abs(at(page, 'Berg')[1] - at(page, 'Lund')[1]) < .1, page
+    assert abs(at(page, 'Order')[0] - at(page, 'Name')[0]) < .5, page
+
+
+for case in wide_grids_repeat_names, totals_stand_below_their_columns, no_page_has_only_its_number, \
+        titles_and_dates_keep_their_place, neighbours_begin_alike:
     case()

@@ -29,22 +29,27 @@ bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
   return draw && draw(bytes, canvas, box);
 }
 
-// Half a number is another number, so a number that is too wide is written smaller, or isn't shown at all.
-void fit_number(Piece& piece) {
+// Makes the letters of a text that is too wide smaller. False: it is still too wide, and stays as it was.
+bool shrink(Piece& piece) {
   constexpr float least_part = .6F;  // of the usual height of letters
   const int32_t room = piece.inner().width;
-  if (surely_fits(piece.text, piece.look.font, room)) return;
+  if (surely_fits(piece.text, piece.look.font, room)) return true;
   const float whole = piece.look.font.height;
   float part = 1;
   while (part >= least_part) {
     piece.look.font.height = whole * part;
     const int32_t width = width_of(piece.text, piece.look.font);
-    if (width <= room) return;
+    if (width <= room) return true;
     // Letters on a screen are whole pixels wide, so a text doesn't shrink as evenly as its font.
     part *= std::min(float(room - 1) / float(width), .97F);
   }
-  piece.text = u"###";
   piece.look.font.height = whole;
+  return false;
+}
+
+// Half a number is another number, so a number that is too wide is written smaller, or isn't shown at all.
+void fit_number(Piece& piece) {
+  if (!shrink(piece)) piece.text = u"###";
 }
 
 // A total is mostly wider than the figures above it. It grows to the left, into the room that the texts there leave.
@@ -137,15 +142,15 @@ Rect Piece::inner() const {
   return all;
 }
 
-// Where the first line begins. A single line stands in the middle of its box, and so do several that fit in. A box for
-// many lines is filled from the top, as is a very tall one.
+// Where the first line begins. A single line stands in the middle of its box. A box for many lines is filled from the
+// top, as is a very tall one, so that addresses beside each other begin alike.
 int32_t Piece::lines_top() const {
   const int32_t line = draw::metrics(look.font).height;
   const int32_t spare = first_height - line;
   const bool for_lines = editor == Editor::lines;
   const bool has_grown = box.height != first_height;
   if (lines && !cell && !has_grown && !for_lines)
-    return box.y + std::max((first_height - lines->size().height + 1) / 2, 0);
+    return box.y + std::clamp((first_height - lines->size().height + 1) / 2, 0, 4);
   const int32_t most_spare = for_lines || lines ? line : 4 * line;
   if (spare > most_spare) return box.y + 4;
   return box.y + ((spare + 1) >> 1);  // half of it, rounded up also when it is negative
@@ -181,9 +186,15 @@ std::optional<int32_t> Composer::own_height(const Band& band, int32_t row) const
   return int32_t(std::lround(std::min(*units * layout_->definition->pixels_per_unit(), most)));
 }
 
+// Whether the item's height follows its text. On paper, that is also so for titles that are wider than the page.
+bool Composer::grows(const Item& item) const {
+  return item.grows || (medium_ == Medium::paper && item.wraps_on_paper() && item.bounds.right() > room_);
+}
+
 int32_t Composer::height(const Band& band, int32_t row) {
   if (const auto own = own_height(band, row)) return *own;
-  if (!band.grows) return band.height;
+  const auto item_grows = [&](const Item& item) { return grows(item); };
+  if (!band.grows && std::ranges::none_of(band.items, item_grows)) return band.height;
   return make(band, row, /*measuring=*/true).height;
 }
 
@@ -201,6 +212,8 @@ void Composer::stretch(Piece& piece) const {
   if (divided) right = room_;
   else if (begins_left) right = std::max(right, room_);
   piece.box.width = std::max(piece.box.width, right - piece.box.x);
+  const bool wraps = medium_ == Medium::paper && piece.block->kind == Kind::label;
+  if (wraps) piece.box.width = std::min(piece.box.width, std::max(room_ - piece.box.x, 1));
 }
 
 // How a piece looks in this row, and on which side its text stands.
@@ -244,7 +257,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
       piece.inactive = true;
       continue;
     }
-    if (measuring && !item.grows) continue;
+    if (measuring && !grows(item)) continue;
     set_look(piece, item, get);
     fill(piece, item, band, place);
     if (item.block->kind == Kind::graph && !measuring) add_drawing(piece, band, row);
@@ -252,7 +265,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     if (piece.box.height > piece.first_height) grown = true;
   }
   // Only now it is known how much room the texts in front of a total leave.
-  const bool in_parts = medium_ == Medium::paper && room_ < layout_->width;
+  const bool in_parts = medium_ == Medium::paper && room_ < layout_->least_width;
   const bool can_widen = !right_to_left_ && !in_parts;
   for (Piece& piece : stripe.pieces) {
     if (!piece.number || !is_total(piece)) continue;
@@ -278,11 +291,13 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   const bool tall = piece.box.height >= 2 * draw::metrics(piece.look.font).height;  // two lines have room
   const bool has_lines = tall && piece.text.find(u'\n') != Text::npos;
   const bool for_lines = item.editor == Editor::lines && !item.caption && (tall || !item.cell);
+  const bool has_moment = item.field >= 0 && !item.caption && is_moment(layout_->definition->field(item.field).type);
   if (piece.number && !is_total(piece)) fit_number(piece);
-  else if (item.grows || has_lines || for_lines) wrap(piece, item.grows);
+  else if (grows(item) || has_lines || for_lines) wrap(piece, grows(item));
+  else if (has_moment && medium_ == Medium::paper) shrink(piece);  // a date keeps its year
 
   // The box grows with its lines, and keeps the margins around them.
-  if (!item.grows || !piece.lines || piece.lines->lines().size() < 2) return;
+  if (!grows(item) || !piece.lines || piece.lines->lines().size() < 2) return;
   const int32_t around = std::min(piece.first_height - draw::metrics(piece.look.font).height, line_room + 3);
   piece.box.height = std::max(piece.box.height, piece.lines->size().height + std::max(around, 0));
 }

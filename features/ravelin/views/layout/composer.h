@@ -69,7 +69,8 @@ class Composer {
   const std::unique_ptr<ui::look::OnPaper> on_paper_;  // the first member, since the others take their colours by it
   Stripe make(const Band&, int32_t row, bool measuring);
   std::optional<int32_t> own_height(const Band&, int32_t row) const;  // that a script or a person has given the row
-  bool is_number(const Item&) const;                                  // whether the column or formula has numbers
+  bool grows(const Item&) const;
+  bool is_number(const Item&) const;  // whether the column or formula has numbers
   void stretch(Piece&) const;
   void set_look(Piece&, const Item&, const Attributes&) const;
   void fill(Piece&, const Item&, const Band&, Place);  // a Place is the row, for expressions
@@ -118,6 +119,8 @@ Color ground_of_edited(const Layout&, const Piece&);
 int32_t cut_between_lines(const Stripe&, int32_t from, int32_t limit, int32_t page);
 // How much of the band a page has to show at least if it begins the band.
 int32_t beginning_of(const Stripe&, int32_t page);
+// Where the band's last text, picture or frame ends. What lies below can be left out at the foot of a page.
+int32_t end_of_content(const Stripe&);
 // What a page repeats when it goes on within the band: the headings of cross tables.
 Stripe repeated_at(const Stripe&, int32_t offset);
 

@@ -79,6 +79,18 @@ int32_t beginning_of(const Stripe& stripe, int32_t page) {
   return std::min(end, stripe.height);
 }
 
+int32_t end_of_content(const Stripe& stripe) {
+  int32_t end = 0;
+  for (const Rect part : whole_parts(stripe)) end = std::max(end, part.bottom());
+  for (const Piece& piece : stripe.pieces) {
+    const bool framed = piece.look.rim != Rim::none || piece.look.back.alpha;
+    if (piece.table || piece.block->kind == Kind::line) end = std::max(end, piece.box.bottom());
+    else if (framed) end = std::max(end, piece.box.bottom() - line_room - 3);  // its foot may stand in the margin
+  }
+  if (stripe.band->color.alpha) return stripe.height;
+  return std::min(end, stripe.height);
+}
+
 // If a page begins at `offset` in the band, it shows the headings of a cross table there once more. They are answered
 // as a stripe of their own.
 Stripe repeated_at(const Stripe& stripe, int32_t offset) {

@@ -86,7 +86,10 @@ Layout::Layout(ObThis* s, DefinitionPtr given)
 Band Layout::band(const Block& block, std::u16string name, int level) {
   Band made = placed({.block = &block, .name = std::move(name), .level = level}, Attributes(*definition));
   if (block.find(u"color")) made.color = color_of(block.number(u"color"));
-  for (const Item& item : made.items) width = std::max(width, item.bounds.right());
+  for (const Item& item : made.items) {
+    width = std::max(width, item.bounds.right());
+    if (!item.wraps_on_paper()) least_width = std::max(least_width, item.bounds.right());
+  }
   return made;
 }
 

@@ -53,6 +53,9 @@ struct Item : Role {
   std::u16string text;     // of a caption, label or button
   std::shared_ptr<const EditMask> mask;
   draw::ImageRef image;
+
+  // Whether it is a text such as a title, which has further lines on paper that is too narrow for it.
+  bool wraps_on_paper() const { return block->kind == Kind::label && stretches; }
 };
 
 // A part of the page from one side to the other: the rows, what stands above and below them, or around a group.
@@ -108,7 +111,8 @@ class Layout {
   std::vector<Band> group_headers;  // the outermost first
   std::vector<Band> group_footers;  // the outermost first
   int32_t width = 0;
-  int32_t headings = 0;  // the height of a grid's labels, at the foot of the header
+  int32_t least_width = 0;  // without texts that wrap on paper
+  int32_t headings = 0;     // the height of a grid's labels, at the foot of the header
 
  private:
   Band band(const Block&, std::u16string name, int level = 0);

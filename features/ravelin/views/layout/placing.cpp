@@ -225,6 +225,8 @@ void Placer::place(Item item) {
     item.bounds.x = x_ + width_of(caption_of(block), layout_.font) + 20;
   } else {
     item.bounds.x = x_ + (spaced ? button_margin : 0);
+    // The letters of a form's title stand exactly above those of the labels.
+    if (first && layout_.form && !detail_ && is_text(item)) item.bounds.x -= text_margin;
   }
   int32_t gap = 0;  // above the item and, except for drawings, below it
   if (block.kind == Kind::line || spaced) gap = small_gap;

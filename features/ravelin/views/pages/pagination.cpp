@@ -81,8 +81,14 @@ Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
       if (fits_on_next || least_height(composer, unit, page) > left) break;
     }
     for (size_t i = 0; i < unit.bands.size(); ++i) {
-      if (unit.bands[i].second > left) return cut(composer, unit, i, left, page, empty);
-      left -= unit.bands[i].second;
+      const auto [spot, height] = unit.bands[i];
+      if (height > left) {
+        // No page begins with the empty foot of a band.
+        const int32_t content = end_of_content(composer.compose(spot)) - unit.offset_of(i);
+        if (content > left) return cut(composer, unit, i, left, page, empty);
+        return {flow.next(spot)};
+      }
+      left -= height;
     }
     at = {unit.next};
   }

@@ -89,6 +89,7 @@ void Report::paint_page(print::Job& job, int32_t number) {
   // whether that row began on an earlier page.
   const Stripe header = composer.compose(layout.header, HeaderRow(composer, from).row);
   int32_t y = paint(header, 0, 0, header.height);
+  int32_t content = y;  // where the last text or picture ends
   for (Spot spot = flow.first_from(from.spot); Mark{spot} < to; spot = flow.next(spot)) {
     const Stripe stripe = composer.compose(spot);
     const int32_t top = spot == from.spot ? from.offset : 0;
@@ -96,11 +97,13 @@ void Report::paint_page(print::Job& job, int32_t number) {
       const Stripe repeated = repeated_at(stripe, top);
       y = paint(repeated, y, 0, repeated.height);
     }
-    y = paint(stripe, y, top, spot == to.spot ? to.offset : stripe.height);
+    const int32_t bottom = spot == to.spot ? to.offset : stripe.height;
+    content = y + std::max(std::min(end_of_content(stripe), bottom) - top, 0);
+    y = paint(stripe, y, top, bottom);
     row = spot.row;
   }
   const Stripe footer = composer.compose(layout.footer, row);
-  paint(footer, std::max(pages->room.height - footer.height, y), 0, footer.height);
+  paint(footer, std::max(pages->room.height - footer.height, content), 0, footer.height);
 }
 
 // One printing of the report. While it lives, rows stay where they are and the paper is settled.

@@ -13,12 +13,12 @@ constexpr double least_scale = .7;
 // Graphs, cross tables and pictures.
 bool is_drawing(const Item& item) { return item.block->kind >= Kind::graph || item.block->kind == Kind::picture; }
 
-// The layout's width without cross tables, which find room by themselves.
+// The layout's width without cross tables and titles, which find room by themselves.
 int32_t width_on_paper(const Layout& layout) {
   int32_t width = 1;
   for (const Band* band : layout.bands())
     for (const Item& item : band->items)
-      if (item.block->kind != Kind::crosstab) width = std::max(width, item.bounds.right());
+      if (item.block->kind != Kind::crosstab && !item.wraps_on_paper()) width = std::max(width, item.bounds.right());
   return width;
 }
 
@@ -90,6 +90,7 @@ class Divider {
     int32_t widest = 1;
     for (const Band* band : layout_.bands()) {
       for (const Item& item : band->items) {
+        if (item.wraps_on_paper()) continue;
         if (item.block->kind == Kind::label) {
           // Of a label only the text counts, for which its box may be too wide.
           widest = std::max(widest, width_of(item.text, item.look.font) + 2 * text_margin);
