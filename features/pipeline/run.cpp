@@ -165,6 +165,7 @@ void Run::in_own_transaction(const std::function<void()>& step) {
 void Run::empty_table(const Place& place) {
   try {
     begin();
+    throw_if_failed(Side::destination, connection(Side::destination).check_emptying(place.name));
     throw_if_failed(Side::destination, connection(Side::destination).execute(u"DELETE FROM " + place.in_sql));
     if (definition_.commit > 0) commit();
   } catch (const Failure&) {

@@ -314,6 +314,8 @@ class Connection {
   std::u16string key_text(const TableName& table, std::u16string_view key_name,
                           std::span<const std::u16string> columns);
 
+  // Fails if other tables would silently lose rows or references when all rows of this one are deleted.
+  virtual const Outcome& check_emptying(const TableName&) { return succeed(); }
   // For putting a new table in the place of an old one, if `capabilities` says that these work. Where a transaction can
   // undo changes to tables, they need an open one.
   //

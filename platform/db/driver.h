@@ -58,9 +58,9 @@ constexpr int32_t error_code(int32_t code) {
 constexpr const char16_t* lost_message = u"An earlier error ended the transaction: roll back first";
 constexpr const char16_t* not_committed_message =
     u"Nothing was committed: an earlier error ended the transaction and undid its work";
-// Why a table can't be dropped (Connection::check_drop).
+// Why a table can't be dropped or emptied (Connection::check_drop, check_emptying).
 inline std::u16string referring_message(std::u16string_view other_table) {
-  return u"The table can't be replaced: the rows of \"" + std::u16string(other_table) + u"\" refer to it";
+  return u"The table's rows must stay: those of \"" + std::u16string(other_table) + u"\" refer to it";
 }
 const Outcome& closed_outcome();  // in db.cpp; for a statement whose connection is gone
 

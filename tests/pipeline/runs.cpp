@@ -191,9 +191,11 @@ TEST_P(Pipeline, KeepsTheOldTableUntilTheNewOneIsWhole) {
   // The rows of others would lose what they refer to.
   run(u"create table note (id integer, copy integer, foreign key (copy) references copy (id) on delete cascade)");
   run(u"insert into note values (1, 7)");
-  EXPECT_EQ(start(text("type=replace")).substr(0, 4), "-17 ");
-  EXPECT_TRUE(kept());
-  EXPECT_EQ(all(u"select copy from note"), "7");
+  for (const char* type : {"type=replace", "type=refresh"}) {
+    EXPECT_EQ(start(text(type)).substr(0, 4), "-17 ") << type;
+    EXPECT_TRUE(kept());
+    EXPECT_EQ(all(u"select copy from note"), "7");
+  }
 }
 
 TEST_P(Pipeline, TakesNoOtherKeyForTheGivenOne) {

@@ -197,14 +197,15 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
   return true;
 }
 
-std::u16string referring_table(Connection& connection, const TableName& table) {
+std::u16string referring_table(Connection& connection, const TableName& table, bool follows) {
   const std::u16string schema = schema_of(connection, table);
   StatementPtr found;
-  connection.execute(u"select t.name from " + connection.quote_name(schema) +
-                         u".sqlite_schema t, pragma_foreign_key_list(t.name, ?) k, pragma_foreign_keys checked "
-                         u"where t.type = 'table' and lower(k.\"table\") = lower(?) and lower(t.name) <> lower(?) "
-                         u"and checked.foreign_keys",
-                     std::vector<Value>{schema, table.name, table.name}, &found);
+  connection.execute(
+      u"select t.name from " + connection.quote_name(schema) +
+          u".sqlite_schema t, pragma_foreign_key_list(t.name, ?) k, pragma_foreign_keys checked "
+          u"where t.type = 'table' and lower(k.\"table\") = lower(?) and lower(t.name) <> lower(?) "
+          u"and checked.foreign_keys and (k.on_delete in ('CASCADE', 'SET NULL', 'SET DEFAULT') or not ?)",
+      std::vector<Value>{schema, table.name, table.name, int64_t(follows)}, &found);
   if (!found) return {};
   found->bind(std::vector{Type::text});
   if (!found->fetch().ok()) return {};

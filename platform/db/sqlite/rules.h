@@ -32,8 +32,8 @@ std::optional<TableName> find_table(Connection& connection, const TableName& nam
 bool table_columns(Connection& connection, const TableName& table, std::vector<Column>& columns);
 bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names);
 // Another table whose foreign keys refer to this one; empty when there is none, or when foreign keys aren't checked.
-// Dropping the table would delete or change the rows there.
-std::u16string referring_table(Connection& connection, const TableName& table);
+// Dropping the table would delete or change the rows there. `follows`: so would deleting its rows.
+std::u16string referring_table(Connection& connection, const TableName& table, bool follows = false);
 // As Connection::exchange_tables. Views and triggers of other tables go on meaning the names that they have.
 Outcome exchange_tables(Connection& connection, const TableName& table, const TableName& other);
 // Whether a row of the table may differ from what was written to it.

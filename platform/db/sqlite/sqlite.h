@@ -134,6 +134,10 @@ class SqliteConnection final : public Connection {
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   // Whether a row may differ from what was written to it, since triggers or calculated columns change it.
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
+  const Outcome& check_emptying(const TableName& table) override {
+    const std::u16string other = sqlite::referring_table(*this, table, /*follows=*/true);
+    return other.empty() ? succeed() : fail(code_refused, referring_message(other));
+  }
   const Outcome& check_drop(const TableName& table) override {
     const std::u16string other = sqlite::referring_table(*this, table);
     return other.empty() ? succeed() : fail(code_refused, referring_message(other));

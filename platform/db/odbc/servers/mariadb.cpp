@@ -102,7 +102,10 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override;
-  const Outcome& check_drop(const TableName& table) override;
+  const Outcome& check_drop(const TableName& table) override { return check_references(table, u""); }
+  const Outcome& check_emptying(const TableName& table) override {
+    return check_references(table, u" and r.delete_rule in ('CASCADE', 'SET NULL', 'SET DEFAULT')");
+  }
   // In one statement, since no transaction undoes the first half of it.
   const Outcome& exchange_tables(const TableName& table, const TableName& other) override {
     const std::u16string first = table_text(table);
@@ -118,6 +121,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result) override;
 
  private:
+  const Outcome& check_references(const TableName& table, std::u16string_view condition);
   // LOAD DATA LOCAL INFILE reads a file of this machine. The driver itself only heeds it as the whole statement, which
   // may stand in the braces of ODBC.
   bool make_ready(std::u16string_view text) override {
@@ -333,12 +337,13 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
 }
 
 // The server refuses to drop a table to which others refer, but by then it may have another name.
-const Outcome& MariaDb::check_drop(const TableName& table) {
+const Outcome& MariaDb::check_references(const TableName& table, std::u16string_view condition) {
   const StatementPtr found =
-      about(u"select r.table_name from (select coalesce(?, database()) as place, ? as name) as wanted "
-            u"join information_schema.referential_constraints r on r.unique_constraint_schema = place "
-            u"and r.referenced_table_name = name where @@foreign_key_checks "
-            u"and not (r.constraint_schema = place and r.table_name = name)",
+      about(std::u16string(u"select r.table_name from (select coalesce(?, database()) as place, ? as name) as wanted "
+                           u"join information_schema.referential_constraints r on r.unique_constraint_schema = place "
+                           u"and r.referenced_table_name = name where @@foreign_key_checks "
+                           u"and not (r.constraint_schema = place and r.table_name = name)")
+                .append(condition),
             table);
   if (!found) return outcome_;
   if (found->fetch().ok()) return fail(code_refused, referring_message(text_at(*found, 0)));

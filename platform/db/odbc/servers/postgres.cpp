@@ -187,6 +187,18 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return found && found->fetch().ok();
   }
 
+  const Outcome& check_emptying(const TableName& table) override {
+    const std::u16string place = table_text(table);
+    const Value value = std::u16string_view(place);
+    StatementPtr found;
+    execute(u"select conrelid::regclass::text from pg_constraint where contype = 'f' and confrelid = to_regclass(?) "
+            u"and conrelid <> confrelid and confdeltype in ('c', 'n', 'd')",
+            {&value, 1}, &found);
+    if (!found) return outcome_;
+    if (found->fetch().ok()) return fail(code_refused, referring_message(text_at(*found, 0)));
+    return succeed();
+  }
+
   // The server itself knows best, so the table is dropped for a moment.
   const Outcome& check_drop(const TableName& table) override {
     if (!execute(u"SAVEPOINT kx_drop").ok()) return outcome_;

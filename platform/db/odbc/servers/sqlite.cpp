@@ -101,6 +101,10 @@ class SqliteOdbc final : public OdbcConnection {
   }
   // Whether a row of the table may differ from what was written to it.
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
+  const Outcome& check_emptying(const TableName& table) override {
+    const std::u16string other = sqlite::referring_table(*this, table, /*follows=*/true);
+    return other.empty() ? succeed() : fail(code_refused, referring_message(other));
+  }
   const Outcome& check_drop(const TableName& table) override {
     const std::u16string other = sqlite::referring_table(*this, table);
     return other.empty() ? succeed() : fail(code_refused, referring_message(other));
