@@ -69,7 +69,7 @@ void ScriptJob::end_line() {
 // Whether a text from `from` to `to` would cover one of the open line, or stick to one without a gap. A text that goes
 // on where another ends does neither.
 bool ScriptJob::is_filled(int32_t from, int32_t to) const {
-  const int32_t gap = int32_t(font().height / 4);  // about a blank
+  const int32_t gap = int32_t(font().height / 10);  // less would look like one word
   return std::ranges::any_of(filled_, [&](const auto& other) {
     const auto [start, end] = other;
     return from != end && from < end + gap && to > start;
