@@ -105,13 +105,14 @@ bool datetime_set(DateTime& result, int year, int month, int day, int hour, int 
 // is asked for. A leap second, 23:59:60, becomes the second before it.
 DateTime datetime_local(int64_t utc_micro) {
   static std::atomic<time_t> looked{-1};
-  const time_t seconds = time_t(utc_micro / 1'000'000);
+  const int64_t fraction = (utc_micro % 1'000'000 + 1'000'000) % 1'000'000;  // also before 1970
+  const time_t seconds = time_t((utc_micro - fraction) / 1'000'000);
   if (looked.exchange(seconds, std::memory_order_relaxed) != seconds) tzset();
   tm local{};
   DateTime result;
   if (!localtime_r(&seconds, &local)) return result;
   datetime_set(result, local.tm_year + 1900, local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min,
-               std::min(local.tm_sec, 59), int(utc_micro % 1'000'000));
+               std::min(local.tm_sec, 59), int(fraction));
   return result;
 }
 

@@ -28,6 +28,7 @@ TEST(Date, FollowsTheTimeZone) {
   const std::string before = std::getenv("TZ") ? std::getenv("TZ") : "";
   setenv("TZ", "UTC0", 1);
   EXPECT_EQ(show(datetime_local(1'000'500)), "1970-01-01 00:00:01.000500");
+  EXPECT_EQ(show(datetime_local(-1'500'000)), "1969-12-31 23:59:58.500000");
   setenv("TZ", "ZONE-9", 1);  // as if the machine had been moved
   EXPECT_EQ(show(datetime_local(2'000'500)), "1970-01-01 09:00:02.000500");
   if (before.empty()) unsetenv("TZ");
