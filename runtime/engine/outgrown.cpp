@@ -1,5 +1,3 @@
-// Compiled code names members of classes by number. Here a group notes which built-in classes and functions it uses,
-// and gets new numbers on a machine where these have changed.
 #include "runtime/engine/outgrown.h"
 
 #include <algorithm>
@@ -23,7 +21,6 @@ namespace {
 
 enum class Member : uint8_t { none, field, routine, function };  // function: a function without an object
 
-// The kind of member that an instruction names, if any.
 Member member_of(const uint16_t* op) {
   const OpcodeInfo* const info = opcode_info(op[0]);
   if (op[0] == SM_PUSH_CONST_REF) return Member::field;  // the field behind a dot
@@ -95,7 +92,6 @@ class Machine {
   virtual std::optional<FunctionText> function(uint16_t slot) const = 0;  // a global function
 };
 
-// The machine that runs now.
 class ThisMachine : public Machine {
  public:
   explicit ThisMachine(ObThis* s) : s_(s) {}
@@ -205,7 +201,6 @@ class BuiltInNotes {
 // slots, so a call fails, and the error finds the function's name in the notes by this slot.
 constexpr uint16_t first_missing_function = 0x8000;
 
-// Gives the members that a group names the numbers that they have on this machine.
 class Renumbering {
  public:
   Renumbering(ObThis* s, OB_GROUP_DATA& group) : s_(s), group_(group), then_(group.built_in) {}
@@ -230,7 +225,6 @@ class Renumbering {
   }
 
  private:
-  // The built-in class as this machine has it.
   BuiltInClass today(const BuiltInUse::Class& type) const {
     return ob_describe_built_in(*s_->typedef_group, type.system_class);
   }

@@ -60,8 +60,8 @@ void ot_free_expr_stack(ObThis* s) {
   e.limit = e.real_limit = nullptr;
 }
 
-// The first slot that isn't in use. While the interpreter's loop runs, `expr_stack_top` is null, and the running
-// instruction tells how many slots of its frame are in use.
+// While the interpreter's loop runs, `expr_stack_top` is null, and the running instruction tells how many slots of its
+// frame are in use.
 OT_EXPR_STACK_SLOT* stack_top(const EngineState& e) {
   if (e.expr_stack_top) return e.expr_stack_top;
   const Frame& frame = *e.frame;
@@ -149,7 +149,6 @@ void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
 
 // ---- Where a run stands
 
-// The frame of the running script, or of its `depth`th caller. Natives and other code outside of scripts don't count.
 const Frame* script_frame(ObThis* s, uint32_t depth) {
   if (s->debugger) depth += calls_taken_off(s);  // a debugger can look at a caller as if that were running
   for (const Frame* frame = s->engine.frame; frame && frame > s->engine.frames; --frame) {

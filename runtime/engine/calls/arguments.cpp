@@ -1,5 +1,4 @@
-// What native code hands to a routine that it calls. An argument by reference consists of a package (RefPackage), which
-// leads to the variable.
+// What native code hands to a routine that it calls.
 #include "runtime/engine/arguments.h"
 
 #include <utility>

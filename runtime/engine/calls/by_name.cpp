@@ -1,6 +1,3 @@
-// Calls whose function or event is looked up by name when they run. What a call finds for a class and for arguments of
-// certain types is kept, so that it costs little more than any other call from then on.
-//
 // In the p-code, `op` is the call instruction. op[1] and op[2] are the place of a constant that names the function,
 // op[3] is the number of arguments, and op[4] says how the call is made: see call_by_name in rebind.h.
 #include "runtime/engine/calls/by_name.h"
@@ -275,9 +272,7 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   return after_entering(s, call + 1, slot0, count, entered);
 }
 
-// Calls what is known for such an object and such arguments, or leaves the call to the instruction's handler. The
-// answer is where the script goes on (after_entering): in the called routine, behind the call, or where an error leads
-// it.
+// Calls what is known for such an object and such arguments, or leaves the call to the instruction's handler.
 const Ins* enter_named_call(ObThis* s, const Ins* call) {
   const Frame& caller = *s->engine.frame;
   const uint16_t* op = caller.routine->words + call->c;

@@ -152,8 +152,6 @@ static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, co
   s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
 }
 
-// A try statement begins. The instruction tells how far ahead its catch clauses lie, and what follows them: the call of
-// the finally part, or the end of the statement.
 const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   constexpr size_t most_tries = 100'000;  // nested in each other, those of callers included
@@ -169,7 +167,7 @@ const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   return at + 1;
 }
 
-// A try statement ends. An exception that none of its clauses took goes on from here.
+// An exception that none of the statement's clauses took goes on from here.
 const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) {
@@ -182,7 +180,6 @@ const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
   return unwind(s, at + 1);
 }
 
-// A finally part begins. The exception that has led there waits until the part ends.
 const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.back().state = TryBlock::in_finally;
@@ -193,7 +190,7 @@ const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
   return part;
 }
 
-// A finally part ends. The script goes on where the part was called, with the exception that waited for it.
+// The script goes on where the part was called, with the exception that waited for it.
 const Ins* ob_pop_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   const bool in_part = !e.gosubs.empty() && e.gosubs.back().frame == e.frame;

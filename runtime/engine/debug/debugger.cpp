@@ -139,7 +139,6 @@ DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   return answer;
 }
 
-// How the script goes on after the debugger's answer.
 Step step_after(DebugAnswer answer) {
   switch (answer) {
     case DebugAnswer::step_into: return Step::into;
@@ -202,7 +201,7 @@ static bool set_breakpoint(ObThis* s, const BreakRequest& request, uint32_t line
   breakpoint->session = s;
   const RT_BREAK& added = *s->debugger->breakpoints.emplace_back(std::move(breakpoint));
   if (!s->debugger->remote) return true;
-  return rt_remote_set_breakpoint(s, added) == 0;  // 0: all went well
+  return rt_remote_set_breakpoint(s, added) == 0;
 }
 
 bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
@@ -223,7 +222,7 @@ bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
   const std::unique_ptr<RT_BREAK> cleared = std::move(*found);
   all.erase(found);
   if (!s->debugger->remote) return true;
-  return rt_remote_unset_breakpoint(s, *cleared) == 0;  // 0: all went well
+  return rt_remote_unset_breakpoint(s, *cleared) == 0;
 }
 
 void rt_set_remote_debugging(ObThis* s, bool on) {
@@ -475,7 +474,6 @@ class LineHook {
     return int64_t(level_) - waiting <= 1;
   }
 
-  // Where the script stands, as a stop with that id.
   RT_BREAK here(int32_t id) const {
     RT_BREAK stop;
     stop.group = routine_.group->id;
@@ -583,8 +581,7 @@ void watch_trace(ObThis* s) {
 
 // Runs before each instruction, or at each line, of a routine that is watched: by a debugger, the debug trace or a
 // trace of routines. The answer is where to go on: usually behind the hook, but the debugger may have chosen another
-// line. `look_up` sees whether the run or the routine ends instead, after a stop or an error. `hooked` is the routine's
-// code with a hook before every instruction.
+// line. `look_up` sees whether the run or the routine ends instead, after a stop or an error.
 const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   if (s->engine.attention & attention_routines) trace_script_line(s, ip->a);
@@ -688,7 +685,6 @@ void rt_debugger_stop(ObThis* s) {
   s->mode = mode;
 }
 
-// Stops the script if there is a debugger.
 int32_t rt_debug_break(ObThis* s, uint32_t) {
   if (s->debugger && s->debugger->callbacks.on_break) {
     s->debugger->step = Step::into;  // unless the answer says how to go on

@@ -1,9 +1,4 @@
 // Decoding: the course of it, the layout of frames, where operands lie, and how instructions and jumps are put down.
-// decode.h tells how it works.
-//
-// The usual code of a routine is lean. For debuggers and traces the routine is decoded again, with hooks in between.
-// `stack_` describes the values that the p-code has on its stack, and `movable_` is the last instruction if its result
-// can still be written elsewhere.
 #include "runtime/engine/decode/decode.h"
 
 #include <algorithm>
@@ -18,8 +13,7 @@
 
 namespace kx {
 
-// Gives each list of types a number, so that a call sees at once whether its arguments are what a routine takes. The
-// upper bits say how many types there are. For each such count, the lower bits have their own series of numbers.
+// The upper bits say how many types there are. For each such count, the lower bits have their own series of numbers.
 uint16_t signature_number(const std::vector<uint16_t>& types) {
   static std::mutex mutex;
   static std::map<std::vector<uint16_t>, uint16_t> numbers;
@@ -53,7 +47,7 @@ void Decoder::run() {
     next_ = pc_ + 1 + opcode_info(op[0])->operands;
     if (!verified_.reached[pc_]) continue;
     begin_instruction();
-    if (superfluous_.contains(pc_)) continue;   // an `and` or `or` whose first part has decided already
+    if (superfluous_.contains(pc_)) continue;
     if (stack_.empty()) unchanged_from_ = pc_;  // a statement begins, which has changed nothing so far
 
     // The places of lines are in bytes, and a word of the p-code has two.
@@ -77,7 +71,6 @@ void Decoder::run() {
 
 // ---- The frame
 
-// Gives each variable a slot, and finds out how much has to be known of it.
 void Decoder::lay_out_frame() {
   const std::vector<LookupEntry>& variables = routine_.source->locals.entries;
   constexpr size_t spare_slots = 64;  // for constants, and parameters that get a variable of their own
@@ -225,7 +218,6 @@ void Decoder::emit_prologue() {
   }
 }
 
-// What has to be done with an argument before the routine's own code runs.
 void Decoder::begin_parameter(uint16_t number) {
   const OBDATA& node = frame_.initial[number];
   const uint16_t slot = frame_.variable_slot[number];
@@ -349,7 +341,6 @@ void Decoder::emit_number(int32_t number) {
   code_.code.back().c = number;
 }
 
-// Ends the code, completes what was left open, and hands all over to the routine.
 void Decoder::finish() {
   if (routine_.is_expression && !stack_.empty()) {
     const uint16_t value = slot_of(stack_.size() - 1);
@@ -378,7 +369,6 @@ void Decoder::finish() {
   routine_.lean = std::move(code_);
 }
 
-// Enters the distances of jumps, now that each word of the p-code has its place.
 void Decoder::enter_distances() {
   for (const OpenJump& jump : open_jumps_) {
     const int32_t distance = where_[jump.target] - int32_t(jump.at);

@@ -1,18 +1,5 @@
-// From p-code to the loop's instructions: calls, their results, and creating objects. code.h says what the operands of
-// each instruction mean.
-//
-// `op` points to an instruction of the p-code: op[0] is its opcode, and its operands are the words behind. P-code works
-// on a stack of values. The decoder has a description of each value in `stack_`, an Operand (decode.h), and top() is
-// the one on top. A value that is only pushed isn't copied: it may still lie in a variable, or be a number that the
-// next instruction carries. What is used all over this file:
-//
-//   slot_of(i)       the slot where an instruction can read operand i; offset(slot) is how the instruction names it
-//   own_slot(i)      the temporary that is reserved for operand i
-//   flush()          puts values into these temporaries, where a call expects its arguments
-//   protect()        does so before scripts can run, which may change the variables
-//   general(op)      leaves the instruction to an ordinary handler, for which the loop has none
-//   kind             what an operand is: 'v' a value, 'r' a package (what a parameter by reference gets), 'i' the place
-//                    of an array item
+// From p-code to the loop's instructions: calls, their results, and creating objects. decode.h explains the words that
+// are used here, and code.h says what the operands of each instruction mean.
 //
 // Shortcuts that a debugger or trace would miss are only taken in lean code, which runs while nobody watches.
 #include <algorithm>
@@ -60,9 +47,7 @@ uint16_t Decoder::signature(size_t arguments) const {
 }
 
 // Before a call, each value that stays on the stack is made safe: it may belong to a variable that the called routine
-// changes, so KEEP gives the operand a value of its own. The flags of an operand tell what is needed: `steady` means
-// that no other routine can change the variable, `changeable` that others can, and `self_contained` that the value
-// points to nothing outside its slot.
+// changes, so KEEP gives the operand a value of its own.
 //
 // The first `holders` operands also hold their objects. These are the ones below a script that is called directly:
 // while it runs, the caller's frame isn't searched for objects that are still needed. During other calls it is.
@@ -150,7 +135,6 @@ void Decoder::build_list(const uint16_t* op) {
   if (!defer_list(op)) general(op);
 }
 
-// An event that the handler finds and runs.
 void Decoder::call_event(const uint16_t* op) {
   general(op);
   after_general_call(stack_.size() - op[2]);
@@ -172,7 +156,6 @@ void Decoder::call_object(const uint16_t* op) {
   const std::u16string_view name = call.name == no_offset ? u"" : constants.text(call.name);
   const std::optional<uint32_t> quick = call_quickly(call, name, object);
 
-  // The usual call.
   protect(object);
   flush(object + 1);  // makes packages of fields that are passed by reference, and lists that were put off
   const uint16_t sig = signature(arguments);
@@ -219,7 +202,6 @@ void Decoder::take_place(size_t i) {
   field.where = Operand::temporary;
 }
 
-// A variable that is passed by reference.
 void Decoder::push_place(const uint16_t* op) {
   if (!is_for_named_call(op)) return general(op);
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
@@ -248,14 +230,12 @@ void Decoder::call_named(size_t object) {
   after_call(first, unknown_type);
 }
 
-// Behind a call by an ordinary handler, which has released the arguments from `first` on.
 void Decoder::after_general_call(size_t first) {
   for (size_t i = first; i < stack_.size(); ++i) stack_[i].where = Operand::released;
   result_slot_ = own_slot(first);
   result_type_ = unknown_type;
 }
 
-// Notes where the result of a call lies until take_result, and its type.
 void Decoder::after_call(uint16_t result_slot, uint16_t type) {
   result_slot_ = result_slot;
   result_type_ = type;

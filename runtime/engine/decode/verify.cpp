@@ -142,7 +142,6 @@ class Verifier {
     else if (label->second != state) throw BadCode("paths meet with different stacks at " + std::to_string(at * 2));
   }
 
-  // Goes along the instructions from a label to the next one, or to the end of the path.
   void follow(uint32_t at) {
     StackState state = out_.labels[at];
     for (;;) {
@@ -161,7 +160,6 @@ class Verifier {
     }
   }
 
-  // Whether the next instruction can be reached from this one.
   bool step(const uint16_t* op, uint32_t at, uint32_t next, StackState& state) {
     check_operands(op);
     apply_stack_use(op, state);

@@ -1,10 +1,5 @@
 // Creating objects by name, copies of values, targets of compound assignments, and calls that are found by name or run
 // later.
-//
-// A handler finds the values that it takes below `top`, the last one in top[-1]. Its result goes into the lowest slot
-// that it takes, or into top[0] if it takes nothing. op[1] is the first operand. A handler answers whether the run goes
-// on: also after an error, if there is an exception that can be caught. rt_error() answers the same. Where a handler
-// answers 0 after an error, the run ends in any case.
 #include <cstring>
 
 #include "runtime/classes/classes.h"
@@ -244,7 +239,6 @@ int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_OBJECT(FUNCTION).
 void add_object_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_OBJECT(...) __VA_ARGS__

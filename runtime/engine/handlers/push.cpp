@@ -1,5 +1,4 @@
-// Pushes that need more than a look at the frame: arguments passed by reference, packages, parents. A package is what a
-// parameter by reference gets: it finds the caller's variable, field or item again at each use (RefPackage).
+// Pushes that need more than a look at the frame: arguments passed by reference, packages, parents.
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"
@@ -71,7 +70,6 @@ int32_t push_variable_package(ObThis* s, Slot* top, const uint16_t* op) {
   return push_package(s, top, place, s->engine.frame->routine->source->locals.entries[op[1]].node.type);
 }
 
-// A package for a shared or global variable.
 template <Link::Kind kind>
 int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
   OB_GROUP_DATA* group = ob_running_group(s);
@@ -82,7 +80,7 @@ int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
     return 0;
   }
   auto* place = static_cast<OBDATA*>(follow_link(s, link_number({kind, group, op[1]})));
-  // If a global symbol names a variable, the symbol's `a` is the type.
+  // If a global symbol names a variable, its `type_id` is the type.
   const uint16_t type = shared ? group->shared.entries[op[1]].node.type : group->globals[op[1]].type_id;
   return push_package(s, top, place, type);
 }
@@ -137,7 +135,6 @@ int32_t push_primary(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_PUSH(FUNCTION).
 void add_push_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_PUSH(...) __VA_ARGS__

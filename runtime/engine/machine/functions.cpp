@@ -37,13 +37,8 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
   return enter(s, frame, ip + cells, to, floor);
 }
 
-// What the words of instructions.inc mean in a function. NEXT and SKIP go on behind the instruction: the function
-// returns has_returned. AS does the work of another instruction, and JUMP_BY goes on elsewhere in the routine. AFTER
-// and RARELY call the long half of the instruction, and `look_up` finds where to go on if that fails or is interrupted.
-// FOLLOW and PROCEED go on where their call says. Generated code can go on there itself if FOLLOW leads back to the
-// routine's caller, or PROCEED to the next instruction. SLOW_CALL, CALL_BY, ENTER and LEAVE call routines and return
-// from them; `from_call` tells a generated function to give its variables their first values. SYNC tells the session
-// where the run stands.
+// The words of instructions.inc. Generated code can go on itself if FOLLOW leads back to the routine's caller, or
+// PROCEED to the next instruction.
 //
 // `cells` is the length of the instruction, and `live` is how many slots of the frame are in use before it.
 // clang-format off
