@@ -139,7 +139,6 @@ bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const Enu
   }
   type.values.clear();
 
-  // If a value is declared without a number, its place in the list becomes its number.
   for (size_t i = 0; i < items.size(); ++i) {
     const std::u16string name = to_lower(items[i].name);
     if (ob_looksym_reference(names, name) != no_entry) return false;

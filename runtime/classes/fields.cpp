@@ -21,7 +21,6 @@ constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_arr
 
 bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.attributes & field_no_slot); }
 
-// How many of the table's first `end` fields have a slot.
 uint16_t count_slots(const SymbolTable& fields, size_t end) {
   return uint16_t(std::count_if(fields.entries.begin(), fields.entries.begin() + ptrdiff_t(end), has_slot));
 }
@@ -119,7 +118,6 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
       if (!field.in_use()) continue;
       const std::u16string_view name = fields.name(uint16_t(i));
 
-      // A field that is declared again only gives the inherited one another first value.
       if (field.attributes & field_redeclared) {
         const auto first = std::ranges::find_if(result, [&](const FieldInfo& f) { return same_name(f.name, name); });
         if (first == result.end() || !same_shape(first->entry->node, field.node)) continue;  // the ancestor has changed
@@ -298,7 +296,7 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, ui
   return result;
 }
 
-// ---- Images. The image of a class has the first values of all fields with a slot. An object begins as a copy of it.
+// ---- Images
 
 namespace {
 
@@ -327,9 +325,7 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   stored.flags &= value_flags;
   stored.type = type;
   stored.group = type < first_class_type ? no_group : group;
-  // The value of an any, say, can belong to an enumeration of the group that declares the field.
   if (needs_declaring_group(stored)) stored.group = value_group.id;
-  // A few kinds of constants, such as cursors, stay in the group's pool. All others are replaced by their values.
   if (!stays_in_pool(stored)) stored = ot_resolve_const(s, value_group.constants, stored);
   stored = ot_own_value(s, stored);
   const bool has_payload = owns_payload(stored) || stored.is_array();
@@ -392,7 +388,6 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   return true;
 }
 
-// Turns the first values that were stored with a class into those that objects copy.
 void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   const auto is_unset_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
   const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_unset_array(v); };

@@ -143,7 +143,6 @@ Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
   return p.routine == no_entry ? nullptr : ob_fetch_routine(*type.entry, p.routine);
 }
 
-// `reference` is the number of the group's global symbol for the function.
 uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference,
                                     std::u16string_view signature) {
   SymbolTable& modules = type.modules;

@@ -60,7 +60,6 @@ std::u16string DumpWriter::type_text(uint16_t type) const {
   return std::u16string(home->types.types.name(uint16_t(index)));
 }
 
-// The constant lies in the group's pool or in the routine's own one, which is `local`. The reference tells in which.
 std::u16string DumpWriter::constant_text(uint32_t reference, uint16_t type, const ConstPool& local) const {
   const ConstPool& from = pool(reference, local);
   if (type == type_string) {

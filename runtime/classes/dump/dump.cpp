@@ -19,7 +19,6 @@ constexpr std::u16string_view value_kinds[] = {
     u"VOID",   u"INT",  u"LONG", u"FLOAT",    u"DOUBLE", u"DEC",  u"STRING", u"BOOL", u"ANY",    u"UINT",    u"ULONG",
     u"BINARY", u"DATE", u"TIME", u"DATETIME", u"CURSOR", u"PROC", u"BASIC",  u"CHAR", u"HANDLE", u"LONGLONG"};
 
-// What a global symbol names.
 std::u16string_view symbol_kind(const GlobalSymbol& symbol) {
   constexpr std::u16string_view names[] = {u"variable", u"class", u"function"};
   return symbol.kind() <= GlobalSymbol::function ? names[symbol.kind()] : u"<unknown>";
