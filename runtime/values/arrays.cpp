@@ -113,7 +113,6 @@ uint32_t count_items(std::span<const ArrayBound> bounds) {
   return uint32_t(count);
 }
 
-// The caller will fill the first `left_to_caller` items, so no objects are made for these.
 ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
                         uint32_t left_to_caller) {
   if (count > ScriptArray::max_items) {

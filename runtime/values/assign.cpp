@@ -1,7 +1,5 @@
 // Assignment: storing a value in a variable, field or array item. The value that was there ends, and with it perhaps an
 // object, whose destructor is a script. The destructor may do anything, even end the place itself.
-//
-// Functions that answer a number say whether the script goes on: 1, or 0 after an error that ends the run.
 #include <algorithm>
 #include <cstring>
 
@@ -27,7 +25,6 @@ bool has_fixed_places(const OBDATA& n) { return n.type == type_decimal && n.plac
 bool vacate(ObThis* s, OBDATA& target) {
   const WatchedPlace place(s, target);
   if (target.is_object()) ob_clear_instance_ref(s, &target);
-  // ot_type_loc: whether `u` is the address of what the node owns, and not the value itself.
   const auto has_payload = [&] { return target.u && ot_type_loc(target) && !target.is_object(); };
   while (place.exists() && has_payload()) ot_free_out_node(s, target);
   // An object that a destructor has put there isn't ended, since its own destructor might put the next one there.
@@ -59,7 +56,6 @@ bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
   return false;
 }
 
-// Lets the place hold another object.
 void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) {
   OBDATA value = node_object(object, target.type, target.group);
   OB_OBJECT_BASE* const old = target.object;
@@ -154,7 +150,6 @@ void store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   target.flags &= ~(flag_null | mode_mask);
 }
 
-// Stores a value in a place for objects or enumerated values.
 int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool check_class) {
   if (target.flags & flag_enumerated) {
     if (!value.is_enumerated()) return mismatch(s, target, value);
@@ -294,7 +289,7 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   }
 }
 
-// An argument that is passed by reference: the place for it gets the RefPackage, which says where the variable is.
+// For an argument that is passed by reference: the place gets its RefPackage.
 static void take_reference(ObThis* s, OBDATA& target, const OBDATA& value) {
   ot_free_out_node(s, target);
   target.ref = value.ref;

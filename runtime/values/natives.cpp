@@ -37,7 +37,6 @@ T number_argument(ObThis* s, bool& null, T (*read)(const OBDATA&)) {
 OBDATA* ot_get_next_evaled_arg_no_convert(ObThis* s) { return next_argument(s); }
 OBDATA* ot_get_next_lvalue_arg(ObThis* s) { return next_argument(s); }
 
-// The next argument as most functions want it: a character has become a string.
 OBDATA* ot_get_next_evaled_arg(ObThis* s) {
   OBDATA* n = next_argument(s);
   if (!n || n->type != type_character) return n;

@@ -12,8 +12,7 @@ namespace {
 // Up to `pow` these are operators, the others are functions: their errors differ.
 enum class Math { add, sub, mul, div, pow, mod, min, max };
 
-// What operators and rt_error answer: 1 when the script goes on, which it may do after an error, too; 0 when the run is
-// ending.
+// What operators and rt_error answer; see values.h.
 using Answer = int32_t;
 
 // Nothing of the operands may stay in the slot when there is no result.
@@ -168,7 +167,6 @@ Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, con
   }
 }
 
-// Operators take over their operands. An OwnedOperand frees one at the end.
 Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, OBDATA second) {
   const OwnedOperand a(s, first);
   const OwnedOperand b(s, second);
@@ -181,7 +179,7 @@ Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, 
 
 }  // namespace
 
-// Besides numbers, `+` joins two strings or two blobs. The functions that join free the operands, as arithmetic() does.
+// Besides numbers, `+` joins two strings or two blobs.
 int32_t ot_add_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
   const bool joined = a.type == b.type && (a.type == type_string || a.type == type_blob);
   if (!joined || a.is_array() || b.is_array()) return arithmetic(s, result, Math::add, a, b);
