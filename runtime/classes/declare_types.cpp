@@ -115,7 +115,6 @@ uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view n
   const ClassPlace around = ob_find_class(s, &group, enclosing);
   if (id == no_class || !around) return id;
 
-  // An inner object is also a field of the class around it, with the same name.
   const std::u16string field = to_lower(name);
   const FieldPlace known = ob_type_field_search(s, around, field);
   const bool is_taken = known && known.entry->node.type != id;

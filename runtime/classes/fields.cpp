@@ -342,7 +342,7 @@ uint16_t image_type(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
   return field.owner.group == type.group ? field.entry->node.type : ids::type::fluxobject;
 }
 
-// What the field has in new objects. An array without a first value is made with its bounds. `id`: the field's type.
+// An array without a first value is made with its bounds. `id`: the field's type.
 OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, uint16_t id) {
   const OBDATA& stored = field.value->node;
   if (!field.bounds || stored.style() == style_constant)
@@ -350,7 +350,6 @@ OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, ui
   return node_borrowed(ob_init_array(s, *field.bounds, class_handle(type.group->id, id)));
 }
 
-// The first field that no built-in class declares.
 void set_first_user_field(ObThis* s, const ClassPlace& type) {
   uint16_t& first = type.entry->header.first_user_field;
   first = uint16_t(type.entry->image.size());

@@ -323,7 +323,6 @@ uint16_t ob_indirect_type_declare(OB_GROUP_DATA& group, std::u16string_view name
   return group_class(index);
 }
 
-// The number under which the group already knows the class, by that name.
 uint16_t known_reference(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, const ClassPlace& type) {
   const SymbolTable& types = group.types.types;
   for (uint16_t i = ob_looksym_reference(types, name); i != no_entry; i = ob_looksym_next_reference(types, name, i)) {

@@ -60,7 +60,6 @@ std::vector<StoredParameter> parameter_records(std::span<const Parameter> parame
   return result;
 }
 
-// Puts the list into the pool and answers its offset; an empty list has none.
 template <class T>
 uint32_t add_list(ConstPool& pool, PoolKind kind, const std::vector<T>& items) {
   if (items.empty()) return no_offset;
@@ -204,7 +203,6 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
   }
   if (has_parameters) return ob_type_proto_decl(s, type, event);
 
-  // Without a list of parameters an event has those of the system event that runs it, or those of the ancestor's event.
   if (event.event_id != no_system_event) {
     event.return_type = type_long;
     event.parameters.clear();
@@ -360,7 +358,6 @@ bool ob_type_process_protos(ObThis* s, const ClassPlace& type) {
   OB_CLASS_ENTRY& entry = *type.entry;
   const bool built = ob_build_proto_vtable(s, *type.group, entry);
 
-  // What the class's header tells about its prototypes.
   const auto is_local_event = [](const OB_PROTOTYPE& p) { return p.is_event() && p.state & state_local; };
   OB_CLASS_HEADER& header = entry.header;
   header.events = uint16_t(std::ranges::count_if(entry.prototypes, &OB_PROTOTYPE::is_event));

@@ -1,4 +1,3 @@
-// The long halves of the loop's instructions: numbers out of range, fields, variables, items, assignments, strings.
 #include "runtime/engine/slow.h"
 
 #include <algorithm>

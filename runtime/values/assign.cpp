@@ -71,7 +71,6 @@ void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) 
   target.mark = mark_owned;
 }
 
-// The payload of `value` becomes the target's own.
 void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
   if (value.is_null()) {
     free_value(s, value);

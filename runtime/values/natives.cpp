@@ -8,7 +8,6 @@
 namespace kx {
 namespace {
 
-// The next argument as it was passed, or null.
 OBDATA* next_argument(ObThis* s) {
   ArgumentList& list = s->call.arguments;
   if (list.next >= list.count) return nullptr;

@@ -31,7 +31,6 @@ constexpr std::u16string_view type_names[type_code_count] = {
 
 constexpr uint16_t style_flags(StorageStyle style) { return uint16_t(style << style_shift); }
 
-// Whether one type is string and the other one character.
 bool are_texts(uint16_t a, uint16_t b) {
   if (a == type_string) return b == type_character;
   return a == type_character && b == type_string;

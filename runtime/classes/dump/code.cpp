@@ -314,7 +314,6 @@ size_t item_size(const ConstPool& pool, const ConstPool::Mapping& mapping, uint3
   return 32 + bounds * sizeof(ArrayBound) + array->items.size() * sizeof(StoredNode);  // behind a head of 32 bytes
 }
 
-// What the dump says of an item, behind its offset.
 std::u16string item_text(const DumpWriter& out, const ConstPool& pool, uint16_t kind, uint32_t offset, size_t size) {
   const uint8_t* at = pool.at(offset, size);
   auto name = [&](uint32_t text) { return out.pool(text, pool).text(text); };

@@ -430,7 +430,6 @@ void read_faces(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
 }
 
 void read_built_in_use(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
-  // In a parted group, a class has a routine for which the built-in classes have no slot any more.
   group.parted = header.flags & entry_is_parted;
   if (!(header.flags & entry_has_built_in)) return;
   in.array(group.built_in.classes, in.get<uint16_t>());

@@ -1,4 +1,3 @@
-// What native code hands to a routine that it calls.
 #include "runtime/engine/arguments.h"
 
 #include <utility>

@@ -65,7 +65,6 @@ OBDATA argument_value(ObThis* s, OBDATA& argument) {
 
 namespace {
 
-// The group that the number of the parameter's type belongs to.
 uint16_t type_group_of(const Parameter& parameter, const OB_GROUP_DATA& group) {
   return parameter.type < first_class_type ? no_group : group.id;
 }
@@ -132,7 +131,7 @@ bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter
 std::optional<CallArguments> ob_prepare_class_call(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
                                                    std::span<OBDATA> arguments) {
   const int declared = prototype.parameter_count();
-  // An open list, which takes any number of arguments, can only be the last parameter.
+  // Only the last parameter can be an open list.
   const bool has_list = declared && get_parameter(group, prototype, declared - 1).mode() == Parameter::open_list;
   const size_t fixed = size_t(has_list ? declared - 1 : declared);
   if (arguments.size() < fixed) return {};
@@ -263,7 +262,7 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
     found = ob_type_proto_ref(s, type, name, event, relation, described, match);
   }
   if (found) return call_done;
-  if (event) return event_form(failure_of(match));  // to call an event that isn't there is no error
+  if (event) return event_form(failure_of(match));
   return failure_of(match);
 }
 

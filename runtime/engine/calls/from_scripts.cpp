@@ -598,7 +598,6 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   uint32_t count = signature >> 12;
   if (count == most_counted) count = op()[global ? 2 : 3];
 
-  // Who is called.
   Slot* slot0 = &slot_at(caller.base, call->a);
   OB_OBJECT_BASE* object = nullptr;
   SessionClass* type = nullptr;

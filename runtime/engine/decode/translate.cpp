@@ -1,5 +1,4 @@
-// From p-code to the loop's instructions: values, arithmetic, comparisons, jumps. decode.h explains the words that are
-// used here, and code.h says what the operands of each instruction mean.
+// From p-code to the loop's instructions: values, arithmetic, comparisons, jumps.
 #include <algorithm>
 #include <cstring>
 
@@ -245,7 +244,6 @@ void Decoder::push_argument(const uint16_t* op) {
   top().items = known_items(variable_behind(frame_.initial[op[1]]));
 }
 
-// A shared or global variable, or its place.
 void Decoder::push_link(const uint16_t* op, Link::Kind variable, char kind) {
   const bool shared = variable == Link::shared_variable;
   const size_t variables = shared ? group()->shared.entries.size() : group()->globals.size();
@@ -422,8 +420,6 @@ void Decoder::emit_value_computation(const ValueComputation& known, size_t first
   code_.code.back().a = staying & nothing_to_release;
 }
 
-// An operator on values of type any, or a conversion of one. Most of these values are numbers, for which a short
-// function will do. For all others, the call of the ordinary handler follows.
 void Decoder::compute_any(const uint16_t* op) {
   const bool converts = opcode_info(op[0])->family == OpFamily::convert;
   const AnyFunction function = any_function_of(op[0]);

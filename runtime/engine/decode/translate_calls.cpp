@@ -1,5 +1,4 @@
-// From p-code to the loop's instructions: calls, their results, and creating objects. decode.h explains the words that
-// are used here, and code.h says what the operands of each instruction mean.
+// From p-code to the loop's instructions: calls, their results, and creating objects.
 //
 // Shortcuts that a debugger or trace would miss are only taken in lean code, which runs while nobody watches.
 #include <algorithm>

@@ -1,5 +1,4 @@
-// From p-code to the loop's instructions: fields, array items, and whatever stores. decode.h explains the words that
-// are used here, and code.h says what the operands of each instruction mean.
+// From p-code to the loop's instructions: fields, array items, and whatever stores.
 #include <cstring>
 
 #include "runtime/classes/classes.h"

@@ -122,7 +122,6 @@ class Verifier {
         out_.targets[target] = true;
       }
     }
-    // The debugger may go on at the first instruction of any line.
     for (const OB_PCODE_BLK::Line& line : lines_) {
       if (is_instruction(line.pc)) is_label_[line.pc / 2] = true;
     }
@@ -134,7 +133,6 @@ class Verifier {
     return byte % 2 == 0 && word <= code_.size() && starts_[word];
   }
 
-  // A path leads to the label at that word, with that stack.
   void flow_to(uint32_t at, StackState state) {
     if (state.spent) throw BadCode("a result is left at " + std::to_string(at * 2));
     auto [label, is_new] = out_.labels.try_emplace(at, state);

@@ -19,7 +19,6 @@ namespace {
 // The instruction's first operand, a number in two words.
 uint32_t operand32(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
 
-// Constants belong to the running group or to the running routine; the reference says to which.
 const ConstPool& pool(ObThis* s, uint32_t reference) {
   if (reference & pool_of_group) return ob_running_group(s)->constants;
   return s->engine.frame->routine->source->constants;
@@ -28,7 +27,6 @@ const ConstPool& pool(ObThis* s, uint32_t reference) {
 // What a call without a result gives.
 OBDATA void_result() { return make_node(/*word=*/0, flag_in_use, type_void); }
 
-// Puts a new object into the slot, or null when there is none.
 int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* made) {
   OB_OBJECT_BASE* const object = unless_thrown(s, made);
   if (!object) {

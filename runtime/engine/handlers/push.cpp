@@ -9,7 +9,6 @@
 namespace kx {
 namespace {
 
-// A variable of the running routine; null when there is none of that number.
 OBDATA* variable(ObThis* s, uint16_t number) {
   const Frame& frame = *s->engine.frame;
   const std::vector<uint16_t>& slots = frame.routine->frame.variable_slot;

@@ -97,7 +97,6 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   OBDATA& n = base[slot].node;
   if (!n.u || (type == unknown_type && !ot_type_loc(n))) return true;
   if (type == known_object || (type == unknown_type && n.is_object())) {
-    // The object would end now, unless it is the result, which lies in the frame's first slot.
     if (n.object->holder_count == 1 && n.object != base->node.object) return false;
     --n.object->holder_count;
   } else if (n.mark == mark_owned) {
