@@ -95,9 +95,9 @@ void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
   });
 }
 
-// A package stands for a field that was passed by reference. The field's object lists the packages that can leave the
-// value stack; the others (`in_slot`) are found only here. Whole frames are searched, since a package whose call is
-// over may lie beyond the slots in use. Of all that lies there, only such packages are marked as owned.
+// A field's object lists the packages that can leave the value stack; the others (`in_slot`) are found only here. Whole
+// frames are searched, since a package whose call is over may lie beyond the slots in use. Of all that lies there, only
+// such packages are marked as owned.
 void visit_field_packages(ObThis* s, const std::function<void(RefPackage&)>& visit) {
   const EngineState& e = s->engine;
   for (const Frame* f = e.frames; f <= e.frame; ++f) {

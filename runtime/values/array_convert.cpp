@@ -30,8 +30,7 @@ bool is_of_class(ObThis* s, const OBDATA& place, const OBDATA& value) {
 }
 
 // Whether all items of an array may go to places such as `target`; raises an error if not. Each item is only looked at
-// if the declared type of the items doesn't tell enough. The node `source.empty`, as which new items begin, has this
-// type.
+// if the declared type of the items doesn't tell enough.
 bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
   if (target.type == type_any) return true;
   const bool is_mixed = source.item_type() == type_any;

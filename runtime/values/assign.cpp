@@ -11,9 +11,8 @@ namespace {
 
 constexpr uint16_t heap_style = style_heap << style_shift;
 
-// Sets the flags that change with the value: whether it is null, and its StorageStyle, such as style_heap for a value
-// in a block of memory. The mode (mode_mask) says how a caller has passed the old value, so it is cleared. All other
-// flags stay as they were declared.
+// Sets the flags that change with the value. The mode (mode_mask) says how a caller has passed the old value, so it is
+// cleared.
 void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask | mode_mask)) | style | (value.flags & flag_null));
 }

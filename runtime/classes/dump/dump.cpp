@@ -24,9 +24,8 @@ std::u16string_view symbol_kind(const GlobalSymbol& symbol) {
   return symbol.kind() <= GlobalSymbol::function ? names[symbol.kind()] : u"<unknown>";
 }
 
-// Tells the parts of a group in the order in which the group has them. The wording of the lines is fixed, even the
-// misspelt "symbel"; notes behind them say in plain words what the numbers mean. With `pools`, the dump also has what
-// lies in the constant pools.
+// The wording of the lines is fixed, even the misspelt "symbel"; notes behind them say in plain words what the numbers
+// mean.
 class GroupDump : public DumpWriter {
  public:
   GroupDump(const OB_GROUP_DATA& group, const OB_GROUP_DATA* builtin, DumpLevel level, bool pools)

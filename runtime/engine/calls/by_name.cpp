@@ -30,9 +30,8 @@ Known& place_in(std::vector<Known>& all, size_t size, size_t hash) {
   return all[hash % size];
 }
 
-// The value that is passed. An argument can be the value itself, the address of the place where it lies (mark_place),
-// or a package (RefPackage), which names a variable, field or item. Null for what only the usual way can look up, or
-// has to complain about.
+// The value that is passed: the argument itself, or what lies at its place or behind its package. Null for what only
+// the usual way can look up, or has to complain about.
 const OBDATA* value_of(const OBDATA& argument) {
   if (argument.mark == mark_place) return argument.place;
   if (!argument.is_reference()) return &argument;

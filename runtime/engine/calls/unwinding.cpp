@@ -21,9 +21,8 @@ const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   return look_up(s, at, /*failed=*/true);  // sees the error, and calls unwind() to find where the script goes on
 }
 
-// Releases the temporaries of the running frame from slot `from` on. The instruction may have been interrupted
-// anywhere, so every temporary is looked at. A temporary that is out of use owns nothing, but may still show an object
-// that is gone. So only temporaries in use let go of their objects. `object_dies`: an object that nobody holds ends.
+// The instruction may have been interrupted anywhere, so every temporary is looked at. A temporary that is out of use
+// owns nothing, but may still show an object that is gone. So only temporaries in use let go of their objects.
 void cut_stack(ObThis* s, uint32_t from) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
@@ -77,9 +76,7 @@ void cut_to(ObThis* s, const TryBlock& block) {
   cut_stack(s, block.slots);
 }
 
-// Where the running routine goes on after the exception; null when none of its try statements handles it. `next` is the
-// instruction behind the one that failed; it is null when the failed instruction has left no result, so that the
-// routine can't go on behind it.
+// Where the running routine goes on after the exception; null when none of its try statements handles it.
 const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
   EngineState& e = s->engine;
   while (!e.tries.empty() && e.tries.back().frame == e.frame) {

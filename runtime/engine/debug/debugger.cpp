@@ -581,7 +581,7 @@ void watch_trace(ObThis* s) {
 
 // Runs before each instruction, or at each line, of a routine that is watched: by a debugger, the debug trace or a
 // trace of routines. The answer is where to go on: usually behind the hook, but the debugger may have chosen another
-// line. `look_up` sees whether the run or the routine ends instead, after a stop or an error.
+// line.
 const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   if (s->engine.attention & attention_routines) trace_script_line(s, ip->a);

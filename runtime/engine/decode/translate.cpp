@@ -44,9 +44,8 @@ bool can_copy_into(const Operand& target) {
   return target.where == Operand::variable || target.where == Operand::field || target.where == Operand::item;
 }
 
-// Whether a function without an object is called, and not posted. The call's operands are the function's number, the
-// number of arguments, and how it is called. In front of it lies the instruction that names the function's class: three
-// words, the last of which is the class.
+// Whether a function without an object is called, and not posted. In front of the call lies the instruction that names
+// the function's class: three words, the last of which is the class.
 bool calls_function_now(const uint16_t* op) {
   return opcode_info(op[0])->is(OpFact::calls_function) && !(op[3] & call_posted) && op[-3] == SM_PUSH_FUNC_CLASS;
 }

@@ -13,9 +13,7 @@ KX_INLINE uintptr_t stack_address() { return reinterpret_cast<uintptr_t>(__built
 // function, it is run here; if the call is over already, the caller just goes on. `next` lies behind the call, and `to`
 // is where the interpreter's loop would go on.
 //
-// All functions in this file answer like a GeneratedFunction (code.h): with the instruction where the loop is to go on,
-// or with has_returned if generated code can go on itself. Once the thread's stack is down at `floor`, further calls
-// are left to the loop.
+// All functions in this file answer like a GeneratedFunction (code.h).
 const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintptr_t floor) {
   Frame* const inner = s->engine.frame;
   if (inner == frame) return to == next ? has_returned : to;
