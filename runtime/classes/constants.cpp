@@ -232,8 +232,6 @@ std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OB
   }
 }
 
-// For a variable of type any. The answer is a node that refers to a second node in the pool, and that second node has
-// the value with its own type.
 std::optional<OBDATA> any_constant(ConstPool& pool, uint32_t selector, const OBDATA& value) {
   const std::optional<OBDATA> held = constant_node(pool, selector, value);
   if (!held) return {};

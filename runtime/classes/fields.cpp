@@ -50,8 +50,7 @@ FieldPlace own_field(const ClassPlace& type, std::u16string_view name) {
   return place;
 }
 
-// The type of a field that `owner` declares, as `around` has it. A class within `owner` can be declared again in a
-// descendant, which then has its own version of it.
+// The type of a field that `owner` declares, as `around` has it (own_version).
 OB_CLASS_HNDL field_type(ObThis* s, const ClassPlace& around, const ClassPlace& owner, uint16_t type) {
   if (type < first_class_type) return class_handle(no_group, type);
   const ClassPlace declared = ob_find_class(s, owner.group, type);
@@ -66,8 +65,6 @@ std::optional<ArrayBounds> declared_bounds(const ClassPlace& owner, const Lookup
 
 }  // namespace
 
-// The flags include the style, which says how a value is stored: a word lies in the node itself, and the node points to
-// what lies on the heap.
 uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   if (type < first_class_type) return ot_type_node_flags(s, class_handle(no_group, type));
   const ClassPlace place = ob_find_class(s, &group, type);
@@ -157,8 +154,7 @@ bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherite
   return wanted && wanted == ob_find_class(s, inherited.type);
 }
 
-// Answers the index of the variable's entry, which is made if there is none of that name. `word` goes into its value:
-// the length of a blob that has a fixed one.
+// `word` goes into the variable's value: the length of a blob that has a fixed one.
 uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type,
                       const std::optional<ArrayBounds>& bounds, uint64_t word = 0) {
   const uint16_t index = ob_looksym_declare(table, to_lower(name));

@@ -16,8 +16,7 @@
 namespace kx {
 namespace {
 
-// Flags of an entry in `modules`: it is in use, and its style, which says how a value is stored, is one for entries
-// without a value. `outside_routine` is added when the entry stands for a function of another group.
+// Flags of an entry in `modules`. `outside_routine` is added when the entry stands for a function of another group.
 constexpr uint16_t routine_symbol = flag_in_use | style_none5 << style_shift;
 constexpr uint16_t outside_routine = 2;
 constexpr size_t most_parameters = 255;
@@ -66,8 +65,7 @@ uint32_t add_list(ConstPool& pool, PoolKind kind, const std::vector<T>& items) {
   return ob_add_const_data(pool, items.data(), kind, uint16_t(items.size()), items.size() * sizeof(T));
 }
 
-// Answers the number of the prototype that the class has for this declaration, or of a new, empty one at the end. An
-// event has one prototype in a class, whatever its parameters; functions of one name differ in the types of theirs.
+// An event has one prototype in a class, whatever its parameters; functions of one name differ in the types of theirs.
 uint16_t declare_prototype(ObThis* s, const ClassPlace& type, const PrototypeDeclaration& d,
                            std::span<const Parameter> parameters) {
   SymbolTable& symbols = type.entry->modules;

@@ -99,8 +99,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
   GlobalSymbol* symbol = session_symbol(s, *group, index);
   if (!symbol) return nullptr;
 
-  // A reference stands for a variable that another group declares. That variable may have got another type since this
-  // group was compiled.
+  // The variable may have got another type since this group was compiled.
   if (symbol->is_reference()) {
     const OB_GROUP_DATA& user = *group;
     if (!resolve_symbol(s, *group, *symbol)) return nullptr;

@@ -67,7 +67,6 @@ CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   SessionClass* found = ob_session_class(s, group, type->descriptor.id);
   if (!found) return nullptr;
   // The link has the slot that the code names. In another version of the class, the function may have another slot.
-  // `shared` is the part of the class that all sessions have in common.
   const auto slot = function_slot(s, caller, link.number, *found->shared, link.slot);
   if (!slot || *slot >= found->shared->targets.size()) return nullptr;
   return &found->targets[*slot];

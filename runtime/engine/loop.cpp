@@ -11,8 +11,7 @@ const void* const* labels;  // the address of each instruction's label, by InsCo
 // clang-format off
 #define GO goto *ip->label
 #define NEXT do { ++ip; GO; } while (0)
-// To be done before a function outside of the loop is called, which finds the frame in the session. Null for the top of
-// the stack means that the current instruction tells how many slots are in use.
+// To be done before a function outside of the loop is called, which finds the frame in the session.
 #define SYNC() (frame->ip = ip, e.frame = frame, e.expr_stack_top = nullptr)
 #define FOLLOW(call)                                   \
   do {                                                 \

@@ -51,8 +51,8 @@ void for_each_member(OB_GROUP_DATA& group, const Use& use) {
   }
 }
 
-// The record in which an instruction says what it wants of its member (references.h). It lies among the constants of
-// the routine or of the group; `record` is a copy, which store() puts back.
+// The record in which an instruction says what it wants of its member (references.h). `record` is a copy, which store()
+// puts back.
 template <class Record>
 class RecordPlace {
  public:
@@ -86,8 +86,6 @@ struct FunctionText {
 class Machine {
  public:
   virtual ~Machine() = default;
-  // How many fields and slots a class has, and its face: a hash of all that the class declares. All of these are 0 when
-  // there is no such class.
   virtual BuiltInClass describe(uint16_t type) const = 0;
   virtual std::optional<FunctionText> function(uint16_t slot) const = 0;  // a global function
 };
@@ -334,8 +332,7 @@ void ob_note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group, 
 void ob_follow_built_in(ObThis* s, OB_GROUP_DATA& group) {
   if (!s->typedef_group) return;
   const ThisMachine now(s);
-  // The group's face is a hash of what it declares. Without one, its code may be of an older form, whose records don't
-  // say enough to make notes.
+  // Without a face, the group's code may be of an older form, whose records don't say enough to make notes.
   const bool lacks_notes = group.face && group.built_in.classes.empty();
   if (lacks_notes && FirstMachine::differs_from(now)) BuiltInNotes(s, group, FirstMachine()).make();
   const auto is_current = [&](const BuiltInUse::Class& type) {

@@ -60,8 +60,6 @@ void ot_free_expr_stack(ObThis* s) {
   e.limit = e.real_limit = nullptr;
 }
 
-// While the interpreter's loop runs, `expr_stack_top` is null, and the running instruction tells how many slots of its
-// frame are in use.
 OT_EXPR_STACK_SLOT* stack_top(const EngineState& e) {
   if (e.expr_stack_top) return e.expr_stack_top;
   const Frame& frame = *e.frame;

@@ -83,8 +83,7 @@ void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
   if (old.p && owns_payload(old)) pool_free(old.p);
 }
 
-// The 16 bytes in which a place for a decimal keeps its value. A slot of the value stack has these bytes behind its
-// node; any other place gets a block of memory.
+// A slot of the value stack has room for a decimal behind its node; any other place gets a block of memory.
 Decimal* decimal_room(ObThis* s, OBDATA& place) {
   auto* behind = reinterpret_cast<Decimal*>(&place + 1);
   const bool has_decimal = place.dec && (place.flags & style_mask) == heap_style;
@@ -112,8 +111,7 @@ void store_decimal(ObThis* s, OBDATA& target, Decimal value) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | heap_style);
 }
 
-// Rounds decimal items to the places that their array's variable is declared with. `array.empty` is what new items
-// begin as, so it gets these places, too.
+// Rounds decimal items, and those to come (`array.empty`), to the places that their array's variable is declared with.
 void round_items(ObThis* s, const OBDATA& variable) {
   if (variable.type != type_decimal || !variable.array || variable.array->item_type() != type_decimal) return;
   ScriptArray& array = *variable.array;

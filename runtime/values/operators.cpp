@@ -27,7 +27,6 @@ OBDATA null_if(bool is_null, OBDATA value) {
 }
 
 // Stores the result, unless an error has ended the run. `answer` is what rt_error has answered, if there was an error.
-// A decimal may lie in a variable of the caller, to which `value` points (mark_borrowed): the slot gets a copy.
 Answer give(OT_EXPR_STACK_SLOT& result, OBDATA value, Answer answer = 1) {
   if (!answer) return no_result(result, answer);
   result.set(value);

@@ -120,8 +120,7 @@ std::u16string DumpWriter::value_text(const OBDATA& value, const ConstPool& loca
 
 namespace {
 
-// The instructions of a script, each with what its operands mean, its source line and where jumps to it come from. Code
-// consists of words of two bytes; the dump tells places in bytes, as jumps and the table of lines do.
+// Code consists of words of two bytes; the dump tells places in bytes, as jumps and the table of lines do.
 class CodeDump {
  public:
   CodeDump(DumpWriter& out, const OB_CLASS_ENTRY& type, const Routine& routine, DumpTrace level)

@@ -52,8 +52,7 @@ struct Implementation {
   uint16_t routine_index = 0xFFFF;
 };
 
-// Finds what a call of the target runs. Instead of p-code, a script can have a function in a module, which is a shared
-// object with the scripts of a library as machine code.
+// Instead of p-code, a script can have a function in a module (machine/module.h).
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
@@ -589,8 +588,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   if (attention & attention_stop) return unwind(s, nullptr);
   if (attention) e.limit = nullptr;  // every call comes here while somebody watches
 
-  // The top bits of a signature tell how many arguments there are, up to most_counted. The p-code has the count of
-  // longer lists.
+  // A signature counts arguments up to most_counted. The p-code has the count of longer lists.
   const auto op = [&] { return caller.routine->words + caller.routine->code_of(call).where(call).pc; };
   const InsCode code = ins_code(call->label, ins_CALL);
   const bool global = code == ins_CALL_GLOBAL;

@@ -130,8 +130,7 @@ OBDATA* watched_node(const RT_WATCHPOINT& watchpoint) {
   return watchpoint.item ? present_item(node, *watchpoint.item) : node;
 }
 
-// The script stands still until the debugger has answered. `stop` is a copy, since the debugger may remove the
-// breakpoint meanwhile.
+// `stop` is a copy, since the debugger may remove the breakpoint meanwhile.
 DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   const DebugCallbacks& callbacks = debugger.callbacks;
   const DebugAnswer answer = callbacks.on_break ? callbacks.on_break(stop, callbacks.data) : DebugAnswer::go_on;
@@ -433,8 +432,7 @@ class LineHook {
     else if (step == Step::out && opcode_ == SM_RETURN) step = Step::into;
   }
 
-  // Stops if there is a reason: a watched value has changed, a breakpoint, or the end of a step. False when the
-  // debugger ends the run.
+  // False when the debugger ends the run.
   bool new_line() {
     Step& step = debugger_.step;
     if (step == Step::to_line && line_ == debugger_.run_to_line) {
@@ -548,8 +546,7 @@ void report_inconsistency(ObThis* s, std::string_view source, std::string_view t
   std::fprintf(stderr, "%.*s: %.*s\n", int(source.size()), source.data(), int(text.size()), text.data());
 }
 
-// Writes that a function or event begins or ends. At the trace's level for routines, both functions and events are
-// written; at its level for events, only events.
+// At the trace's level for routines, both functions and events are written; at its level for events, only events.
 void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
   if (!routine.type || routine.is_expression) return;
   const OB_PROTOTYPE& prototype = routine.type->prototypes[routine.prototype];

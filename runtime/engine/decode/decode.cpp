@@ -256,8 +256,8 @@ void Decoder::begin_variable(uint16_t number) {
 
 // ---- Instructions
 
-// Notes where the instruction begins. Where paths meet, nothing is known of the values on the stack but their kinds. So
-// the decoder expects the worst of them, and each lies in its own slot.
+// Where paths meet, nothing is known of the values on the stack but their kinds. So the decoder expects the worst of
+// them, and each lies in its own slot.
 void Decoder::begin_instruction() {
   const auto label = verified_.labels.find(pc_);
   const bool is_label = label != verified_.labels.end();
@@ -504,8 +504,8 @@ void Decoder::flush(size_t from) {
   for (size_t i = from; i < stack_.size(); ++i) flush_operand(i);
 }
 
-// To be called before code that may change variables. Of a field that will be assigned to, only the object is put into
-// the operand's own slot, and the code checks now that there is an object.
+// Of a field that will be assigned to, only the object is put into the operand's own slot, and the code checks now that
+// there is an object.
 void Decoder::protect_operand(size_t i) {
   Operand& operand = stack_[i];
   if (operand.where == Operand::variable || operand.where == Operand::released) return;

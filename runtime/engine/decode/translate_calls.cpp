@@ -87,8 +87,8 @@ void Decoder::trigger_event(uint16_t first, uint16_t object) {
   emit(ins_JUMP, 0, 0, over_usual_call);
 }
 
-// A native may have a quick form, which reads its arguments where these lie. The usual call follows, for all others.
-// The answer is where the quick call stands in the code; nothing when the function can't have such a form.
+// The usual call follows, for natives without a quick form. The answer is where the quick call stands in the code;
+// nothing when the function can't have such a form.
 std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16string_view function, size_t object) {
   QuickPlaces places;
   const size_t count = stack_.size() - 1 - object;
@@ -139,8 +139,8 @@ void Decoder::call_event(const uint16_t* op) {
   after_general_call(stack_.size() - op[2]);
 }
 
-// A function or event of an object. Where a native may have a quick form, that is tried first. The operands of `op` are
-// the constant with the function's record (two words), the number of arguments, and how it is called.
+// The operands of `op` are the constant with the function's record (two words), the number of arguments, and how it is
+// called.
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3];
   const size_t object = stack_.size() - 1 - arguments;

@@ -28,7 +28,7 @@ uint16_t Decoder::field_index(const Operand& reference) const {
 }
 
 // The type of a field, known only for the object whose script runs, in slot 0: its class is that of the routine or one
-// below, and the image of a class has the first value of every field. Other objects may be of any class.
+// below. Other objects may be of any class.
 uint16_t Decoder::field_type(const Operand& object, uint16_t field) const {
   if (object.where != Operand::frame || object.slot || !routine_.type) return unknown_type;
   if (routine_.type->runtime && changed_since(*routine_.type->runtime, *routine_.group)) return unknown_type;

@@ -235,8 +235,6 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
   const bool leaves_nothing = op[0] == SM_DOT_LV && !op[1];  // although opcodes.def says that it leaves a slot
   if (leaves_nothing) slots.pop_back();
 
-  // Calls and concatenations leave their result beside the stack, and one of the next instructions brings it there.
-  // Until then, StackState::spent says how many slots the result is to replace.
   if (info.is(OpFact::takes_result)) {
     if (state.spent != taken) bad(op, "finds no such result");
     state.spent.reset();

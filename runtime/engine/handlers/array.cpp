@@ -186,8 +186,7 @@ int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_
     OBDATA& value = first[i].node;
     const bool has_room = i < array->count;
     if (has_room && value.is_reference()) {
-      // The list has the arguments of a call, and this argument is passed by reference. While a reference lies on the
-      // value stack, its object only counts it. From now on the object must also list it.
+      // The list has the arguments of a call, and this argument is passed by reference.
       if (value.ref && value.mark == mark_owned) ot_take_out_refpak(*value.ref);
       *array->at(i) = take(first[i]);
     } else if (has_room && go_on) {

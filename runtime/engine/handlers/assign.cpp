@@ -27,8 +27,7 @@ constexpr Action actions[] = {
 #include "runtime/engine/opcodes.inc"
 };
 
-// Whether a number of that type can be stored in the target as it is. `width_of` answers the same for two types that
-// can hold each other's numbers, and 0 for a type that isn't a number.
+// Whether a number of that type can be stored in the target as it is.
 bool takes_number(const OBDATA& target, uint16_t type) {
   if (target.is_array() || target.is_reference()) return false;
   return width_of(target.is_enumerated() ? known_enumerated : target.type) == width_of(type);

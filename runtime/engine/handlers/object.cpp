@@ -144,8 +144,7 @@ std::vector<OBDATA> lend(std::span<const Slot> arguments) {
   return lent;
 }
 
-// Releases the arguments, which lie from `slot` on, and puts the result there. `status` is a CallResult, negative after
-// a failure.
+// The arguments lie from `slot` on, and the result goes there. `status` is a CallResult.
 int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA result) {
   {
     // Perhaps only an argument holds a returned object, which mustn't end with the argument. Its place is emptied if
