@@ -80,7 +80,6 @@ bool ob_class_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id) {
     return true;
   }
 
-  // The group's directory says where the class is declared.
   const std::vector<LookupEntry>& entries = group->types.types.entries;
   const size_t index = class_index(id);
   if (index >= entries.size() || !entries[index].in_use()) return nowhere(group, id);

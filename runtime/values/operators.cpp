@@ -255,7 +255,6 @@ Answer unary(ObThis* s, OT_EXPR_STACK_SLOT& result, Unary op, OBDATA operand) {
   return give(result, unary_value(op, *a, room));
 }
 
-// Increments and decrements what a variable of type any holds.
 Answer step(ObThis* s, OBDATA& place, int by) {
   if (place.is_array()) return rt_error(s, err_any_array);
   if (place.is_null()) return 1;

@@ -151,7 +151,6 @@ class GroupDump : public DumpWriter {
 
   // ---- One class
 
-  // First the numbers of its header, then each of its tables.
   void class_dump(const OB_CLASS_ENTRY& type) {
     const OB_CLASS_HEADER& h = type.header;
     const std::u16string_view kind = type.descriptor.autoinstantiate() ? u"Autoinstantiate" : u"";
@@ -239,7 +238,6 @@ class GroupDump : public DumpWriter {
     }
   }
 
-  // What stands behind the prototype: a script of the class, or code elsewhere.
   std::u16string implementation_text(const OB_PROTOTYPE& p) const {
     std::u16string_view library;  // also for an extension, which these texts call Zorv
     if (p.library != no_offset) library = group.types.names.text(p.library);

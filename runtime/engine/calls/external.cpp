@@ -202,7 +202,6 @@ class ForeignCall {
     rt_error(s_, err_external_call, name_);
     return false;
   }
-  // Add an argument in the form of C.
   void pass(ffi_type& type, uint64_t word) { arguments_.push_back({.type = &type, .word = word}); }
   void pass(const void* address) { pass(ffi_type_pointer, reinterpret_cast<uintptr_t>(address)); }
 

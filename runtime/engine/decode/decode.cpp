@@ -92,7 +92,6 @@ void Decoder::lay_out_frame() {
     frame_.release.push_back(frame_.variable_slot[k]);
   }
 
-  // Finds the variables that the code may change or refer to.
   changed_.assign(shared_.size(), false);
   for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands) {
     const uint16_t* op = &block_.code[at];

@@ -840,7 +840,6 @@ void Decoder::return_value(const uint16_t* op) {
   pop();
 }
 
-// The shortest way to return a value of that type.
 InsCode Decoder::return_ins(uint16_t type) const {
   if (how_it_ends() == ends_slowly) return ins_RETURN_ANY;
   if (type == known_object) return ins_RETURN_OBJECT;

@@ -387,7 +387,6 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
   after_call(first, unknown_type);
 }
 
-// A new object of the class that `op` names.
 void Decoder::create(const uint16_t* op) {
   struct ClassRef {
     uint32_t name;

@@ -450,7 +450,6 @@ void Decoder::assign_field(const uint16_t* op) {
 
 namespace {
 
-// What an increment or decrement adds.
 int32_t step_of(uint16_t op) { return opcode_info(op)->change == TargetChange::decrement ? -1 : 1; }
 
 // The instruction that changes a field as `ins` changes a variable. EXIT: there is none.
@@ -494,7 +493,6 @@ void Decoder::change(const uint16_t* op, InsCode ins) {
     return pop(1 + has_value);
   }
 
-  // Read, change and store again.
   if (field) emit(ins_GET_FIELD, offset(result), offset(target.slot), uint32_t(target.value), /*c1=*/0);
   else emit(ins_GET_VARIABLE, offset(result), /*b=*/0, target.value);
   emit(ins, offset(result), offset(result), by);

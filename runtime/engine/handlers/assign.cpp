@@ -300,7 +300,6 @@ static bool assign_text(ObThis* s, OBDATA& target, Slot& value, bool of_variable
   else if (text) text = static_cast<char16_t*>(s->lvalue_subpool->share(text));
   char16_t* const old = owns_payload(target) ? target.text : nullptr;
   target.text = text;
-  // The target is no longer null, and its value lies in a block of memory (style_heap).
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | style_heap << style_shift);
   target.mark = mark_owned;
   pool_free(old);  // last, since the new text can be the same block

@@ -50,7 +50,6 @@ int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-// Makes a package for the variable at `place`.
 int32_t push_package(ObThis* s, Slot* top, OBDATA* place, uint16_t declared_type) {
   if (!place) return without_result(s, top);
   // A class has its number in the group of the variable, which needn't be the one that runs.
