@@ -1,6 +1,5 @@
 // Reads the values in the constant pools of libraries, so that nodes can borrow their payloads, and writes live values
-// as constants. A `reference` leads to a constant: it is the constant's offset in its pool, and the bit pool_of_group
-// says which pool that is.
+// as constants.
 #include <cstring>
 #include <mutex>
 #include <unordered_map>
@@ -157,8 +156,7 @@ std::optional<ArrayConstant> get_array_constant(const ConstPool& pool, uint32_t 
 
 namespace {
 
-// A node like `value` that refers to the constant at `offset` in the pool. `selector`, which is pool_of_group or 0, is
-// added to the offset and says which pool is meant. Nothing when the pool had no room.
+// A node like `value` that refers to the constant at `offset` in the pool. Nothing when the pool had no room.
 std::optional<OBDATA> constant(const OBDATA& value, uint32_t selector, uint32_t offset) {
   if (offset == no_offset) return {};
   OBDATA node = value;
@@ -234,8 +232,6 @@ std::optional<OBDATA> constant_node(ConstPool& pool, uint32_t selector, const OB
   }
 }
 
-// For a variable of type any. The answer is a node that refers to a second node in the pool, and that second node has
-// the value with its own type.
 std::optional<OBDATA> any_constant(ConstPool& pool, uint32_t selector, const OBDATA& value) {
   const std::optional<OBDATA> held = constant_node(pool, selector, value);
   if (!held) return {};

@@ -18,8 +18,7 @@ constexpr uint16_t declared_type = flag_in_use | style_none5 << style_shift;
 constexpr uint16_t type_kind_mask = 0x0E;
 constexpr uint16_t autoinstantiate_bit = 0x100;
 
-// Gives the type of that name an entry in the directory and a record, unless it has them. Null when the directory is
-// full.
+// Null when the directory is full.
 OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name,
                                       OB_TYPE_DESCRIPT::Kind kind) {
   SymbolTable& types = group.types.types;
@@ -45,8 +44,7 @@ bool descends_from_structure(ObThis* s, const ClassPlace& type) {
   return ob_is_an_ancestor(s, type, ob_find_class(s, s->typedef_group, structure));
 }
 
-// The group of the class needs ids for the types of the fields that are inherited from another file. ob_promote_class()
-// gives a type such an id.
+// The group of the class needs ids for the types of the fields that are inherited from another file.
 void ob_set_inherited_field_types(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!ancestor || ancestor.group == type.group || ancestor.is_system()) return;
@@ -77,8 +75,7 @@ uint16_t ob_promote_class(ObThis* s, const ClassPlace& around, const ClassPlace&
   const bool has_version = own != type;
   if (has_version || !is_inherited_inner_object(s, around, type)) return ob_get_local_class(s, *around.group, own);
 
-  // The file gets its own version. It descends from the inherited object, and lies within the file's version of the
-  // class that is around that object.
+  // The file's own version lies within its version of the class that is around the inherited object.
   const uint16_t ancestor = ob_get_local_class(s, *around.group, type);
   const ClassPlace outer = own_version(s, around, ob_get_within_class(s, type));
   const uint16_t within = outer.group == around.group ? outer.id() : ob_get_primary_class(s, around).id();
@@ -115,7 +112,6 @@ uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view n
   const ClassPlace around = ob_find_class(s, &group, enclosing);
   if (id == no_class || !around) return id;
 
-  // An inner object is also a field of the class around it, with the same name.
   const std::u16string field = to_lower(name);
   const FieldPlace known = ob_type_field_search(s, around, field);
   const bool is_taken = known && known.entry->node.type != id;
@@ -139,7 +135,6 @@ bool ob_enum_decl_process(OB_GROUP_DATA& group, uint16_t id, std::span<const Enu
   }
   type.values.clear();
 
-  // If a value is declared without a number, its place in the list becomes its number.
   for (size_t i = 0; i < items.size(); ++i) {
     const std::u16string name = to_lower(items[i].name);
     if (ob_looksym_reference(names, name) != no_entry) return false;

@@ -32,7 +32,6 @@ class Hash {
   uint64_t value_ = 1;
 };
 
-// Takes up one declaration after another. Each of them adds its parts in a fixed order.
 class FaceHash : public Hash {
  public:
   explicit FaceHash(const OB_GROUP_DATA& group) : group_(group) {}
@@ -146,7 +145,6 @@ bool knows_another(const OB_GROUP_DATA& user, const Face& face) {
   return known != user.known_faces.end() && known->key == face.key && known->hash != face.hash;
 }
 
-// The group, and those from which its classes descend.
 void add_with_ancestors(ObThis* s, OB_GROUP_DATA* group, std::vector<OB_GROUP_DATA*>& all) {
   if (!group || group == s->typedef_group || std::ranges::count(all, group)) return;
   all.push_back(group);
@@ -228,8 +226,7 @@ bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user) {
   return used.edit_time > user.compile_time || knows_another(user, none);
 }
 
-// ---- FacesMet: which faces the groups of a session have, and know of each other. A group without a face, which no
-// compile has made, shows only by its times whether it is another version (`only_times_`).
+// ---- FacesMet
 
 void FacesMet::add(const OB_GROUP_DATA& group) {
   const auto meet = [this](const Face& face) {

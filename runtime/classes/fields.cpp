@@ -21,7 +21,6 @@ constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_arr
 
 bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.attributes & field_no_slot); }
 
-// How many of the table's first `end` fields have a slot.
 uint16_t count_slots(const SymbolTable& fields, size_t end) {
   return uint16_t(std::count_if(fields.entries.begin(), fields.entries.begin() + ptrdiff_t(end), has_slot));
 }
@@ -51,8 +50,7 @@ FieldPlace own_field(const ClassPlace& type, std::u16string_view name) {
   return place;
 }
 
-// The type of a field that `owner` declares, as `around` has it. A class within `owner` can be declared again in a
-// descendant, which then has its own version of it.
+// The type of a field that `owner` declares, as `around` has it (own_version).
 OB_CLASS_HNDL field_type(ObThis* s, const ClassPlace& around, const ClassPlace& owner, uint16_t type) {
   if (type < first_class_type) return class_handle(no_group, type);
   const ClassPlace declared = ob_find_class(s, owner.group, type);
@@ -67,8 +65,6 @@ std::optional<ArrayBounds> declared_bounds(const ClassPlace& owner, const Lookup
 
 }  // namespace
 
-// The flags include the style, which says how a value is stored: a word lies in the node itself, and the node points to
-// what lies on the heap.
 uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   if (type < first_class_type) return ot_type_node_flags(s, class_handle(no_group, type));
   const ClassPlace place = ob_find_class(s, &group, type);
@@ -119,7 +115,6 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
       if (!field.in_use()) continue;
       const std::u16string_view name = fields.name(uint16_t(i));
 
-      // A field that is declared again only gives the inherited one another first value.
       if (field.attributes & field_redeclared) {
         const auto first = std::ranges::find_if(result, [&](const FieldInfo& f) { return same_name(f.name, name); });
         if (first == result.end() || !same_shape(first->entry->node, field.node)) continue;  // the ancestor has changed
@@ -159,8 +154,7 @@ bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherite
   return wanted && wanted == ob_find_class(s, inherited.type);
 }
 
-// Answers the index of the variable's entry, which is made if there is none of that name. `word` goes into its value:
-// the length of a blob that has a fixed one.
+// `word` goes into the variable's value: the length of a blob that has a fixed one.
 uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type,
                       const std::optional<ArrayBounds>& bounds, uint64_t word = 0) {
   const uint16_t index = ob_looksym_declare(table, to_lower(name));
@@ -298,7 +292,7 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, ui
   return result;
 }
 
-// ---- Images. The image of a class has the first values of all fields with a slot. An object begins as a copy of it.
+// ---- Images
 
 namespace {
 
@@ -327,9 +321,7 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   stored.flags &= value_flags;
   stored.type = type;
   stored.group = type < first_class_type ? no_group : group;
-  // The value of an any, say, can belong to an enumeration of the group that declares the field.
   if (needs_declaring_group(stored)) stored.group = value_group.id;
-  // A few kinds of constants, such as cursors, stay in the group's pool. All others are replaced by their values.
   if (!stays_in_pool(stored)) stored = ot_resolve_const(s, value_group.constants, stored);
   stored = ot_own_value(s, stored);
   const bool has_payload = owns_payload(stored) || stored.is_array();
@@ -346,7 +338,7 @@ uint16_t image_type(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
   return field.owner.group == type.group ? field.entry->node.type : ids::type::fluxobject;
 }
 
-// What the field has in new objects. An array without a first value is made with its bounds. `id`: the field's type.
+// An array without a first value is made with its bounds. `id`: the field's type.
 OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, uint16_t id) {
   const OBDATA& stored = field.value->node;
   if (!field.bounds || stored.style() == style_constant)
@@ -354,7 +346,6 @@ OBDATA first_value(ObThis* s, const ClassPlace& type, const FieldInfo& field, ui
   return node_borrowed(ob_init_array(s, *field.bounds, class_handle(type.group->id, id)));
 }
 
-// The first field that no built-in class declares.
 void set_first_user_field(ObThis* s, const ClassPlace& type) {
   uint16_t& first = type.entry->header.first_user_field;
   first = uint16_t(type.entry->image.size());
@@ -392,7 +383,6 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   return true;
 }
 
-// Turns the first values that were stored with a class into those that objects copy.
 void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   const auto is_unset_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
   const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_unset_array(v); };

@@ -72,8 +72,6 @@ OB_GROUP_DATA* group_of(ObThis* s, OB_CLASS_HNDL type) {
 
 }  // namespace
 
-// `group` may only mention the class, under the number `id`. They become the group that declares the class, and the
-// number there.
 bool ob_class_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id) {
   if (!group || class_kind(id) == ClassKind::simple || class_kind(id) == ClassKind::none) return nowhere(group, id);
   if (class_kind(id) == ClassKind::system && group != s->typedef_group) {
@@ -82,7 +80,6 @@ bool ob_class_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id) {
     return true;
   }
 
-  // The group's directory says where the class is declared.
   const std::vector<LookupEntry>& entries = group->types.types.entries;
   const size_t index = class_index(id);
   if (index >= entries.size() || !entries[index].in_use()) return nowhere(group, id);
@@ -176,7 +173,6 @@ std::vector<ClassPlace> ancestors_of(ObThis* s, const ClassPlace& type) {
   return result;
 }
 
-// climb() answers the first class for which the function holds, from `type` itself upwards.
 ClassPlace ob_get_ancestor_system_class(ObThis* s, const ClassPlace& type) {
   return climb(s, type, [](const ClassPlace& c) { return c.is_system(); });
 }
@@ -306,8 +302,7 @@ constexpr uint16_t level_bits = 0x380;
 constexpr uint16_t symbol_reference = 0x1540;
 constexpr uint16_t inner_class_reference = 0x1580;
 
-// References are ordered by a level: 0 for a class that is an ancestor, a higher one for others. The lowest at which
-// the group uses a class counts.
+// The lowest level at which the group uses a class counts.
 void ob_update_class_ref(OB_GROUP_DATA& group, uint16_t id, int level) {
   if (class_kind(id) != ClassKind::group || !ob_is_class_indirect(group, id)) return;
   GlobalSymbol& symbol = group.globals[group.types.types.entries[class_index(id)].node.u];
@@ -327,7 +322,6 @@ uint16_t ob_indirect_type_declare(OB_GROUP_DATA& group, std::u16string_view name
   return group_class(index);
 }
 
-// The number under which the group already knows the class, by that name.
 uint16_t known_reference(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, const ClassPlace& type) {
   const SymbolTable& types = group.types.types;
   for (uint16_t i = ob_looksym_reference(types, name); i != no_entry; i = ob_looksym_next_reference(types, name, i)) {

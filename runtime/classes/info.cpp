@@ -1,5 +1,3 @@
-// Tells debuggers, reflection and component layers of classes, variables, fields and functions.
-//
 // Besides the variables that a group declares, it has one for its object, which is named like the class.
 #include "runtime/classes/info.h"
 
@@ -74,7 +72,6 @@ VariableInfo declared(ObThis* s, OB_GROUP_DATA& group, const SymbolTable& table,
   return info;
 }
 
-// Sets the value and, if it is an enumerated one, its name.
 void set_value(ObThis* s, VariableInfo& info, const OBDATA& value) {
   info.value = node_borrowed(value);
   if (value.is_enumerated() && !value.is_array() && !value.is_null())

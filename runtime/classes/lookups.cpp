@@ -11,14 +11,12 @@
 namespace kx {
 namespace {
 
-// The class's own prototype with that index; empty when there is none.
 PrototypePlace prototype_place(const ClassPlace& owner, uint16_t index) {
   if (!owner || index >= owner.entry->prototypes.size()) return {};
   const OB_PROTOTYPE& p = owner.entry->prototypes[index];
   return {owner, &p, index, p.slot};
 }
 
-// The first event of that name which the class itself declares.
 PrototypePlace own_event(const ClassPlace& type, std::u16string_view name) {
   if (!type.is_object()) return {};
   // Names of events are stored with a plus sign in front.
@@ -49,7 +47,6 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
   return prototype_place(ob_find_class(s, group, v.type), v.prototype);
 }
 
-// Finds the first declaration of a slot: that of the topmost ancestor which has the slot.
 PrototypePlace ob_get_prototype(ObThis* s, const ClassPlace& type, uint16_t slot) {
   PrototypePlace result = ob_type_vtable_module_srch(s, type, slot);
   if (!result || result.prototype->state & state_local) return result;  // local: it overrides nothing
@@ -85,7 +82,6 @@ PrototypePlace ob_find_first_event(ObThis* s, const ClassPlace& type, std::u16st
 
 PrototypePlace ob_get_event_token_id(ObThis* s, const ClassPlace& type, std::u16string_view name) {
   PrototypePlace found;
-  // Asks the class, then its ancestors from the nearest on, until one has the event.
   climb(s, type, [&](const ClassPlace& c) {
     found = own_event(c, name);
     return bool(found);

@@ -217,7 +217,6 @@ class Search {
     return false;
   }
 
-  // How well the argument with number `i` fits that candidate.
   Rank rank_argument(const PrototypePlace& p, int i) {
     const Argument& a = arguments_[size_t(i)];
     const OB_GROUP_DATA& group = *p.owner.group;

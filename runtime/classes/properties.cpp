@@ -1,5 +1,3 @@
-// Properties are named texts that tools attach to classes, fields, functions and arguments. Here they are written, read
-// and found.
 #include "runtime/classes/properties.h"
 
 #include <algorithm>
@@ -25,7 +23,6 @@ class TraceStep {
   DebugTrace& trace_;
 };
 
-// The set with that id; null when there is none.
 template <class Sets>
 auto* find_id(Sets& sets, uint32_t id) {
   const auto at = std::ranges::find(sets, id, [](const auto& set) { return uint32_t(set.id); });

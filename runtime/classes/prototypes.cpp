@@ -16,8 +16,7 @@
 namespace kx {
 namespace {
 
-// Flags of an entry in `modules`: it is in use, and its style, which says how a value is stored, is one for entries
-// without a value. `outside_routine` is added when the entry stands for a function of another group.
+// Flags of an entry in `modules`. `outside_routine` is added when the entry stands for a function of another group.
 constexpr uint16_t routine_symbol = flag_in_use | style_none5 << style_shift;
 constexpr uint16_t outside_routine = 2;
 constexpr size_t most_parameters = 255;
@@ -60,15 +59,13 @@ std::vector<StoredParameter> parameter_records(std::span<const Parameter> parame
   return result;
 }
 
-// Puts the list into the pool and answers its offset; an empty list has none.
 template <class T>
 uint32_t add_list(ConstPool& pool, PoolKind kind, const std::vector<T>& items) {
   if (items.empty()) return no_offset;
   return ob_add_const_data(pool, items.data(), kind, uint16_t(items.size()), items.size() * sizeof(T));
 }
 
-// Answers the number of the prototype that the class has for this declaration, or of a new, empty one at the end. An
-// event has one prototype in a class, whatever its parameters; functions of one name differ in the types of theirs.
+// An event has one prototype in a class, whatever its parameters; functions of one name differ in the types of theirs.
 uint16_t declare_prototype(ObThis* s, const ClassPlace& type, const PrototypeDeclaration& d,
                            std::span<const Parameter> parameters) {
   SymbolTable& symbols = type.entry->modules;
@@ -143,7 +140,6 @@ Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
   return p.routine == no_entry ? nullptr : ob_fetch_routine(*type.entry, p.routine);
 }
 
-// `reference` is the number of the group's global symbol for the function.
 uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference,
                                     std::u16string_view signature) {
   SymbolTable& modules = type.modules;
@@ -205,7 +201,6 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
   }
   if (has_parameters) return ob_type_proto_decl(s, type, event);
 
-  // Without a list of parameters an event has those of the system event that runs it, or those of the ancestor's event.
   if (event.event_id != no_system_event) {
     event.return_type = type_long;
     event.parameters.clear();
@@ -361,7 +356,6 @@ bool ob_type_process_protos(ObThis* s, const ClassPlace& type) {
   OB_CLASS_ENTRY& entry = *type.entry;
   const bool built = ob_build_proto_vtable(s, *type.group, entry);
 
-  // What the class's header tells about its prototypes.
   const auto is_local_event = [](const OB_PROTOTYPE& p) { return p.is_event() && p.state & state_local; };
   OB_CLASS_HEADER& header = entry.header;
   header.events = uint16_t(std::ranges::count_if(entry.prototypes, &OB_PROTOTYPE::is_event));

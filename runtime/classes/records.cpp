@@ -22,7 +22,6 @@ namespace {
 constexpr uint16_t event_bit = 0x8000;  // in the id of a routine
 constexpr uint16_t script_kind = 1;     // a routine's kind; that of a free place is 0
 
-// An empty table for a routine's local variables.
 SymbolTable local_table() {
   SymbolTable table;
   table.pool_increment = 100;  // only stored, see SymbolTable
@@ -175,7 +174,6 @@ void complete_class(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type)
 }  // namespace
 
 OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint16_t id) {
-  // First `group` and `id` become those where the class is declared, then its record is found there.
   if (!group || !ob_class_indirect(session, group, id) || !group) return nullptr;
   const SymbolTable& types = group->types.types;
   const size_t index = class_index(id);
@@ -183,7 +181,6 @@ OB_CLASS_ENTRY* ob_get_class_entry(ObThis* session, OB_GROUP_DATA*& group, uint1
   const size_t slot = types.entries[index].node.u;
   if (types.entries[index].reference_kind() || slot >= group->types.classes.size()) return nullptr;
 
-  // A class that was read from a library is completed when it is first asked for.
   OB_CLASS_ENTRY* type = group->types.classes[slot].get();
   if (type->state.load(std::memory_order_acquire) != OB_CLASS_ENTRY::complete) [[unlikely]]
     complete_class(session, *group, *type);
@@ -219,7 +216,6 @@ OB_CLASS_ENTRY& ob_type_descript_add_slot(OB_TYPEDEF& types, OB_TYPE_DESCRIPT::K
   return type;
 }
 
-// An inner class of another group is named OUTER`INNER. It is found by way of the outer one.
 bool ob_resolve_inherited_slot(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   const std::u16string_view name = type_name(group, type);
   OB_GROUP_DATA* outer = &group;

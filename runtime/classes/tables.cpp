@@ -1,7 +1,5 @@
-// Three parts of a group to which its other parts refer by number. A ConstPool has texts and other constants: they are
-// known by their offset, a "reference". A SymbolTable has names: of types, fields, variables or routines. The global
-// symbols are the classes, variables and functions that the group declares for all, or uses of other groups. With a
-// TextIndex, pools find equal texts, and tables find names. These types are declared in runtime/h/group.h.
+// Three parts of a group to which its other parts refer by number: constant pools, tables of names, and global symbols.
+// These types are declared in runtime/h/group.h.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -109,7 +107,6 @@ uint32_t ob_add_const_data(ConstPool& pool, const void* data, PoolKind kind, uin
     pool.data.assign(first, first + sizeof blanks);
   }
 
-  // Equal texts are stored once, and so are blobs, which come here as texts.
   const uint32_t hash = kind == pool_text ? hash_bytes(data, size) : 0;
   if (kind == pool_text) {
     if (pool.texts.empty()) index_texts(pool);
@@ -245,8 +242,7 @@ namespace {
 // The scope of a symbol: it refers to a declaration of another group, or is itself a declaration.
 constexpr uint16_t reference_scope = 0;
 constexpr uint16_t declaration_scope = 1;
-// Where GlobalSymbol::flags has the scope and, for a class, the level. The level of a class is 0 if a class of this
-// group descends from it, else higher.
+// Where GlobalSymbol::flags has the scope and, for a class, the level.
 constexpr int scope_shift = 3;
 constexpr uint16_t scope_mask = 3 << scope_shift;
 constexpr int level_shift = 7;

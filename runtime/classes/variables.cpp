@@ -22,7 +22,6 @@ bool begins_with_objects(const LookupEntry& variable) {
   return n.flags & flag_autoinstantiate;
 }
 
-// Gives the variable its first value.
 void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
   OBDATA& n = variable.node;
   const bool is_unset_array = n.is_array() && n.style() != style_constant;  // the declaration gives its items no values
@@ -32,7 +31,6 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
     n.flags |= flag_in_use;
     return;
   }
-  // Until now the value is only a place in the group's pool of constants. A few kinds stay so while scripts run.
   if (!stays_in_pool(n)) n = ot_resolve_const(s, group.constants, n);
   ot_init_var_node(s, n);  // makes a structure's object, or the memory of a blob with a declared length
 }
@@ -101,8 +99,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
   GlobalSymbol* symbol = session_symbol(s, *group, index);
   if (!symbol) return nullptr;
 
-  // A reference stands for a variable that another group declares. That variable may have got another type since this
-  // group was compiled.
+  // The variable may have got another type since this group was compiled.
   if (symbol->is_reference()) {
     const OB_GROUP_DATA& user = *group;
     if (!resolve_symbol(s, *group, *symbol)) return nullptr;
@@ -115,7 +112,7 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
       return nullptr;
     }
   }
-  index = symbol->index;  // the variable's number in the group that declares it
+  index = symbol->index;
   return ob_get_shared_var_node(s, group, index);
 }
 

@@ -35,7 +35,6 @@ class NativeVariable {
   RefPackage package_;
 };
 
-// The list of arguments for one call.
 class CallArguments {
  public:
   CallArguments() = default;  // for a call without any

@@ -1,5 +1,4 @@
-// What instructions do with decimals, and with some doubles and longs. Each NumberFunction gets two operands, a number
-// of places, which only functions that round look at, and the slot for the result.
+// What instructions do with decimals, and with some doubles and longs.
 //
 // This code was shaped by measurements: the usual cases are inline and come first, the others are in functions of their
 // own. Most numbers of a business are so short that their digits fit into one word of 64 bits. The functions in
@@ -107,7 +106,7 @@ template <bool subtract>
   return true;
 }
 
-// Adds or subtracts. Numbers that are alike, with the same sign and places, have the quickest way.
+// Numbers that are alike, with the same sign and places, have the quickest way.
 template <bool subtract>
 [[gnu::always_inline]] inline bool add(Decimal& result, const Decimal& a, const Decimal& b) {
   const bool done = subtract ? detail::subtract_alike(result, a, b) : detail::add_alike(result, a, b);
@@ -127,7 +126,6 @@ template <bool subtract>
   return true;
 }
 
-// A division by zero is another error than a quotient that is too large.
 uint32_t divide(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   if (has_null(x, y)) [[unlikely]]
     return put_null(result);
@@ -175,7 +173,6 @@ uint32_t change_one(const OBDATA& x, const OBDATA&, int, Slot& result) {
   return put(result);
 }
 
-// A comparison, which holds for the given orders.
 template <uint16_t orders>
 uint32_t compare(const OBDATA& x, const OBDATA& y, int, Slot& result) {
   const uint16_t order = order_of(x, y);
@@ -257,7 +254,6 @@ bool round_quotient(Decimal& result, const Decimal& a, const Decimal& b, int pla
   return true;
 }
 
-// A quotient and its rounding as one step, the long way round if need be.
 template <bool half_up>
 uint32_t rounded_quotient(const OBDATA& x, const OBDATA& y, int places, Slot& result) {
   if (has_null(x, y)) [[unlikely]]
@@ -270,7 +266,6 @@ uint32_t rounded_quotient(const OBDATA& x, const OBDATA& y, int places, Slot& re
   return error;
 }
 
-// A product that is rounded at once, such as the price of some pieces.
 template <bool half_up>
 uint32_t rounded_product(const OBDATA& x, const OBDATA& y, int places, Slot& result) {
   uint64_t product;
@@ -301,8 +296,7 @@ uint32_t from_decimal(const OBDATA& x, const OBDATA&, int, Slot& result) {
   return 0;
 }
 
-// A number is rounded and then becomes one of another type. A double that is rounded to a whole number needs no decimal
-// for that.
+// A double that is rounded to a whole number needs no decimal for that.
 template <class T, OBDATA (*make)(T), bool half_up>
 uint32_t rounded_as(const OBDATA& x, const OBDATA&, int places, Slot& result) {
   const bool null = x.is_null();
@@ -324,7 +318,6 @@ uint32_t rounded_as(const OBDATA& x, const OBDATA&, int places, Slot& result) {
 
 // ---- Doubles and longs
 
-// A function of one double.
 template <double (*function)(double)>
 uint32_t real(const OBDATA& x, const OBDATA&, int, Slot& result) {
   OBDATA n = node_double(x.is_null() ? 0 : function(x.d));
@@ -461,8 +454,7 @@ NumberComputation rounding_of(std::u16string_view function, int places) {
   return {};
 }
 
-// A calculation and the rounding behind it, or a rounding and the conversion behind it, become one step. So the result
-// between them isn't stored.
+// This saves storing the result between the two steps.
 NumberFunction joined(NumberFunction first, NumberFunction second) {
   static constexpr NumberFunction pairs[][3] = {
       // first, second, both as one
@@ -482,8 +474,7 @@ NumberFunction joined(NumberFunction first, NumberFunction second) {
   return nullptr;
 }
 
-// There is a case for each row of opcodes.def. A row that ends with COMPUTE_NUMBER(type, function) gives its
-// NumberComputation. Where another word stands, opcodes.inc puts nothing, and the NumberComputation is empty.
+// Where a row of opcodes.def ends with another word than COMPUTE_NUMBER, the answer is empty.
 NumberComputation number_computation_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, facts, how, ...) \

@@ -46,8 +46,7 @@ inline bool is_decimal(const OBDATA& n) {
   return (head & telling) == uint32_t(type_decimal) << 16 && n.dec;
 }
 
-// Copies a decimal in two halves, since a move of 16 bytes would wait until both halves are stored. The empty asm keeps
-// compilers from merging the two moves; generated code (machine/generated.h) does without it.
+// Copies a decimal in two halves, for the same reason as copy_node (slow.h).
 inline void copy_decimal(Decimal& to, const Decimal& from) {
   uint64_t head = from.head;
   const uint64_t tail = from.tail;

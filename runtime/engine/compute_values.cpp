@@ -34,7 +34,6 @@ struct Operands {
   Decimal* room() const { return &slot_at(base, ip->a).payload; }  // for a decimal; an operand may lie there
 };
 
-// Frees what a temporary has of its own, such as a text, or lets go of its object.
 void release_operand(ObThis* s, Slot& slot) {
   if (slot.node.mark != mark_owned || !slot.node.u || !ot_type_loc(slot.node)) return;
   if (owns_payload(slot.node)) ot_free_val_ptr(slot.node);
@@ -48,8 +47,7 @@ void release_operand(ObThis* s, Slot& slot) {
   if (!(staying & 4)) release_operand(s, slot_at(base, ip->c1));
 }
 
-// What the instruction COMPUTE_VALUE runs for a function of this file. The instruction's second cell, ip[1], says which
-// operands to release.
+// What the instruction COMPUTE_VALUE runs for a function of this file.
 template <auto function>
 void step(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA result = function(s, Operands{ip, base});
@@ -396,9 +394,7 @@ bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
 
 }  // namespace
 
-// Here and below, the table of instructions becomes a `switch` with a case for each row. The row of SM_CNV_ANY_TO_LONG,
-// for example, has COMPUTE_ANY(convert<type_long>) in its column `how`, so here the answer is that function. Rows
-// without the word COMPUTE_ANY (in the function below, COMPUTE_VALUE) give an empty answer.
+// Rows of opcodes.def without the word COMPUTE_ANY (in the function below, COMPUTE_VALUE) give an empty answer.
 AnyFunction any_function_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, facts, how, ...) \

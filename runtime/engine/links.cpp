@@ -42,7 +42,6 @@ struct Key {
   auto operator<=>(const Key&) const = default;
 };
 
-// The links of the whole process, by number and the other way round.
 struct LinkTable {
   std::shared_mutex mutex;
   std::vector<Key> links;
@@ -68,13 +67,11 @@ CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   SessionClass* found = ob_session_class(s, group, type->descriptor.id);
   if (!found) return nullptr;
   // The link has the slot that the code names. In another version of the class, the function may have another slot.
-  // `shared` is the part of the class that all sessions have in common.
   const auto slot = function_slot(s, caller, link.number, *found->shared, link.slot);
   if (!slot || *slot >= found->shared->targets.size()) return nullptr;
   return &found->targets[*slot];
 }
 
-// What the link leads to in this session, or null.
 void* find_linked(ObThis* s, Key link) {
   OB_GROUP_DATA* group = ob_group_data_srch(s, link.group);
   if (!group) return nullptr;
@@ -128,7 +125,6 @@ static std::u16string_view native_name(const OB_GROUP_DATA& group, const OB_PROT
 NativeFunction native_address(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   return find_native(group.types.names.text(prototype.library), native_name(group, prototype));
 }
-// The usual form of a native, and its quick form if it has one.
 NativeForms native_forms(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   return load_native(group.types.names.text(prototype.library), native_name(group, prototype));
 }
@@ -168,7 +164,6 @@ bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type
   return false;
 }
 
-// All parameters except an open list.
 std::vector<Parameter> fixed_parameters(const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype) {
   std::vector<Parameter> parameters;
   for (int i = 0; i < prototype.parameter_count(); ++i) {
@@ -194,7 +189,6 @@ bool check_native_arguments(ObThis* s, const OB_GROUP_DATA& group, const OB_PROT
   return true;
 }
 
-// The prototype of a function of a built-in class. Null when the machine has no such function.
 static const OB_PROTOTYPE* built_in_prototype(ObThis* s, uint16_t class_id, uint16_t slot) {
   OB_GROUP_DATA* group = s->typedef_group;
   const OB_CLASS_ENTRY* type = group ? ob_get_class_entry(s, group, class_id) : nullptr;

@@ -27,7 +27,6 @@ uint32_t link_number(const Link&);
 size_t most_links();  // how many links a session's table has room for
 // Finds what the link leads to in this session, and enters it in the session's table. Null after an error.
 void* resolve_link(ObThis*, uint32_t number);
-// What the link leads to, at once if the session has resolved it before.
 inline void* follow_link(ObThis* s, uint32_t number) {
   void* const known = s->engine.links[number];
   return known ? known : resolve_link(s, number);

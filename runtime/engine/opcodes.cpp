@@ -6,8 +6,7 @@
 namespace kx {
 namespace {
 
-// STORE(change, type) in a row gives the last two members of OpcodeInfo. All other words for how an instruction runs
-// stand for nothing here.
+// STORE(change, type) in a row gives the last two members of OpcodeInfo.
 using enum OpFact;
 constexpr OpcodeInfo opcode_table[] = {
 #define OP(number, name, operands, takes, leaves, family, facts, how, ...) \

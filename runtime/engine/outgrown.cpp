@@ -1,5 +1,3 @@
-// Compiled code names members of classes by number. Here a group notes which built-in classes and functions it uses,
-// and gets new numbers on a machine where these have changed.
 #include "runtime/engine/outgrown.h"
 
 #include <algorithm>
@@ -23,7 +21,6 @@ namespace {
 
 enum class Member : uint8_t { none, field, routine, function };  // function: a function without an object
 
-// The kind of member that an instruction names, if any.
 Member member_of(const uint16_t* op) {
   const OpcodeInfo* const info = opcode_info(op[0]);
   if (op[0] == SM_PUSH_CONST_REF) return Member::field;  // the field behind a dot
@@ -54,8 +51,8 @@ void for_each_member(OB_GROUP_DATA& group, const Use& use) {
   }
 }
 
-// The record in which an instruction says what it wants of its member (references.h). It lies among the constants of
-// the routine or of the group; `record` is a copy, which store() puts back.
+// The record in which an instruction says what it wants of its member (references.h). `record` is a copy, which store()
+// puts back.
 template <class Record>
 class RecordPlace {
  public:
@@ -89,13 +86,10 @@ struct FunctionText {
 class Machine {
  public:
   virtual ~Machine() = default;
-  // How many fields and slots a class has, and its face: a hash of all that the class declares. All of these are 0 when
-  // there is no such class.
   virtual BuiltInClass describe(uint16_t type) const = 0;
   virtual std::optional<FunctionText> function(uint16_t slot) const = 0;  // a global function
 };
 
-// The machine that runs now.
 class ThisMachine : public Machine {
  public:
   explicit ThisMachine(ObThis* s) : s_(s) {}
@@ -205,7 +199,6 @@ class BuiltInNotes {
 // slots, so a call fails, and the error finds the function's name in the notes by this slot.
 constexpr uint16_t first_missing_function = 0x8000;
 
-// Gives the members that a group names the numbers that they have on this machine.
 class Renumbering {
  public:
   Renumbering(ObThis* s, OB_GROUP_DATA& group) : s_(s), group_(group), then_(group.built_in) {}
@@ -230,7 +223,6 @@ class Renumbering {
   }
 
  private:
-  // The built-in class as this machine has it.
   BuiltInClass today(const BuiltInUse::Class& type) const {
     return ob_describe_built_in(*s_->typedef_group, type.system_class);
   }
@@ -340,8 +332,7 @@ void ob_note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group, 
 void ob_follow_built_in(ObThis* s, OB_GROUP_DATA& group) {
   if (!s->typedef_group) return;
   const ThisMachine now(s);
-  // The group's face is a hash of what it declares. Without one, its code may be of an older form, whose records don't
-  // say enough to make notes.
+  // Without a face, the group's code may be of an older form, whose records don't say enough to make notes.
   const bool lacks_notes = group.face && group.built_in.classes.empty();
   if (lacks_notes && FirstMachine::differs_from(now)) BuiltInNotes(s, group, FirstMachine()).make();
   const auto is_current = [&](const BuiltInUse::Class& type) {

@@ -1,5 +1,4 @@
-// Finds fields and functions by name in classes that have changed since the code that uses them was compiled. Also
-// finds the groups of embedded code. A group's face is a hash of all that it declares: another face is another version.
+// A group's face is a hash of all that it declares: another face is another version.
 #include <algorithm>
 #include <cstring>
 

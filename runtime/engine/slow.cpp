@@ -1,10 +1,3 @@
-// The long halves of the loop's instructions: numbers out of range, fields, variables, items, assignments, strings.
-//
-// Each value has a mark. It says who frees the text, array or other memory that the value points to: the value itself
-// (mark_owned) or somebody else, who lends it (mark_borrowed). With mark_held, a temporary keeps its object alive.
-//
-// `ip` is the running instruction. Its operands a, b and c name slots of the frame that begins at `base`; code.h says
-// what each instruction has there. A bool tells whether the run goes on, as it also does with an exception pending.
 #include "runtime/engine/slow.h"
 
 #include <algorithm>
@@ -217,8 +210,6 @@ bool put_far_item(ObThis* s, Slot& result, const Slot& array, uint32_t index) {
   return item || s->engine.pending_exception;
 }
 
-// Instead of an array with its items, the slot gets the object that has them in another session, and the field's
-// number.
 static bool put_far_array(Slot& slot, OB_OBJECT_BASE* object, uint32_t field) {
   const OB_RUNTIME_CLASS& type = *object->getClassInfo();
   // The node has the object's class, since calls that come before the item is read only hold a value if they see that
@@ -460,7 +451,6 @@ static std::optional<uint32_t> index_in(const ScriptArray& array, const OBDATA& 
   return exists ? index : std::nullopt;
 }
 
-// Raises the error, and answers whether the run goes on.
 static bool no_such_item(ObThis* s, const OBDATA& subscript) {
   return rt_error(s, subscript.is_null() ? err_null_subscript : err_array_boundary);
 }
@@ -484,7 +474,6 @@ static bool make_item(ObThis* s, const Ins* ip, Slot* base, ScriptArray& array, 
   return fits && (item || s->engine.pending_exception);
 }
 
-// An item of an array in another session.
 static bool get_far_item(ObThis* s, const Ins* ip, Slot* base, const OBDATA& subscript, bool grows) {
   const OBDATA* item = nullptr;
   const std::optional<uint32_t> index = index_of(subscript);
@@ -534,7 +523,6 @@ static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variabl
   return status >= 0 || s->engine.pending_exception;
 }
 
-// An unbounded array grows until it has the item.
 bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, /*of_variable=*/true);
   const OBDATA array = slot_at(base, ip->b).node;

@@ -60,8 +60,6 @@ void ot_free_expr_stack(ObThis* s) {
   e.limit = e.real_limit = nullptr;
 }
 
-// The first slot that isn't in use. While the interpreter's loop runs, `expr_stack_top` is null, and the running
-// instruction tells how many slots of its frame are in use.
 OT_EXPR_STACK_SLOT* stack_top(const EngineState& e) {
   if (e.expr_stack_top) return e.expr_stack_top;
   const Frame& frame = *e.frame;
@@ -95,9 +93,9 @@ void visit_stack(ObThis* s, const std::function<void(OBDATA&)>& visit) {
   });
 }
 
-// A package stands for a field that was passed by reference. The field's object lists the packages that can leave the
-// value stack; the others (`in_slot`) are found only here. Whole frames are searched, since a package whose call is
-// over may lie beyond the slots in use. Of all that lies there, only such packages are marked as owned.
+// A field's object lists the packages that can leave the value stack; the others (`in_slot`) are found only here. Whole
+// frames are searched, since a package whose call is over may lie beyond the slots in use. Of all that lies there, only
+// such packages are marked as owned.
 void visit_field_packages(ObThis* s, const std::function<void(RefPackage&)>& visit) {
   const EngineState& e = s->engine;
   for (const Frame* f = e.frames; f <= e.frame; ++f) {
@@ -149,7 +147,6 @@ void stack_forget(ObThis* s, const OB_OBJECT_BASE* object) {
 
 // ---- Where a run stands
 
-// The frame of the running script, or of its `depth`th caller. Natives and other code outside of scripts don't count.
 const Frame* script_frame(ObThis* s, uint32_t depth) {
   if (s->debugger) depth += calls_taken_off(s);  // a debugger can look at a caller as if that were running
   for (const Frame* frame = s->engine.frame; frame && frame > s->engine.frames; --frame) {

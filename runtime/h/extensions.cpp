@@ -25,8 +25,7 @@ bool rt_call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BAS
   return call(s, routine, object, arguments, result);
 }
 
-// A watched object has the place in its list of holders, and so empties the place when it dies. The place isn't
-// counted, so it doesn't keep the object alive.
+// A watched object lists the place among its holders, and so empties it when it dies.
 void ob_watch_object(OBDATA& place, OB_OBJECT_BASE& object) {
   place = node_object(&object, no_class, no_group);
   place.mark = mark_watcher;

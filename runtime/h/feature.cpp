@@ -18,7 +18,7 @@ size_t feature_slot(const std::type_info& type) {
 }
 
 void tell_features(ObThis* s, void (FeatureState::*what)(ObThis*)) {
-  // The youngest state is told first. The loop uses an index, since a feature that is told may make a further state.
+  // The loop uses an index, since a feature that is told may make a further state.
   for (size_t i = s->features.all.size(); i-- > 0;) {
     FeatureState& state = *s->features.all[i];
     (state.*what)(s);

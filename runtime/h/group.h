@@ -224,7 +224,6 @@ struct Parameter {
 
 // The declaration of a function or event.
 struct OB_PROTOTYPE {
-  // `script` and `script1` both have a script.
   enum Kind : uint8_t { script, script1, external, system_function, procedure, native, extension };
   uint32_t name = 0;                // this and the other offsets lead to pools of the group's OB_TYPEDEF
   uint32_t signature = no_offset;   // a text with a letter for each type

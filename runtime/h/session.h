@@ -45,8 +45,7 @@ enum class SessionMode : uint8_t {
   no_scripts = 9         // looks at classes, for reflection
 };
 
-// A session's own record of a group, which is a compiled object with its classes: values, instances and marks that
-// other sessions don't see.
+// A session's own record of a group: values, instances and marks that other sessions don't see.
 struct GroupSlot {
   // Whether the group stays when nothing uses it: `locked` while somebody looks at it, `pinned` for ever.
   enum Lock : uint8_t { locked, pinned, unlocked };

@@ -63,8 +63,8 @@ int32_t FN_CloseTrace(ObThis* s, uint32_t count) {
 }
 
 // (title): tracebegin. A trace notes the entry and the exit of each call. It begins within the call of tracebegin,
-// whose entry is missing, and ends within the call of traceend, whose exit is missing. Instead, the trace has the entry
-// and the exit of a root, a routine that doesn't exist, so that it has as many exits as entries.
+// whose entry is missing, and ends within the call of traceend, whose exit is missing. In their place it has the entry
+// and the exit of the root (root_routine).
 int32_t FN_BeginTrace(ObThis* s, uint32_t count) {
   if (count != 1) return answer_result(s, TraceResult::general_error);
   const TraceResult result = ob_begin_trace(s, Arguments(s).text());

@@ -161,7 +161,6 @@ void set_wanted(ObThis* s, uint32_t kinds) {
   if (traced_objects != traces_objects(s)) ob_review_light_classes(s);  // objects of light classes are made quickly
 }
 
-// Enables and disables the kinds with these bits.
 TraceResult change_kinds(ObThis* s, uint32_t on, uint32_t off) {
   if (!s->trace) return TraceResult::not_open;
   if (s->trace->active) return TraceResult::started;

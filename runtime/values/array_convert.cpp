@@ -23,16 +23,14 @@ bool fits_item(ObThis* s, const OBDATA& target, const OBDATA& value) {
   return false;
 }
 
-// ot_check_types also accepts a value whose declared class is an ancestor of the place's class. So the object itself is
-// checked here: it must be of the place's class. Raises an error if it isn't.
+// The object itself must be of the place's class, which ot_check_types doesn't tell. Raises an error if it isn't.
 bool is_of_class(ObThis* s, const OBDATA& place, const OBDATA& value) {
   if (!place.is_object() || !value.is_object() || !value.object) return true;
   return ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
 }
 
 // Whether all items of an array may go to places such as `target`; raises an error if not. Each item is only looked at
-// if the declared type of the items doesn't tell enough. The node `source.empty`, as which new items begin, has this
-// type.
+// if the declared type of the items doesn't tell enough.
 bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
   if (target.type == type_any) return true;
   const bool is_mixed = source.item_type() == type_any;
@@ -107,7 +105,7 @@ bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) 
 }  // namespace
 
 ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds) {
-  OwnedOperand source(s, value);  // frees the value at the end, unless take() gives it away
+  OwnedOperand source(s, value);
   const OBDATA empty = empty_item(s, item);
   const bool is_string = value.type == type_string && !value.is_array() && !value.is_null();
   if (is_string && empty.type == type_character) {
@@ -133,7 +131,6 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
   const uint32_t count = bounds.empty() ? old.count : count_items(bounds);
   const bool is_list_of_any = old.item_type() == type_any && old.dimensions == 1 && bounds.size() <= 1;
   const bool holds_arrays = is_list_of_any && old.count && old.at(0)->is_array();
-  // `left_to_caller` says how many items make_array leaves to this function. It gives the others their first values.
   if (holds_arrays && is_structure(empty)) {
     ScriptArray* made = make_array(s, empty, bounds, count, /*left_to_caller=*/0);
     if (!made || fill_structures(s, *made, old)) return made;

@@ -13,8 +13,7 @@ constexpr uint32_t smallest_chunk = 8;  // items
 // Each further chunk doubles the array, so this many chunks lead from the smallest chunk to the largest array.
 constexpr int most_chunks = std::bit_width(ScriptArray::max_items) - std::bit_width(smallest_chunk) + 1;
 
-// Whether items may own something, such as a text or an object, that is copied and freed with them. `empty` is what a
-// new item begins as, and so has the type of the items; ot_type_loc() is true for types whose values are addresses.
+// Whether items may own something, such as a text or an object, that is copied and freed with them.
 bool can_own(const ScriptArray& array) { return ot_type_loc(array.empty) || array.empty.type == type_any; }
 
 // Whether a new item needs more than a copy of `empty`: a structure gets an object, a blob of declared length its
@@ -113,7 +112,6 @@ uint32_t count_items(std::span<const ArrayBound> bounds) {
   return uint32_t(count);
 }
 
-// The caller will fill the first `left_to_caller` items, so no objects are made for these.
 ScriptArray* make_array(ObThis* s, const OBDATA& empty, std::span<const ArrayBound> bounds, uint32_t count,
                         uint32_t left_to_caller) {
   if (count > ScriptArray::max_items) {

@@ -1,7 +1,5 @@
 // Assignment: storing a value in a variable, field or array item. The value that was there ends, and with it perhaps an
 // object, whose destructor is a script. The destructor may do anything, even end the place itself.
-//
-// Functions that answer a number say whether the script goes on: 1, or 0 after an error that ends the run.
 #include <algorithm>
 #include <cstring>
 
@@ -13,9 +11,8 @@ namespace {
 
 constexpr uint16_t heap_style = style_heap << style_shift;
 
-// Sets the flags that change with the value: whether it is null, and its StorageStyle, such as style_heap for a value
-// in a block of memory. The mode (mode_mask) says how a caller has passed the old value, so it is cleared. All other
-// flags stay as they were declared.
+// Sets the flags that change with the value. The mode (mode_mask) says how a caller has passed the old value, so it is
+// cleared.
 void set_flags(OBDATA& target, const OBDATA& value, uint16_t style) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask | mode_mask)) | style | (value.flags & flag_null));
 }
@@ -27,7 +24,6 @@ bool has_fixed_places(const OBDATA& n) { return n.type == type_decimal && n.plac
 bool vacate(ObThis* s, OBDATA& target) {
   const WatchedPlace place(s, target);
   if (target.is_object()) ob_clear_instance_ref(s, &target);
-  // ot_type_loc: whether `u` is the address of what the node owns, and not the value itself.
   const auto has_payload = [&] { return target.u && ot_type_loc(target) && !target.is_object(); };
   while (place.exists() && has_payload()) ot_free_out_node(s, target);
   // An object that a destructor has put there isn't ended, since its own destructor might put the next one there.
@@ -59,7 +55,6 @@ bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
   return false;
 }
 
-// Lets the place hold another object.
 void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) {
   OBDATA value = node_object(object, target.type, target.group);
   OB_OBJECT_BASE* const old = target.object;
@@ -75,7 +70,6 @@ void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) 
   target.mark = mark_owned;
 }
 
-// The payload of `value` becomes the target's own.
 void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
   if (value.is_null()) {
     free_value(s, value);
@@ -89,8 +83,7 @@ void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
   if (old.p && owns_payload(old)) pool_free(old.p);
 }
 
-// The 16 bytes in which a place for a decimal keeps its value. A slot of the value stack has these bytes behind its
-// node; any other place gets a block of memory.
+// A slot of the value stack has room for a decimal behind its node; any other place gets a block of memory.
 Decimal* decimal_room(ObThis* s, OBDATA& place) {
   auto* behind = reinterpret_cast<Decimal*>(&place + 1);
   const bool has_decimal = place.dec && (place.flags & style_mask) == heap_style;
@@ -118,8 +111,7 @@ void store_decimal(ObThis* s, OBDATA& target, Decimal value) {
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | heap_style);
 }
 
-// Rounds decimal items to the places that their array's variable is declared with. `array.empty` is what new items
-// begin as, so it gets these places, too.
+// Rounds decimal items, and those to come (`array.empty`), to the places that their array's variable is declared with.
 void round_items(ObThis* s, const OBDATA& variable) {
   if (variable.type != type_decimal || !variable.array || variable.array->item_type() != type_decimal) return;
   ScriptArray& array = *variable.array;
@@ -154,7 +146,6 @@ void store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   target.flags &= ~(flag_null | mode_mask);
 }
 
-// Stores a value in a place for objects or enumerated values.
 int32_t store_class_value(ObThis* s, OBDATA& target, const OBDATA& value, bool check_class) {
   if (target.flags & flag_enumerated) {
     if (!value.is_enumerated()) return mismatch(s, target, value);
@@ -294,7 +285,7 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   }
 }
 
-// An argument that is passed by reference: the place for it gets the RefPackage, which says where the variable is.
+// For an argument that is passed by reference: the place gets its RefPackage.
 static void take_reference(ObThis* s, OBDATA& target, const OBDATA& value) {
   ot_free_out_node(s, target);
   target.ref = value.ref;

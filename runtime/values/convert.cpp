@@ -114,7 +114,7 @@ bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
   } else if (value.type != type_string && value.type != type_character) {
     return false;
   }
-  const OwnedOperand old(s, value);   // frees the old value at the end
+  const OwnedOperand old(s, value);
   const bool null = value.is_null();  // then the new value is null, too
   if (array) {
     value = null ? node_array(nullptr, type_character) : ot_create_chararray_from_string(s, text_of(value));
@@ -139,7 +139,6 @@ bool ot_convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool a
   return true;
 }
 
-// Makes a new structure, whose fields get the items of the array.
 static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   if (!value.array) return rt_error(s, err_null_array);
@@ -151,8 +150,7 @@ static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_
   return 1;
 }
 
-// Looks at arrays first, then at objects, enumerated values, and at last at the simple types. A `return 1` means that
-// the value fits now. A value that gets to the end doesn't fit.
+// A value that gets to the end doesn't fit.
 int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   const uint16_t id = handle_class(type);

@@ -8,7 +8,6 @@
 namespace kx {
 namespace {
 
-// The next argument as it was passed, or null.
 OBDATA* next_argument(ObThis* s) {
   ArgumentList& list = s->call.arguments;
   if (list.next >= list.count) return nullptr;
@@ -37,7 +36,6 @@ T number_argument(ObThis* s, bool& null, T (*read)(const OBDATA&)) {
 OBDATA* ot_get_next_evaled_arg_no_convert(ObThis* s) { return next_argument(s); }
 OBDATA* ot_get_next_lvalue_arg(ObThis* s) { return next_argument(s); }
 
-// The next argument as most functions want it: a character has become a string.
 OBDATA* ot_get_next_evaled_arg(ObThis* s) {
   OBDATA* n = next_argument(s);
   if (!n || n->type != type_character) return n;

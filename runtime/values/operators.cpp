@@ -12,8 +12,7 @@ namespace {
 // Up to `pow` these are operators, the others are functions: their errors differ.
 enum class Math { add, sub, mul, div, pow, mod, min, max };
 
-// What operators and rt_error answer: 1 when the script goes on, which it may do after an error, too; 0 when the run is
-// ending.
+// What operators and rt_error answer; see values.h.
 using Answer = int32_t;
 
 // Nothing of the operands may stay in the slot when there is no result.
@@ -28,7 +27,6 @@ OBDATA null_if(bool is_null, OBDATA value) {
 }
 
 // Stores the result, unless an error has ended the run. `answer` is what rt_error has answered, if there was an error.
-// A decimal may lie in a variable of the caller, to which `value` points (mark_borrowed): the slot gets a copy.
 Answer give(OT_EXPR_STACK_SLOT& result, OBDATA value, Answer answer = 1) {
   if (!answer) return no_result(result, answer);
   result.set(value);
@@ -168,7 +166,6 @@ Answer math(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, const OBDATA& a, con
   }
 }
 
-// Operators take over their operands. An OwnedOperand frees one at the end.
 Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, OBDATA second) {
   const OwnedOperand a(s, first);
   const OwnedOperand b(s, second);
@@ -181,7 +178,7 @@ Answer arithmetic(ObThis* s, OT_EXPR_STACK_SLOT& result, Math op, OBDATA first, 
 
 }  // namespace
 
-// Besides numbers, `+` joins two strings or two blobs. The functions that join free the operands, as arithmetic() does.
+// Besides numbers, `+` joins two strings or two blobs.
 int32_t ot_add_any(ObThis* s, OT_EXPR_STACK_SLOT& result, OBDATA a, OBDATA b) {
   const bool joined = a.type == b.type && (a.type == type_string || a.type == type_blob);
   if (!joined || a.is_array() || b.is_array()) return arithmetic(s, result, Math::add, a, b);
@@ -258,7 +255,6 @@ Answer unary(ObThis* s, OT_EXPR_STACK_SLOT& result, Unary op, OBDATA operand) {
   return give(result, unary_value(op, *a, room));
 }
 
-// Increments and decrements what a variable of type any holds.
 Answer step(ObThis* s, OBDATA& place, int by) {
   if (place.is_array()) return rt_error(s, err_any_array);
   if (place.is_null()) return 1;

@@ -1,6 +1,4 @@
-// Places that are reached through an object or passed by reference, and the fields of objects by index. A RefPackage,
-// "package" for short, says where such a place is: a variable, a field, or an item of an array. `in_slot`: the package
-// never leaves the value stack.
+// Places that are reached through an object or passed by reference, and the fields of objects by index.
 #include "runtime/distrib/distrib.h"
 #include "runtime/h/hooks.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -9,7 +7,7 @@
 namespace kx {
 namespace {
 
-// Makes an empty package. The caller enters where the place is.
+// The caller enters where the place is.
 [[gnu::always_inline]] inline RefPackage* new_package(ObThis* s, RefPackage::Kind kind, uint32_t item) {
   auto* r = new (s->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage;
   r->kind = kind;
@@ -41,8 +39,6 @@ int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0
   r->flags = declared.flags;
   r->target = node_object(object, declared.type, declared.group);
   r->in_slot = in_slot;
-  // An object only counts the packages in slots, as it counts local variables. All other packages are listed with the
-  // object; `inside` would say that the place lies within another value of a script.
   if (in_slot) ++object->holder_count;
   else object->addHolder(&r->target, /*counted=*/true, /*inside=*/false);
   return r;
@@ -51,7 +47,6 @@ int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0
 // Whether the place is reached through an object, which may have ended since.
 bool names_field(const RefPackage& r) { return r.kind == RefPackage::a_field || r.kind == RefPackage::a_field_item; }
 
-// Assigns to the place that a package stands for, by the package's type.
 int32_t store(ObThis* s, const RefPackage& r, OBDATA& place, OBDATA value) {
   if (r.type == type_any) {
     ot_assign_lvalue_any(s, place, value);
@@ -117,7 +112,6 @@ RefPackage* ot_build_item_refpak(ObThis* s, RefPackage& array, uint32_t item) {
   return r;
 }
 
-// While the package was in a slot, its object only counted it. From now on the object lists it, too.
 void ot_take_out_refpak(RefPackage& r) {
   if (!r.in_slot) return;
   r.in_slot = false;
@@ -172,7 +166,6 @@ int32_t ot_assign_ref_any(ObThis* s, RefPackage* r, OBDATA value) {
   int32_t answer = 1;
   if (r->kind == RefPackage::a_field) {
     const bool needs_check = value.is_object() && value.object && r->type >= first_class_type;
-    // after_error(): 0 if the error has ended the run, else 1.
     if (needs_check && !ot_check_obinst_assign(s, value.object, class_handle(r->group, r->type))) return after_error(s);
     const OBDATA declared = make_node(0, r->flags, r->type, r->group);
     r->target.object->setField(r->field, value_for_field(s, declared, value));

@@ -1,5 +1,4 @@
-// Makes, copies and frees what nodes point to: payloads (texts, blobs, decimals and dates), arrays, and the holds on
-// objects. Which node owns a value, and which has only borrowed it, is explained with Mark in runtime/h/value.h.
+// Makes, copies and frees what nodes point to: payloads, arrays, and the holds on objects.
 #include <algorithm>
 #include <cstring>
 
@@ -151,7 +150,6 @@ constexpr int deepest_constant = 8;
 
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth);
 
-// Makes an array that scripts can use out of one as libraries store it.
 ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
   const auto constant = get_array_constant(pool, uint32_t(stored.u));
   if (!constant || depth > deepest_constant) return nullptr;
@@ -169,7 +167,6 @@ ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, 
   return array;
 }
 
-// Turns a value as libraries store it into a value that variables can hold.
 OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
   // The value of a cursor or procedure is where the pool has its declaration, also in scripts.
   const bool is_declaration = stored.type == type_cursor || stored.type == type_dbproc;

@@ -61,8 +61,7 @@ bool too_long(ObThis* s, std::u16string_view a, std::u16string_view b) {
 
 OBDATA ot_get_string_from_char(ObThis* s, char16_t c) { return node_string(s, {&c, size_t(c != 0)}); }
 
-// Joining takes over both operands: an OwnedOperand frees at its end what its value owns, unless take() has handed the
-// value on. The sum of a text and an empty one is the text itself, or a copy if the text belongs to somebody else.
+// The sum of a text and an empty one is the text itself, or a copy if the text belongs to somebody else.
 OBDATA ot_string_cat(ObThis* s, OBDATA first, OBDATA second) {
   OwnedOperand a(s, first);
   OwnedOperand b(s, second);
@@ -92,8 +91,6 @@ OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
   return node_blob(a.take().blob);
 }
 
-// Does place = first + second by letting the place's own text or blob grow. So `first` must be what the place has.
-// Otherwise nothing happens, and the answer is false.
 bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
   const bool is_its_own = place.p && place.p == first.p;
   if (!is_its_own || !owns_payload(place) || has_fixed_length(place)) return false;

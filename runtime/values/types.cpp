@@ -31,13 +31,11 @@ constexpr std::u16string_view type_names[type_code_count] = {
 
 constexpr uint16_t style_flags(StorageStyle style) { return uint16_t(style << style_shift); }
 
-// Whether one type is string and the other one character.
 bool are_texts(uint16_t a, uint16_t b) {
   if (a == type_string) return b == type_character;
   return a == type_character && b == type_string;
 }
 
-// The flags of a variable of that type: how its value is stored.
 uint16_t simple_type_flags(uint16_t type) {
   switch (type) {
     case type_integer:
@@ -127,7 +125,6 @@ bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {
 // Each case lists the types `b` for which `a` decides the result: `a` itself, or long or ulong. For all other types `b`
 // is the result.
 uint16_t ot_math_type_convert(uint16_t a, uint16_t b) {
-  // ot_type_attr says what can be done with values of a type. 0: the type doesn't tell, as with any.
   if (!ot_type_attr(a)) return b;
   if (!ot_type_attr(b)) return a;
   const auto is_one_of = [b](auto... types) { return ((b == types) || ...); };

@@ -22,7 +22,6 @@ struct ArrayBounds;  // runtime/classes/groups.h
 // Room for a text of this length; the terminator is set.
 char16_t* ob_alloc_string(ObThis*, size_t length);
 char16_t* ob_dup_string(ObThis*, std::u16string_view text);
-// Room for a blob: its length, its bytes, and the zero byte behind them.
 uint8_t* ob_alloc_blob(ObThis*, size_t length);
 uint8_t* ob_dup_blob(ObThis*, std::span<const uint8_t> bytes);
 

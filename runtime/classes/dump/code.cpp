@@ -60,7 +60,6 @@ std::u16string DumpWriter::type_text(uint16_t type) const {
   return std::u16string(home->types.types.name(uint16_t(index)));
 }
 
-// The constant lies in the group's pool or in the routine's own one, which is `local`. The reference tells in which.
 std::u16string DumpWriter::constant_text(uint32_t reference, uint16_t type, const ConstPool& local) const {
   const ConstPool& from = pool(reference, local);
   if (type == type_string) {
@@ -121,8 +120,7 @@ std::u16string DumpWriter::value_text(const OBDATA& value, const ConstPool& loca
 
 namespace {
 
-// The instructions of a script, each with what its operands mean, its source line and where jumps to it come from. Code
-// consists of words of two bytes; the dump tells places in bytes, as jumps and the table of lines do.
+// Code consists of words of two bytes; the dump tells places in bytes, as jumps and the table of lines do.
 class CodeDump {
  public:
   CodeDump(DumpWriter& out, const OB_CLASS_ENTRY& type, const Routine& routine, DumpTrace level)
@@ -315,7 +313,6 @@ size_t item_size(const ConstPool& pool, const ConstPool::Mapping& mapping, uint3
   return 32 + bounds * sizeof(ArrayBound) + array->items.size() * sizeof(StoredNode);  // behind a head of 32 bytes
 }
 
-// What the dump says of an item, behind its offset.
 std::u16string item_text(const DumpWriter& out, const ConstPool& pool, uint16_t kind, uint32_t offset, size_t size) {
   const uint8_t* at = pool.at(offset, size);
   auto name = [&](uint32_t text) { return out.pool(text, pool).text(text); };

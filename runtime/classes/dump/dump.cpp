@@ -19,15 +19,13 @@ constexpr std::u16string_view value_kinds[] = {
     u"VOID",   u"INT",  u"LONG", u"FLOAT",    u"DOUBLE", u"DEC",  u"STRING", u"BOOL", u"ANY",    u"UINT",    u"ULONG",
     u"BINARY", u"DATE", u"TIME", u"DATETIME", u"CURSOR", u"PROC", u"BASIC",  u"CHAR", u"HANDLE", u"LONGLONG"};
 
-// What a global symbol names.
 std::u16string_view symbol_kind(const GlobalSymbol& symbol) {
   constexpr std::u16string_view names[] = {u"variable", u"class", u"function"};
   return symbol.kind() <= GlobalSymbol::function ? names[symbol.kind()] : u"<unknown>";
 }
 
-// Tells the parts of a group in the order in which the group has them. The wording of the lines is fixed, even the
-// misspelt "symbel"; notes behind them say in plain words what the numbers mean. With `pools`, the dump also has what
-// lies in the constant pools.
+// The wording of the lines is fixed, even the misspelt "symbel"; notes behind them say in plain words what the numbers
+// mean.
 class GroupDump : public DumpWriter {
  public:
   GroupDump(const OB_GROUP_DATA& group, const OB_GROUP_DATA* builtin, DumpLevel level, bool pools)
@@ -153,7 +151,6 @@ class GroupDump : public DumpWriter {
 
   // ---- One class
 
-  // First the numbers of its header, then each of its tables.
   void class_dump(const OB_CLASS_ENTRY& type) {
     const OB_CLASS_HEADER& h = type.header;
     const std::u16string_view kind = type.descriptor.autoinstantiate() ? u"Autoinstantiate" : u"";
@@ -241,7 +238,6 @@ class GroupDump : public DumpWriter {
     }
   }
 
-  // What stands behind the prototype: a script of the class, or code elsewhere.
   std::u16string implementation_text(const OB_PROTOTYPE& p) const {
     std::u16string_view library;  // also for an extension, which these texts call Zorv
     if (p.library != no_offset) library = group.types.names.text(p.library);

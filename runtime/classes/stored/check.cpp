@@ -31,8 +31,7 @@ bool flags_fit(uint16_t type, uint16_t flags) {
   return usual == style_heap && style == style_constant;
 }
 
-// The two pools that a constant can lie in: the group's, and the routine's own. Outside of routines both are the
-// group's.
+// The two pools that a constant can lie in. Outside of routines both are the group's.
 struct Pools {
   const ConstPool& group;
   const ConstPool& local;
@@ -219,8 +218,8 @@ bool slots_fit(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
 }  // namespace
 
 StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
-  // The image, which has the first values of all fields, ends with the values of the fields that the class itself
-  // declares. These are taken off, beginning with the last one. What is left must be the ancestor's image.
+  // The image ends with the values of the fields that the class itself declares. These are taken off, beginning with
+  // the last one. What is left must be the ancestor's image.
   std::span<const OBDATA> image = type.entry->image;
   const Pools pools{type.group->constants, type.group->constants};
   const std::vector<LookupEntry>& fields = type.entry->fields.entries;

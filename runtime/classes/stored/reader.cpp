@@ -18,7 +18,6 @@
 namespace kx {
 namespace {
 
-// The bytes of a group, with what is known of it so far.
 class Reader : public ByteReader {
  public:
   explicit Reader(std::span<const uint8_t> bytes, bool lasting = false) : ByteReader(bytes), lasting(lasting) {}
@@ -56,7 +55,6 @@ class Counted {
 
 // ---- Pools and tables
 
-// A pool has the bytes of all constants, and mappings that tell where those lie that are neither texts nor blobs.
 void ob_const_read(Reader& in, ConstPool& pool) {
   const Counted counted(in, GroupPart::constants);
   const uint32_t data = in.get<uint32_t>();
@@ -205,7 +203,6 @@ void read_part(Reader& in, GroupPart part, std::vector<Record>& records, size_t 
   in.array(records, count);
 }
 
-// The image of a class has the first values of its fields.
 void read_image(Reader& in, OB_CLASS_ENTRY& type, const StoredClassHeader& counts) {
   const Counted counted(in, GroupPart::images);
   type.image.reserve(counts.image);
@@ -425,7 +422,6 @@ void read_head(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
   if (header.version >= 0x30011) group.reserved = in.get<uint16_t>();
 }
 
-// A face is a hash of what a group declares. A group also remembers those of the groups that it was compiled against.
 void read_faces(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
   if (!(header.flags & entry_has_faces)) return;
   group.face = in.get<Face>();
@@ -434,7 +430,6 @@ void read_faces(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
 }
 
 void read_built_in_use(Reader& in, OB_GROUP_DATA& group, const EntryHeader& header) {
-  // In a parted group, a class has a routine for which the built-in classes have no slot any more.
   group.parted = header.flags & entry_is_parted;
   if (!(header.flags & entry_has_built_in)) return;
   in.array(group.built_in.classes, in.get<uint16_t>());

@@ -1,4 +1,3 @@
-// The table in the debug trace that tells what the bytes of a compiled group are for.
 #include "runtime/classes/stored/statistics.h"
 
 #include <cstdio>

@@ -1,8 +1,5 @@
 // Writes compiled groups. Live values become constants on the way. They are added to copies of the group's pools of
 // constants, so that nothing changes in a group that is running.
-//
-// A group's face is a hash of all that it declares. Each group knows the faces of those that it uses, which tell
-// whether it was compiled with other versions of them.
 #include <cstring>
 #include <stdexcept>
 
@@ -23,7 +20,6 @@ uint16_t count16(size_t count, const char* what, std::u16string_view where, size
                           std::to_string(most) + ")");
 }
 
-// Mappings say where in the pool's bytes there is something else than a text or a blob.
 void ob_const_write(Writer& out, const ConstPool& pool) {
   out.put(uint32_t(pool.bytes().size()));
   out.put(uint32_t(pool.mappings.size() * sizeof(ConstPool::Mapping)));
@@ -177,8 +173,7 @@ void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& 
 }  // namespace
 
 // In the file the constants come before the sections that refer to them. But writing these sections adds to the
-// constants, so they are written first, and put behind the constants at the end. A program that carries all its groups
-// gives `linked`: a copy of the group's global names, with what each has turned out to stand for.
+// constants, so they are written first, and put behind the constants at the end.
 std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
   ConstPool constants = group.constants;
   const ValuePool values{constants, pool_of_group};
@@ -191,7 +186,6 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
   uint16_t flags = entry_is_complete;
   if (group.face) flags |= entry_has_faces;
   if (uses_built_in) flags |= entry_has_built_in;
-  // Parted: a class of the group has a routine for which the built-in classes have no slot any more.
   if (group.parted) flags |= entry_is_parted;
   out.put(EntryHeader{group.version, group.object_type, flags});
   out.put(group.name);

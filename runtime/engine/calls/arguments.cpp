@@ -1,5 +1,3 @@
-// What native code hands to a routine that it calls. An argument by reference consists of a package (RefPackage), which
-// leads to the variable.
 #include "runtime/engine/arguments.h"
 
 #include <utility>

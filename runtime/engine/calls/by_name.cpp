@@ -1,6 +1,3 @@
-// Calls whose function or event is looked up by name when they run. What a call finds for a class and for arguments of
-// certain types is kept, so that it costs little more than any other call from then on.
-//
 // In the p-code, `op` is the call instruction. op[1] and op[2] are the place of a constant that names the function,
 // op[3] is the number of arguments, and op[4] says how the call is made: see call_by_name in rebind.h.
 #include "runtime/engine/calls/by_name.h"
@@ -33,9 +30,8 @@ Known& place_in(std::vector<Known>& all, size_t size, size_t hash) {
   return all[hash % size];
 }
 
-// The value that is passed. An argument can be the value itself, the address of the place where it lies (mark_place),
-// or a package (RefPackage), which names a variable, field or item. Null for what only the usual way can look up, or
-// has to complain about.
+// The value that is passed: the argument itself, or what lies at its place or behind its package. Null for what only
+// the usual way can look up, or has to complain about.
 const OBDATA* value_of(const OBDATA& argument) {
   if (argument.mark == mark_place) return argument.place;
   if (!argument.is_reference()) return &argument;
@@ -275,9 +271,7 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   return after_entering(s, call + 1, slot0, count, entered);
 }
 
-// Calls what is known for such an object and such arguments, or leaves the call to the instruction's handler. The
-// answer is where the script goes on (after_entering): in the called routine, behind the call, or where an error leads
-// it.
+// Calls what is known for such an object and such arguments, or leaves the call to the instruction's handler.
 const Ins* enter_named_call(ObThis* s, const Ins* call) {
   const Frame& caller = *s->engine.frame;
   const uint16_t* op = caller.routine->words + call->c;

@@ -202,7 +202,6 @@ class ForeignCall {
     rt_error(s_, err_external_call, name_);
     return false;
   }
-  // Add an argument in the form of C.
   void pass(ffi_type& type, uint64_t word) { arguments_.push_back({.type = &type, .word = word}); }
   void pass(const void* address) { pass(ffi_type_pointer, reinterpret_cast<uintptr_t>(address)); }
 
@@ -227,7 +226,7 @@ class ForeignCall {
   const bool ansi_;  // the function takes texts as ANSI
   Buffers buffers_;
   std::vector<ForeignValue> arguments_;
-  std::vector<Back> back_;  // what comes back
+  std::vector<Back> back_;
 };
 
 // ---- Arguments
@@ -249,7 +248,6 @@ bool ForeignCall::add(const OBDATA& argument, const Parameter* declared) {
   return add_value(argument, declared ? declared->type : argument.type);
 }
 
-// A single value in the form that C has for the declared type.
 bool ForeignCall::add_value(const OBDATA& n, uint16_t type) {
   const auto is_text = [](uint16_t t) { return t == type_string || t == type_character; };
   const bool both_numbers = is_numeric(n.type) && is_numeric(type);
@@ -488,7 +486,6 @@ bool ForeignCall::read_text(const void* address, OBDATA& value) {
   return true;
 }
 
-// Stores in the variable what the function has left in the copy.
 bool ForeignCall::store(const Back& back) {
   const auto set = [&](const OBDATA& value) { return ot_assign_ref_any(s_, back.place, value) != 0; };
   OBDATA* const place = ot_ref_place(s_, *back.place);
@@ -544,7 +541,6 @@ ffi_type* result_form(uint16_t type) {
   }
 }
 
-// Makes a value of what the function has returned.
 bool ForeignCall::set_result(const ForeignValue& r, uint16_t type, Slot& result) {
   switch (type) {
     case type_void: break;
@@ -577,7 +573,6 @@ bool ForeignCall::set_result(const ForeignValue& r, uint16_t type, Slot& result)
   return true;
 }
 
-// Calls the function, makes a value of its result, and stores what it has changed.
 bool ForeignCall::run(void* function, uint16_t return_type, Slot& result) {
   ForeignValue answer{.type = result_form(return_type)};
   if (!answer.type) return unsupported();

@@ -18,7 +18,6 @@
 
 namespace kx {
 
-// A class has a CallTarget for each of its slots: what a call of the slot needs to know. They are made at first use.
 CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
   if (!type.has_targets.load(std::memory_order_acquire)) prepare_targets(type);
   return slot < type.targets.size() ? &type.targets[slot] : nullptr;
@@ -66,7 +65,6 @@ OBDATA argument_value(ObThis* s, OBDATA& argument) {
 
 namespace {
 
-// The group that the number of the parameter's type belongs to.
 uint16_t type_group_of(const Parameter& parameter, const OB_GROUP_DATA& group) {
   return parameter.type < first_class_type ? no_group : group.id;
 }
@@ -79,7 +77,6 @@ bool has_bounds(const ScriptArray& array, std::span<const ArrayBound> wanted) {
          std::equal(bounds.begin(), bounds.end(), wanted.begin(), wanted.end(), same);
 }
 
-// Makes the value an array with the parameter's type of items and bounds. False when it can't become that.
 bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
   const auto bounds = get_array_bounds(group.types.names, parameter.bounds);
   std::span<const ArrayBound> wanted;
@@ -92,7 +89,6 @@ bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
   return converted;
 }
 
-// Makes the value one that the parameter takes. False when it can't become that.
 bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GROUP_DATA& group) {
   if (value.is_null() || (parameter.type == type_any && !parameter.is_array())) return true;
   if (parameter.is_array()) {
@@ -135,7 +131,7 @@ bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter
 std::optional<CallArguments> ob_prepare_class_call(ObThis* s, const OB_GROUP_DATA& group, const OB_PROTOTYPE& prototype,
                                                    std::span<OBDATA> arguments) {
   const int declared = prototype.parameter_count();
-  // An open list, which takes any number of arguments, can only be the last parameter.
+  // Only the last parameter can be an open list.
   const bool has_list = declared && get_parameter(group, prototype, declared - 1).mode() == Parameter::open_list;
   const size_t fixed = size_t(has_list ? declared - 1 : declared);
   if (arguments.size() < fixed) return {};
@@ -266,7 +262,7 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
     found = ob_type_proto_ref(s, type, name, event, relation, described, match);
   }
   if (found) return call_done;
-  if (event) return event_form(failure_of(match));  // to call an event that isn't there is no error
+  if (event) return event_form(failure_of(match));
   return failure_of(match);
 }
 
@@ -286,7 +282,6 @@ CallResult OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bo
 
 namespace {
 
-// A call that waits in the queue, with all that it needs.
 class PostedCall final : public ObRequest {
  public:
   PostedCall(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments arguments,
@@ -444,7 +439,6 @@ class PostedScript final : public ObRequest {
   std::vector<OBDATA> values_;
 };
 
-// Whether a parameter of the script takes the argument without a conversion or a copy.
 bool takes_as_it_is(const OBDATA& declared, const OBDATA& argument) {
   const bool is_simple = argument.type < first_class_type && !argument.is_array() && !argument.is_reference();
   return is_simple && known_type(declared) == argument.type;

@@ -144,8 +144,8 @@ Slot* first_free_slot(const EngineState& e) {
   return std::max(top, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
 }
 
-// Where a run from outside begins on the value stack. First comes a gap, then the slot for the object and later the
-// result, then the arguments. The gap says how many slots below it aren't in use, for whoever looks through the stack.
+// Where a run from outside begins on the value stack. First comes a gap (mark_gap), then the slot for the object and
+// later the result, then the arguments.
 struct EntryPlace {
   explicit EntryPlace(const EngineState& e) : outer(e.frame), outer_top(stack_top(e)), gap(first_free_slot(e)) {}
   Slot* slot0() const { return gap + 1; }
@@ -180,7 +180,6 @@ void enter(ObThis* s, const EntryPlace& place, std::span<OBDATA> arguments) {
   e.expr_stack_top = slot0 + 1 + arguments.size();
 }
 
-// Takes the result, and puts back what `enter` has changed.
 void leave(ObThis* s, const EntryPlace& place, size_t count, Slot& result) {
   EngineState& e = s->engine;
   Slot* const slot0 = place.slot0();
@@ -208,7 +207,6 @@ void settle_outermost(ObThis* s, Slot& result) {
 
 }  // namespace
 
-// Lays out a frame beyond all slots that are in use, runs the callee, and leaves the stack as it was.
 CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> arguments, Slot& result) {
   const EntryPlace place(s->engine);
   CallResult ended = may_enter(s, place, arguments.size());
@@ -224,8 +222,7 @@ CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> a
   return ended;
 }
 
-// Computes an expression, as debuggers do. It runs in a frame of its own, as if it stood in the running routine, whose
-// variables are lent to it.
+// The expression runs in a frame of its own, to which the variables of the running routine are lent.
 std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routine& expression, std::u16string* why) {
   const Frame* here = script_frame(s, 0);
   const DecodedRoutine* around = here ? here->routine : nullptr;

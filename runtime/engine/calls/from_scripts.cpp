@@ -52,8 +52,7 @@ struct Implementation {
   uint16_t routine_index = 0xFFFF;
 };
 
-// Finds what a call of the target runs. Instead of p-code, a script can have a function in a module, which is a shared
-// object with the scripts of a library as machine code.
+// Instead of p-code, a script can have a function in a module (machine/module.h).
 Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const OB_RUNTIME_CLASS& type = *target.type;
   const uint16_t slot = uint16_t(&target - type.targets.data());
@@ -99,8 +98,7 @@ std::unique_ptr<DecodedRoutine> make_decoded(ObThis* s, const Implementation& fr
   return routine;
 }
 
-// Decodes the routine for all sessions. Parts of its code may be embedded: they use the constants and variables of
-// another group, which is loaded for them. Throws BadCode.
+// Decodes the routine for all sessions. Throws BadCode.
 const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
   auto embedded = find_embedded(s, from.group, from.routine->code);  // without the lock, since it loads groups
   const bool built_in = same_name(ob_get_group_lib(s, from.group->id), builtin_library);  // which has no module
@@ -112,9 +110,8 @@ const DecodedRoutine* decoded(ObThis* s, const Implementation& from) {
   return routine.release();
 }
 
-// Enters the routine in the row of its slot. From now on the loop calls the routine by itself, in its lean code, which
-// is for sessions that nobody watches. The signature (`sig`: how many parameters, and of which types) is stored last,
-// as it tells other threads that the rest of the row is there.
+// Enters the routine in the row of its slot. From now on the loop calls the routine by itself, in its lean code. The
+// signature is stored last, as it tells other threads that the rest of the row is there.
 void publish(CallTarget& target, const DecodedRoutine& routine) {
   std::lock_guard lock(decoding);
   if (target.routine) return;
@@ -125,7 +122,6 @@ void publish(CallTarget& target, const DecodedRoutine& routine) {
   target.sig.store(routine.sig, std::memory_order_release);
 }
 
-// Raises the error that the routine's code can't be run.
 int32_t damaged(ObThis* s, const Implementation& from, const BadCode& error) {
   ErrorStruct e;
   e.session = s;
@@ -158,7 +154,6 @@ uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   return uint32_t(err_bad_routine);
 }
 
-// Makes the arguments fit the routine's parameters. False after an error.
 bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint32_t count) {
   uint32_t error = 0;
   if (count != routine.parameters) error = err_argument_count;
@@ -358,7 +353,6 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
   return leave_other_kind(s, object, slot0, done, result);
 }
 
-// Calls a function of an object that lives elsewhere. The object itself knows how to run the function.
 CallResult call_foreign(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Slot* slot0, uint32_t count) {
   std::vector<OBDATA> arguments;
   for (uint32_t k = 0; k < count; ++k) arguments.push_back(node_borrowed(slot0[1 + k].node));
@@ -512,8 +506,6 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   }
 }
 
-// The first call of a routine decodes it and enters it in the class's table. From then on the loop makes plain calls by
-// itself, and only arguments that have to be converted come here.
 CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* object, Slot* slot0, uint32_t count) {
   own_views(s, slot0 + 1, count);
   if (!target.sig.load(std::memory_order_acquire) || target.native) {
@@ -541,8 +533,8 @@ CallResult rt_execute_routine(ObThis* s, CallTarget& target, OB_OBJECT_BASE* obj
   return entered;
 }
 
-// Quick calls are those of natives that take their arguments from wherever they lie in the caller's frame. `ending` has
-// a bit for each argument that isn't needed any more, and one that says that the caller takes the result for a number.
+// `ending` has a bit for each argument that isn't needed any more, and one that says that the caller takes the result
+// for a number.
 bool end_quick_call(ObThis* s, const Ins* ip, Slot* base) {
   const auto& places = *reinterpret_cast<const QuickPlaces*>(ip + 1);
   for (uint16_t k = 0; k < places.count; ++k) {
@@ -586,7 +578,6 @@ static bool is_found_anew(const Ins* call, OB_OBJECT_BASE& object, const Session
   return type && is_rebound(*type);
 }
 
-// A call that the loop couldn't make by itself.
 const Ins* enter_call(ObThis* s, const Ins* call) {
   EngineState& e = s->engine;
   Frame& caller = *e.frame;
@@ -597,8 +588,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   if (attention & attention_stop) return unwind(s, nullptr);
   if (attention) e.limit = nullptr;  // every call comes here while somebody watches
 
-  // The top bits of a signature tell how many arguments there are, up to most_counted. The p-code has the count of
-  // longer lists.
+  // A signature counts arguments up to most_counted. The p-code has the count of longer lists.
   const auto op = [&] { return caller.routine->words + caller.routine->code_of(call).where(call).pc; };
   const InsCode code = ins_code(call->label, ins_CALL);
   const bool global = code == ins_CALL_GLOBAL;
@@ -606,7 +596,6 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   uint32_t count = signature >> 12;
   if (count == most_counted) count = op()[global ? 2 : 3];
 
-  // Who is called.
   Slot* slot0 = &slot_at(caller.base, call->a);
   OB_OBJECT_BASE* object = nullptr;
   SessionClass* type = nullptr;
@@ -634,7 +623,6 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   return after_entering(s, call + (code == ins_CALL_CLASS ? 2 : 1), slot0, count, entered);
 }
 
-// The script goes on in the called routine, or behind the call when that is over already.
 const Ins* after_entering(ObThis* s, const Ins* next, Slot* slot0, uint32_t count, CallResult entered) {
   EngineState& e = s->engine;
   if (entered == call_entered) {
@@ -758,7 +746,6 @@ void put_result(ObThis* s, const Ins* ip, Slot* base) {
   if (value.mark == mark_owned && ot_type_loc(value)) from.node.u = 0;
 }
 
-// Goes back to the caller, behind its call.
 const Ins* pop_frame(ObThis* s) {
   EngineState& e = s->engine;
   Slot& result = *e.frame->base;
@@ -798,7 +785,6 @@ const Ins* leave_routine(ObThis* s, const Ins* ip) {
   return pop_frame(s);
 }
 
-// The routine returns, and its object ends, since nothing but the call has held it.
 const Ins* leave_last_call(ObThis* s, OB_OBJECT_BASE* object) {
   s->engine.expr_stack_top = s->engine.frame->base + 1;
   ob_let_go(s, object);

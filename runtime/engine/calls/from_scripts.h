@@ -11,7 +11,7 @@ struct BuiltIn {
   NativeFunction address = nullptr;  // null while no library has it
   uint16_t return_type = 0;
   uint16_t known_type = 0;            // the result's type, as in decode/known_type.h
-  std::vector<Parameter> parameters;  // but for an open list, which takes any number of arguments
+  std::vector<Parameter> parameters;  // but for an open list
   std::u16string_view name;
 };
 // A function of a built-in class, by its slot.

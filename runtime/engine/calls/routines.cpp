@@ -23,7 +23,6 @@ OB_RUNTIME_CLASS* runtime_class(ObThis* s, const CallReceiver& receiver) {
 
 namespace {
 
-// What rtRoutineSearch answers when there is no such routine.
 constexpr uint16_t no_such_slot = 0xFFFF;
 
 // Arguments that don't fit a function are an error. An event with such arguments just doesn't run.

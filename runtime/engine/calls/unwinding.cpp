@@ -21,9 +21,8 @@ const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   return look_up(s, at, /*failed=*/true);  // sees the error, and calls unwind() to find where the script goes on
 }
 
-// Releases the temporaries of the running frame from slot `from` on. The instruction may have been interrupted
-// anywhere, so every temporary is looked at. A temporary that is out of use owns nothing, but may still show an object
-// that is gone. So only temporaries in use let go of their objects. `object_dies`: an object that nobody holds ends.
+// The instruction may have been interrupted anywhere, so every temporary is looked at. A temporary that is out of use
+// owns nothing, but may still show an object that is gone. So only temporaries in use let go of their objects.
 void cut_stack(ObThis* s, uint32_t from) {
   EngineState& e = s->engine;
   Slot* const base = e.frame->base;
@@ -77,9 +76,7 @@ void cut_to(ObThis* s, const TryBlock& block) {
   cut_stack(s, block.slots);
 }
 
-// Where the running routine goes on after the exception; null when none of its try statements handles it. `next` is the
-// instruction behind the one that failed; it is null when the failed instruction has left no result, so that the
-// routine can't go on behind it.
+// Where the running routine goes on after the exception; null when none of its try statements handles it.
 const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
   EngineState& e = s->engine;
   while (!e.tries.empty() && e.tries.back().frame == e.frame) {
@@ -152,8 +149,6 @@ static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, co
   s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
 }
 
-// A try statement begins. The instruction tells how far ahead its catch clauses lie, and what follows them: the call of
-// the finally part, or the end of the statement.
 const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   constexpr size_t most_tries = 100'000;  // nested in each other, those of callers included
@@ -169,7 +164,7 @@ const Ins* ob_push_exception(ObThis* s, const Ins* at) {
   return at + 1;
 }
 
-// A try statement ends. An exception that none of its clauses took goes on from here.
+// An exception that none of the statement's clauses took goes on from here.
 const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) {
@@ -182,7 +177,6 @@ const Ins* ob_pop_exception(ObThis* s, const Ins* at) {
   return unwind(s, at + 1);
 }
 
-// A finally part begins. The exception that has led there waits until the part ends.
 const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   if (!e.tries.empty() && e.tries.back().frame == e.frame) e.tries.back().state = TryBlock::in_finally;
@@ -193,7 +187,7 @@ const Ins* ob_push_gosub(ObThis* s, const Ins* at) {
   return part;
 }
 
-// A finally part ends. The script goes on where the part was called, with the exception that waited for it.
+// The script goes on where the part was called, with the exception that waited for it.
 const Ins* ob_pop_gosub(ObThis* s, const Ins* at) {
   EngineState& e = s->engine;
   const bool in_part = !e.gosubs.empty() && e.gosubs.back().frame == e.frame;

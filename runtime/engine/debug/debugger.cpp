@@ -130,8 +130,7 @@ OBDATA* watched_node(const RT_WATCHPOINT& watchpoint) {
   return watchpoint.item ? present_item(node, *watchpoint.item) : node;
 }
 
-// The script stands still until the debugger has answered. `stop` is a copy, since the debugger may remove the
-// breakpoint meanwhile.
+// `stop` is a copy, since the debugger may remove the breakpoint meanwhile.
 DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   const DebugCallbacks& callbacks = debugger.callbacks;
   const DebugAnswer answer = callbacks.on_break ? callbacks.on_break(stop, callbacks.data) : DebugAnswer::go_on;
@@ -139,7 +138,6 @@ DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   return answer;
 }
 
-// How the script goes on after the debugger's answer.
 Step step_after(DebugAnswer answer) {
   switch (answer) {
     case DebugAnswer::step_into: return Step::into;
@@ -202,7 +200,7 @@ static bool set_breakpoint(ObThis* s, const BreakRequest& request, uint32_t line
   breakpoint->session = s;
   const RT_BREAK& added = *s->debugger->breakpoints.emplace_back(std::move(breakpoint));
   if (!s->debugger->remote) return true;
-  return rt_remote_set_breakpoint(s, added) == 0;  // 0: all went well
+  return rt_remote_set_breakpoint(s, added) == 0;
 }
 
 bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
@@ -223,7 +221,7 @@ bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
   const std::unique_ptr<RT_BREAK> cleared = std::move(*found);
   all.erase(found);
   if (!s->debugger->remote) return true;
-  return rt_remote_unset_breakpoint(s, *cleared) == 0;  // 0: all went well
+  return rt_remote_unset_breakpoint(s, *cleared) == 0;
 }
 
 void rt_set_remote_debugging(ObThis* s, bool on) {
@@ -434,8 +432,7 @@ class LineHook {
     else if (step == Step::out && opcode_ == SM_RETURN) step = Step::into;
   }
 
-  // Stops if there is a reason: a watched value has changed, a breakpoint, or the end of a step. False when the
-  // debugger ends the run.
+  // False when the debugger ends the run.
   bool new_line() {
     Step& step = debugger_.step;
     if (step == Step::to_line && line_ == debugger_.run_to_line) {
@@ -475,7 +472,6 @@ class LineHook {
     return int64_t(level_) - waiting <= 1;
   }
 
-  // Where the script stands, as a stop with that id.
   RT_BREAK here(int32_t id) const {
     RT_BREAK stop;
     stop.group = routine_.group->id;
@@ -550,8 +546,7 @@ void report_inconsistency(ObThis* s, std::string_view source, std::string_view t
   std::fprintf(stderr, "%.*s: %.*s\n", int(source.size()), source.data(), int(text.size()), text.data());
 }
 
-// Writes that a function or event begins or ends. At the trace's level for routines, both functions and events are
-// written; at its level for events, only events.
+// At the trace's level for routines, both functions and events are written; at its level for events, only events.
 void trace_routine(ObThis* s, const DecodedRoutine& routine, bool begins) {
   if (!routine.type || routine.is_expression) return;
   const OB_PROTOTYPE& prototype = routine.type->prototypes[routine.prototype];
@@ -583,8 +578,7 @@ void watch_trace(ObThis* s) {
 
 // Runs before each instruction, or at each line, of a routine that is watched: by a debugger, the debug trace or a
 // trace of routines. The answer is where to go on: usually behind the hook, but the debugger may have chosen another
-// line. `look_up` sees whether the run or the routine ends instead, after a stop or an error. `hooked` is the routine's
-// code with a hook before every instruction.
+// line.
 const Ins* rt_debug_line_hook(ObThis* s, const Ins* ip) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   if (s->engine.attention & attention_routines) trace_script_line(s, ip->a);
@@ -688,7 +682,6 @@ void rt_debugger_stop(ObThis* s) {
   s->mode = mode;
 }
 
-// Stops the script if there is a debugger.
 int32_t rt_debug_break(ObThis* s, uint32_t) {
   if (s->debugger && s->debugger->callbacks.on_break) {
     s->debugger->step = Step::into;  // unless the answer says how to go on

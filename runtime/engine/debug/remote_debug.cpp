@@ -56,7 +56,7 @@ void* rt_remote_debug_entry(std::string_view name) {
   return entry;
 }
 
-// ---- Breakpoints and watchpoints. `argument` comes from the debugger, and only the library knows what it means
+// ---- Breakpoints and watchpoints
 
 int32_t rt_remote_set_breakpoint(ObThis* s, const RT_BREAK& place) {
   const auto entry = ENTRY(dbg_setRemoteBreakpoint);
@@ -84,7 +84,6 @@ int32_t rt_remote_unset_watchpoint(int32_t id) {
 
 // ---- Natives
 
-// Hands the script's arguments to the library, which alone knows what they mean.
 int32_t rt_tamrixdebugsetup(ObThis* s, uint32_t) {
   const auto entry = ENTRY(dbg_InitTamrixDebug);
   if (!entry) return 0;
@@ -98,8 +97,6 @@ int32_t rt_tamrixdebugsetup(ObThis* s, uint32_t) {
   return answer(s, entry(s, first.c_str(), number, third.c_str(), fourth.c_str(), fifth.c_str()));
 }
 
-// Hands the components' names over in two lists, one for each part, and stores the text that the library answers in the
-// script's variable.
 int32_t rt_setselectedcomponents(ObThis* s, uint32_t) {
   const auto entry = ENTRY(dbg_SetComponents);
   if (!entry) return 0;

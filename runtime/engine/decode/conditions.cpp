@@ -66,7 +66,7 @@ Decoder::EarlyDecision Decoder::early_decision() const {
   uint32_t at = next_;
   while (at < block_.code.size() && !verified_.targets[at]) {
     const uint16_t* op = &block_.code[at];
-    if (superfluous_.contains(at)) {  // an `and` or `or` that an earlier part has made superfluous
+    if (superfluous_.contains(at)) {
       ++at;
       continue;
     }
@@ -88,7 +88,6 @@ Decoder::EarlyDecision Decoder::early_decision() const {
   return {};
 }
 
-// After each instruction: a condition that lies alone on the stack may decide at once where the code goes on.
 void Decoder::decide_early(const uint16_t* op) {
   if (!only_computes(op) && !reads_member(op[0]) && !is_subscript(op[0])) unchanged_from_ = next_;
   const bool is_alone = stack_.size() == 1;

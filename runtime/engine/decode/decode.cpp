@@ -1,9 +1,4 @@
 // Decoding: the course of it, the layout of frames, where operands lie, and how instructions and jumps are put down.
-// decode.h tells how it works.
-//
-// The usual code of a routine is lean. For debuggers and traces the routine is decoded again, with hooks in between.
-// `stack_` describes the values that the p-code has on its stack, and `movable_` is the last instruction if its result
-// can still be written elsewhere.
 #include "runtime/engine/decode/decode.h"
 
 #include <algorithm>
@@ -18,8 +13,7 @@
 
 namespace kx {
 
-// Gives each list of types a number, so that a call sees at once whether its arguments are what a routine takes. The
-// upper bits say how many types there are. For each such count, the lower bits have their own series of numbers.
+// The upper bits say how many types there are. For each such count, the lower bits have their own series of numbers.
 uint16_t signature_number(const std::vector<uint16_t>& types) {
   static std::mutex mutex;
   static std::map<std::vector<uint16_t>, uint16_t> numbers;
@@ -53,7 +47,7 @@ void Decoder::run() {
     next_ = pc_ + 1 + opcode_info(op[0])->operands;
     if (!verified_.reached[pc_]) continue;
     begin_instruction();
-    if (superfluous_.contains(pc_)) continue;   // an `and` or `or` whose first part has decided already
+    if (superfluous_.contains(pc_)) continue;
     if (stack_.empty()) unchanged_from_ = pc_;  // a statement begins, which has changed nothing so far
 
     // The places of lines are in bytes, and a word of the p-code has two.
@@ -77,7 +71,6 @@ void Decoder::run() {
 
 // ---- The frame
 
-// Gives each variable a slot, and finds out how much has to be known of it.
 void Decoder::lay_out_frame() {
   const std::vector<LookupEntry>& variables = routine_.source->locals.entries;
   constexpr size_t spare_slots = 64;  // for constants, and parameters that get a variable of their own
@@ -99,7 +92,6 @@ void Decoder::lay_out_frame() {
     frame_.release.push_back(frame_.variable_slot[k]);
   }
 
-  // Finds the variables that the code may change or refer to.
   changed_.assign(shared_.size(), false);
   for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands) {
     const uint16_t* op = &block_.code[at];
@@ -225,7 +217,6 @@ void Decoder::emit_prologue() {
   }
 }
 
-// What has to be done with an argument before the routine's own code runs.
 void Decoder::begin_parameter(uint16_t number) {
   const OBDATA& node = frame_.initial[number];
   const uint16_t slot = frame_.variable_slot[number];
@@ -264,8 +255,8 @@ void Decoder::begin_variable(uint16_t number) {
 
 // ---- Instructions
 
-// Notes where the instruction begins. Where paths meet, nothing is known of the values on the stack but their kinds. So
-// the decoder expects the worst of them, and each lies in its own slot.
+// Where paths meet, nothing is known of the values on the stack but their kinds. So the decoder expects the worst of
+// them, and each lies in its own slot.
 void Decoder::begin_instruction() {
   const auto label = verified_.labels.find(pc_);
   const bool is_label = label != verified_.labels.end();
@@ -349,7 +340,6 @@ void Decoder::emit_number(int32_t number) {
   code_.code.back().c = number;
 }
 
-// Ends the code, completes what was left open, and hands all over to the routine.
 void Decoder::finish() {
   if (routine_.is_expression && !stack_.empty()) {
     const uint16_t value = slot_of(stack_.size() - 1);
@@ -378,7 +368,6 @@ void Decoder::finish() {
   routine_.lean = std::move(code_);
 }
 
-// Enters the distances of jumps, now that each word of the p-code has its place.
 void Decoder::enter_distances() {
   for (const OpenJump& jump : open_jumps_) {
     const int32_t distance = where_[jump.target] - int32_t(jump.at);
@@ -514,8 +503,8 @@ void Decoder::flush(size_t from) {
   for (size_t i = from; i < stack_.size(); ++i) flush_operand(i);
 }
 
-// To be called before code that may change variables. Of a field that will be assigned to, only the object is put into
-// the operand's own slot, and the code checks now that there is an object.
+// Of a field that will be assigned to, only the object is put into the operand's own slot, and the code checks now that
+// there is an object.
 void Decoder::protect_operand(size_t i) {
   Operand& operand = stack_[i];
   if (operand.where == Operand::variable || operand.where == Operand::released) return;

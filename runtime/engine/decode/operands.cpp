@@ -1,9 +1,5 @@
 // What the decoder knows of the values that instructions take and leave. The verifier has only made sure that they are
 // values, and no places or references; so code that is damaged in other ways is refused here.
-//
-// `op` points to an instruction of the p-code: op[0] is the opcode, the operand words follow. An ordinary handler is a
-// function of runtime/engine/handlers/, for an instruction that the interpreter's loop leaves to it. `top()` is the
-// description of the value on top of the stack (Operand in decode.h).
 #include <algorithm>
 
 #include "runtime/engine/decode/decode.h"

@@ -1,19 +1,4 @@
-// From p-code to the loop's instructions: values, arithmetic, comparisons, jumps. code.h says what the operands of each
-// instruction mean.
-//
-// `op` points to an instruction of the p-code: op[0] is its opcode, and its operands are the words behind. P-code works
-// on a stack of values. The decoder has a description of each value in `stack_`, an Operand (decode.h), and top() is
-// the one on top. A value that is only pushed isn't copied: it may still lie in a variable, or be a number that the
-// next instruction carries. What is used all over this file:
-//
-//   slot_of(i)       the slot where an instruction can read operand i; offset(slot) is how the instruction names it
-//   own_slot(i)      the temporary that is reserved for operand i
-//   flush()          puts all values into these temporaries, before paths of the code meet
-//   protect()        does so before scripts can run, which may change the variables
-//   push_result()    pushes what the last instruction has made; with `false`, it can't write its result elsewhere
-//   just_made(x)     the last instruction has made x and can still be changed, taken back or write x elsewhere
-//   general(op)      leaves the instruction to an ordinary handler, for which the loop has none
-//   hooked_          somebody looks on between the instructions, such as a debugger, so none may be joined
+// From p-code to the loop's instructions: values, arithmetic, comparisons, jumps.
 #include <algorithm>
 #include <cstring>
 
@@ -59,16 +44,14 @@ bool can_copy_into(const Operand& target) {
   return target.where == Operand::variable || target.where == Operand::field || target.where == Operand::item;
 }
 
-// Whether a function without an object is called, and not posted. The call's operands are the function's number, the
-// number of arguments, and how it is called. In front of it lies the instruction that names the function's class: three
-// words, the last of which is the class.
+// Whether a function without an object is called, and not posted. In front of the call lies the instruction that names
+// the function's class: three words, the last of which is the class.
 bool calls_function_now(const uint16_t* op) {
   return opcode_info(op[0])->is(OpFact::calls_function) && !(op[3] & call_posted) && op[-3] == SM_PUSH_FUNC_CLASS;
 }
 
 }  // namespace
 
-// Null also when a jump leads to the next instruction, since then others than `op` may come before it.
 const uint16_t* Decoder::next_op(const uint16_t* op) const {
   const size_t next = size_t(op - block_.code.data()) + 1 + opcode_info(op[0])->operands;
   if (next >= block_.code.size() || verified_.targets[next]) return nullptr;
@@ -147,7 +130,6 @@ bool Decoder::only_reads(const uint16_t* push, bool structures) const {
   }
 }
 
-// Whether a built-in function is called that only computes.
 bool Decoder::is_computation(const uint16_t* call) const {
   if (!calls_function_now(call) || call[-1] != ids::type::systemfunctions) return false;
   const BuiltIn function = find_built_in(session_, call[-1], call[1]);
@@ -163,7 +145,6 @@ bool Decoder::leaves_all_alone() const {
   return true;
 }
 
-// Whether one instruction runs no other routine and stores only into variables of this one.
 bool Decoder::leaves_alone(const uint16_t* op) const {
   if (is_computation(op)) return true;
   // An assignment to a parameter can end the object that it held, whose destructor then runs.
@@ -172,8 +153,8 @@ bool Decoder::leaves_alone(const uint16_t* op) const {
   return !opcode_info(op[0])->is(OpFact::reaches_out);
 }
 
-// Does what the instruction's row in opcodes.def says. Each row becomes a case, which runs what stands in the column
-// `how`. The words there, such as DECODE(push_this()), mean what is defined here.
+// Each row of opcodes.def becomes a case, which runs what stands in the column `how`. The words there, such as
+// DECODE(push_this()), mean what is defined here.
 void Decoder::translate(const uint16_t* op) {
   switch (op[0]) {
 #define OP(number, name, operands, takes, leaves, family, facts, how, ...) \
@@ -191,7 +172,6 @@ void Decoder::translate(const uint16_t* op) {
   }
 }
 
-// The operands go into their own slots, and an ordinary handler does the rest.
 void Decoder::general(const uint16_t* op) {
   const OpcodeInfo& info = *opcode_info(op[0]);
   std::string takes;
@@ -235,7 +215,6 @@ void Decoder::push_this() {
   push(operand);
 }
 
-// Nothing is emitted: whoever uses the value reads the variable's own slot.
 void Decoder::push_variable(const uint16_t* op) {
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
   Operand operand;
@@ -249,7 +228,6 @@ void Decoder::push_variable(const uint16_t* op) {
   push(operand);
 }
 
-// The place of a variable, which is assigned to or changed.
 void Decoder::push_variable_place(const uint16_t* op) {
   push_variable(op);
   top().where = Operand::variable;
@@ -265,7 +243,6 @@ void Decoder::push_argument(const uint16_t* op) {
   top().items = known_items(variable_behind(frame_.initial[op[1]]));
 }
 
-// A shared or global variable, or its place: `kind` is the letter of opcodes.def for what is pushed.
 void Decoder::push_link(const uint16_t* op, Link::Kind variable, char kind) {
   const bool shared = variable == Link::shared_variable;
   const size_t variables = shared ? group()->shared.entries.size() : group()->globals.size();
@@ -339,9 +316,9 @@ void Decoder::push_pooled(const uint16_t* op, uint16_t type) {
 
 // ---- Arithmetic and comparison
 
-// Two numbers become one. A constant among them stands in the instruction if there is a form for that: for each type,
-// the list of instructions has ADD, ADDI and SUB one behind the other. If a result of type long becomes an integer at
-// once, only the lower bits of the operands are read, since the upper bits make no difference.
+// A constant operand stands in the instruction if there is a form for that: for each type, the list of instructions has
+// ADD, ADDI and SUB one behind the other. If a result of type long becomes an integer at once, only the lower bits of
+// the operands are read, since the upper bits make no difference.
 void Decoder::arithmetic(InsCode ins, uint16_t type, int sign) {
   const size_t right = stack_.size() - 1;
   const size_t left = right - 1;
@@ -399,7 +376,6 @@ bool Decoder::divide_whole(const uint16_t* op) {
   return true;
 }
 
-// One number becomes a number of that type.
 void Decoder::unary(InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
   emit(ins, offset(own_slot(i)), offset(slot_of(i)));
@@ -419,7 +395,6 @@ void Decoder::square_root() {
   push_result(type_double, false);
 }
 
-// An operator or function whose row in opcodes.def has the word COMPUTE_VALUE.
 void Decoder::compute_value(const uint16_t* op) {
   const ValueComputation known = value_computation_of(op[0]);
   const size_t operands = opcode_info(op[0])->takes.size();
@@ -444,8 +419,6 @@ void Decoder::emit_value_computation(const ValueComputation& known, size_t first
   code_.code.back().a = staying & nothing_to_release;
 }
 
-// An operator on values of type any, or a conversion of one. Most of these values are numbers, for which a short
-// function will do. For all others, the call of the ordinary handler follows.
 void Decoder::compute_any(const uint16_t* op) {
   const bool converts = opcode_info(op[0])->family == OpFamily::convert;
   const AnyFunction function = any_function_of(op[0]);
@@ -485,14 +458,13 @@ void Decoder::test_null(const uint16_t* op) {
   else compute_value(op);
 }
 
-// The parameter gets a view of the array's items where that will do, else a copy.
 void Decoder::pass_items(const uint16_t* op) {
   if (lends_items(op)) compute_value(op);
   else general(op);
 }
 
-// From one type of number to another. The conversion of an integer to a long is put off (Operand::narrow), since
-// whoever reads only the lower bits (low_bits_of) can take the integer as it is.
+// The conversion of an integer to a long is put off (Operand::narrow), since whoever reads only the lower bits
+// (low_bits_of) can take the integer as it is.
 void Decoder::convert(const uint16_t* op, InsCode ins, uint16_t type) {
   if (!op[1] || op[1] > stack_.size()) throw BadCode("a conversion reaches below the stack");
   const size_t i = stack_.size() - op[1];
@@ -551,7 +523,6 @@ void Decoder::convert_by(const NumberComputation& known, const uint16_t* op) {
   }
 }
 
-// An operator or function whose row in opcodes.def has the word COMPUTE_NUMBER.
 void Decoder::compute_number(const uint16_t* op) {
   const NumberComputation known = number_computation_of(op[0]);
   const OpcodeInfo& info = *opcode_info(op[0]);
@@ -581,14 +552,13 @@ void Decoder::compute_number(const NumberComputation& known, size_t first, size_
   top().self_contained = known.result == type_decimal;
 }
 
-// A comparison and the jump that it decides on become one instruction. `relation` is the instruction for the comparison
-// alone; adding jump_not, jump_back and with_number gives the one with the jump.
+// A comparison and the jump that it decides on become one instruction. `relation`: the instruction for the comparison
+// alone.
 void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   if (!hooked_ && (counting_loop(op, relation, type) || stepping_loop(op, relation))) return;
   const size_t right = stack_.size() - 1;
   const size_t left = right - 1;
   const uint16_t* next = next_op(op);
-  // An `and` or `or` that an earlier part has made superfluous does nothing.
   while (next && superfluous_.contains(uint32_t(next - block_.code.data()))) next = next_op(next);
   const bool is_alone = left == 0;
   const EarlyDecision early = is_alone && !hooked_ ? early_decision() : EarlyDecision();
@@ -609,7 +579,7 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   const int32_t number_or_slot = has_number ? stack_[right].value : int32_t(offset(slot_of(right)));
   pop(2);
   flush();
-  if (early) {  // the comparison is the first part of a condition, and can decide it
+  if (early) {
     const int form = (early.when ? jump_back : jump_not) + (has_number ? with_number : 0);
     superfluous_.insert(early.joined);
     return jump(emit(InsCode(relation + form), offset(left_slot), 0, number_or_slot), early.target, OpenJump::b);
@@ -777,7 +747,6 @@ std::optional<uint32_t> Decoder::test_of_loop(uint32_t head) const {
   return {};
 }
 
-// A jump that depends on nothing. If it leads back to the test of a loop, the test is repeated here instead.
 void Decoder::jump_to(uint32_t target) {
   flush();
   if (target > pc_) return jump(emit(ins_JUMP), target, OpenJump::c);
@@ -836,7 +805,6 @@ void Decoder::return_sub() {
   emit(ins_RETURN_SUB);
 }
 
-// Ends a value that nobody uses.
 void Decoder::drop_top(const uint16_t* op) {
   const Operand& operand = top();
   if (operand.where == Operand::temporary && !held_in_node(operand.type)) {
@@ -849,7 +817,6 @@ void Decoder::drop_top(const uint16_t* op) {
   pop();
 }
 
-// Ends the routine. `op` says whether it has a value, and whether it would have needed one.
 void Decoder::return_value(const uint16_t* op) {
   const bool has_value = op[1];
   const bool lacks_value = op[2];
@@ -873,7 +840,6 @@ void Decoder::return_value(const uint16_t* op) {
   pop();
 }
 
-// The shortest way to return a value of that type.
 InsCode Decoder::return_ins(uint16_t type) const {
   if (how_it_ends() == ends_slowly) return ins_RETURN_ANY;
   if (type == known_object) return ins_RETURN_OBJECT;

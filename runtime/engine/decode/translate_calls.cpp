@@ -1,18 +1,4 @@
-// From p-code to the loop's instructions: calls, their results, and creating objects. code.h says what the operands of
-// each instruction mean.
-//
-// `op` points to an instruction of the p-code: op[0] is its opcode, and its operands are the words behind. P-code works
-// on a stack of values. The decoder has a description of each value in `stack_`, an Operand (decode.h), and top() is
-// the one on top. A value that is only pushed isn't copied: it may still lie in a variable, or be a number that the
-// next instruction carries. What is used all over this file:
-//
-//   slot_of(i)       the slot where an instruction can read operand i; offset(slot) is how the instruction names it
-//   own_slot(i)      the temporary that is reserved for operand i
-//   flush()          puts values into these temporaries, where a call expects its arguments
-//   protect()        does so before scripts can run, which may change the variables
-//   general(op)      leaves the instruction to an ordinary handler, for which the loop has none
-//   kind             what an operand is: 'v' a value, 'r' a package (what a parameter by reference gets), 'i' the place
-//                    of an array item
+// From p-code to the loop's instructions: calls, their results, and creating objects.
 //
 // Shortcuts that a debugger or trace would miss are only taken in lean code, which runs while nobody watches.
 #include <algorithm>
@@ -60,9 +46,7 @@ uint16_t Decoder::signature(size_t arguments) const {
 }
 
 // Before a call, each value that stays on the stack is made safe: it may belong to a variable that the called routine
-// changes, so KEEP gives the operand a value of its own. The flags of an operand tell what is needed: `steady` means
-// that no other routine can change the variable, `changeable` that others can, and `self_contained` that the value
-// points to nothing outside its slot.
+// changes, so KEEP gives the operand a value of its own.
 //
 // The first `holders` operands also hold their objects. These are the ones below a script that is called directly:
 // while it runs, the caller's frame isn't searched for objects that are still needed. During other calls it is.
@@ -103,8 +87,8 @@ void Decoder::trigger_event(uint16_t first, uint16_t object) {
   emit(ins_JUMP, 0, 0, over_usual_call);
 }
 
-// A native may have a quick form, which reads its arguments where these lie. The usual call follows, for all others.
-// The answer is where the quick call stands in the code; nothing when the function can't have such a form.
+// The usual call follows, for natives without a quick form. The answer is where the quick call stands in the code;
+// nothing when the function can't have such a form.
 std::optional<uint32_t> Decoder::call_quickly(const CallRef& call, std::u16string_view function, size_t object) {
   QuickPlaces places;
   const size_t count = stack_.size() - 1 - object;
@@ -150,14 +134,13 @@ void Decoder::build_list(const uint16_t* op) {
   if (!defer_list(op)) general(op);
 }
 
-// An event that the handler finds and runs.
 void Decoder::call_event(const uint16_t* op) {
   general(op);
   after_general_call(stack_.size() - op[2]);
 }
 
-// A function or event of an object. Where a native may have a quick form, that is tried first. The operands of `op` are
-// the constant with the function's record (two words), the number of arguments, and how it is called.
+// The operands of `op` are the constant with the function's record (two words), the number of arguments, and how it is
+// called.
 void Decoder::call_object(const uint16_t* op) {
   const size_t arguments = op[3];
   const size_t object = stack_.size() - 1 - arguments;
@@ -172,7 +155,6 @@ void Decoder::call_object(const uint16_t* op) {
   const std::u16string_view name = call.name == no_offset ? u"" : constants.text(call.name);
   const std::optional<uint32_t> quick = call_quickly(call, name, object);
 
-  // The usual call.
   protect(object);
   flush(object + 1);  // makes packages of fields that are passed by reference, and lists that were put off
   const uint16_t sig = signature(arguments);
@@ -219,7 +201,6 @@ void Decoder::take_place(size_t i) {
   field.where = Operand::temporary;
 }
 
-// A variable that is passed by reference.
 void Decoder::push_place(const uint16_t* op) {
   if (!is_for_named_call(op)) return general(op);
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
@@ -248,14 +229,12 @@ void Decoder::call_named(size_t object) {
   after_call(first, unknown_type);
 }
 
-// Behind a call by an ordinary handler, which has released the arguments from `first` on.
 void Decoder::after_general_call(size_t first) {
   for (size_t i = first; i < stack_.size(); ++i) stack_[i].where = Operand::released;
   result_slot_ = own_slot(first);
   result_type_ = unknown_type;
 }
 
-// Notes where the result of a call lies until take_result, and its type.
 void Decoder::after_call(uint16_t result_slot, uint16_t type) {
   result_slot_ = result_slot;
   result_type_ = type;
@@ -408,7 +387,6 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
   after_call(first, unknown_type);
 }
 
-// A new object of the class that `op` names.
 void Decoder::create(const uint16_t* op) {
   struct ClassRef {
     uint32_t name;

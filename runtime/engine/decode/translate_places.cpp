@@ -1,20 +1,4 @@
-// From p-code to the loop's instructions: fields, array items, and whatever stores. code.h says what the operands of
-// each instruction mean.
-//
-// `op` points to an instruction of the p-code: op[0] is its opcode, and its operands are the words behind. P-code works
-// on a stack of values. The decoder has a description of each value in `stack_`, an Operand (decode.h), and top() is
-// the one on top. A value that is only pushed isn't copied: it may still lie in a variable, or be a number that the
-// next instruction carries. What is used all over this file:
-//
-//   slot_of(i)       the slot where an instruction can read operand i; offset(slot) is how the instruction names it
-//   own_slot(i)      the temporary that is reserved for operand i
-//   protect()        puts the values into these temporaries, before scripts can run that may change the variables
-//   push_result()    pushes what the last instruction has made
-//   just_made(x)     the last instruction has made x and can still write it elsewhere, as send_last_to() tells it
-//   general(op)      leaves the instruction to an ordinary handler, for which the loop has none
-//   kind             what an operand is: 'r' a reference package, 'i' the place of an array item; opcodes.def has more
-//   field_           the field that the next instructions work on; each keeps it beside its code (At)
-//   hooked_          somebody looks on between the instructions, such as a debugger, so none may be joined
+// From p-code to the loop's instructions: fields, array items, and whatever stores.
 #include <cstring>
 
 #include "runtime/classes/classes.h"
@@ -34,7 +18,6 @@ uint16_t number_type(uint16_t op) {
 
 // ---- Fields
 
-// The field's number in its class, from the record among the constants.
 uint16_t Decoder::field_index(const Operand& reference) const {
   constexpr uint32_t record_size = 6;  // a FieldRef as it is stored, without the padding behind it
   const uint8_t* data = pool(uint32_t(reference.value)).at(uint32_t(reference.value), record_size);
@@ -45,7 +28,7 @@ uint16_t Decoder::field_index(const Operand& reference) const {
 }
 
 // The type of a field, known only for the object whose script runs, in slot 0: its class is that of the routine or one
-// below, and the image of a class has the first value of every field. Other objects may be of any class.
+// below. Other objects may be of any class.
 uint16_t Decoder::field_type(const Operand& object, uint16_t field) const {
   if (object.where != Operand::frame || object.slot || !routine_.type) return unknown_type;
   if (routine_.type->runtime && changed_since(*routine_.type->runtime, *routine_.group)) return unknown_type;
@@ -378,7 +361,6 @@ void Decoder::assign_variable(const uint16_t* op) {
   }
 }
 
-// Stores a number in a variable of the frame, if possible by the instruction that has just made it.
 void Decoder::assign_number(const uint16_t* op, uint16_t variable) {
   Operand value = top();
   const uint16_t declared = slot_types_[variable];
@@ -468,7 +450,6 @@ void Decoder::assign_field(const uint16_t* op) {
 
 namespace {
 
-// What an increment or decrement adds.
 int32_t step_of(uint16_t op) { return opcode_info(op)->change == TargetChange::decrement ? -1 : 1; }
 
 // The instruction that changes a field as `ins` changes a variable. EXIT: there is none.
@@ -491,7 +472,7 @@ InsCode change_of_field(InsCode ins) {
 // Increments and compound assignments. `ins` computes the new value; EXIT when that isn't plain arithmetic.
 void Decoder::change(const uint16_t* op, InsCode ins) {
   const bool has_value = opcode_info(op[0])->takes.size() == 2;  // else it is an increment, which takes only the target
-  const Operand target = top(has_value);                     // below the value, if there is one
+  const Operand target = top(has_value);                         // below the value, if there is one
   if (target.where == Operand::variable) return change_variable(op, ins, has_value);
   const bool item = target.where == Operand::item;
   const bool field = target.where == Operand::field && !target.notify;
@@ -512,7 +493,6 @@ void Decoder::change(const uint16_t* op, InsCode ins) {
     return pop(1 + has_value);
   }
 
-  // Read, change and store again.
   if (field) emit(ins_GET_FIELD, offset(result), offset(target.slot), uint32_t(target.value), /*c1=*/0);
   else emit(ins_GET_VARIABLE, offset(result), /*b=*/0, target.value);
   emit(ins, offset(result), offset(result), by);

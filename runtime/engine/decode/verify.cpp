@@ -122,7 +122,6 @@ class Verifier {
         out_.targets[target] = true;
       }
     }
-    // The debugger may go on at the first instruction of any line.
     for (const OB_PCODE_BLK::Line& line : lines_) {
       if (is_instruction(line.pc)) is_label_[line.pc / 2] = true;
     }
@@ -134,7 +133,6 @@ class Verifier {
     return byte % 2 == 0 && word <= code_.size() && starts_[word];
   }
 
-  // A path leads to the label at that word, with that stack.
   void flow_to(uint32_t at, StackState state) {
     if (state.spent) throw BadCode("a result is left at " + std::to_string(at * 2));
     auto [label, is_new] = out_.labels.try_emplace(at, state);
@@ -142,7 +140,6 @@ class Verifier {
     else if (label->second != state) throw BadCode("paths meet with different stacks at " + std::to_string(at * 2));
   }
 
-  // Goes along the instructions from a label to the next one, or to the end of the path.
   void follow(uint32_t at) {
     StackState state = out_.labels[at];
     for (;;) {
@@ -161,7 +158,6 @@ class Verifier {
     }
   }
 
-  // Whether the next instruction can be reached from this one.
   bool step(const uint16_t* op, uint32_t at, uint32_t next, StackState& state) {
     check_operands(op);
     apply_stack_use(op, state);
@@ -239,8 +235,6 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
   const bool leaves_nothing = op[0] == SM_DOT_LV && !op[1];  // although opcodes.def says that it leaves a slot
   if (leaves_nothing) slots.pop_back();
 
-  // Calls and concatenations leave their result beside the stack, and one of the next instructions brings it there.
-  // Until then, StackState::spent says how many slots the result is to replace.
   if (info.is(OpFact::takes_result)) {
     if (state.spent != taken) bad(op, "finds no such result");
     state.spent.reset();

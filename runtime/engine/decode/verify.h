@@ -52,7 +52,6 @@ void apply_stack_use(const uint16_t* instruction, StackState&);
 // works on without taking it isn't among them.
 void expand_stack_use(const uint16_t* instruction, std::string& takes, std::string& leaves);
 
-// The targets of an instruction's jumps.
 struct JumpTargets {
   uint16_t at[2];  // in bytes, as the code has them
   int count;

@@ -12,7 +12,6 @@ namespace {
 // Whether one of the two operands is null, which makes the result null.
 bool nulls(const Slot* top) { return top[-1].node.is_null() || top[-2].node.is_null(); }
 
-// Puts a result into its slot. The answer is 1, with which handlers let the run go on.
 int32_t put_decimal(Slot& slot, const Decimal& value, bool null) {
   slot.set_decimal(value);
   if (null) slot.node.flags |= flag_null;
@@ -101,7 +100,6 @@ int32_t power_double(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_ARITHMETIC(FUNCTION).
 void add_arithmetic_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_ARITHMETIC(...) __VA_ARGS__

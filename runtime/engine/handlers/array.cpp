@@ -1,8 +1,4 @@
 // Instructions for arrays: subscripts, items, literals, and arrays of one shape for variables of another.
-//
-// A handler finds its values on the stack below `top`: top[-1] is the last one. Its result takes the place of the
-// first, and the caller moves the top. op[1] is the first operand word of the instruction. Most functions answer what a
-// handler must: 1 to go on, also with an exception that is to be caught, and 0 to end the run.
 #include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
@@ -89,7 +85,6 @@ int32_t read_item(ObThis* s, Slot& slot, ScriptArray& items, uint32_t index) {
   return 1;
 }
 
-// An item of an array in another session, which only sends this item.
 int32_t read_far_item(ObThis* s, Slot& slot, uint32_t index, bool to_change) {
   if (index == no_item) {
     slot.set(node_null(type_any));
@@ -114,7 +109,6 @@ int32_t item(ObThis* s, Slot* top, const uint16_t*) {
   return read_item(s, top[-2], items, index);
 }
 
-// An item that must be there.
 int32_t checked_item(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& array = top[-2].node;
   const uint32_t index = index_of(top[-1]);
@@ -134,9 +128,8 @@ int32_t item_to_store(ObThis* s, Slot* top, const uint16_t*) {
   return 1;
 }
 
-// A reference package, which says where a value passed by reference is stored: here, in an item of the variable that
-// has this array. That is a variable of the running routine, one that it got by reference, or one of a group. Null when
-// none has the array.
+// A package for an item of the variable that has this array. That is a variable of the running routine, one that it got
+// by reference, or one of a group. Null when none has the array.
 RefPackage* package_with(ObThis* s, const ScriptArray* array, uint32_t item) {
   const auto has_it = [array](const OBDATA* variable) {
     if (!variable || !variable->is_array() || variable->is_reference()) return false;
@@ -193,8 +186,7 @@ int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_
     OBDATA& value = first[i].node;
     const bool has_room = i < array->count;
     if (has_room && value.is_reference()) {
-      // The list has the arguments of a call, and this argument is passed by reference. While a reference lies on the
-      // value stack, its object only counts it. From now on the object must also list it.
+      // The list has the arguments of a call, and this argument is passed by reference.
       if (value.ref && value.mark == mark_owned) ot_take_out_refpak(*value.ref);
       *array->at(i) = take(first[i]);
     } else if (has_room && go_on) {
@@ -256,7 +248,7 @@ int32_t push_bounds(ObThis*, Slot* top, const uint16_t* op) {
 template <bool upper>
 int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-int(op[1])];
-  // Of an array that stays in another session, only the upper bound is ever asked for (Decoder::uses_part).
+  // Of an array that stays in another session, only the upper bound is ever asked for (Decoder::needs_only_part).
   if (OB_OBJECT_REMOTE* far = far_array(slot)) {
     const auto field = uint32_t(slot.payload.head);  // where the object has the array
     slot.node = far->getUpperBound(field);
@@ -287,7 +279,6 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_ARRAY(FUNCTION).
 void add_array_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_ARRAY(...) __VA_ARGS__

@@ -1,6 +1,5 @@
-// Assignments, increments and compound assignments. The target comes as a place, which is the address of a variable,
-// field or item, or as a package: a RefPackage, which finds the place anew at each use. assign_value and change_value
-// store the result, for the interpreter's loop too.
+// Assignments, increments and compound assignments. assign_value and change_value store the result, for the
+// interpreter's loop too.
 #include <cfloat>
 #include <cmath>
 
@@ -21,16 +20,14 @@ struct Action {
   TargetChange change = TargetChange::assign;
   uint16_t stored = unknown_type;
 };
-// By opcode. Each row of opcodes.def makes an Action of its word STORE(change, type). All other words, in `how` and
-// behind it, stand for nothing here, so a row without STORE makes an Action with the values above.
+// By opcode. A row of opcodes.def without the word STORE makes an Action with the values above.
 constexpr Action actions[] = {
 #define OP(number, name, operands, takes, leaves, family, facts, how, ...) {how __VA_ARGS__},
 #define STORE(change, type) TargetChange::change, type
 #include "runtime/engine/opcodes.inc"
 };
 
-// Whether a number of that type can be stored in the target as it is. `width_of` answers the same for two types that
-// can hold each other's numbers, and 0 for a type that isn't a number.
+// Whether a number of that type can be stored in the target as it is.
 bool takes_number(const OBDATA& target, uint16_t type) {
   if (target.is_array() || target.is_reference()) return false;
   return width_of(target.is_enumerated() ? known_enumerated : target.type) == width_of(type);
@@ -69,7 +66,6 @@ bool assign_array(ObThis* s, OBDATA& target, OBDATA value) {
 
 // ---- The result of an increment or compound assignment
 
-// The new value of the target.
 template <class T>
 T combine(TargetChange change, T current, T value) {
   switch (change) {
@@ -304,7 +300,6 @@ static bool assign_text(ObThis* s, OBDATA& target, Slot& value, bool of_variable
   else if (text) text = static_cast<char16_t*>(s->lvalue_subpool->share(text));
   char16_t* const old = owns_payload(target) ? target.text : nullptr;
   target.text = text;
-  // The target is no longer null, and its value lies in a block of memory (style_heap).
   target.flags = uint16_t((target.flags & ~(flag_null | style_mask)) | style_heap << style_shift);
   target.mark = mark_owned;
   pool_free(old);  // last, since the new text can be the same block
@@ -365,7 +360,6 @@ bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
   return change_by_type(s, target, value, opcode);
 }
 
-// Enters `assign` or `change` for the opcodes whose rows in opcodes.def have the word STORE.
 void add_assign_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define STORE(how, type) TargetChange::how == TargetChange::assign ? assign : change

@@ -19,7 +19,7 @@ int32_t answer(ObThis* s, Slot* top, bool value, bool null) {
   return 1;  // the run goes on
 }
 
-// An operand that has another type than `type` counts as null: code from a damaged library may have anything there.
+// An operand that has another type than `type` counts as null.
 template <Relation relation, uint16_t type>
 int32_t compare(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& a = top[-2].node;
@@ -56,8 +56,7 @@ int32_t compare_objects(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
-// ot_compare_values() looks at whole seconds. Fractions of a second count for datetimes, but for times only with the
-// operator <>.
+// ot_compare_values() looks at whole seconds.
 int compare_moments(const OBDATA& a, const OBDATA& b, Relation relation) {
   const int order = ot_compare_values(a, b);
   if (order) return order;
@@ -65,7 +64,6 @@ int compare_moments(const OBDATA& a, const OBDATA& b, Relation relation) {
   return fraction ? time_diff_micro(date_of(a), date_of(b)) : 0;
 }
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_COMPARE(FUNCTION).
 void add_compare_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_COMPARE(...) __VA_ARGS__

@@ -1,6 +1,4 @@
-// The instructions that destroy an object, halt the application, and throw and catch exceptions. Each function finds
-// the last value of the stack in top[-1]. It answers 1 to go on, perhaps with an exception pending, and 0 to end the
-// run.
+// The instructions that destroy an object, halt the application, and throw and catch exceptions.
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
@@ -80,8 +78,7 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
-// Enters the functions above, and the AND, OR and NOT of values of type any, for the opcodes whose rows in opcodes.def
-// name them behind IN_CONTROL.
+// Besides the functions above, these are the AND, OR and NOT of values of type any.
 void add_control_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_CONTROL(...) __VA_ARGS__

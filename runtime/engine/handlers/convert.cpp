@@ -98,7 +98,6 @@ int32_t to_descendant(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_CONVERT(FUNCTION).
 void add_convert_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_CONVERT(...) __VA_ARGS__

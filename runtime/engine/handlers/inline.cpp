@@ -1,5 +1,4 @@
-// Built-in functions that are instructions of their own. Each finds its arguments below `top`, the last one in top[-1],
-// and leaves its result in the place of the first. Each answers 1 if the run goes on (handlers.h).
+// Built-in functions that are instructions of their own.
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -89,7 +88,6 @@ int32_t not_generated(ObThis* s, Slot*, const uint16_t* op) {
 
 enum class Pick { remainder, least, greatest };
 
-// mod, min and max of two whole numbers.
 template <class T, Pick pick, uint16_t type>
 int32_t whole_pair(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& a = top[-2].node;
@@ -181,7 +179,6 @@ int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_INLINE(FUNCTION).
 void add_inline_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_INLINE(...) __VA_ARGS__

@@ -1,10 +1,5 @@
 // Creating objects by name, copies of values, targets of compound assignments, and calls that are found by name or run
 // later.
-//
-// A handler finds the values that it takes below `top`, the last one in top[-1]. Its result goes into the lowest slot
-// that it takes, or into top[0] if it takes nothing. op[1] is the first operand. A handler answers whether the run goes
-// on: also after an error, if there is an exception that can be caught. rt_error() answers the same. Where a handler
-// answers 0 after an error, the run ends in any case.
 #include <cstring>
 
 #include "runtime/classes/classes.h"
@@ -24,7 +19,6 @@ namespace {
 // The instruction's first operand, a number in two words.
 uint32_t operand32(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
 
-// Constants belong to the running group or to the running routine; the reference says to which.
 const ConstPool& pool(ObThis* s, uint32_t reference) {
   if (reference & pool_of_group) return ob_running_group(s)->constants;
   return s->engine.frame->routine->source->constants;
@@ -33,7 +27,6 @@ const ConstPool& pool(ObThis* s, uint32_t reference) {
 // What a call without a result gives.
 OBDATA void_result() { return make_node(/*word=*/0, flag_in_use, type_void); }
 
-// Puts a new object into the slot, or null when there is none.
 int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* made) {
   OB_OBJECT_BASE* const object = unless_thrown(s, made);
   if (!object) {
@@ -151,8 +144,7 @@ std::vector<OBDATA> lend(std::span<const Slot> arguments) {
   return lent;
 }
 
-// Releases the arguments, which lie from `slot` on, and puts the result there. `status` is a CallResult, negative after
-// a failure.
+// The arguments lie from `slot` on, and the result goes there. `status` is a CallResult.
 int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA result) {
   {
     // Perhaps only an argument holds a returned object, which mustn't end with the argument. Its place is emptied if
@@ -244,7 +236,6 @@ int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_OBJECT(FUNCTION).
 void add_object_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_OBJECT(...) __VA_ARGS__

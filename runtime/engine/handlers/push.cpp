@@ -1,5 +1,4 @@
-// Pushes that need more than a look at the frame: arguments passed by reference, packages, parents. A package is what a
-// parameter by reference gets: it finds the caller's variable, field or item again at each use (RefPackage).
+// Pushes that need more than a look at the frame: arguments passed by reference, packages, parents.
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"
@@ -10,7 +9,6 @@
 namespace kx {
 namespace {
 
-// A variable of the running routine; null when there is none of that number.
 OBDATA* variable(ObThis* s, uint16_t number) {
   const Frame& frame = *s->engine.frame;
   const std::vector<uint16_t>& slots = frame.routine->frame.variable_slot;
@@ -52,7 +50,6 @@ int32_t push_argument_package(ObThis* s, Slot* top, const uint16_t* op) {
   return 1;
 }
 
-// Makes a package for the variable at `place`.
 int32_t push_package(ObThis* s, Slot* top, OBDATA* place, uint16_t declared_type) {
   if (!place) return without_result(s, top);
   // A class has its number in the group of the variable, which needn't be the one that runs.
@@ -71,7 +68,6 @@ int32_t push_variable_package(ObThis* s, Slot* top, const uint16_t* op) {
   return push_package(s, top, place, s->engine.frame->routine->source->locals.entries[op[1]].node.type);
 }
 
-// A package for a shared or global variable.
 template <Link::Kind kind>
 int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
   OB_GROUP_DATA* group = ob_running_group(s);
@@ -82,7 +78,7 @@ int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
     return 0;
   }
   auto* place = static_cast<OBDATA*>(follow_link(s, link_number({kind, group, op[1]})));
-  // If a global symbol names a variable, the symbol's `a` is the type.
+  // If a global symbol names a variable, its `type_id` is the type.
   const uint16_t type = shared ? group->shared.entries[op[1]].node.type : group->globals[op[1]].type_id;
   return push_package(s, top, place, type);
 }
@@ -137,7 +133,6 @@ int32_t push_primary(ObThis* s, Slot* top, const uint16_t*) {
 
 }  // namespace
 
-// Enters these functions under their instructions, whose rows in opcodes.def end with IN_PUSH(FUNCTION).
 void add_push_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_PUSH(...) __VA_ARGS__

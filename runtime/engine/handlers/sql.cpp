@@ -142,8 +142,6 @@ int32_t traced(ObThis* s, Slot* top, const uint16_t* op) {
 
 }  // namespace
 
-// Enters these functions under their instructions. Including opcodes.inc goes through the rows of opcodes.def, and
-// those of these instructions end with IN_SQL(FUNCTION).
 void add_sql_handlers(Handler* by_opcode) {
 #define OP KX_ADD_HANDLER
 #define IN_SQL(...) traced<__VA_ARGS__>

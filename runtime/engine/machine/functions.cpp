@@ -13,9 +13,7 @@ KX_INLINE uintptr_t stack_address() { return reinterpret_cast<uintptr_t>(__built
 // function, it is run here; if the call is over already, the caller just goes on. `next` lies behind the call, and `to`
 // is where the interpreter's loop would go on.
 //
-// All functions in this file answer like a GeneratedFunction (code.h): with the instruction where the loop is to go on,
-// or with has_returned if generated code can go on itself. Once the thread's stack is down at `floor`, further calls
-// are left to the loop.
+// All functions in this file answer like a GeneratedFunction (code.h).
 const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintptr_t floor) {
   Frame* const inner = s->engine.frame;
   if (inner == frame) return to == next ? has_returned : to;
@@ -37,13 +35,8 @@ const Ins* enter(ObThis* s, Frame* frame, const Ins* next, const Ins* to, uintpt
   return enter(s, frame, ip + cells, to, floor);
 }
 
-// What the words of instructions.inc mean in a function. NEXT and SKIP go on behind the instruction: the function
-// returns has_returned. AS does the work of another instruction, and JUMP_BY goes on elsewhere in the routine. AFTER
-// and RARELY call the long half of the instruction, and `look_up` finds where to go on if that fails or is interrupted.
-// FOLLOW and PROCEED go on where their call says. Generated code can go on there itself if FOLLOW leads back to the
-// routine's caller, or PROCEED to the next instruction. SLOW_CALL, CALL_BY, ENTER and LEAVE call routines and return
-// from them; `from_call` tells a generated function to give its variables their first values. SYNC tells the session
-// where the run stands.
+// The words of instructions.inc. Generated code can go on itself if FOLLOW leads back to the routine's caller, or
+// PROCEED to the next instruction.
 //
 // `cells` is the length of the instruction, and `live` is how many slots of the frame are in use before it.
 // clang-format off

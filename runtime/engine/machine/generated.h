@@ -49,10 +49,6 @@ KX_INLINE bool has_attention(const EngineState& e) {
 KX_ALL_INS(X)   // for AS
 #undef X
 
-// How a body ends. NEXT, SKIP and the jumps go on in the same routine. AS does what another instruction does. AFTER
-// calls a function and goes on behind the instruction, and FOLLOW goes on where the function says. For RARELY, PROCEED,
-// CALL_BY and SLOW_CALL, the runtime's function does the whole instruction from its beginning. ENTER and LEAVE begin
-// and end the run of a routine.
 #define AS(name) return do_##name(s, e, frame, base, ip)
 #define NEXT return next
 #define SKIP(cells) return next
@@ -101,7 +97,6 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   OBDATA& n = base[slot].node;
   if (!n.u || (type == unknown_type && !ot_type_loc(n))) return true;
   if (type == known_object || (type == unknown_type && n.is_object())) {
-    // The object would end now, unless it is the result, which lies in the frame's first slot.
     if (n.object->holder_count == 1 && n.object != base->node.object) return false;
     --n.object->holder_count;
   } else if (n.mark == mark_owned) {

@@ -1,7 +1,5 @@
-// Scripts as machine code. A module is a shared library with generated functions, each of which does what the p-code of
-// one routine says. In this file routines find their functions, and runs pass from the interpreter's loop into such a
-// function and back. If a function of this file answers an instruction, the loop goes on at that instruction. The
-// answer `has_returned` means that generated code goes on behind the call, as usual.
+// In this file routines find their functions in modules, and runs pass from the interpreter's loop into such a function
+// and back.
 #include <map>
 #include <mutex>
 
@@ -41,7 +39,6 @@ void add_generated(const GeneratedRoutine* table) {
 static thread_local size_t without_function = 0;  // for tests: how often bind_generated has found no function
 size_t routines_without_function() { return without_function; }
 
-// The routine's fingerprint leads to its function, whatever module that is in.
 void bind_generated(DecodedRoutine& routine) {
   const std::lock_guard lock(known().mutex);
   if (known().functions.empty()) return;
@@ -51,8 +48,6 @@ void bind_generated(DecodedRoutine& routine) {
     ++without_function;
     return;
   }
-  // At its beginning and at the heads of its loops, the routine now has an instruction that calls run_generated. `lean`
-  // is the code that runs while no debugger or trace watches.
   for (const uint32_t entry : entries_of(parts.steps)) routine.lean.code[entry].label = ins_labels[ins_MACHINE];
 }
 
@@ -93,7 +88,6 @@ const Ins* generated_rest(ObThis* s, Frame* frame, const Ins* at, uint32_t live,
   return at + length_of(code);
 }
 
-// look_up() finds where the script goes on: at `next`, at the `catch` for an exception, or nowhere if the run ends.
 const Ins* generated_stop(ObThis* s, const Ins* next, bool failed) { return look_up(s, next, failed); }
 
 const Ins* generated_attention(ObThis* s, Frame* frame, const Ins* next) {

@@ -99,7 +99,6 @@ static std::vector<MachineStep> steps_of(const DecodedCode& decoded) {
   return steps;
 }
 
-// `lean` is the code that runs while no debugger or trace watches.
 RoutineParts::RoutineParts(const DecodedRoutine& routine)
     : steps(steps_of(routine.lean)), parameters(routine.parameters) {
   const std::vector<OBDATA>& all = routine.frame.initial;
@@ -131,8 +130,6 @@ Fingerprint RoutineParts::fingerprint() const {
   return fingerprint_of(std::as_bytes(std::span(words)));
 }
 
-// The interpreter's loop can enter a function at its beginning and at the heads of its loops, where something jumps
-// back.
 std::set<uint32_t> entries_of(const std::vector<MachineStep>& steps) {
   std::set<uint32_t> entries;
   // Adds the next instruction, from `at` on, that MACHINE may replace.
