@@ -132,7 +132,7 @@ void* open_library(const Name& name, const std::vector<std::string>& folders, st
   return nullptr;
 }
 
-// Reads `size` bytes from the offset `at` on. False when the file isn't open, or ends too early.
+// False when the file isn't open, or ends too early.
 bool read_exactly(const FileDescriptor& file, void* to, size_t size, uint64_t at) {
   return file && ::pread(file.get(), to, size, off_t(at)) == ssize_t(size);
 }
