@@ -7,7 +7,6 @@
 
 namespace kx::com {
 
-// features/ole puts another function here, which survives the faults of components.
 bool (*run_component)(const std::function<void()>&) = [](const std::function<void()>& work) {
   work();
   return true;

@@ -37,7 +37,6 @@ std::string safe_name(std::string name) {
   return name;
 }
 
-// An embedded or linked file.
 class FileObject final : public BuiltIn, public IPersistFile {
  public:
   ~FileObject() override {
@@ -69,7 +68,6 @@ class FileObject final : public BuiltIn, public IPersistFile {
     *out = new_text(form == USERCLASSTYPE_SHORT ? u"File" : u"Embedded File");
     return S_OK;
   }
-  // Shows the file's name with a small sheet of paper.
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
     draw_labelled(*canvas, size, to_utf16(name_), /*paper=*/true);
     return S_OK;

@@ -111,7 +111,6 @@ std::shared_ptr<Element> control_data(const Element& storage) {
   return own;
 }
 
-// The class of the object that a storage holds.
 CLSID class_in(const Element& storage) {
   const std::shared_ptr<Element> own = control_data(storage);
   return std::bit_cast<CLSID>(own ? own->class_id : storage.class_id);
@@ -298,7 +297,6 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
   return S_OK;
 }
 
-// Whether OleCreateFromData would find something in the data.
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
   if (!data) return S_FALSE;
   if (offers(data, link ? link_type : object_type)) return S_OK;
@@ -306,7 +304,7 @@ HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
   return S_FALSE;
 }
 
-// Makes an object, or a link to one, from data that were copied. If the data have no object, a copied file is taken.
+// If the data have no object, a copied file is taken.
 HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site, IOleObject** out) {
   if (!data || !out) return E_POINTER;
   *out = nullptr;
