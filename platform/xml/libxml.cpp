@@ -1,5 +1,4 @@
-// Opens libxml2 when it is first needed, and finds its functions. Each function is called through a pointer of the same
-// name.
+// Opens libxml2 and finds its functions.
 #include "platform/xml/libxml.h"
 
 #include <dlfcn.h>
@@ -28,7 +27,6 @@ bool bind(void* library, int /*version*/) {
 
 }  // namespace
 
-// The pointers that the header declares, each named after its function.
 #define KX_XML_POINTER(name) decltype(&::name) name;
 KX_XML_FUNCTIONS(KX_XML_POINTER)
 #undef KX_XML_POINTER
