@@ -185,7 +185,6 @@ ImageRef Image::cut_out(Color ground) const {
   return std::make_shared<Image>(std::move(copy));
 }
 
-// Pixels that have exactly one of the colours get the other one.
 ImageRef Image::recolored(std::span<const std::pair<Color, Color>> from_to) const {
   // What is drawn for each size has smoothed edges, and so no exact colours to look for.
   if (pixels_->render) return scalable_image(size(), pixels_->render);
