@@ -243,7 +243,6 @@ void read_money(DisplaySettings& settings, const std::string& locale) {
   }
 }
 
-// Empty for America, whose formats DisplaySettings has anyway.
 std::string country_of(const char* category) {
   const std::string country = user_country(category);
   if (country == "en_US") return "";

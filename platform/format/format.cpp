@@ -267,7 +267,7 @@ const Section* pick(const Picture& picture, const Number& number, bool null) {
   return &picture.sections[0];
 }
 
-// Appends a number by its format. `general` appends the number when the format is [GENERAL] alone.
+// `general` appends the number when the format is [GENERAL] alone.
 template <class General>
 void format_number(std::u16string& text, const DisplayFormat& format, const Number& value, bool null, General general) {
   if (!format.picture) {

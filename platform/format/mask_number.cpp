@@ -292,7 +292,6 @@ class NumberMask : public EditMask {
   // another separator follow, else the point. A key that can't be shown, such as a digit behind the point of a mask
   // without places, changes nothing. It still counts for the meaning of the others.
   std::optional<Text> type_separator(const Number& before, OpenKeys open) const {
-    // All separators, and the digits behind each.
     const std::u16string keys = usual_characters(open.keys);
     std::u16string separators;
     std::vector<std::u16string> digits;
@@ -323,7 +322,7 @@ class NumberMask : public EditMask {
     if (last != first) groups = count - 1;
     else if (count > 1 || (own_group && full_until(1))) groups = count;
 
-    // Puts the digits where they belong. A lone separator of thousands without digits shows nothing yet.
+    // A lone separator of thousands without digits shows nothing yet.
     const bool is_lone_group = count == 1 && own_group;
     const bool is_undecided = is_lone_group && digits[0].empty();
     Number number = before;

@@ -234,7 +234,6 @@ class TextMask : public PlacesMask {
     return (c >= 0x05D0 && c < 0x2000) || (c >= 0x3041 && c < 0xD800);
   }
 
-  // Whether a character may stand in a place that the mask has marked with `kind`.
   static bool takes(char16_t kind, char16_t c) {
     const bool is_half_a_character = (c & 0xF800) == 0xD800;
     if (kind == u'@') return c >= u' ' && !is_half_a_character;
@@ -368,7 +367,7 @@ class DateMask : public PlacesMask {
     std::vector<std::u16string> names;  // for the values from `least` on, when it isn't typed as a number
   };
 
-  // Appends an item of the format. False when a mask of this type can't have it.
+  // False when a mask of this type can't have the item.
   bool add(const Item& item) {
     if (item.is == Is::text) {
       empty_ += item.text;
@@ -480,7 +479,6 @@ class DateMask : public PlacesMask {
     return *found;
   }
 
-  // Fills the places of a part: with a name, or with digits and zeros before them.
   static void write(std::u16string& shown, const Part& part, int value) {
     if (!part.names.empty()) {
       shown.replace(part.start, part.size, part.names[size_t(value - part.least)]);
@@ -492,7 +490,7 @@ class DateMask : public PlacesMask {
     }
   }
 
-  // The number that stands in a part; -1 when the part is vacant or its name is incomplete.
+  // -1 when the part is vacant or its name is incomplete.
   static int number_in(View shown, const Part& part) {
     const View text = shown.substr(part.start, part.size);
     if (!part.names.empty()) {

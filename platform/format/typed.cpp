@@ -387,7 +387,7 @@ class Moment {
     return true;
   }
 
-  // Puts together what has been read. False when there is no such moment, or no date where one is needed.
+  // False when there is no such moment, or no date where one is needed.
   bool value(DateTime& result, Typed kind, const std::optional<DateTime>& before) const {
     const bool has_date = year_ != missing || month_ != missing || before;  // a day alone needs its month from `before`
     if (kind != Typed::time && !has_date) return false;
@@ -524,7 +524,7 @@ class Moment {
   bool keeps_century_ = false;  // the format shows years with two digits
 };
 
-// The parts of a format for dates and times; none if the format is wrong.
+// None if the format is wrong.
 std::vector<Item> items_of(View format) {
   const auto compiled = compile_datetime_format(format);
   if (compiled && compiled->picture) return compiled->picture->sections[0].items;
