@@ -253,7 +253,7 @@ void SubPool::drop_run(PoolRun* run) noexcept {
   if (!is_kept) std::free(run);
 }
 
-// Resizes a block that can stay, or is large; null when another block is needed.
+// Null when another block is needed.
 void* SubPool::resize_block(void* address, size_t bytes) {
   PoolHeader* const block = static_cast<PoolHeader*>(address) - 1;
   const size_t room = capacity(block);
