@@ -45,7 +45,7 @@ LibraryStatus status_of(int code) {
   }
 }
 
-// Runs an action that may fail in the file system. Errors name the library.
+// Errors name the library.
 template <class Action>
 auto reporting(const std::string& path, Action action) {
   try {

@@ -24,7 +24,6 @@ namespace {
 
 using Functions = std::map<std::string, void*, std::less<>>;  // addresses by name
 
-// What is known of libraries in the whole process.
 struct State {
   std::mutex mutex;                                                  // guards all that follows
   std::map<std::u16string, std::weak_ptr<Module>, NameLess> loaded;  // by folder and name
