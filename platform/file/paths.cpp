@@ -14,7 +14,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// All names in a folder; nothing when it can't be read.
+// Nothing when the folder can't be read.
 std::optional<std::vector<fs::path>> names_in(const fs::path& folder) {
   std::error_code error;
   std::vector<fs::path> names;

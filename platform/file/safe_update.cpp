@@ -111,7 +111,7 @@ bool remove_left(const std::string& path) {
   return !error;
 }
 
-// Makes the folder. False while somebody has a draft of that name.
+// False while somebody has a draft of that name.
 bool make_draft(const std::string& path, const std::string& target) {
   while (::mkdir(path.c_str(), 0700) != 0) {
     if (errno != EEXIST) fail(errno, target);  // the error names the file, since its user knows nothing of the draft
