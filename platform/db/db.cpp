@@ -79,7 +79,7 @@ Driver open_driver(const std::string& name, std::u16string& message) {
   };
 }
 
-// The value without the quotes around it, if it has any. A doubled quote inside stands for one.
+// A doubled quote inside stands for one.
 std::u16string unquote(std::u16string_view value) {
   const bool begins_with_quote = !value.empty() && (value[0] == u'\'' || value[0] == u'"');
   if (!begins_with_quote || value.size() < 2 || value.back() != value[0]) return std::u16string(value);

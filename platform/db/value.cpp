@@ -30,7 +30,7 @@ bool in_range(int64_t value, Type type) {
   }
 }
 
-// The number without its fraction. False when 64 bits don't hold it.
+// False when 64 bits don't hold the number.
 bool whole_of(const Decimal& value, int64_t& result) {
   Decimal whole;
   if (!dec_truncate(whole, value, 0)) return false;
@@ -84,7 +84,7 @@ bool to_decimal(const Value& value, Decimal& result) {
   return false;
 }
 
-// Reads `count` digits from the place `at`; false when anything else stands there.
+// False when anything else stands there.
 bool read_digits(u16string_view text, size_t at, size_t count, int& result) {
   result = 0;
   for (size_t i = at; i < at + count; i++) {
@@ -144,8 +144,7 @@ DateKind kind_of(Type type) {
   return DateKind::datetime;
 }
 
-// Takes a date or time, or reads it from a text. The standard form is tried first, then the forms in which people
-// write, which mean the same in all countries here.
+// The standard form is tried first, then the forms in which people write, which mean the same in all countries here.
 bool read_moment(const Value& value, Type type, DateTime& result) {
   if (const auto* moment = get_if<DateTime>(&value)) {
     result = *moment;

@@ -12,7 +12,7 @@ namespace {
 const Server any_server{.make = make_connection<OdbcConnection>};  // a server without a class of its own
 const Server* const known_servers[] = {&postgres_server, &mariadb_server, &sqlite_server};
 
-// Adds KEY=VALUE to a connection text, with the value in braces when it needs them.
+// The value stands in braces when it needs them.
 void append_attribute(std::u16string& text, std::u16string_view key, std::u16string_view value) {
   if (value.empty()) return;
   if (!text.empty() && text.back() != u';') text += u';';

@@ -341,7 +341,6 @@ const Outcome& MariaDb::check_drop(const TableName& table) {
   return succeed();
 }
 
-// A view may change rows, too, since it can stand for any table.
 bool MariaDb::rewrites_rows(const TableName& table) {
   const StatementPtr found =
       about(u"select 1 from (select coalesce(?, database()) as place, ? as name) as wanted where "

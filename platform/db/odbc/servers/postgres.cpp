@@ -171,7 +171,6 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return succeed(int64_t(columns.size()));
   }
 
-  // A view may change rows, too, since it can stand for any table.
   bool rewrites_rows(const TableName& table) override {
     const std::u16string place = table_text(table);
     const Value value = std::u16string_view(place);

@@ -276,8 +276,7 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
   return answer;
 }
 
-// The server's answer to these types, which may be known from earlier. If the server can't guess the type at a marker,
-// `types` gets a type for this marker, and the server is asked again.
+// If the server can't guess the type at a marker, `types` gets a type for this marker, and the server is asked again.
 const ValueTypes::Answer& ValueTypes::find_answer(Statement& statement, Types& types, const Types& own) {
   while (true) {
     auto known = statement.answers.find(types);
