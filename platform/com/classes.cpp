@@ -28,7 +28,6 @@ namespace {
 constexpr std::u16string_view classes_root = u"HKEY_CLASSES_ROOT\\";
 constexpr int32_t usual_timeout = 300'000;  // milliseconds
 
-// A class or a running object that this thread offers.
 struct Offered {
   Offer kind;
   CLSID id;

@@ -76,7 +76,7 @@ void walk(auto& io, TLIBATTR& library) {
   io.table(library.cTypes, library.rgTypes);
 }
 
-// Appends the tables to `bytes`. A table whose pointer is null counts as empty, whatever its count says.
+// A table whose pointer is null counts as empty, whatever its count says.
 struct Writer {
   void plain(const auto&... values) { (bytes.append(reinterpret_cast<const char*>(&values), sizeof values), ...); }
   void text(const OLECHAR* given) {

@@ -119,7 +119,7 @@ bool has_sign(VARTYPE type) {
   }
 }
 
-// A number as a value of that type. Whole types round halves to the even number, and refuse what they have no room for.
+// Whole types round halves to the even number, and refuse what they have no room for.
 HRESULT number_as(long double number, VARTYPE type, Variant& to) {
   if (type == VT_BOOL) {
     to = Variant::boolean(number != 0);
@@ -199,7 +199,7 @@ bool change_to_date(std::u16string_view text, Variant& to) {
   return false;
 }
 
-// Makes a value of another type out of `v`, which isn't a reference (VT_BYREF). After a failure `to` may hold anything.
+// `v` isn't a reference (VT_BYREF). After a failure `to` may hold anything.
 HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
   if (v.vt == type || type == VT_VARIANT) return VariantCopyInd(&to, &v);
   // Anything can become empty, but only what is empty can become null.

@@ -26,7 +26,7 @@ OwnedMessage new_call(sd_bus* bus, const std::string& peer, const char* method, 
   return call;
 }
 
-// A call that waits for its answer. The bus's thread and the caller's thread share it.
+// The bus's thread and the caller's thread share it.
 struct Pending {
   Answer answer;
   Event done;

@@ -267,8 +267,7 @@ Answer invoke_for(const Request& r, IDispatch* object) {
   return answer;
 }
 
-// Carries out a peer's request for an object, on the object's thread. An empty answer tells the peer that the object
-// has gone.
+// An empty answer tells the peer that the object has gone.
 Answer answer_for_object(const Request& r) {
   const std::optional<Lent> loan = find_loan(r.values[0].whole, r.sender);
   if (!loan) return {};

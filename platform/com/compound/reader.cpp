@@ -72,7 +72,6 @@ class Reader {
   // In files with small sectors, only the lower half of the size counts: old writers leave any bits in the upper half.
   uint64_t size_of(const Entry& e) const { return header_.sector_shift == 9 ? uint32_t(e.size) : e.size; }
 
-  // The records that fill these sectors.
   template <class Record>
   std::vector<Record> table(const std::vector<uint32_t>& sectors) const {
     const size_t each = sector_size() / sizeof(Record);

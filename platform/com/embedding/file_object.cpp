@@ -165,7 +165,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
   }
 
  private:
-  // Writes the copy for other programs. If that fails, `copy_` is empty.
+  // If that fails, `copy_` is empty.
   void write_copy() try {
     if (folder_.empty()) {
       std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
@@ -180,12 +180,10 @@ class FileObject final : public BuiltIn, public IPersistFile {
   } catch (const std::system_error&) {
     copy_.clear();
   }
-  // When the copy was last written to.
   std::filesystem::file_time_type stamp() const {
     std::error_code missing;
     return std::filesystem::last_write_time(copy_, missing);
   }
-  // What a program has saved into the copy becomes the object's contents.
   void take_changes() {
     if (copy_.empty() || stamp() == written_) return;
     std::optional<std::string> bytes = read_whole_file(copy_);
