@@ -13,7 +13,7 @@ constexpr VersionRange versions{.file = "libxml2.so.", .oldest = 2, .latest = 40
 
 xmlFreeFunc* free_text;  // leads to the library's variable `xmlFree`, which has the function
 
-// Finds all functions in a version of the library; false when it lacks one.
+// False when the library lacks a function.
 bool bind(void* library, int /*version*/) {
   const auto find = [&](auto& function, const char* name) {
     function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(::dlsym(library, name));
