@@ -50,7 +50,7 @@ bool is_on_this_machine(const std::string& address) {
 
 bool is_number(std::string_view text) { return !text.empty() && text.find_first_not_of("0123456789") == text.npos; }
 
-// The text between two marks; empty when one of the marks is missing.
+// Empty when one of the marks is missing.
 std::string between(const std::string& text, std::string_view begin, std::string_view end) {
   const size_t mark = text.find(begin);
   if (mark == text.npos) return "";
@@ -235,7 +235,7 @@ bool Account::open_inbox(bool writable) {
   return std::from_chars(&answer[number], &answer[end], letters_).ec == std::errc();
 }
 
-// imap_->lines then has the letter's flags and time.
+// Afterwards, imap_->lines has the letter's flags and time.
 std::optional<std::string> Account::find(std::string_view id, bool writable) {
   if (!open_inbox(writable) || !id.starts_with(validity_ + '.')) return {};
   const std::string number(id.substr(validity_.size() + 1));
