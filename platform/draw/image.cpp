@@ -21,7 +21,7 @@ CairoSurface view_of(const Bitmap& bitmap) {
           cairo_surface_destroy};
 }
 
-// The colour of a pixel; the opposite of premultiplied().
+// The opposite of premultiplied().
 Color color_of(uint32_t pixel) {
   uint32_t alpha = pixel >> 24;
   if (!alpha) return transparent;

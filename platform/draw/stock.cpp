@@ -86,7 +86,6 @@ Bitmap empty_square(Size size) {
   return painted(size, /*side=*/16, [](Canvas& canvas) { canvas.ring({2, 2, 12, 12}, grey, 2); });
 }
 
-// Adds lines from point to point to the path.
 void trace_lines(cairo_t* cr, std::initializer_list<Point> points) {
   cairo_new_sub_path(cr);
   for (Point p : points) cairo_line_to(cr, p.x, p.y);

@@ -21,7 +21,6 @@ PangoAlignment alignment_of(Align align) {
   }
 }
 
-// Pixels in Pango's units.
 int to_units(int32_t pixels) { return std::clamp(pixels, -widest, widest) * PANGO_SCALE; }
 
 // The text as it is shown, in Pango's encoding.

@@ -132,8 +132,7 @@ struct GifReader {
     }
   }
 
-  // Makes a frame: the screen as the frames before have left it, with a patch of new pixels. What lies outside the
-  // screen is left out.
+  // What lies outside the screen is left out.
   void read_frame() {
     Rect patch{in.u16(), in.u16(), in.u16(), in.u16()};
     uint8_t flags = in.u8();
