@@ -19,7 +19,6 @@
 namespace kx::bus {
 namespace {
 
-// The connection with its thread, and the work that waits for that thread.
 class Connection {
  public:
   Connection() {
@@ -55,7 +54,6 @@ class Connection {
     return 0;
   }
 
-  // Takes all waiting work, in the order in which it was posted.
   std::vector<Work> take_work() {
     const std::lock_guard lock(mutex_);
     std::vector<Work> all;
@@ -81,7 +79,6 @@ class Connection {
     if (ready > 0 && files[1].revents) eventfd_read(wake_, &count);
   }
 
-  // The connection belongs to this thread alone, until it ends.
   void serve() {
     int progress = 0;  // 0: the connection had nothing to do; negative: it has ended
     while (progress >= 0) {

@@ -35,7 +35,6 @@ void set_error_texts(const ErrorTexts& texts) {
   CreateErrorInfo(&IID_IDispatch, texts.source.c_str(), texts.description.c_str(), last_error.out());
 }
 
-// The texts are taken away, so that a later failure without texts doesn't get the texts of this error.
 std::optional<ErrorTexts> take_error_texts() {
   const Ref<IErrorInfo> error = std::move(last_error);
   if (!error) return {};
@@ -74,7 +73,6 @@ HRESULT Members::GetIDsOfNames(const IID* reserved, const OLECHAR* const* wanted
   return all_known ? S_OK : DISP_E_UNKNOWNNAME;
 }
 
-// Checks a call from outside, and hands the arguments to the object in the order in which the caller wrote them.
 HRESULT Members::Invoke(DISPID id, const IID* reserved, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                         EXCEPINFO* exception, uint32_t*) {
   if (!given || (reserved && *reserved != IID_NULL)) return E_INVALIDARG;
@@ -82,7 +80,6 @@ HRESULT Members::Invoke(DISPID id, const IID* reserved, LCID, uint16_t flags, DI
   if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;  // a negative id becomes a large number here
   const bool puts = flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF);
   Call made{.put = puts, .arguments = {}, .given = *given, .exception = exception, .result = {}};
-  // An argument may be a reference to a value. The object gets the value itself.
   for (uint32_t i = 0; i < given->cArgs; ++i) made.arguments.push_back(plain(made.place(i)));
   const HRESULT outcome = call(id, made);
   if (result && SUCCEEDED(outcome)) *result = made.result.take();

@@ -28,7 +28,6 @@ namespace {
 constexpr std::u16string_view classes_root = u"HKEY_CLASSES_ROOT\\";
 constexpr int32_t usual_timeout = 300'000;  // milliseconds
 
-// A class or a running object that this thread offers.
 struct Offered {
   Offer kind;
   CLSID id;
@@ -121,7 +120,7 @@ HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
   const std::optional<std::u16string> command = class_value(class_key(id) + u"\\LocalServer32");
   if (!command) return REGDB_E_CLASSNOTREG;
   if (!others) return CO_E_SERVER_EXEC_FAILURE;
-  const auto has_failed = start_program(words_of(*command));  // becomes true if the program can't start or fails later
+  const auto has_failed = start_program(words_of(*command));
   const uint32_t start = tick_count();
   const uint32_t patience = std::min<uint32_t>(call_timeout(), 60'000);  // milliseconds
   while (result == MK_E_UNAVAILABLE) {
@@ -134,8 +133,8 @@ HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
 
 }  // namespace
 
-// Answers a flag, which becomes true when the program can't be started or ends with a failure. A separate thread waits
-// for the program's end. Without that, the system would keep an entry for the ended program as long as we run.
+// A separate thread waits for the program's end. Without that, the system would keep an entry for the ended program as
+// long as we run.
 std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words) {
   std::vector<char*> pointers;
   for (std::string& word : words) pointers.push_back(word.data());

@@ -9,7 +9,6 @@
 namespace kx::com {
 namespace {
 
-// The data of a recordset.
 struct Table {
   struct Column {
     std::u16string name;

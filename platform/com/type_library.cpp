@@ -76,7 +76,7 @@ void walk(auto& io, TLIBATTR& library) {
   io.table(library.cTypes, library.rgTypes);
 }
 
-// Appends the tables to `bytes`. A table whose pointer is null counts as empty, whatever its count says.
+// A table whose pointer is null counts as empty, whatever its count says.
 struct Writer {
   void plain(const auto&... values) { (bytes.append(reinterpret_cast<const char*>(&values), sizeof values), ...); }
   void text(const OLECHAR* given) {
@@ -154,7 +154,6 @@ bool is_sound(const TLIBATTR& library) {
   return true;
 }
 
-// A library that was read, with the memory of its tables.
 struct TypeLibrary final : Object<ITypeLib> {
   const TLIBATTR* GetLibAttr() override { return &tables; }
   HRESULT GetTypeInfo(uint32_t index, ITypeInfo** out) override;
@@ -168,7 +167,7 @@ struct TypeLibrary final : Object<ITypeLib> {
   std::vector<std::shared_ptr<void>> blocks;
 };
 
-// One type of a library. The library stays loaded as long as this object is held.
+// The library stays loaded as long as this object is held.
 class TypeInfo final : public Object<ITypeInfo> {
  public:
   TypeInfo(TypeLibrary* library, const TYPEATTR& type) : library_(library), type_(type) {}
@@ -281,7 +280,6 @@ Ref<ITypeLib> read_type_library(std::string_view bytes) {
   return library.get();
 }
 
-// Loads the library that the registry names for a class.
 HRESULT load_type_library_of(const CLSID& type, ITypeLib** out) {
   *out = nullptr;
   const std::u16string library = class_value(class_key(type) + u"\\TypeLib").value_or(u"");

@@ -69,7 +69,6 @@ HRESULT copy_array(const SAFEARRAY& from, VARTYPE type, Variant& to) {
   return S_OK;
 }
 
-// The number that a text stands for. Nothing when the text is no number.
 std::optional<long double> number_in(std::u16string_view text) {
   if (same_name(text, u"true")) return VARIANT_TRUE;  // -1
   if (same_name(text, u"false")) return 0;
@@ -84,7 +83,7 @@ std::optional<long double> number_in(std::u16string_view text) {
   return parse_double(text);
 }
 
-// What a value is worth as a number. A long double holds every whole number of 64 bits.
+// A long double holds every whole number of 64 bits.
 std::optional<long double> number_of(const VARIANT& v) {
   switch (v.vt) {
     case VT_EMPTY: return 0;
@@ -120,7 +119,7 @@ bool has_sign(VARTYPE type) {
   }
 }
 
-// A number as a value of that type. Whole types round halves to the even number, and refuse what they have no room for.
+// Whole types round halves to the even number, and refuse what they have no room for.
 HRESULT number_as(long double number, VARTYPE type, Variant& to) {
   if (type == VT_BOOL) {
     to = Variant::boolean(number != 0);
@@ -178,7 +177,7 @@ std::optional<std::u16string> text_for(const VARIANT& v) {
   return longlong_text(int64_t(*number));
 }
 
-// Asks an object for another interface. An object without that interface is refused as being of the wrong type.
+// An object without that interface is refused as being of the wrong type.
 HRESULT change_to_object(const VARIANT& v, VARTYPE type, Variant& to) {
   to = Variant::of_type(type);
   if (is_nothing(v)) return S_OK;
@@ -190,7 +189,6 @@ HRESULT change_to_object(const VARIANT& v, VARTYPE type, Variant& to) {
   return S_OK;
 }
 
-// Reads a date, a time or both. False when the text is none of these.
 bool change_to_date(std::u16string_view text, Variant& to) {
   for (const DateKind kind : {DateKind::datetime, DateKind::time}) {
     DateTime moment;
@@ -201,7 +199,7 @@ bool change_to_date(std::u16string_view text, Variant& to) {
   return false;
 }
 
-// Makes a value of another type out of `v`, which isn't a reference (VT_BYREF). After a failure `to` may hold anything.
+// `v` isn't a reference (VT_BYREF). After a failure `to` may hold anything.
 HRESULT change(const VARIANT& v, VARTYPE type, Variant& to) {
   if (v.vt == type || type == VT_VARIANT) return VariantCopyInd(&to, &v);
   // Anything can become empty, but only what is empty can become null.
@@ -271,7 +269,6 @@ size_t size_of(VARTYPE type) {
   return sizes[type];
 }
 
-// Follows a reference to the value itself.
 VARIANT plain(const VARIANT& given) {
   VARIANT v = given;
   for (int depth = 0; v.vt & VT_BYREF; ++depth) {
@@ -319,7 +316,7 @@ HRESULT set_element(SAFEARRAY& array, uint32_t place, Variant value) {
   return store(static_cast<char*>(array.pvData) + size_t(place) * array.cbElements, array.vt, std::move(value));
 }
 
-// An array of the values, which move into it. Empty when there is no memory for it.
+// Empty when there is no memory for it.
 Variant list_of(std::span<Variant> taken) {
   const SAFEARRAYBOUND bound{uint32_t(taken.size()), 0};
   Variant list(SafeArrayCreate(VT_VARIANT, 1, &bound));

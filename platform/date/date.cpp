@@ -53,7 +53,6 @@ int days_of(const DateTime& value) {
   return days_from_civil(value.year + 1900, std::min<int>(value.month, 11) + 1, std::max<int>(value.day, 1));
 }
 
-// The seconds since midnight; 0 for a missing time.
 int seconds_of(const DateTime& value) {
   if (!value.has_time()) return 0;
   return value.hour * 3600 + value.minute * 60 + value.second;
@@ -83,7 +82,6 @@ bool is_time(int hour, int minute, int second, int64_t microseconds) {
 
 }  // namespace
 
-// All parts are checked before any is set.
 bool datetime_set(DateTime& result, int year, int month, int day, int hour, int minute, int second, int microseconds) {
   result = {};
   if (!is_time(hour, minute, second, microseconds)) return false;

@@ -39,13 +39,11 @@ const DisplaySettings& english() {
   return settings;
 }
 
-// A part of a date or time, such as its day or its hours.
 struct Part {
   int value = 0;
   int digits = 0;  // as many as the text has, also zeros in front; 0 for the name of a month
 };
 
-// Reads a text from its beginning, part by part.
 struct Scanner {
   std::u16string_view text;
   DateOrder order;  // what a date such as 4/5/2027 means
@@ -60,7 +58,6 @@ struct Scanner {
   int second = 0;
   int microseconds = 0;
 
-  // The user's settings have the order of dates, and names of months and days that are known beside the English ones.
   // Texts that are kept must be read alike everywhere (`anybody`), so the user's settings don't count for them.
   const DisplaySettings& settings() const {
     if (order == DateOrder::anybody) return english();
@@ -94,7 +91,7 @@ struct Scanner {
     skip_blanks();
     return found;
   }
-  // Reads a number. False when there is no digit, or more than there may be.
+  // False when there is no digit, or more than there may be.
   bool number(Part& part, int most_digits) {
     part = {};
     for (; is_digit(peek()); ++at) {
@@ -235,7 +232,6 @@ bool Scanner::time() {
   return done() || take_am_or_pm();
 }
 
-// The rest of the text says which half of the day is meant.
 bool Scanner::take_am_or_pm() {
   const DisplaySettings& settings = this->settings();
   const std::u16string_view half = text.substr(at);

@@ -57,8 +57,7 @@ void tell_unknown_options(std::u16string_view dbparm) {
   }
 }
 
-// The driver of that name. Its library is opened for the first connection. If there is no such driver, `message` says
-// why.
+// If there is no such driver, `message` says why.
 Driver open_driver(const std::string& name, std::u16string& message) {
   std::lock_guard guard(driver_lock);
   const auto known = drivers.find(name);
@@ -80,7 +79,7 @@ Driver open_driver(const std::string& name, std::u16string& message) {
   };
 }
 
-// The value without the quotes around it, if it has any. A doubled quote inside stands for one.
+// A doubled quote inside stands for one.
 std::u16string unquote(std::u16string_view value) {
   const bool begins_with_quote = !value.empty() && (value[0] == u'\'' || value[0] == u'"');
   if (!begins_with_quote || value.size() < 2 || value.back() != value[0]) return std::u16string(value);
@@ -119,7 +118,6 @@ void Secret::wipe() {
   text_.clear();
 }
 
-// Files, users and passwords that differ in case are different ones.
 bool Settings::operator==(const Settings& other) const {
   if (!same_name(dbms, other.dbms) || !same_name(servername, other.servername)) return false;
   if (!same_name(lock, other.lock) || database != other.database || secured != other.secured) return false;
@@ -220,7 +218,7 @@ std::u16string Connection::literal(const Value& value) {
   return number;
 }
 
-// The first word of `dbms` names the driver. What follows, such as a version, is the driver's affair.
+// What follows the driver's name in `dbms`, such as a version, is the driver's affair.
 ConnectionPtr connect(const Settings& settings, Outcome& outcome) {
   outcome = {};
   std::u16string message;

@@ -302,8 +302,8 @@ class Connection {
   virtual const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) = 0;
   // The primary key, else a unique index; none when the table has neither.
   virtual const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) = 0;
-  // Whether a row may differ from what was written, since the table has triggers or calculates columns. Its defaults
-  // are told by `table_columns`.
+  // Whether a row may differ from what was written, since the table has triggers or calculates columns, or is a view,
+  // which can stand for any table. Its defaults are told by `table_columns`.
   virtual bool rewrites_rows(const TableName&) { return false; }
 
   // Statements that make and drop tables. A column's type stands in `type_name`, with its length and scale beside it

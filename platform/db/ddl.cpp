@@ -34,8 +34,6 @@ std::u16string Connection::create_table_text(const TableName& table, std::span<c
   return text + u")";
 }
 
-// The statement that gives a table its key, which gets the name `key_name`. Where a table that exists can't get a
-// primary key, a unique index does the same.
 std::u16string Connection::key_text(const TableName& table, std::u16string_view key_name,
                                     std::span<const std::u16string> columns) {
   std::u16string list;

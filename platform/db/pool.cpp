@@ -16,9 +16,8 @@ bool Pool::full() const {
   return entries_.size() >= maximum_;
 }
 
-// Finds or makes an entry for a caller who wants a connection. The answer is null when the pool is full and all its
-// connections are in use. `found` gets the free connection of the entry, if it has one, which may have been made with
-// other settings.
+// Null when the pool is full and all its connections are in use. `found` gets the free connection of the entry, if it
+// has one, which may have been made with other settings.
 Pool::Entry* Pool::reserve(const Settings& settings, ConnectionPtr& found) {
   auto entry = std::ranges::find_if(entries_, [&](Entry& e) { return e.free && e.settings == settings; });
   if (entry == entries_.end()) {

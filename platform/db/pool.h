@@ -9,7 +9,6 @@
 
 namespace kx::db {
 
-// The open connections of an application, both free and in use, with the settings of each.
 class Pool {
  public:
   // Free connections beyond the minimum are closed, and no more than the maximum are open at a time.

@@ -20,7 +20,6 @@ void put(std::string& bytes, const T& value) {
   bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
 }
 
-// Texts and blobs don't lie in the value itself, which only points to them.
 template <class T>
 constexpr bool is_borrowed = std::is_same_v<T, std::u16string_view> || std::is_same_v<T, Bytes>;
 
@@ -67,7 +66,7 @@ void KeptRows::spill() {
   latest_.clear();
 }
 
-// Reads the next bytes. They are all in the file or all in memory, since rows only move as a whole.
+// The bytes are all in the file or all in memory, since rows only move as a whole.
 bool KeptRows::read(void* to, size_t size) {
   const uint64_t at = next_;
   next_ += size;

@@ -53,13 +53,11 @@ bool is_plain(std::u16string_view name) {
   return std::ranges::all_of(name, is_plain_character);
 }
 
-// Finds the markers with whose values a division calculates. Servers drop the fraction when they divide whole numbers,
-// so there the decimal 7 has to be sent as 7.0.
+// For divided_markers (driver.h).
 class Divisions {
  public:
   explicit Divisions(const TokenList& tokens) : tokens_(tokens) {}
 
-  // For each marker of the statement, whether a division calculates with its value.
   std::vector<bool> markers() const {
     std::vector<bool> divided(tokens_.size());  // by token
     for (size_t i = 1; i < tokens_.size(); i++) {
@@ -325,7 +323,6 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
     if (!built.empty() && is_word_character(built.back())) built += u' ';
     const std::u16string written = literal(values[i]);
     built += written;
-    // The decimal 7 becomes 7.0 there, since databases drop the fraction when they divide whole numbers.
     const bool looks_whole = written.find_first_not_of(u" -0123456789") == written.npos;
     if (divided[i] && looks_whole && std::holds_alternative<Decimal>(values[i])) built += u".0";
     if (copied < text.size() && is_word_character(text[copied])) built += u' ';
@@ -334,8 +331,6 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   return built.append(text.substr(copied));
 }
 
-// Puts `condition` in place of "where current of NAME", or at the end if the statement has no "where". The answer is
-// empty if the statement has a condition of its own.
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax) {
   Tokens tokens(text, syntax);
   Token where;

@@ -1,4 +1,4 @@
-// Conversions between the types of values. A moment is a date, a time or both.
+// Conversions between the types of values.
 #include "platform/db/driver.h"
 
 #include <algorithm>
@@ -30,7 +30,7 @@ bool in_range(int64_t value, Type type) {
   }
 }
 
-// The number without its fraction. False when 64 bits don't hold it.
+// False when 64 bits don't hold the number.
 bool whole_of(const Decimal& value, int64_t& result) {
   Decimal whole;
   if (!dec_truncate(whole, value, 0)) return false;
@@ -40,7 +40,6 @@ bool whole_of(const Decimal& value, int64_t& result) {
   return true;
 }
 
-// Fractions are cut, not rounded.
 bool to_whole(const Value& value, int64_t& result) {
   if (auto* number = get_if<int64_t>(&value)) {
     result = *number;
@@ -85,7 +84,7 @@ bool to_decimal(const Value& value, Decimal& result) {
   return false;
 }
 
-// Reads `count` digits from the place `at`; false when anything else stands there.
+// False when anything else stands there.
 bool read_digits(u16string_view text, size_t at, size_t count, int& result) {
   result = 0;
   for (size_t i = at; i < at + count; i++) {
@@ -145,8 +144,7 @@ DateKind kind_of(Type type) {
   return DateKind::datetime;
 }
 
-// Takes a date or time, or reads it from a text. The standard form is tried first, then the forms in which people
-// write, which mean the same in all countries here.
+// The standard form is tried first, then the forms in which people write, which mean the same in all countries here.
 bool read_moment(const Value& value, Type type, DateTime& result) {
   if (const auto* moment = get_if<DateTime>(&value)) {
     result = *moment;
@@ -222,8 +220,7 @@ bool to_text(const Value& value, std::u16string& buffer, u16string_view& result)
   return false;
 }
 
-// Removes the small error that calculations with floating numbers leave in the last digits. 0.29 * 100 gives
-// 28.999999999999996, which has to become the whole number 29, not 28.
+// Removes the small error that calculations with floating numbers leave in the last digits.
 double without_error(double number) {
   const double whole = std::round(number);
   const double error = std::max(1e-8, std::fabs(number) * 5e-16);  // a double is exact to about 16 digits
@@ -319,7 +316,6 @@ size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
   };
   if (value.has_date()) {
     const DateTime date = datetime_normal(value);
-    // A DateTime counts years from 1900, and months from 0.
     put_digits(date.year + 1900, 4, u'-');
     put_digits(date.month + 1, 2, u'-');
     put_digits(date.day, 2, value.has_time() ? u' ' : u'\0');

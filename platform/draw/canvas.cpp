@@ -134,7 +134,6 @@ void fill_path(cairo_t* cr, const Fill& fill) {
   cairo_new_path(cr);
 }
 
-// Draws a rectangle whose corners have the radii `across` and `down`.
 void box(cairo_t* cr, Rect r, const Pen& pen, const Fill& fill, double across, double down) {
   if (r.empty()) return;
   // The pen stays inside, so a wide one covers all from both sides.

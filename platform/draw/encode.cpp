@@ -30,7 +30,7 @@ Buffer rgb_on_white(const Image& image) {
   return rgb;
 }
 
-// The file that gdk-pixbuf writes; empty when it has no writer for the type.
+// Empty when gdk-pixbuf has no writer for the type.
 Buffer by_pixbuf(const Buffer& rgb, Size size, const char* type) {
   GdkPixbuf* pixbuf = gdk_pixbuf_new_from_data(rgb.data(), GDK_COLORSPACE_RGB, /*has_alpha=*/false, /*bits=*/8,
                                                size.width, size.height, /*row_bytes=*/size.width * 3,

@@ -169,7 +169,7 @@ size_t hash_of(const Font& font) {
          font.italic;
 }
 
-// The measures of a font are kept, since forms ask for the same few fonts again and again.
+// Measures are kept, since forms ask for the same few fonts again and again.
 FontMetrics metrics(const Font& font) {
   thread_local std::unordered_map<Font, FontMetrics, decltype(&hash_of)> known(/*buckets=*/16, hash_of);
   const auto found = known.find(font);

@@ -27,7 +27,7 @@ struct Rect {
   int32_t width = 0;
   int32_t height = 0;
 
-  constexpr int32_t right() const { return x + width; }  // the first column outside
+  constexpr int32_t right() const { return x + width; }
   constexpr int32_t bottom() const { return y + height; }
   constexpr Point origin() const { return {x, y}; }
   constexpr Size size() const { return {width, height}; }

@@ -21,7 +21,7 @@ CairoSurface view_of(const Bitmap& bitmap) {
           cairo_surface_destroy};
 }
 
-// The colour of a pixel; the opposite of premultiplied().
+// The opposite of premultiplied().
 Color color_of(uint32_t pixel) {
   uint32_t alpha = pixel >> 24;
   if (!alpha) return transparent;
@@ -185,7 +185,6 @@ ImageRef Image::cut_out(Color ground) const {
   return std::make_shared<Image>(std::move(copy));
 }
 
-// Pixels that have exactly one of the colours get the other one.
 ImageRef Image::recolored(std::span<const std::pair<Color, Color>> from_to) const {
   // What is drawn for each size has smoothed edges, and so no exact colours to look for.
   if (pixels_->render) return scalable_image(size(), pixels_->render);

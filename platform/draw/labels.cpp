@@ -8,7 +8,6 @@
 namespace kx::draw {
 namespace {
 
-// All that decides how a label is laid out.
 struct Key {
   std::u16string text;
   Font font;

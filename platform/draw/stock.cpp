@@ -1,5 +1,5 @@
-// Stock pictures are those that applications name with a "!", such as "Save!". They are icons of the installed Breeze
-// theme, drawn from SVG when they are first shown in a size. A few are painted here.
+// The stock pictures are icons of the installed Breeze theme, drawn from SVG when they are first shown in a size. A few
+// are painted here.
 #include "platform/draw/stock.h"
 
 #include <glib.h>
@@ -47,8 +47,7 @@ struct Table {
   std::map<std::u16string, std::string_view, NameLess> meanings;
 };
 
-// The table of one of the texts in stock_names.h. It is never destroyed: other threads may still draw while the process
-// ends.
+// Never destroyed: other threads may still draw while the process ends.
 template <const std::string_view& text>
 const Table& table() {
   static const Table* made = new Table(text);
@@ -87,7 +86,6 @@ Bitmap empty_square(Size size) {
   return painted(size, /*side=*/16, [](Canvas& canvas) { canvas.ring({2, 2, 12, 12}, grey, 2); });
 }
 
-// Adds lines from point to point to the path.
 void trace_lines(cairo_t* cr, std::initializer_list<Point> points) {
   cairo_new_sub_path(cr);
   for (Point p : points) cairo_line_to(cr, p.x, p.y);
@@ -176,7 +174,7 @@ ImageRef shared_icon(std::string_view icon, int32_t side) {
 
 }  // namespace
 
-// Whether this thread paints on a dark ground. The toolkit says so whenever its colours change.
+// The toolkit sets this whenever its colours change.
 static thread_local bool dark_ground = false;
 void use_dark_ground(bool on) { dark_ground = on; }
 bool on_dark_ground() { return dark_ground; }

@@ -21,7 +21,6 @@ PangoAlignment alignment_of(Align align) {
   }
 }
 
-// Pixels in Pango's units.
 int to_units(int32_t pixels) { return std::clamp(pixels, -widest, widest) * PANGO_SCALE; }
 
 // The text as it is shown, in Pango's encoding.
@@ -121,7 +120,6 @@ class Attributes {
       add(pango_attr_underline_new(font.underline ? PANGO_UNDERLINE_SINGLE : PANGO_UNDERLINE_NONE));
     if (font.strikeout != around.strikeout) add(pango_attr_strikethrough_new(font.strikeout));
   }
-  // The run's font and colours, for the range that `over` has named.
   void add_run(const TextRun& run, const Font& base, bool for_paper) {
     add(pango_attr_font_desc_new(describe(run.font, for_paper).get()));
     add_lines(run.font, base);
@@ -129,7 +127,7 @@ class Attributes {
       add(pango_attr_foreground_new(wide(run.color.red), wide(run.color.green), wide(run.color.blue)));
     if (run.back.alpha) add(pango_attr_background_new(wide(run.back.red), wide(run.back.green), wide(run.back.blue)));
     if (run.rise) add(pango_attr_rise_new(to_units(run.rise)));
-    const bool has_boxes = run.object != Size{};  // each character is an empty box, which the caller fills
+    const bool has_boxes = run.object != Size{};
     if (!has_boxes) return;
     const int width = to_units(run.object.width);
     const int height = to_units(run.object.height);
@@ -396,12 +394,10 @@ std::vector<Rect> TextLayout::covering(size_t start, size_t end) const {
   return found;
 }
 
-// Set by a test that wants to hear which texts are drawn.
 static thread_local const TextWitness* witness = nullptr;
 TextWitness::TextWitness(std::function<void(std::string_view, Rect)> hear) : hear(std::move(hear)) { witness = this; }
 TextWitness::~TextWitness() { witness = nullptr; }
 
-// Draws one line, and tells the witness of it.
 void Canvas::text_line(const TextLayout& layout, size_t line, Point at, Color color) {
   if (line >= layout.lines().size()) return;
   const TextLayout::Shaped::Placed& placed = layout.shaped_->placed[line];

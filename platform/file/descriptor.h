@@ -9,7 +9,7 @@
 
 namespace kx {
 
-// An open file of the system, which is closed with the object and gives up its locks.
+// The file is closed with the object, and gives up its locks.
 class FileDescriptor {
  public:
   explicit FileDescriptor(int fd = -1) : fd_(fd) {}

@@ -14,7 +14,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// All names in a folder; nothing when it can't be read.
+// Nothing when the folder can't be read.
 std::optional<std::vector<fs::path>> names_in(const fs::path& folder) {
   std::error_code error;
   std::vector<fs::path> names;
@@ -32,7 +32,6 @@ fs::path existing_name(const fs::path& folder, const fs::path& name) {
   std::error_code error;
   if (fs::exists(folder / name, error)) return name;
   const std::u16string wanted = to_utf16(name.native());
-  // The folder can be read even if the process has no file descriptor left.
   const auto names = despite_shortage([&] { return names_in(folder.empty() ? "." : folder); });
   if (!names) return name;
   for (const fs::path& other : *names) {
@@ -43,7 +42,6 @@ fs::path existing_name(const fs::path& folder, const fs::path& name) {
 
 }  // namespace
 
-// Applications may come from systems with drives, backslashes and names without regard to case. The drive is dropped.
 // Folders are only searched for a name that isn't there as it is written.
 std::string native_path(std::u16string_view path) {
   if (path.size() > 1 && path[1] == u':') {

@@ -67,7 +67,6 @@ FileDescriptor open_locked(const std::string& path, int flags) {
   }
 }
 
-// Copies in pieces of a megabyte, however long the file is.
 void copy_start(int from, int to, uint64_t length) {
   constexpr uint64_t megabyte = 1 << 20;
   std::vector<std::byte> buffer(size_t(std::min(length, megabyte)));
@@ -112,7 +111,7 @@ bool remove_left(const std::string& path) {
   return !error;
 }
 
-// Makes the folder. False while somebody has a draft of that name.
+// False while somebody has a draft of that name.
 bool make_draft(const std::string& path, const std::string& target) {
   while (::mkdir(path.c_str(), 0700) != 0) {
     if (errno != EEXIST) fail(errno, target);  // the error names the file, since its user knows nothing of the draft
@@ -147,7 +146,6 @@ FileDescriptor new_draft(const std::string& target, std::string& path) {
 
 // ---- Files that can only be overwritten (in_place.h)
 
-// Whether a new version can take the file's name, or has to be copied into the file.
 bool is_replaceable(const std::string& path) {
   const std::string file = real_path(path);
   const std::string folder = folder_of(file);

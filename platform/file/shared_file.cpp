@@ -72,7 +72,7 @@ bool agree(int fd, const FileUse& use) {
   return true;
 }
 
-// Whether somebody has the file open; true also when that can't be found out just now.
+// True also when that can't be found out just now.
 bool in_use(const std::string& path) {
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
   if (!file) return is_shortage(errno);  // of file descriptors

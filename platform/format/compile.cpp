@@ -9,7 +9,7 @@ namespace kx {
 namespace {
 
 using Picture = DisplayFormat::Picture;
-using Is = Picture::Is;  // what an item of the picture is
+using Is = Picture::Is;
 using FormatKind = Picture::Kind;
 
 // Reads a format into the sections of a picture: read() takes its characters, finish() what follows from all of them.
@@ -40,7 +40,6 @@ class Compiler {
         add_text(format.substr(at + 1, 1));
         at += 2;
       } else if (c == u';') {
-        // Numbers have positive;negative;zero;null, all others value;null.
         const size_t most = kind_ == FormatKind::number ? 4 : 2;
         if (picture_.sections.size() == most) return false;
         picture_.sections.emplace_back();
@@ -57,7 +56,8 @@ class Compiler {
     return true;
   }
 
-  // Reads the symbol, such as "yyyy", with which the text begins. Answers how many characters it has; 0: there is none.
+  // Reads the symbol, such as "yyyy", with which the text begins; so do the functions for each kind of format. Answers
+  // how many characters the symbol has; 0: there is none.
   size_t read_symbol(std::u16string_view text) {
     if (is_for_null_date()) return 0;
     switch (kind_) {
@@ -67,7 +67,7 @@ class Compiler {
     }
   }
 
-  // Notes what follows from all items of a section together. False when they don't fit together.
+  // False when the items of a section don't fit together.
   bool finish() {
     for (Picture::Section& section : picture_.sections) {
       // A colour alone, as in "[red]", shows the value as it stands.
@@ -134,9 +134,6 @@ class Compiler {
     if (money.sections[0].grouped) picture_.sections.back().grouped = true;
     return true;
   }
-
-  // The functions from here to read_date_symbol() read one symbol of the format, and answer how many characters it has;
-  // 0 for characters without a meaning.
 
   size_t read_text_symbol(char16_t c) {
     if (c != u'@') return 0;
@@ -231,7 +228,7 @@ class Compiler {
     return true;
   }
 
-  // An m after the hours or before the seconds is the minute. Also notes what months and hours depend on.
+  // An m after the hours or before the seconds is the minute.
   static void finish_datetime(Picture::Section& section) {
     const auto may_be_minute = [](const Picture::Item& item) { return item.is == Is::month && item.count <= 2; };
     Picture::Item* before = nullptr;
@@ -244,7 +241,6 @@ class Compiler {
       before = &item;
     }
 
-    // Some languages have another form of a month's name when a day stands beside it.
     const auto is_day = [](const Picture::Item& item) { return item.is == Is::day && item.count <= 2; };
     const bool with_day = std::ranges::any_of(section.items, is_day);
     for (Picture::Item& item : section.items)
@@ -264,7 +260,6 @@ struct Remembered {
   DisplayFormat format;
 };
 
-// Gives a format that the thread has compiled lately, or compiles it.
 std::optional<DisplayFormat> compile(std::u16string_view text, FormatKind kind) {
   if (text.empty()) text = u"[GENERAL]";
   const bool is_general = text[0] == u'[' && same_name(text, u"[general]");

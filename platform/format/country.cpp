@@ -1,6 +1,5 @@
-// Turns what ICU knows of a country into our formats. A country is written with its language, such as "de_DE".
-// The text is empty when the user's settings name no country. KX_ICU(name) is the function `name` of ICU, which is
-// loaded only when such a function is first called.
+// Turns what ICU knows of a country into our formats. A country is written with its language, such as "de_DE". The text
+// is empty when the user's settings name no country.
 #include "platform/format/country.h"
 #include <unicode/ucal.h>
 #include <unicode/udat.h>
@@ -48,7 +47,6 @@ struct CloseDates {
   void operator()(UDateFormat* dates) const { KX_ICU(udat_close)(dates); }
 };
 
-// What ICU knows of a country's dates, in one of its styles.
 class Dates {
  public:
   Dates(const std::string& locale, UDateFormatStyle style) {
@@ -160,7 +158,6 @@ std::u16string long_format(std::u16string_view pattern) {
   return format;
 }
 
-// The formats of dates, and all names of months and days.
 void read_dates(DisplaySettings& settings, const std::string& locale) {
   const Dates in_short(locale, UDAT_SHORT);
   const Dates in_full(locale, UDAT_FULL);
@@ -197,7 +194,6 @@ struct CloseNumbers {
   void operator()(UNumberFormat* numbers) const { KX_ICU(unum_close)(numbers); }
 };
 
-// What ICU knows of a country's numbers, in one of its styles.
 class Numbers {
  public:
   Numbers(const std::string& locale, UNumberFormatStyle style) {
@@ -247,7 +243,6 @@ void read_money(DisplaySettings& settings, const std::string& locale) {
   }
 }
 
-// Empty for America, whose formats DisplaySettings has anyway.
 std::string country_of(const char* category) {
   const std::string country = user_country(category);
   if (country == "en_US") return "";

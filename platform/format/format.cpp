@@ -26,7 +26,7 @@ struct Number {
     const bool is_known = index >= 0 && index < count;
     return is_known ? digits[index] : '0';
   }
-  // Takes the digits of a number. `places` of them stand behind the point.
+  // `places` of the digits stand behind the point.
   void set(const char* begin, const char* end, int places) {
     while (begin != end && *begin == '0') ++begin;
     count = int(end - begin);
@@ -34,7 +34,6 @@ struct Number {
     std::copy(begin, end, digits);
     trim();
   }
-  // Drops the zeros at the end. A number that is 0 loses its sign.
   void trim() {
     while (count > 0 && digits[count - 1] == '0') --count;
     if (count == 0) {
@@ -87,7 +86,6 @@ Number number_of(const Decimal& value) {
   return number;
 }
 
-// A double has 15 digits that count.
 Number number_of(double value) {
   // Numbers with two places are common, as prices are, and quicker to read as whole hundredths.
   const double hundreds = std::nearbyint(value * 100);
@@ -113,7 +111,6 @@ void append_digits(std::u16string& text, const char* begin, const char* end) {
   std::copy(begin, end, text.begin() + ptrdiff_t(size));
 }
 
-// A whole number with at least so many digits.
 void append_number(std::u16string& text, uint64_t value, size_t fewest) {
   char16_t digits[20];
   char16_t* const end = std::end(digits);
@@ -149,9 +146,7 @@ void append_general(std::u16string& text, const Number& number, std::u16string_v
   for (int place = -1; place >= number.point - number.count; --place) text += char16_t(number.digit(place));
 }
 
-// Writes a number item by item. The format's section says how many places for digits it has before the point (`whole`)
-// and behind it (`fraction`), and how many digits it shows there at least. The first place also takes the digits that
-// have no place of their own.
+// Writes a number item by item. The first place also takes the digits that have no place of their own.
 class NumberWriter {
  public:
   NumberWriter(std::u16string& text, const Section& section, const Number& number, int exponent)
@@ -191,7 +186,6 @@ class NumberWriter {
       ++fraction_places_;
       return;
     }
-    // If there are more digits than places, the first place takes all that are too many.
     const bool is_first = places_left_ == section_.whole;
     const int from = is_first ? whole_digits_ : std::min(whole_digits_, places_left_);
     --places_left_;
@@ -233,7 +227,6 @@ void write_digits(std::u16string& text, const Section& section, const Number& nu
   text.append(room, to);
 }
 
-// Whether write_digits can write this number.
 bool can_write_digits(const Section& section, const Number& number, const DisplaySettings& settings) {
   constexpr int most_digits = 20;  // on each side of the point
   if (!section.only_digits || section.fraction > most_digits) return false;
@@ -274,7 +267,7 @@ const Section* pick(const Picture& picture, const Number& number, bool null) {
   return &picture.sections[0];
 }
 
-// Appends a number by its format. `general` appends the number when the format is [GENERAL] alone.
+// `general` appends the number when the format is [GENERAL] alone.
 template <class General>
 void format_number(std::u16string& text, const DisplayFormat& format, const Number& value, bool null, General general) {
   if (!format.picture) {
@@ -310,8 +303,6 @@ void format_number(std::u16string& text, const DisplayFormat& format, const Numb
   }
 }
 
-// Appends one item of a date or time. With `half_days` the hours are those of a clock's face. A DateTime counts months
-// from 0 and years from 1900.
 void write_part(std::u16string& text, const Picture::Item& item, const DateTime& value, bool half_days) {
   const DisplaySettings& settings = display_settings();
   const size_t digits = std::min<size_t>(item.count, 2);
@@ -418,7 +409,6 @@ void format_string(std::u16string& text, const DisplayFormat& format, std::u16st
   const auto& sections = format.picture->sections;
   if (null && sections.size() < 2) return;
 
-  // Each place takes a character, and the last one all that remain.
   const auto& items = sections[null ? 1 : 0].items;
   const auto is_place = [](const Picture::Item& item) { return item.is == Is::character; };
   auto places = std::ranges::count_if(items, is_place);

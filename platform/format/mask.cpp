@@ -10,7 +10,7 @@
 namespace kx {
 namespace {
 
-using masks::View;  // std::u16string_view
+using masks::View;
 
 // No mask: a text in which anything may be typed anywhere.
 class AnyText : public EditMask {
@@ -40,7 +40,6 @@ class AnyText : public EditMask {
   Text spin(View shown, size_t caret, int, const Spin&) const override { return {std::u16string(shown), caret}; }
 };
 
-// Offers a list of labels, each of which stands for a value.
 class CodeTable : public EditMask {
  public:
   struct Entry {
@@ -92,7 +91,6 @@ class CodeTable : public EditMask {
 
  private:
   int count() const { return int(entries_.size()); }
-  // The number of an entry, or -1.
   int index_of(View label) const {
     const auto entry = std::ranges::find(entries_, label, &Entry::label);
     if (entry == entries_.end()) return -1;
@@ -121,15 +119,12 @@ std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
   return nullptr;
 }
 
-// Keys such as "1." can still mean different things, and are kept as `open`. With the next key, all of them are typed
-// again, into the text as it was before them.
 std::optional<EditMask::Text> EditMask::type_on(const Text& now, char16_t key) const {
   if (!now.open) return type(now.shown, now.caret, now.caret, {&key, 1});
   return type(now.open->shown, now.open->start, now.open->end, now.open->keys + key);
 }
 
-// Reads entries such as "1=low;2=high". An entry without a label shows its value. Blanks around the parts don't count,
-// and empty entries are left out.
+// Blanks around the parts don't count, and empty entries are left out.
 std::shared_ptr<const EditMask> EditMask::code_table(View text) {
   std::vector<CodeTable::Entry> entries;
   while (!text.empty()) {

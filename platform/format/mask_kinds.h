@@ -16,7 +16,6 @@ inline View trimmed(View text) {
   return kx::trimmed(text, blanks);
 }
 
-// What stands before and behind the first separator.
 inline std::pair<View, View> split(View text, char16_t separator) {
   const size_t at = text.find(separator);
   if (at == View::npos) return {text, View()};

@@ -18,7 +18,6 @@ constexpr size_t most_digits = 28;                         // what a decimal hol
 // thousands, units and zeros are always where the mask wants them.
 class NumberMask : public EditMask {
  public:
-  // Compiles the mask. False when it is wrong.
   bool read(View mask) {
     const std::optional<DisplayFormat> format = compile_number_format(mask);
     if (!format) return false;
@@ -77,7 +76,6 @@ class NumberMask : public EditMask {
     return dec_to_string(*number);
   }
 
-  // The shown text is read as a number, into which the keys are typed one by one.
   std::optional<Text> type(View shown, size_t start, size_t end, View keys) const override {
     const bool replaces_all = is_all(shown, start, end);
     if (keys.empty() && replaces_all) return Text{};
@@ -91,9 +89,9 @@ class NumberMask : public EditMask {
       return type(shown, start, end, known);
     }
 
-    // Mostly `keys` is a single key. But what a separator means depends on the keys that follow. So when the next key
-    // comes, the edit passes the separator once more, with all that was typed behind it and the new key at the end
-    // (OpenKeys in mask.h). If the new key is no digit or separator, the others are typed first, and then the new key.
+    // Mostly `keys` is a single key. After a separator they are open keys (mask.h): the separator and all that was
+    // typed behind it. If the new key at the end is no digit or separator, the others are typed first, and then the new
+    // key.
     const std::u16string typed = usual_characters(keys);  // 0 to 9 for the digits of all scripts, and one kind of dash
     const auto may_be_open = [&](char16_t key) { return is_digit(key) || separates(key); };
     if (typed.size() > 1 && !may_be_open(typed.back())) {
@@ -294,7 +292,6 @@ class NumberMask : public EditMask {
   // another separator follow, else the point. A key that can't be shown, such as a digit behind the point of a mask
   // without places, changes nothing. It still counts for the meaning of the others.
   std::optional<Text> type_separator(const Number& before, OpenKeys open) const {
-    // All separators, and the digits behind each.
     const std::u16string keys = usual_characters(open.keys);
     std::u16string separators;
     std::vector<std::u16string> digits;
@@ -325,7 +322,7 @@ class NumberMask : public EditMask {
     if (last != first) groups = count - 1;
     else if (count > 1 || (own_group && full_until(1))) groups = count;
 
-    // Puts the digits where they belong. A lone separator of thousands without digits shows nothing yet.
+    // A lone separator of thousands without digits shows nothing yet.
     const bool is_lone_group = count == 1 && own_group;
     const bool is_undecided = is_lone_group && digits[0].empty();
     Number number = before;
@@ -357,7 +354,6 @@ class NumberMask : public EditMask {
     return text;
   }
 
-  // Pastes a number in place of all that was there.
   std::optional<Text> paste_all(View text) const {
     const std::optional<Decimal> value = read_entry(text);
     if (!value) return std::nullopt;
@@ -372,7 +368,6 @@ class NumberMask : public EditMask {
     return pasted;
   }
 
-  // Reads a value as people write it.
   std::optional<Decimal> read_entry(View text) const {
     const std::optional<std::u16string> plain = read_typed(text, format_, Typed::number);
     Decimal value;

@@ -111,7 +111,7 @@ class PlacesMask : public EditMask {
     return true;
   }
 
-  std::u16string empty_;  // what is shown when nothing is entered
+  std::u16string empty_;
 
  private:
   bool fits(Text text, char16_t c) const { return text.caret < empty_.size() && put(text, c); }
@@ -120,7 +120,6 @@ class PlacesMask : public EditMask {
 // A mask for texts, such as "(###) ###-####".
 class TextMask : public PlacesMask {
  public:
-  // Compiles the mask. False when it is wrong.
   bool read(View mask) {
     for (size_t at = 0; at < mask.size(); ++at) {
       const char16_t c = mask[at];
@@ -235,7 +234,6 @@ class TextMask : public PlacesMask {
     return (c >= 0x05D0 && c < 0x2000) || (c >= 0x3041 && c < 0xD800);
   }
 
-  // Whether a character may stand in a place that the mask has marked with `kind`.
   static bool takes(char16_t kind, char16_t c) {
     const bool is_half_a_character = (c & 0xF800) == 0xD800;
     if (kind == u'@') return c >= u' ' && !is_half_a_character;
@@ -256,13 +254,11 @@ class TextMask : public PlacesMask {
   std::u16string kinds_;  // the mask's character for each place
 };
 
-// A mask for dates, times or both.
 class DateMask : public PlacesMask {
  public:
   explicit DateMask(MaskType type) : type_(type) {}
   bool takes_words() const override { return false; }
 
-  // Compiles the mask. False when it is wrong.
   bool read(View mask) {
     if (mask.empty()) mask = by_type<View>(u"[date]", u"[time]", u"[date] [time]");
     const std::optional<DisplayFormat> format = compile_datetime_format(mask);
@@ -296,7 +292,6 @@ class DateMask : public PlacesMask {
     if (text == empty_) return u"";
     DateTime v;
     if (!read(text, v, before)) return std::nullopt;
-    // A DateTime counts years from 1900 and months from 0.
     const std::u16string date = format_text(u"%04d-%02d-%02d", v.year + 1900, v.month + 1, v.day);
     const std::u16string time = format_text(u"%02d:%02d:%02d.%06d", v.hour, v.minute, v.second, v.microseconds);
     return by_type(date, time, date + u' ' + time);
@@ -372,7 +367,7 @@ class DateMask : public PlacesMask {
     std::vector<std::u16string> names;  // for the values from `least` on, when it isn't typed as a number
   };
 
-  // Appends an item of the format. False when a mask of this type can't have it.
+  // False when a mask of this type can't have the item.
   bool add(const Item& item) {
     if (item.is == Is::text) {
       empty_ += item.text;
@@ -391,7 +386,6 @@ class DateMask : public PlacesMask {
     return true;
   }
 
-  // A part that is typed as a number, with its range.
   Part part_for(const Item& item) const {
     Part part{item.is};
     switch (item.is) {
@@ -442,7 +436,7 @@ class DateMask : public PlacesMask {
   }
 
   static bool is_of_date(const Part& part) { return DisplayFormat::Picture::is_of_date(part.is); }
-  // point_key is the decimal key of the keypad. It ends a part whatever separator the mask has.
+  // point_key ends a part whatever separator the mask has.
   static bool separates(char16_t c) { return View(u"/-.,:").find(c) != View::npos || c == point_key; }
   // Whether AM or PM follows the part.
   bool is_before_half(const Part& part) const { return &part != &parts_.back() && (&part + 1)->is == Is::half; }
@@ -485,7 +479,6 @@ class DateMask : public PlacesMask {
     return *found;
   }
 
-  // Fills the places of a part: with a name, or with digits and zeros before them.
   static void write(std::u16string& shown, const Part& part, int value) {
     if (!part.names.empty()) {
       shown.replace(part.start, part.size, part.names[size_t(value - part.least)]);
@@ -497,7 +490,7 @@ class DateMask : public PlacesMask {
     }
   }
 
-  // The number that stands in a part; -1 when the part is vacant or its name is incomplete.
+  // -1 when the part is vacant or its name is incomplete.
   static int number_in(View shown, const Part& part) {
     const View text = shown.substr(part.start, part.size);
     if (!part.names.empty()) {
@@ -613,7 +606,6 @@ class DateMask : public PlacesMask {
   // With AM and PM, midnight and noon are 12.
   static int hour_on_clock(int hour) { return hour % 12 == 0 ? 12 : hour % 12; }
 
-  // A value as the mask shows it.
   std::u16string written(const DateTime& given) const {
     const DateTime value = datetime_normal(given);
     std::u16string shown = empty_;
@@ -632,7 +624,6 @@ class DateMask : public PlacesMask {
     return shown;
   }
 
-  // The one of three things that belongs to the mask's type.
   template <class T>
   T by_type(const T& date, const T& time, const T& datetime) const {
     if (type_ == MaskType::date) return date;

@@ -9,7 +9,6 @@
 namespace kx {
 
 struct DisplayFormat::Picture {
-  // What a format is for, which decides what its characters mean.
   enum class Kind { number = 1, datetime = 2, string = 3 };
   // clang-format off
   enum class Is : uint8_t {

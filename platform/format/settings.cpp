@@ -14,7 +14,6 @@ namespace {
 // Null as long as the settings with which the program has begun are in use.
 std::atomic<const DisplaySettings*> settings_in_use;
 
-// The settings of the country, unless the settings file has others.
 DisplaySettings read_settings() {
   DisplaySettings result = country_settings();
   const struct Setting {

@@ -19,8 +19,6 @@ namespace kx {
 namespace {
 
 using View = std::u16string_view;
-// A picture is a format after it has been compiled. It has a section for each group of values, such as the negative
-// ones, and a section has an item for each thing that it shows.
 using Picture = DisplayFormat::Picture;
 using Section = Picture::Section;
 using Item = Picture::Item;
@@ -117,7 +115,6 @@ struct Surroundings {
   std::u16string between;
   std::u16string behind;
   bool has_digits = false;
-  // Collects the characters from the items of the section.
   explicit Surroundings(const Section& section) {
     for (const Item& item : section.items) {
       if (item.is != Is::text && item.is != Is::percent) {
@@ -153,7 +150,7 @@ struct Surroundings {
 
 bool begins_with_sign(View text) { return text.starts_with(u'-') || text.starts_with(u'+'); }
 
-// Takes a plus or minus off the front. Without such a sign the answer is false, and nothing has changed.
+// False, and nothing changed, without such a sign.
 bool take_sign(View& text, bool& negative) {
   if (!begins_with_sign(text)) return false;
   negative = text[0] == u'-';
@@ -334,8 +331,7 @@ size_t most_digits(Is part) {
   return 2;
 }
 
-// How many digits the format shows of a part that is a number. A year has two or four digits. Any other part has as
-// many digits as the format has letters for it, but at most two unless it is a fraction.
+// How many digits the format shows of a part that is a number.
 size_t shown_digits(const Item& item) {
   if (item.is == Is::fraction) return item.count;
   if (item.is == Is::year) return item.count > 2 ? 4 : 2;
@@ -347,7 +343,7 @@ class Moment {
  public:
   explicit Moment(View text) : text_(text) {}
 
-  // Reads the items of a format one after the other. False when the text doesn't follow them.
+  // False when the text doesn't follow the items.
   bool read(std::span<const Item> items) {
     for (size_t i = 0; i < items.size(); ++i) {
       const Item& item = items[i];
@@ -361,7 +357,6 @@ class Moment {
     }
     return true;
   }
-  // Whether nothing is left to read.
   bool done() {
     skip_blanks();
     return at_ == text_.size();
@@ -392,7 +387,7 @@ class Moment {
     return true;
   }
 
-  // Puts together what has been read. False when there is no such moment, or no date where one is needed.
+  // False when there is no such moment, or no date where one is needed.
   bool value(DateTime& result, Typed kind, const std::optional<DateTime>& before) const {
     const bool has_date = year_ != missing || month_ != missing || before;  // a day alone needs its month from `before`
     if (kind != Typed::time && !has_date) return false;
@@ -429,7 +424,7 @@ class Moment {
     return true;
   }
 
-  // Reads one part of the moment, as a name or in digits. `is_joined`: digits of another part follow directly.
+  // `is_joined`: digits of another part follow directly.
   bool part(const Item& item, bool is_joined) {
     static const DisplaySettings english;  // settings without a country are English
     skip_blanks();
@@ -444,7 +439,6 @@ class Moment {
     return number(item, is_joined);
   }
 
-  // Reads a part that is written in digits.
   bool number(const Item& item, bool is_joined) {
     const size_t shown = shown_digits(item);
     const size_t most = is_joined ? shown : most_digits(item.is);
@@ -530,7 +524,7 @@ class Moment {
   bool keeps_century_ = false;  // the format shows years with two digits
 };
 
-// The parts of a format for dates and times; none if the format is wrong.
+// None if the format is wrong.
 std::vector<Item> items_of(View format) {
   const auto compiled = compile_datetime_format(format);
   if (compiled && compiled->picture) return compiled->picture->sections[0].items;
@@ -717,8 +711,7 @@ bool complete_moment(DateTime& result, std::array<int, 7> parts, const std::opti
   const bool has_date = std::any_of(parts.begin(), parts.begin() + hour, [](int part) { return part >= 0; });
   const std::array<int, 7> anew = {has_date ? now.year + 1900 : 1900, 1, 1, 0, 0, 0, 0};
 
-  // This goes from the largest part to the smallest. A part that is missing stays as it was, or begins anew if a larger
-  // part has changed. The time doesn't depend on the date.
+  // Whether all larger parts are as they were. The time doesn't depend on the date.
   bool as_before = before.has_value();
   for (size_t i = 0; i < parts.size(); ++i) {
     if (i == hour) as_before = before.has_value();
@@ -737,7 +730,6 @@ std::u16string read_typed_text(View text, const DisplayFormat& format) {
   for (const Item& item : items) format_size += item.text.size();
   if (text.size() < format_size) return std::u16string(text);
 
-  // Collects the characters that stand in the places.
   std::u16string value;
   size_t at = 0;
   size_t left = text.size() - format_size;

@@ -13,7 +13,6 @@
 
 namespace kx {
 
-// What is to be read.
 enum class Typed : uint8_t { number, date, time, datetime };
 
 // The value in the form that all programs read, "-1234.50" or "2027-04-05 10:15:00"; "" for what stands for a null.

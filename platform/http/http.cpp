@@ -33,7 +33,6 @@ size_t take(char* data, size_t size, size_t count, void* target) {
   return size * count;
 }
 
-// The headers of the request. For a post, the script's own lines come first.
 curl_slist* header_list(const HttpRequest& request) {
   if (!request.post) return curl_slist_append(nullptr, "Pragma: no-cache");
   curl_slist* list = nullptr;
@@ -70,7 +69,6 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   const Held<CURL> client(curl_easy_init());
   if (!url || !client) return HttpOutcome::failed;
 
-  // Where the request goes.
   const std::string address = escaped(request.url);
   if (address.size() > longest_address) return HttpOutcome::wrong_address;
   const CURLUcode parsed = curl_url_set(url.get(), CURLUPART_URL, address.c_str(), CURLU_GUESS_SCHEME);
@@ -87,7 +85,6 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
     if (set != CURLUE_OK) return HttpOutcome::wrong_address;  // there is no port with that number
   }
 
-  // How the request is sent.
   const Held<curl_slist> headers(header_list(request));
   curl_easy_setopt(client.get(), CURLOPT_CURLU, url.get());
   curl_easy_setopt(client.get(), CURLOPT_PROTOCOLS_STR, "http,https,ftp");

@@ -1,5 +1,4 @@
-// Runs the net, and reads and writes the file of a model. The net has as many outputs as there are `classes`: one for
-// each character that can be read, and one for ink that is no single character.
+// Runs the net, and reads and writes the file of a model.
 #include "platform/ink/model.h"
 
 #include <algorithm>
@@ -22,7 +21,6 @@ constexpr char mark[8] = {'i', 'n', 'k', 'm', 'o', 'd', '0', '1'};
 // The kinds of characters, with their numbers in Model::kinds.
 enum CharacterKind : size_t { other_kind, small_kind, capital_kind, digit_kind, sign_kind, kind_count };
 
-// Takes one part after the other off the bytes of a file.
 class Reader {
  public:
   explicit Reader(std::span<const std::byte> bytes) : bytes_(bytes) {}
@@ -116,7 +114,6 @@ std::vector<float> Layer::run(std::span<const float> inputs) const {
   return outputs;
 }
 
-// Sends a shape through the layers of the net. The outputs of the last one become logarithms of probabilities.
 Scores Model::judge(const Shape& shape) const {
   std::vector<float> values(shape.begin(), shape.end());
   for (const Layer& layer : net) {

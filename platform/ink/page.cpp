@@ -192,7 +192,6 @@ constexpr ExpectedText expected_texts[] = {
 };
 // clang-format on
 
-// An unknown name allows everything.
 Expected expected_by(std::string_view name) {
   const auto* const found = std::ranges::find(expected_texts, name, &ExpectedText::name);
   if (found == std::end(expected_texts)) return {};

@@ -1,5 +1,4 @@
-// Finds the shape of some strokes: how much ink runs through each cell of a square grid in each of four directions,
-// which are level, falling, upright and climbing.
+// Finds the shape of some strokes.
 #include "platform/ink/shape.h"
 
 #include <algorithm>
@@ -97,7 +96,6 @@ Box box_of(std::span<const Point> points) {
   return box;
 }
 
-// The ink is moved to the middle of the grid, scaled to the grid's size, and drawn there.
 Shape shape_of(std::span<const Stroke> strokes, float smallest) {
   Box box;
   for (const Stroke& stroke : strokes) box.add(box_of(stroke));

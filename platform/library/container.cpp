@@ -1,5 +1,4 @@
-// Reads and writes the container of a library file. It begins with two root records. The newer root that is whole tells
-// where the directory of the entries lies, so a change only counts once its root is written. The header has the layout.
+// Reads and writes the container of a library file, whose layout is in the header.
 #include "platform/library/container.h"
 
 #include <fcntl.h>
@@ -46,7 +45,7 @@ LibraryStatus status_of(int code) {
   }
 }
 
-// Runs an action that may fail in the file system. Errors name the library.
+// Errors name the library.
 template <class Action>
 auto reporting(const std::string& path, Action action) {
   try {
@@ -228,7 +227,6 @@ void LibraryFile::write_tail(int fd, uint64_t base, uint64_t end) {
   if (base) write_at(fd, bytes_of(Tail{end, checksum(bytes_of(end)), tail_magic}), base + end);
 }
 
-// The new state lies behind the old one, and counts once its root has been written.
 void LibraryFile::append(const Save& save) {
   reporting(path_, [&] {
     const int fd = file_.get();
@@ -270,7 +268,6 @@ void LibraryFile::rewrite(const Save& save) {
 void LibraryFile::create(const std::string& path, std::span<const std::byte> directory, const std::string& host) {
   reporting(path, [&] {
     FileReplacement draft(path);
-    // The program comes first, unchanged, and the container begins behind it.
     uint64_t base = 0;
     if (!host.empty()) {
       const FileDescriptor file = open_file(host, O_RDONLY);

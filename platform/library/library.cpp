@@ -32,8 +32,7 @@ struct Record {
   uint32_t comment_length;  // in characters
 };
 
-// Takes the parts of a directory out of its bytes. Throws an error where a damaged directory would lead beyond these
-// bytes.
+// Throws an error where a damaged directory would lead beyond its bytes.
 class DirectoryReader {
  public:
   DirectoryReader(std::span<const std::byte> rest, const std::string& path) : rest_(rest), path_(path) {}
@@ -64,7 +63,6 @@ class DirectoryReader {
   const std::string& path_;
 };
 
-// Makes the bytes of a directory, part by part.
 class DirectoryWriter {
  public:
   template <class T>
@@ -102,7 +100,6 @@ std::unique_ptr<LibraryFile> open_container(const std::string& path, bool writin
 
 }  // namespace
 
-// An entry, and where its data is.
 struct Library::Item : LibraryEntry {
   uint64_t offset = 0;  // in the container
   uint64_t checksum = 0;
@@ -129,7 +126,6 @@ struct Library::Contents {
   std::vector<uint64_t> index;
 };
 
-// The entry that is being read or written in pieces.
 struct Library::Current {
   bool writing;
   // If it is being read: all its data, and how much of it has been handed out.
@@ -178,7 +174,6 @@ Library::Contents::Contents(const LibraryFile& file, const std::string& path)
   DirectoryReader reader(directory, path);
   if (directory.size() % 8) reader.damaged();  // the parts of such a directory wouldn't be aligned
 
-  // The library itself.
   const auto count = reader.take<uint32_t>();
   comment = reader.text(reader.take<uint32_t>());
   reader.pad();
@@ -187,7 +182,6 @@ Library::Contents::Contents(const LibraryFile& file, const std::string& path)
   items.reserve(count);
   index.assign(std::bit_ceil(size_t(count) * 2 + 2), 0);  // a power of two, and at most half full
 
-  // Its entries.
   for (uint32_t i = 0; i < count; ++i) {
     const auto record = reader.take<Record>();
     const std::u16string_view name = reader.text(record.name_length);
@@ -278,13 +272,11 @@ LibraryData Library::read(std::u16string_view name) const {
     }
     file_->read(item->offset, bytes);
   }
-  // A published library is as sound as the program of which it is a part.
   const bool is_sound = file_->published() || checksum(data.bytes) == item->checksum;
   if (!is_sound) throw LibraryError(LibraryStatus::damaged, path_ + ": entry " + to_utf8(name) + " is damaged");
   return data;
 }
 
-// The entries in the order of their names, without those that were removed.
 std::vector<const Library::Item*> Library::sorted() const {
   std::vector<const Item*> list;
   if (!contents_) return list;
@@ -373,7 +365,6 @@ std::vector<std::byte> Library::save(LibraryOutput& out, bool all) const {
   return directory.finish();
 }
 
-// Whether the file would have more dead bytes than live ones after an append, by so much that a new file is worth it.
 bool Library::wasteful() const {
   constexpr uint64_t tolerated = 64 << 10;  // bytes
   uint64_t kept = 0;                        // live bytes that are in the file already
@@ -405,14 +396,12 @@ void Library::commit() {
       }
     }
 
-    // Otherwise the changes are appended. A library behind a program is never changed in place.
     if (!is_saved) {
       if (file.appendable()) file.append(save_to);
       else file.rewrite(save_to);
     }
   }
 
-  // A library that was committed is closed.
   contents_.reset();
   file_.reset();
   writing_ = false;

@@ -24,7 +24,6 @@ namespace {
 
 using Functions = std::map<std::string, void*, std::less<>>;  // addresses by name
 
-// What is known of libraries in the whole process.
 struct State {
   std::mutex mutex;                                                  // guards all that follows
   std::map<std::u16string, std::weak_ptr<Module>, NameLess> loaded;  // by folder and name
@@ -132,7 +131,7 @@ void* open_library(const Name& name, const std::vector<std::string>& folders, st
   return nullptr;
 }
 
-// Reads `size` bytes from the offset `at` on. False when the file isn't open, or ends too early.
+// False when the file isn't open, or ends too early.
 bool read_exactly(const FileDescriptor& file, void* to, size_t size, uint64_t at) {
   return file && ::pread(file.get(), to, size, off_t(at)) == ssize_t(size);
 }

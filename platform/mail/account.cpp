@@ -50,7 +50,7 @@ bool is_on_this_machine(const std::string& address) {
 
 bool is_number(std::string_view text) { return !text.empty() && text.find_first_not_of("0123456789") == text.npos; }
 
-// The text between two marks; empty when one of the marks is missing.
+// Empty when one of the marks is missing.
 std::string between(const std::string& text, std::string_view begin, std::string_view end) {
   const size_t mark = text.find(begin);
   if (mark == text.npos) return "";
@@ -83,7 +83,6 @@ std::string quoted(std::string_view text) {
 
 }  // namespace
 
-// The connection to one server.
 class Account::Link {
  public:
   Link(const Profile& profile, const std::string& address, const char* protocols) : server_(address) {
@@ -201,7 +200,6 @@ Outcome Account::send(const Letter& letter) {
   if (!smtp_ || !is_address(letter.from.address)) return Outcome::failed;
   if (letter.recipients.empty() || !std::ranges::all_of(letter.recipients, is_address, &Recipient::address))
     return Outcome::unknown_recipient;
-  // Only a letter that the sender keeps, as a draft, names those who get blind copies.
   const std::string bytes = write_letter(letter, /*kept=*/false);
   curl_slist* list = nullptr;
   for (const Recipient& who : letter.recipients) list = curl_slist_append(list, who.address.c_str());
@@ -223,9 +221,8 @@ Outcome Account::send(const Letter& letter) {
 
 // ---- The inbox
 
-// Opens the inbox and learns two things: how many letters it has, and `validity_`, a word that the server changes when
-// it gives the letters new numbers. libcurl itself opens the inbox only once for a connection. So the inbox stays as it
-// is opened here, for writing or only for reading.
+// libcurl itself opens the inbox only once for a connection. So the inbox stays as it is opened here, for writing or
+// only for reading.
 bool Account::open_inbox(bool writable) {
   if (!imap_) return false;
   const char* const command = writable ? "SELECT INBOX" : "EXAMINE INBOX";
@@ -238,8 +235,7 @@ bool Account::open_inbox(bool writable) {
   return std::from_chars(&answer[number], &answer[end], letters_).ec == std::errc();
 }
 
-// Opens the inbox and looks for a letter by its id, which is validity_, a point, and the server's number. The answer is
-// that number. imap_->lines then has the letter's flags and time. Nothing when the letter has gone.
+// Afterwards, imap_->lines has the letter's flags and time.
 std::optional<std::string> Account::find(std::string_view id, bool writable) {
   if (!open_inbox(writable) || !id.starts_with(validity_ + '.')) return {};
   const std::string number(id.substr(validity_.size() + 1));
@@ -282,7 +278,6 @@ std::optional<std::vector<std::string>> Account::list(std::string_view type, boo
   return ids;
 }
 
-// The flags and the time are in the answer that find() has got.
 std::optional<Stored> Account::fetch(std::string_view id, bool headers_only) {
   const std::optional<std::string> number = find(id, /*writable=*/false);
   if (!number) return {};

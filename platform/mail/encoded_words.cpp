@@ -90,8 +90,7 @@ std::string unfolded(std::string_view header) {
 
 }  // namespace
 
-// Joins encoded words of one character set that follow each other, since a character may be divided between two of
-// them.
+// Words are joined since a character may be divided between two of them.
 std::string with_joined_words(std::string_view header) {
   const std::string line = unfolded(header);
   std::string result;

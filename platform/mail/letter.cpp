@@ -80,7 +80,6 @@ auto attachment_part(const Attachment& file) {
   return part;
 }
 
-// Puts the text into the letter, alone or in front of the attachments.
 void set_body(GMimeMessage* message, const Letter& letter) {
   const auto text = held(g_mime_text_part_new());
   const auto stream = held(g_mime_stream_mem_new_with_buffer(letter.text.data(), letter.text.size()));
@@ -98,8 +97,7 @@ void set_body(GMimeMessage* message, const Letter& letter) {
 
 // ---- Reading
 
-// Joins neighbouring encoded words in all headers, which GMime itself does only in part. GMime reads a header again
-// when it gets a new text.
+// GMime reads a header again when it gets a new text.
 void mend_headers(GMimeObject* object) {
   GMimeHeaderList* const headers = g_mime_object_get_header_list(object);
   for (int i = 0; i < g_mime_header_list_get_count(headers); ++i) {
@@ -163,7 +161,7 @@ void add_people(InternetAddressList* list, Recipient::Kind kind, std::vector<Rec
   }
 }
 
-// The name of an attachment without its folders. The sender has chosen this name, so it mustn't lead anywhere.
+// The sender has chosen this name, so it mustn't lead anywhere.
 std::string bare_name(std::string name) {
   constexpr size_t longest = 200;
   name = one_line(name.substr(name.find_last_of("/\\") + 1));
@@ -196,7 +194,6 @@ std::string text_in(GMimeTextPart* part) {
   return taken(g_mime_utils_decode_8bit(nullptr, text.data(), text.size()));
 }
 
-// A letter that is being read, part by part.
 struct Reading {
   Letter& letter;
   GMimeObject* around_text = nullptr;  // the part in which the letter's text was found
@@ -273,7 +270,7 @@ bool is_address(std::string_view text) {
   return std::ranges::none_of(text, is_control);
 }
 
-// The letter gets a new id and the present time. `kept` is for a draft: only a draft names those who get blind copies.
+// The letter gets a new id and the present time.
 std::string write_letter(const Letter& letter, bool kept) {
   start_gmime();
   const auto message = held(g_mime_message_new(true));

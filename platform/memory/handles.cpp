@@ -103,9 +103,8 @@ void* handle_free(HandleKind kind, uint32_t handle) noexcept {
   return object;
 }
 
-// A number that a program in C gets in place of a pointer to one of our objects; see lent.h. Such numbers are multiples
-// of 16, as the addresses of most objects are. But they lie between all addresses that a program can have and all
-// addresses of the kernel.
+// These numbers (lent.h) are multiples of 16, as the addresses of most objects are. But they lie between all addresses
+// that a program can have and all addresses of the kernel.
 uintptr_t new_lent_number() {
   static std::atomic<uintptr_t> last = uintptr_t(1) << 62;
   return last += 16;

@@ -68,7 +68,6 @@ class LentObjects {
     if (!entry) return nullptr;
     return std::move(entry.mapped());
   }
-  // Whether the condition holds for one of the objects.
   template <class Condition>
   bool any(Condition&& holds) const {
     const std::lock_guard lock(mutex_);

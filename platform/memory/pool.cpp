@@ -2,8 +2,7 @@
 // own, with the size class -1. A run that becomes empty goes back to the system, so that no size class keeps memory
 // that others need.
 //
-// memory.h has the quick ways to allocate and free, which use the blocks again that were freed last (`recent_`). The
-// functions here with `slow` in their names do what the quick ways can't.
+// memory.h has the quick ways to allocate and free. The functions here with `slow` in their names do what those can't.
 #include "platform/memory/memory.h"
 
 #include <algorithm>
@@ -114,7 +113,7 @@ struct SpareRun {
       return allocate_for_scripts(size, taken);
     }
   }
-  // Keeps a run as the spare one. False when the run isn't worth keeping.
+  // False when the run isn't worth keeping.
   bool keep(void* run, size_t size) {
     if (size < smallest || size > largest || all_are_large) return false;
     drop();
@@ -164,7 +163,6 @@ void SubPool::free_slow(PoolHeader* block) noexcept {
   give_block(block);
 }
 
-// Takes a block from the runs of its size class, or makes a run for it alone.
 PoolHeader* SubPool::take_block(size_t bytes) {
   if (bytes > largest_small || all_are_large) return add_large(bytes);
   const int c = size_class(bytes);
@@ -199,7 +197,7 @@ void SubPool::give_block(PoolHeader* block) noexcept {
   block->next() = run->free_list;
   run->free_list = block;
   --run->live;
-  // Whether this is the only run of its size: the next block of that size needs it.
+  // The only run of a size stays, since the next block of that size needs it.
   const bool is_only_one = !run->previous && !run->next;
   if (run->live == 0 && !is_only_one) {
     unlink(open, run);
@@ -255,7 +253,7 @@ void SubPool::drop_run(PoolRun* run) noexcept {
   if (!is_kept) std::free(run);
 }
 
-// Resizes a block that can stay, or is large; null when another block is needed.
+// Null when another block is needed.
 void* SubPool::resize_block(void* address, size_t bytes) {
   PoolHeader* const block = static_cast<PoolHeader*>(address) - 1;
   const size_t room = capacity(block);

@@ -40,7 +40,7 @@ thread_local bool emergency = false;   // this thread may use up the reserve
 thread_local bool takes_much = false;  // the script that allocates on this thread has more than a piece
 bool address_space_limited = false;    // fit_into_limit has found a limit
 
-// Gives one piece back to the system, so that others can have its room. False when the reserve is used up.
+// False when the reserve is used up.
 bool give_a_piece() {
   const std::lock_guard guard(lock);
   if (held == 0) return false;

@@ -31,8 +31,6 @@ int write(const Decimal& value, char (&text)[text_size]) {
     end = std::to_chars(digits, digits + 20, low).ptr;
   }
 
-  // Writes the sign, the digits before the point or a 0, and the digits behind the point, with zeros in front if there
-  // are too few.
   const int count = int(end - digits);
   const int places = std::min(value.places(), max_decimal_places);  // damaged values may claim more
   char* to = text;
@@ -111,8 +109,6 @@ struct NumberReader {
   }
 };
 
-// When the text is no number, or has too many digits before the point, the answer is false, and the result is 0.
-// dec_finish() rounds to the digits and places that a decimal can have.
 template <class Char>
 bool parse(Decimal& result, std::basic_string_view<Char> text) {
   result = {};
@@ -121,7 +117,6 @@ bool parse(Decimal& result, std::basic_string_view<Char> text) {
   if (reader.places > max_decimal_places + 40) return true;  // the number has at most 36 digits, and is rounded to 0
   if (reader.places >= 0) return detail::dec_finish(result, reader.negative, int(reader.places), reader.digits);
 
-  // Zeros are missing at the end.
   if (reader.digits == 0) return true;
   if (reader.places < -30) return false;  // more digits than a decimal can have
   const Wide whole = Wide::product(reader.digits, powers[-reader.places]);

@@ -1,7 +1,6 @@
-// Decimal arithmetic: exact in up to 256 bits, then rounded once to 28 digits and 30 places. A decimal has its digits
-// as one whole number, and tells how many of them stand behind the point: its places. A "word" has 64 bits. Nearly all
-// decimals have so few digits that one word is enough, so the functions try a quick way for these first. The speed of
-// all this is measured.
+// Decimal arithmetic: exact in up to 256 bits, then rounded once to 28 digits and 30 places. A "word" has 64 bits.
+// Nearly all decimals have so few digits that one word is enough, so the functions try a quick way for these first. The
+// speed of all this is measured.
 #include "platform/number/number.h"
 
 #include <algorithm>
@@ -97,7 +96,6 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
   const int a_power = places - safe_places(a);  // how many zeros a gets at the end, to have as many places as b
   const int b_power = places - safe_places(b);  // how many zeros b gets; one of the two counts is 0
 
-  // Nearly all amounts fit into a word each, and most sums as well.
   if (is_word(a) && is_word(b) && a_power + b_power < 19) {
     const uint128 x = uint128(word_of(a)) * uint64_t(powers[a_power]);
     const uint128 y = uint128(word_of(b)) * uint64_t(powers[b_power]);
@@ -118,8 +116,7 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
     }
   }
 
-  // This is for all other numbers. If the signs differ, the smaller number is subtracted from the larger one, whose
-  // sign the result gets.
+  // If the signs differ, the smaller number is subtracted from the larger one, whose sign the result gets.
   const Wide x = Wide::product(a.digits(), powers[a_power]);
   const Wide y = Wide::product(b.digits(), powers[b_power]);
   if (a.negative() == b_negative) return dec_finish(result, b_negative, places, x + y);
@@ -162,8 +159,8 @@ bool dec_valid(const Decimal& value) {
 
 namespace detail {
 
-// Rounds once, to as many digits as a decimal has. The number of digits is first guessed from the bits. If the guess is
-// one too few, another digit is dropped. Rounding up may also make one more digit.
+// The number of digits is first guessed from the bits. If the guess is one too few, another digit is dropped. Rounding
+// up may also make one more digit.
 bool dec_finish(Decimal& result, bool negative, int places, Wide value) {
   const int least_digits = ((value.bits() - 1) * 1233 >> 12) + 1;
   int drop = std::max({0, places - max_decimal_places, least_digits - digit_limit});
@@ -200,7 +197,6 @@ static int sign_of(const Decimal& d) {
   return 1;
 }
 
-// Compares the signs first. Then both numbers are brought to the same places.
 int dec_compare_any(const Decimal& a, const Decimal& b) {
   const int a_sign = sign_of(a);
   const int b_sign = sign_of(b);
@@ -222,9 +218,7 @@ int dec_compare_any(const Decimal& a, const Decimal& b) {
   return 1;
 }
 
-// Brings a decimal to a number of places. Digits that are too many are rounded away, or without `half_up` cut off. If
-// there are too few digits, zeros are appended as far as there is room. Mostly one division or multiplication of a word
-// is enough.
+// Mostly one division or multiplication of a word is enough.
 bool dec_round_any(Decimal& result, const Decimal& value, int places, bool half_up) {
   if (places < 0 || places > max_decimal_places) return no_result(result);
   const int drop = safe_places(value) - places;  // how many digits have to go; less than 0: so many zeros are missing
@@ -323,7 +317,6 @@ bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
   return true;
 }
 
-// Powers with whole exponents are calculated exactly, all others in floating numbers.
 bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b) {
   const int64_t whole = dec_to_longlong(b);  // the exponent, if it has no fraction
   if (dec_compare(b, dec_from_longlong(whole)) != 0) return real_power(result, a, b);

@@ -25,7 +25,6 @@ struct Decimal {
   int places() const { return int(head >> 16 & 0xFFFF); }
   // The number without its sign and point: 1250 for 12.50.
   uint128 digits() const { return uint128(head & 0x7FFF) << 80 | uint128(tail & 0xFFFF'FFFF'FFFF) << 32 | head >> 32; }
-  // Whether no bits are set except those of the sign and the places.
   bool is_zero() const { return ((head & ~uint64_t(0xFFFF'8000)) | tail) == 0; }
 
   static Decimal make(bool negative, int places, uint128 digits) {

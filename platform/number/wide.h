@@ -37,7 +37,6 @@ inline uint128 divide(uint128 value, uint64_t divisor, uint64_t& rest) {
   return uint128(quotient) << 64 | divide_word(high % divisor, uint64_t(value), divisor, rest);
 }
 
-// A number of 256 bits, with as much arithmetic as decimals need.
 struct Wide {
   std::array<uint64_t, 4> words{};  // the lowest first
 
@@ -98,8 +97,7 @@ struct Wide {
     return rest;
   }
 
-  // Answers the quotient, which must be below 2^128, and leaves this number as it is. It divides as on paper, with
-  // words for digits: the quotient has two words.
+  // Answers the quotient, which must be below 2^128, and leaves this number as it is.
   uint128 divided_by(uint128 divisor, uint128& rest) const {
     if (const uint64_t small = uint64_t(divisor); small == divisor) {  // a divisor of one word
       uint64_t left = words[2];  // the top word is 0, or the quotient would be too large
@@ -108,8 +106,7 @@ struct Wide {
       rest = left;
       return uint128(quotient) << 64 | next;
     }
-    // Both numbers are shifted until the divisor's top bit is set, as divide_step needs it. The quotient stays the
-    // same.
+    // Both numbers are shifted until the divisor's top bit is set, as divide_step needs it.
     const int shift = std::countl_zero(uint64_t(divisor >> 64));
     divisor <<= shift;
     rest = shift ? high() << shift | low() >> (128 - shift) : high();  // C++ has no shift by all 128 bits
@@ -145,8 +142,7 @@ struct Wide {
 };
 
 namespace detail {
-// Nearly all decimals have so few digits that these fit into a word, and there are quicker ways to calculate with them.
-// See `Decimal` for where the digits lie.
+// The digits of nearly all decimals fit into a word. See `Decimal` for where they lie.
 inline bool is_word(const Decimal& value) { return (value.head & 0x7FFF) == 0 && value.tail >> 32 == 0; }
 inline uint64_t word_of(const Decimal& value) { return value.tail << 32 | value.head >> 32; }
 inline Decimal from_word(bool negative, int places, uint64_t digits) {

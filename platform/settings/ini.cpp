@@ -21,7 +21,6 @@ constexpr std::array<char16_t, 32> western = {0x20AC, 0x81,   0x201A, 0x0192, 0x
                                               0x90,   0x2018, 0x2019, 0x201C, 0x201D, 0x2022, 0x2013, 0x2014,
                                               0x02DC, 0x2122, 0x0161, 0x203A, 0x0153, 0x9D,   0x017E, 0x0178};
 
-// Takes off the blanks around a value, and one pair of quotes.
 std::u16string_view unquote(std::u16string_view text) {
   text = trimmed(text);
   const bool begins_with_quote = text.starts_with(u'"') || text.starts_with(u'\'');
@@ -61,7 +60,6 @@ class IniText {
   std::deque<std::string> changed_;      // the lines that aren't from the file; a deque, since it never moves them
 };
 
-// Finds out the file's encoding, and where its lines end.
 IniText::IniText(std::string_view bytes) {
   const bool is_wide = bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF");
   if (is_wide) {
@@ -125,8 +123,7 @@ bool IniText::may_begin_section(std::string_view line) const {
   return first != line.end() && (*first == '[' || uint8_t(*first) >= 0x80);
 }
 
-// Looks in the first section of that name for the first line with that key. Once that section has been found, each of
-// its lines that isn't blank moves `section_end` on.
+// Once the section has been found, each of its lines that isn't blank moves `section_end` on.
 IniText::Place IniText::find(std::u16string_view section, std::u16string_view key) const {
   Place place;
   for (size_t i = 0; i < lines_.size(); ++i) {
@@ -245,7 +242,6 @@ std::optional<std::string> contents(const std::string& path) {
 
 std::u16string settings_text(std::string_view bytes) { return IniText(bytes).text(); }
 
-// Settings can be read even when the process has no file descriptor left: despite_shortage sees to that.
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {
   const std::optional<std::string> bytes = despite_shortage([&] { return contents(path); });
   if (!bytes) return std::nullopt;

@@ -70,7 +70,6 @@ std::string in_quotes(std::u16string_view text) {
   return out + '"';
 }
 
-// Takes a quoted text off the front of a line.
 std::optional<std::u16string> take_quoted(std::string_view& line) {
   if (!line.starts_with('"')) return std::nullopt;
   std::string text;
@@ -210,7 +209,7 @@ std::string home_on_record() {
     errno = ::getpwuid_r(::getuid(), &entry, texts.data(), texts.size(), &found);
     return found;
   };
-  // This opens a file. With despite_shortage it can do so even if this process has no file descriptor left.
+  // This opens a file.
   const passwd* user = despite_shortage(look);
   while (!user && errno == ERANGE) {
     texts.resize(texts.size() * 2);
@@ -250,8 +249,7 @@ std::u16string registry_text(const RegistryValue& value) {
 
 Registry::Registry(const std::string& path) : path_(path) {}
 
-// Brings keys_ in line with the open file. The file is read only if it has changed since the last time, or is another
-// file. False when it can't be read.
+// The file is read only if it has changed since the last time, or is another file. False when it can't be read.
 bool Registry::load(FileDescriptor file) {
   struct stat now;
   struct stat old;
@@ -287,8 +285,8 @@ const Registry::Keys* Registry::read() {
   }
 }
 
-// Writes what `edit` makes of the keys, unless it answers false. The file is locked from reading to writing, so that no
-// other program's change is lost.
+// Nothing is written if `edit` answers false. The file is locked from reading to writing, so that no other program's
+// change is lost.
 bool Registry::change(const std::function<bool(Keys&)>& edit) {
   const std::lock_guard lock(mutex_);
   try {

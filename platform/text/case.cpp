@@ -54,7 +54,6 @@ uint64_t upper_word(uint64_t word) {
   return load(units);
 }
 
-// `convert` is lower_word or upper_word.
 template <uint64_t convert(uint64_t)>
 void convert_in_place(char16_t* at, size_t count) {
   for (; count >= 4; at += 4, count -= 4) {
@@ -112,7 +111,7 @@ bool is_right_to_left(char16_t c) {
   return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
 }
 
-// Names are compared all the time, so this function compares words of four units. Equal words needn't be converted.
+// Names are compared all the time, so equal words aren't converted.
 bool same_name(std::u16string_view a, std::u16string_view b) {
   if (a.size() != b.size()) return false;
   const char16_t* at_a = a.data();
@@ -138,7 +137,6 @@ int compare_names(std::u16string_view a, std::u16string_view b) {
   return 1;
 }
 
-// A name has one hash, whatever its letter case.
 size_t hash_name(std::u16string_view name) {
   uint64_t hash = name.size();
   // The factor is 2^64 divided by the golden ratio, which spreads the bits upwards; the shift brings them down again.

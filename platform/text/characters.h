@@ -7,10 +7,8 @@ namespace kx {
 
 constexpr bool is_digit(char32_t c) { return c >= U'0' && c <= U'9'; }
 
-// Whether the character separates words or lines.
 constexpr bool is_blank(char32_t c) { return c == U' ' || (c >= U'\t' && c <= U'\r'); }
 
-// The text without `blanks` at its beginning and its end.
 constexpr std::u16string_view trimmed(std::u16string_view text, std::u16string_view blanks = u" \t\n\v\f\r") {
   const size_t first = text.find_first_not_of(blanks);
   if (first == text.npos) return {};

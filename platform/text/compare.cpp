@@ -46,7 +46,6 @@ Collator open_collator(const std::string& language, UCollationStrength strength)
 // The table has the characters below this one: ASCII, and Latin letters with accents.
 constexpr char16_t latin_end = 0x180;
 
-// How a language sorts: ICU's collators, and the table with which most texts are compared without them.
 struct Language {
   explicit Language(const std::string& name)
       : full(open_collator(name, UCOL_TERTIARY)), nocase(open_collator(name, UCOL_SECONDARY)) {
@@ -67,15 +66,13 @@ struct Language {
   void drop_joined(const UCollator* collator);
 };
 
-// Asks the collator about each character once, so that most texts can be compared without it.
 void Language::rank_letters(const UCollator* primary) {
   char16_t order[128];
   std::iota(order, std::end(order), u'\0');
   auto ask = [&](const char16_t& a, const char16_t& b) { return compare(primary, {&a, 1}, {&b, 1}); };
   auto less = [&](const char16_t& a, const char16_t& b) { return ask(a, b) == UCOL_LESS; };
 
-  // Puts the ASCII characters in their order. Characters that the language doesn't tell apart get one place, and
-  // characters that it passes over keep 0.
+  // Characters that the language doesn't tell apart get one place, and characters that it passes over keep 0.
   std::stable_sort(order, std::end(order), less);
   uint8_t place = 1;
   for (int i = 0; i < 128; ++i) {
@@ -189,7 +186,6 @@ int compare_latin(const Language& language, std::u16string_view a, std::u16strin
     return 1;
   }
 
-  // Only case is left.
   if (by_case == 0) return 0;
   if (by_case > 0) return lower_first;
   return -lower_first;

@@ -65,7 +65,7 @@ bool next_utf8(const char*& at, const char* end, char32_t& c) {
   return true;
 }
 
-// Writes a character in one unit or two, and answers where the next one goes.
+// Answers where the next character goes.
 char16_t* put_utf16(char16_t* out, char32_t c) {
   if (c < 0x10000) {
     *out++ = char16_t(c);
@@ -77,7 +77,7 @@ char16_t* put_utf16(char16_t* out, char32_t c) {
   return out;
 }
 
-// Copies the ASCII bytes at the beginning, eight at a time, as long as there are eight together.
+// Stops where fewer than eight ASCII bytes stand together.
 void copy_ascii(const char*& at, const char* end, char16_t*& out) {
   while (end - at >= 8) {
     uint64_t word;
@@ -136,7 +136,7 @@ size_t narrow_ascii(std::u16string_view text, char* out) {
   return i;
 }
 
-// Converts UTF-16 to UTF-8. False for half of a surrogate pair, unless halves are replaced.
+// False for half of a surrogate pair, unless halves are replaced.
 bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
   bytes.resize(text.size());
   size_t i = narrow_ascii(text, bytes.data());
@@ -171,7 +171,7 @@ bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
   return true;
 }
 
-// ---- The ANSI code page. KX_ICU(function) is a function of the library ICU, which it loads when needed.
+// ---- The ANSI code page
 
 // Each conversion gets these two arguments: it needn't note where in the source text a character comes from, and no
 // more text follows.
@@ -189,8 +189,7 @@ Converter open_converter(const char* page) {
   UErrorCode status = U_ZERO_ERROR;
   Converter converter(KX_ICU(ucnv_open)(page, &status));
   if (U_FAILURE(status)) return nullptr;
-  // The null pointers say that the callbacks need no context, and that nobody asks for the callbacks that were set
-  // before.
+  // The null pointers: the callbacks need no context, and nobody asks for those that were set before.
   KX_ICU(ucnv_setToUCallBack)(converter.get(), KX_ICU(UCNV_TO_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
   KX_ICU(ucnv_setFromUCallBack)(converter.get(), KX_ICU(UCNV_FROM_U_CALLBACK_STOP), nullptr, nullptr, nullptr, &status);
   if (U_FAILURE(status)) return nullptr;
@@ -253,7 +252,7 @@ std::string swap_bytes(std::string bytes) {
   return bytes;
 }
 
-// The characters of UTF-16 bytes up to the first character 0. `swap` tells that the high bytes come first.
+// `swap`: the high bytes come first.
 std::u16string units_until_zero(std::string_view bytes, bool swap) {
   std::u16string text(bytes.size() / 2, u'\0');
   if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * 2);
@@ -338,7 +337,6 @@ std::optional<std::string> to_ansi(std::u16string_view text) {
   return bytes;
 }
 
-// Bytes of an unknown page are read as ISO-8859-1.
 std::u16string from_code_page(std::string_view bytes, int page) {
   const std::optional<std::string> name = page_name(std::to_string(page));
   if (name && name->empty()) return to_utf16(bytes);
@@ -382,7 +380,6 @@ std::u16string from_ansi(std::string_view bytes, size_t* used) {
   return text;
 }
 
-// For texts of external functions, which may have any bytes.
 std::u16string from_foreign_ansi(std::string_view bytes) {
   size_t used = 0;
   std::u16string text = from_ansi(bytes, &used);
@@ -392,7 +389,6 @@ std::u16string from_foreign_ansi(std::string_view bytes) {
   const bool replaces = *setting == 't' || *setting == 'T';
   if (!replaces) return text;
 
-  // Each byte without a character gives a "?", and the conversion goes on behind it.
   while (used != bytes.size()) {
     bytes.remove_prefix(used + 1);
     text += u'?' + from_ansi(bytes, &used);

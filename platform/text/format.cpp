@@ -24,7 +24,6 @@ struct Conversion {
 
 constexpr int most_characters = 4096;  // padding and digits beyond this are a broken format
 
-// Takes a format apart, into plain text and conversions.
 class Reader {
  public:
   explicit Reader(std::u16string_view format) : rest_(format) {}
@@ -108,7 +107,6 @@ std::u16string_view sign_of(bool negative, const Conversion& c) {
   return u"";
 }
 
-// Appends a whole number, of which only as many bits count as the conversion says.
 void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   const int unused = 64 - c.bits;  // shifted to the left by so many, a value loses the bits that don't count
   const bool is_signed = c.type == u'd' || c.type == u'i';
@@ -145,7 +143,6 @@ void put_whole(std::u16string& out, const Conversion& c, int64_t value) {
   put_padded(out, c, sign, body, zeros);
 }
 
-// Appends a floating number, by default with 6 places or digits.
 void put_real(std::u16string& out, const Conversion& c, double value) {
   char16_t type = to_lower(c.type);
   auto style = std::chars_format::general;
@@ -173,7 +170,6 @@ std::u16string text_of(const FormatValue& value) {
   return {};
 }
 
-// Appends a value by its conversion if the two go together, else in its natural form.
 void put_value(std::u16string& out, const Conversion& c, const FormatValue& value) {
   const bool is_whole = value.kind == FormatValue::Kind::whole || value.kind == FormatValue::Kind::character;
   const bool is_real = value.kind == FormatValue::Kind::real;
@@ -190,7 +186,6 @@ void put_value(std::u16string& out, const Conversion& c, const FormatValue& valu
 
 }  // namespace
 
-// Each conversion takes the next value.
 std::u16string format_values(std::u16string_view format, std::span<const FormatValue> values) {
   std::u16string out;
   Reader reader(format);

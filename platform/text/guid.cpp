@@ -30,7 +30,6 @@ std::u16string guid_text(const Guid& id) {
   return to_utf16(text);
 }
 
-// The number at the beginning of the text, which is written in hexadecimal digits.
 static uint32_t parse_hexadecimal(std::u16string_view text) {
   uint32_t value = 0;
   for (const char16_t c : text) {

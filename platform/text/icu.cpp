@@ -22,7 +22,6 @@ struct Icu {
   std::string version;
 };
 
-// ICU, which is opened at the first call. Throws when the machine has none.
 const Icu& icu() {
   static const Icu the_one = [] {
     Icu found;
@@ -50,7 +49,6 @@ bool has_icu() {
   }
 }
 
-// ICU's functions are in two libraries, and the names of the functions end with the version.
 void* icu_function(const char* name) {
   const std::string& version = icu().version;
   const std::string full_name = std::string(name) + "_" + version;

@@ -7,8 +7,8 @@ namespace kx {
 // The address of a function in the newest version that the machine has. Throws std::runtime_error when there is none.
 void* icu_function(const char* name);
 
-// Whether the machine has ICU. Programs ask when they start, rather than fail at their first accented letter. Mostly
-// this is known without loading ICU. If ICU is missing, a message goes to standard error.
+// Programs ask when they start, rather than fail at their first accented letter. If ICU is missing, a message goes to
+// standard error.
 bool has_icu();
 
 }  // namespace kx

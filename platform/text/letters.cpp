@@ -8,7 +8,6 @@
 namespace kx {
 namespace {
 
-// Whether i and ı are two letters in the user's language.
 bool has_dotless_i() {
   static const bool has = [] {
     const std::string country = user_country("LC_CTYPE");

@@ -104,7 +104,6 @@ int64_t parse_longlong(std::u16string_view text, size_t* used) {
   return -value;
 }
 
-// Very small and very large numbers get an exponent.
 std::u16string double_text(double value) {
   char buffer[40];
   const double amount = std::fabs(value);

@@ -17,7 +17,6 @@ bool take(std::u16string_view pattern, size_t& at, char16_t& c) {
 }
 
 // Reads a set such as [a-z_], from behind its "[" to behind its "]". A "]" that comes first is a character of the set.
-// `ranges` gets the first and the last character of each range.
 bool take_set(std::u16string_view pattern, size_t& at, std::u16string& ranges) {
   do {
     char16_t first;
@@ -37,7 +36,6 @@ bool take_set(std::u16string_view pattern, size_t& at, std::u16string& ranges) {
 
 }  // namespace
 
-// Makes an item of each character or set. The item says how often the character or set may come.
 std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
   TextPattern result;
   result.at_begin_ = pattern.starts_with(u'^');
@@ -63,8 +61,7 @@ std::optional<TextPattern> TextPattern::compile(std::u16string_view pattern) {
       item.ranges = {c, c};
     }
 
-    // How often the item may come. "At least once" becomes two items: one that comes once, and one that comes any
-    // number of times.
+    // "At least once" becomes two items: one that comes once, and one that comes any number of times.
     char16_t times = at < pattern.size() ? pattern[at] : u'\0';
     if (times == u'+') result.items_.push_back(item);
     item.repeat = times == u'*' || times == u'+';
@@ -82,7 +79,6 @@ bool TextPattern::Item::takes(char16_t c) const {
   return exclude;
 }
 
-// Goes through the text once, and notes after each character how many items can have matched by then.
 bool TextPattern::found_in(std::u16string_view text) const {
   const size_t end = items_.size();
   std::vector<char> reached(end + 1);  // [n]: whether the first n items can match a part of the text that ends at `at`

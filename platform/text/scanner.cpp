@@ -24,7 +24,6 @@ bool is_whole_number(std::u16string_view text) {
 
 }  // namespace
 
-// Skips blanks, and answers the next token. When nothing is left, its kind is `end`.
 TextToken TextScanner::next() {
   rest_.remove_prefix(std::min(rest_.find_first_not_of(u" \t\r\n"), rest_.size()));
   if (rest_.empty()) return {};

@@ -16,7 +16,7 @@ namespace kx {
 
 // Bytes that are no UTF-8, and halves of surrogate pairs, become U+FFFD.
 std::u16string to_utf16(std::string_view utf8);
-// These two functions write into a text that the caller has already, and use its memory again.
+// These two write into the caller's text, and use its memory again.
 void to_utf16(std::string_view utf8, std::u16string& text);
 void to_utf8(std::u16string_view text, std::string& bytes);
 std::string to_utf8(std::u16string_view text);
@@ -69,7 +69,6 @@ std::u16string to_upper(std::u16string_view text);
 void end_greek_words(std::span<char16_t> text);
 void small_text_in_place(std::span<char16_t> text);  // this, and then lower_in_place
 
-// A letter of a right-to-left script.
 bool is_right_to_left(char16_t c);
 
 // ---- Names of identifiers, keywords, settings and files (case.cpp). They are compared by code unit without regard to
@@ -163,7 +162,7 @@ std::u16string longlong_text(int64_t value);
 
 // ---- Messages (format.cpp, messages.cpp)
 
-// One value for a format, made from whatever the caller has. Texts need to live for the call only.
+// Texts need to live for the call only.
 class FormatValue {
  public:
   enum class Kind { whole, character, real, text, utf8 };

@@ -1,5 +1,4 @@
-// Opens libxml2 when it is first needed, and finds its functions. Each function is called through a pointer of the same
-// name.
+// Opens libxml2 and finds its functions.
 #include "platform/xml/libxml.h"
 
 #include <dlfcn.h>
@@ -14,7 +13,7 @@ constexpr VersionRange versions{.file = "libxml2.so.", .oldest = 2, .latest = 40
 
 xmlFreeFunc* free_text;  // leads to the library's variable `xmlFree`, which has the function
 
-// Finds all functions in a version of the library; false when it lacks one.
+// False when the library lacks a function.
 bool bind(void* library, int /*version*/) {
   const auto find = [&](auto& function, const char* name) {
     function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(::dlsym(library, name));
@@ -28,7 +27,6 @@ bool bind(void* library, int /*version*/) {
 
 }  // namespace
 
-// The pointers that the header declares, each named after its function.
 #define KX_XML_POINTER(name) decltype(&::name) name;
 KX_XML_FUNCTIONS(KX_XML_POINTER)
 #undef KX_XML_POINTER

@@ -19,8 +19,7 @@ struct Reading {
   bool stopped = false;                 // after an error, an exception, or when `content` wants no more
   std::exception_ptr thrown = nullptr;  // thrown by `content`; mustn't pass through the parser, which is in C
 
-  // `step` tells `content` the next thing in the document, and answers whether more is wanted. Of attributes, only the
-  // names are told.
+  // `step` tells `content` the next thing in the document, and answers whether more is wanted.
   template <class Step>
   static void tell(void* context, Step&& step) {
     Reading& reading = *static_cast<Reading*>(context);

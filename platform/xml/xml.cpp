@@ -13,7 +13,6 @@
 namespace kx {
 namespace {
 
-// Each of libxml2's types has its own function that frees it.
 struct Free {
   void operator()(xmlParserCtxt* p) const { xmlFreeParserCtxt(p); }
   void operator()(xmlDoc* p) const { xmlFreeDoc(p); }

@@ -1,5 +1,4 @@
-// Calls between processes, as requests over the user's D-Bus. `Wires` are the values that a request or its answer
-// carries. An apartment is a thread with objects that others call.
+// Calls between processes, as requests over the user's D-Bus.
 #include "platform/com/bus/exchange.h"
 
 #include "platform/com/processes.h"
@@ -27,7 +26,7 @@ OwnedMessage new_call(sd_bus* bus, const std::string& peer, const char* method, 
   return call;
 }
 
-// A call that waits for its answer. The bus's thread and the caller's thread share it.
+// The bus's thread and the caller's thread share it.
 struct Pending {
   Answer answer;
   Event done;
@@ -115,7 +114,7 @@ class Waiting {
   const bool nested_;
 };
 
-// Makes the call once. The bus's thread sends it, while the calling thread waits.
+// The bus's thread sends the call, while the calling thread waits.
 Answer ask_once(const Waiting& waiting, const std::string& peer, const char* method, Wires values) {
   const auto pending = std::make_shared<Pending>();
   bus::post([=, values = std::move(values)](sd_bus* bus) {
@@ -181,8 +180,7 @@ void Apartment::close() {
   waiting_.clear();
 }
 
-// A busy peer rejects the call, and is asked again. It may be busy for a moment only, so at first the tries follow each
-// other without a pause.
+// A peer may be busy for a moment only, so at first the tries follow each other without a pause.
 Answer ask(const std::string& peer, const char* method, const std::function<Wires()>& values) {
   const Waiting waiting;
   Event never;  // is never set, so waiting for it takes as long as the pause

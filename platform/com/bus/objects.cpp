@@ -99,7 +99,6 @@ std::optional<Variant> unpack(const Wire&, const std::string& peer);  // the oth
 
 // ---- The caller's side
 
-// Stands for an object of another process.
 class Proxy final : public Object<UntypedDispatch> {
  public:
   Proxy(std::string peer, uint32_t number) : peer(std::move(peer)), number(number) {}
@@ -157,7 +156,6 @@ class Proxy final : public Object<UntypedDispatch> {
   // Sends the object's number, the values `first`, and then the arguments, of which the last one stands first in
   // `reversed`.
   Answer call(const char* method, const Wires& first, std::span<const VARIANT> reversed = {}) const {
-    // A busy peer is asked again with a new list, since it has given back the objects in the old list.
     Answer answer = ask(peer, method, [&] {
       Wires values{wire_of(number)};
       values.insert(values.end(), first.begin(), first.end());
@@ -186,13 +184,13 @@ class Proxy final : public Object<UntypedDispatch> {
   }
 };
 
-// Turns a value into what is sent to the peer. An object of ours is lent to the peer. A proxy for an object of the
-// peer's is sent as that object's number, and becomes the object itself again there.
+// An object of ours is lent to the peer. A proxy for an object of the peer's is sent as that object's number, and
+// becomes the object itself again there.
 Wire pack(const VARIANT& value, const std::string& peer) {
   return to_wire(value, [&](IDispatch* object) {
     Ref<Proxy> proxy;
     const bool is_proxy = SUCCEEDED(object->QueryInterface(&IID_Proxy, proxy.out_any()));
-    if (!is_proxy) proxy.take();  // a failed call leaves no reference there, so nothing may be released
+    if (!is_proxy) proxy.take();
     // If the peer is another thread of this process, a number alone wouldn't tell whose object it is.
     const bool is_theirs = proxy && proxy->peer == peer && peer != own_name();
     if (is_theirs) return Wire{.type = VT_DISPATCH, .whole = proxy->number, .text = peer};
@@ -209,8 +207,8 @@ Wire pack(const VARIANT& value, const std::string& peer) {
   });
 }
 
-// Makes a value of what has come from a peer; nothing when it makes no sense. For an object of the peer's, this makes a
-// proxy. An object that we have lent to the peer becomes itself again, but only on its own thread.
+// Nothing when the value makes no sense. For an object of the peer's, this makes a proxy. An object that we have lent
+// to the peer becomes itself again, but only on its own thread.
 std::optional<Variant> unpack(const Wire& wire, const std::string& peer) {
   return from_wire(wire, [&](const Wire& object) -> Ref<IDispatch> {
     if (object.text == peer) return new Proxy(peer, uint32_t(object.whole));
@@ -269,8 +267,7 @@ Answer invoke_for(const Request& r, IDispatch* object) {
   return answer;
 }
 
-// Carries out a peer's request for an object, on the object's thread. An empty answer tells the peer that the object
-// has gone.
+// An empty answer tells the peer that the object has gone.
 Answer answer_for_object(const Request& r) {
   const std::optional<Lent> loan = find_loan(r.values[0].whole, r.sender);
   if (!loan) return {};
@@ -311,8 +308,7 @@ Answer answer_for_offer(const Request& r) {
   return {S_OK, {pack(Variant(object), r.sender)}};
 }
 
-// Hands a request to the thread of the object that it is for. The answer is sent when nobody holds the request any
-// more.
+// Hands a request to the thread of the object that it is for.
 void route(std::shared_ptr<Request> r) {
   if (r->values.empty()) {
     r->answer.result = E_INVALIDARG;
@@ -343,7 +339,6 @@ const std::string& own_name() {
   return name;
 }
 
-// The other processes, as they are found on the session's bus.
 class OnBus final : public Processes {
   bool available() override { return bus::available() && !own_name().empty(); }
 
@@ -376,7 +371,6 @@ class OnBus final : public Processes {
       bus::run([&](sd_bus* bus) { sd_bus_release_name(bus, gone.mapped().holder.c_str()); });
   }
 
-  // Answers how many objects of this thread are still lent.
   uint32_t serve(uint32_t milliseconds) override {
     Apartment& own = *Apartment::of_thread();
     if (!own.run_waiting()) {

@@ -130,8 +130,7 @@ bool read_list(sd_bus_message* m, Wires& wires, int depth) {
   return sd_bus_message_exit_container(m) >= 0;
 }
 
-// An array that has come from a peer; nothing when its bounds don't fit what has been sent. `object` is the caller's
-// function that finds an object by its Wire.
+// Nothing when the array's bounds don't fit what has been sent.
 std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispatch>(const Wire&)>& object) {
   const VARTYPE type = w.type & VT_TYPEMASK;
   if (w.bounds.empty()) return Variant::of_type(VT_ARRAY | type);  // a null array
@@ -154,8 +153,7 @@ std::optional<Variant> array_from(const Wire& w, const std::function<Ref<IDispat
 Wire wire_of(int64_t number) { return {VT_I8, number}; }
 Wire wire_of(std::u16string_view text) { return {.type = VT_BSTR, .text = bus::text_for_bus(text)}; }
 
-// An array of bytes is sent as bytes. Every other array is sent as a list of values, each with its type. `object` is
-// the caller's function that makes the Wire of an object.
+// An array of bytes is sent as bytes. Every other array is sent as a list of values, each with its type.
 static Wire array_to_wire(const SAFEARRAY& array, const std::function<Wire(IDispatch*)>& object) {
   Wire w{VARTYPE(VT_ARRAY | array.vt)};
   w.bounds.assign(array.rgsabound, array.rgsabound + array.cDims);

@@ -11,7 +11,6 @@ namespace {
 
 using namespace format;
 
-// Throws DamagedFile if the condition doesn't hold. `what` says what is wrong with the file then.
 void check(bool holds, const char* what) {
   if (!holds) throw DamagedFile(what);
 }
@@ -73,7 +72,6 @@ class Reader {
   // In files with small sectors, only the lower half of the size counts: old writers leave any bits in the upper half.
   uint64_t size_of(const Entry& e) const { return header_.sector_shift == 9 ? uint32_t(e.size) : e.size; }
 
-  // The records that fill these sectors.
   template <class Record>
   std::vector<Record> table(const std::vector<uint32_t>& sectors) const {
     const size_t each = sector_size() / sizeof(Record);
@@ -85,9 +83,9 @@ class Reader {
     return records;
   }
 
-  // The sectors with the FAT, the table that says for each sector which one follows it. The header names the first of
-  // these sectors, and a list names the further ones. Each sector of the list ends with the number of the list's next
-  // sector. All these sectors are marked as taken, so no stream can have them.
+  // The sectors with the FAT. The header names the first of them, and a list names the further ones. Each sector of the
+  // list ends with the number of the list's next sector. All these sectors are marked as taken, so no stream can have
+  // them.
   std::vector<uint32_t> fat_sectors() {
     std::vector<uint32_t> list(header_.fat.begin(), header_.fat.end());
     uint32_t more = header_.first_fat_list;
@@ -139,7 +137,6 @@ class Reader {
     return {source_, std::move(runs)};
   }
 
-  // Makes the storage with all its members, or the stream, that an entry describes.
   std::shared_ptr<Element> element(const Entry& entry, uint32_t depth) {
     check(depth <= Element::deepest, "its storages are nested too deeply");
     const auto made = std::make_shared<Element>(Element{.is_storage = entry.kind != Entry::stream,

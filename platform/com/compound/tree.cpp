@@ -1,6 +1,4 @@
-// Compound files in memory. An Element is either a storage, which has members as a folder has files, or a stream of
-// bytes (StreamData). A Document is a tree of elements, mostly with the file to which it is written back. A Source is
-// what was read, a file or its bytes: streams that nobody has changed still lie there.
+// Compound files in memory.
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -69,7 +67,6 @@ void Source::load() {
   file_ = FileDescriptor();
 }
 
-// Until its first change, a stream stays in the file that was read, in one or more pieces, the extents.
 size_t StreamData::read(uint64_t at, std::span<std::byte> into) const {
   if (at >= size()) return 0;
   into = into.first(std::min<uint64_t>(into.size(), size() - at));
@@ -111,7 +108,6 @@ void StreamData::write(uint64_t at, std::span<const std::byte> bytes) {
 
 // ---- Storages
 
-// The file has the members of a storage in this order, too.
 bool MemberOrder::operator()(std::u16string_view a, std::u16string_view b) const {
   if (a.size() != b.size()) return a.size() < b.size();
   const auto upper = [](char16_t c) { return to_upper(c); };

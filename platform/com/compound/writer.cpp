@@ -17,7 +17,6 @@ constexpr uint32_t sector_size = 512;  // bytes
 constexpr uint32_t numbers_in_sector = sector_size / sizeof(uint32_t);
 constexpr uint32_t entries_in_sector = sector_size / sizeof(Entry);
 
-// How many units of the size `each` are needed. The last unit needn't be full.
 uint32_t units(uint64_t size, uint32_t each) { return uint32_t((size + each - 1) / each); }
 
 // Adds a chain of so many units to a table, and answers the number of its first unit.
@@ -107,8 +106,7 @@ class Writer {
   }
 
   // The FAT also has numbers for its own sectors and for those of its list, so it grows until it has room for these,
-  // too. The header names the first sectors of the FAT, and the FAT list names the further ones. The last number in
-  // each sector of the list leads to the list's next sector.
+  // too. The last number in each sector of the list leads to the list's next sector.
   void place_fat() {
     uint32_t& count = header_.fat_sectors;  // of sectors of the FAT itself
     uint32_t& lists = header_.fat_list_sectors;
@@ -118,8 +116,6 @@ class Writer {
     }
     const uint32_t first = uint32_t(fat_.size());
     const uint32_t first_list = first + count;
-    // The FAT has special numbers for its own sectors and for those of its list. The rest of its last sector counts as
-    // free.
     fat_.resize(first_list, fat_sector);
     fat_.resize(first_list + lists, fat_list_sector);
     fat_.resize(count * numbers_in_sector, free_sector);

@@ -7,7 +7,6 @@
 
 namespace kx::com {
 
-// features/ole puts another function here, which survives the faults of components.
 bool (*run_component)(const std::function<void()>&) = [](const std::function<void()>& work) {
   work();
   return true;
@@ -66,8 +65,7 @@ std::u16string name_of_class(const CLSID& id) {
 
 namespace {
 
-// Stands in for an object whose class isn't installed. It shows the name of the class, and saves the storage from which
-// it was made, unchanged.
+// Shows the name of the class, and saves the storage from which it was made, unchanged.
 class KeptObject final : public BuiltIn {
  public:
   KeptObject(std::shared_ptr<Element> storage, const CLSID& id) : storage_(std::move(storage)), id_(id) {}

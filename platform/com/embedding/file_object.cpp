@@ -37,7 +37,6 @@ std::string safe_name(std::string name) {
   return name;
 }
 
-// An embedded or linked file.
 class FileObject final : public BuiltIn, public IPersistFile {
  public:
   ~FileObject() override {
@@ -69,7 +68,6 @@ class FileObject final : public BuiltIn, public IPersistFile {
     *out = new_text(form == USERCLASSTYPE_SHORT ? u"File" : u"Embedded File");
     return S_OK;
   }
-  // Shows the file's name with a small sheet of paper.
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
     draw_labelled(*canvas, size, to_utf16(name_), /*paper=*/true);
     return S_OK;
@@ -167,7 +165,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
   }
 
  private:
-  // Writes the copy for other programs. If that fails, `copy_` is empty.
+  // If that fails, `copy_` is empty.
   void write_copy() try {
     if (folder_.empty()) {
       std::string folder = std::filesystem::temp_directory_path() / "kx-XXXXXX";
@@ -182,12 +180,10 @@ class FileObject final : public BuiltIn, public IPersistFile {
   } catch (const std::system_error&) {
     copy_.clear();
   }
-  // When the copy was last written to.
   std::filesystem::file_time_type stamp() const {
     std::error_code missing;
     return std::filesystem::last_write_time(copy_, missing);
   }
-  // What a program has saved into the copy becomes the object's contents.
   void take_changes() {
     if (copy_.empty() || stamp() == written_) return;
     std::optional<std::string> bytes = read_whole_file(copy_);

@@ -16,7 +16,7 @@ constexpr const OLECHAR* by_hand_stream = u"ByHand";  // exists if the link does
 constexpr const OLECHAR* copy_storage = u"Copy";      // the source as it was when the link was saved
 constexpr uint32_t check_every = 1000;                // milliseconds
 
-// A text that the moniker gives; empty without a moniker.
+// Empty without a moniker.
 std::u16string text_from(IMoniker* moniker, HRESULT (IMoniker::*get)(BSTR*)) {
   BSTR text = nullptr;
   if (moniker) (moniker->*get)(&text);

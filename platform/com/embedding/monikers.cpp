@@ -11,11 +11,9 @@
 namespace kx::com {
 namespace {
 
-// An object that was registered under a name.
 struct Running {
   std::u16string name;
-  // This is a reference, which is released when the object is revoked. A Ref would also release it at the thread's end,
-  // when the object's library may be gone.
+  // A reference of ours; no Ref, as in `Offered` (classes.cpp).
   IUnknown* object;
 };
 thread_local std::map<uint32_t, Running> running;  // by the cookies with which the objects are revoked
@@ -27,7 +25,6 @@ IUnknown* find_running(std::u16string_view name) {
   return nullptr;
 }
 
-// A name that leads to an object: the name of a file and, perhaps, of an item in the file.
 class Moniker final : public Object<IMoniker> {
  public:
   Moniker(std::u16string file, std::u16string item) : file_(std::move(file)), item_(std::move(item)) {}

@@ -12,7 +12,7 @@ namespace {
 // `element_of` can get its element.
 constexpr IID own_storage = KX_GUID(0x2F);
 
-// Does the work, and turns an exception into a result for components.
+// Turns an exception into a result for components.
 template <class Work>
 HRESULT attempt(Work&& work) {
   try {

@@ -71,7 +71,7 @@ CLSID newest(CLSID id) {
   return id;
 }
 
-// Makes an object of that class, which the caller still has to load.
+// The caller still has to load the object.
 HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
   if (wanted == CLSID_EmbeddedFile) {
     out = new_file_object();
@@ -87,8 +87,7 @@ HRESULT make(const CLSID& wanted, Ref<IOleObject>& out) {
   return made;
 }
 
-// Loads an object and gives it its site. Some objects want to know their site before they are loaded, and others only
-// accept it afterwards.
+// Some objects want to know their site before they are loaded, and others only accept it afterwards.
 template <class Load>
 HRESULT load_at_site(IOleObject* object, IOleClientSite* site, Load&& load) {
   uint32_t status = 0;
@@ -111,7 +110,6 @@ std::shared_ptr<Element> control_data(const Element& storage) {
   return own;
 }
 
-// The class of the object that a storage holds.
 CLSID class_in(const Element& storage) {
   const std::shared_ptr<Element> own = control_data(storage);
   return std::bit_cast<CLSID>(own ? own->class_id : storage.class_id);
@@ -265,8 +263,7 @@ HRESULT OleSave(IOleObject* object, IStorage* storage, int32_t clear_dirty) {
   return persist->Save(data.get(), clear_dirty);
 }
 
-// Makes the data for the clipboard or a drag. The first item is the object as it is saved. The further ones are forms
-// for programs that don't know its class.
+// The first item is the object as it is saved. The further ones are forms for programs that don't know its class.
 HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject** out) {
   if (!out) return E_POINTER;
   *out = nullptr;
@@ -298,7 +295,6 @@ HRESULT OleGetData(IOleObject* object, const OLECHAR* application, IDataObject**
   return S_OK;
 }
 
-// Whether OleCreateFromData would find something in the data.
 HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
   if (!data) return S_FALSE;
   if (offers(data, link ? link_type : object_type)) return S_OK;
@@ -306,7 +302,7 @@ HRESULT OleQueryCreateFromData(IDataObject* data, int32_t link) {
   return S_FALSE;
 }
 
-// Makes an object, or a link to one, from data that were copied. If the data have no object, a copied file is taken.
+// If the data have no object, a copied file is taken.
 HRESULT OleCreateFromData(IDataObject* data, int32_t link, IOleClientSite* site, IOleObject** out) {
   if (!data || !out) return E_POINTER;
   *out = nullptr;

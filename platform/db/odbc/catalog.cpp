@@ -55,7 +55,6 @@ int64_t OdbcConnection::number_at(const Statement& statement, size_t column) {
   return number ? *number : 0;
 }
 
-// Notes what the driver says about each column of a result. The class for a server may correct this in refine().
 void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
   SQLHSTMT handle = prepared.handle;
   SQLSMALLINT count = 0;
@@ -86,10 +85,9 @@ void OdbcConnection::describe_columns(OdbcPrepared& prepared) {
   }
 }
 
-// Gives each column a slot. Slots that are bound are filled by the driver with each row; the others are asked for one
-// by one. No declared length tells how long a text can be, so it may be cut when it comes into a bound slot. It is
-// bound only if the driver lets us read such a text again (`rereads`). Nothing is bound unless a statement has the same
-// columns at each run (`keeps_columns`), and bound columns can stand behind others (`free_columns_`).
+// No declared length tells how long a text can be, so it may be cut when it comes into a bound slot. It is bound only
+// if the driver lets us read such a text again (`rereads`). Nothing is bound unless a statement has the same columns at
+// each run (`keeps_columns`), and bound columns can stand behind others (`free_columns_`).
 void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
   prepared.slots.assign(prepared.columns.size(), {});
   for (size_t i = 0; i < prepared.slots.size(); i++) {
@@ -97,7 +95,7 @@ void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
     Slot& slot = prepared.slots[i];
     slot.kind = c_type_of(column);
     const bool has_date = column.type == Type::date || column.type == Type::datetime;
-    if (manners_.invents_dates && has_date) {  // infinity and years beyond 9999 come only as a text
+    if (manners_.invents_dates && has_date) {
       slot.kind = SQL_C_CHAR;
       slot.kind_of_moment = column.type;
     }
@@ -125,7 +123,7 @@ std::u16string OdbcConnection::refusal(const Value& value) {
   return Connection::refusal(value);
 }
 
-// Whether a backslash begins an escape in the texts of a statement. Then '\\' is a single backslash.
+// If a backslash begins an escape, '\\' is a single backslash.
 bool OdbcConnection::takes_backslashes() { return ask(u"select '\\\\'") == u"\\"; }
 
 Syntax OdbcConnection::syntax(std::u16string_view text) {
@@ -179,8 +177,7 @@ const std::vector<TypeEntry>& OdbcConnection::types() {
   return types_;
 }
 
-// Looks for the name as it is, then as the server would store it. Of several tables with the name, the wanted owner's
-// is the best, and any other's better than none.
+// Of several tables with the name, the wanted owner's is the best, and any other's better than none.
 std::optional<TableName> OdbcConnection::find_table(const TableName& wanted) {
   for (const std::u16string& name : {wanted.name, stored_name(wanted.name)}) {
     const StatementPtr found = catalog([&](SQLHSTMT handle) {
@@ -227,7 +224,6 @@ const Outcome& OdbcConnection::table_columns(const TableName& table, std::vector
   return succeed(int64_t(columns.size()));
 }
 
-// The columns of the primary key, or without one those of the first unique index.
 const Outcome& OdbcConnection::key_columns(const TableName& table, std::vector<std::u16string>& names) {
   names.clear();
   SQLWCHAR* owner = table.owner.empty() ? nullptr : wide(table.owner.data());

@@ -12,7 +12,7 @@ namespace {
 const Server any_server{.make = make_connection<OdbcConnection>};  // a server without a class of its own
 const Server* const known_servers[] = {&postgres_server, &mariadb_server, &sqlite_server};
 
-// Adds KEY=VALUE to a connection text, with the value in braces when it needs them.
+// The value stands in braces when it needs them.
 void append_attribute(std::u16string& text, std::u16string_view key, std::u16string_view value) {
   if (value.empty()) return;
   if (!text.empty() && text.back() != u';') text += u';';
@@ -27,7 +27,7 @@ void append_attribute(std::u16string& text, std::u16string_view key, std::u16str
 }
 
 // The text begins with `connectstring` in `dbparm`. Without one, `servername` is the data source, or `database` when it
-// stands alone. The login follows: `logid` and `logpass`, or `userid` and `dbpass` in place of an empty one.
+// stands alone.
 void write_connection_text(const Settings& settings, std::u16string& text) {
   std::u16string given = option(settings.dbparm, u"connectstring").value_or(u"");
   // Growing would leave pieces of a password behind.
@@ -76,7 +76,6 @@ const Server& guess_server(const Settings& settings) {
   return any_server;
 }
 
-// The server that a link leads to, as the driver says.
 const Server& server_behind(const Link& link) {
   const std::u16string name = link.info_text(SQL_DBMS_NAME);
   for (const Server* server : known_servers) {
@@ -85,7 +84,7 @@ const Server& server_behind(const Link& link) {
   return any_server;
 }
 
-// Puts the driver's reason into the outcome. Always null, so that callers can return it in place of a link.
+// Always null, so that callers can return it in place of a link.
 std::unique_ptr<Link> failure(const Link& link, Outcome& outcome) {
   Diagnostic first;
   outcome.message = failure_text(link, SQL_HANDLE_DBC, link.handle(), first);
@@ -98,10 +97,10 @@ std::unique_ptr<Link> failure(const Link& link, Outcome& outcome) {
 }
 
 std::unique_ptr<Link> open_link(const Server& server, const Settings& settings, Outcome& outcome) {
-  auto link = std::make_unique<Link>(server.narrow);  // narrow: the driver takes texts as UTF-8, not as UTF-16
+  auto link = std::make_unique<Link>(server.narrow);
   std::u16string text;
   write_connection_text(settings, text);
-  if (server.complete) server.complete(text);  // adds what this server's driver needs to be told
+  if (server.complete) server.complete(text);
   const bool connected = link->connect(text);
   explicit_bzero(text.data(), text.size() * 2);
   if (!connected) return failure(*link, outcome);

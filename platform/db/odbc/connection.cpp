@@ -1,5 +1,4 @@
-// Server databases: transactions, and running statements. The classes are declared in odbc.h: a Slot is room for one
-// value on its way to or from the server, and `manners_` says in what a server differs from the standard.
+// Server databases: transactions, and running statements.
 //
 // A transaction is begun by our begin() or by a statement such as "begin". The driver only knows of the first kind: it
 // no longer commits by itself (`manual_`), but waits for SQLEndTran. `lost_` means that the server has undone the
@@ -55,13 +54,11 @@ OdbcConnection::~OdbcConnection() {
   else if (begun_by_statement_) link_->execute(OdbcPrepared(*link_).handle, u"rollback");
 }
 
-// What the driver says of itself and its server, asked once for each link.
 void OdbcConnection::learn() {
   const Link& link = *link_;
   name_case_ = link.info(SQL_IDENTIFIER_CASE);
   static_cursors_ = link.info(SQL_SCROLL_OPTIONS) & SQL_SO_STATIC;
   one_at_a_time_ = link.info(SQL_MAX_CONCURRENT_ACTIVITIES) == 1;
-  // Whether columns that are bound to a buffer and others that aren't may stand in any order.
   free_columns_ = link.info(SQL_GETDATA_EXTENSIONS) & SQL_GD_ANY_COLUMN;
   const std::u16string quote = link.info_text(SQL_IDENTIFIER_QUOTE_CHAR);
   if (!quote.empty() && quote != u" ") delimiter_ = quote[0];
@@ -90,7 +87,6 @@ bool OdbcConnection::alive() {
   return !link_broken_;
 }
 
-// Questions of our own go past the outcome and the caches, so that callers don't notice them.
 std::optional<std::u16string> OdbcConnection::ask(std::u16string_view text) {
   const OdbcPrepared question(*link_);
   SQLRETURN answer = link_->execute(question.handle, text);
@@ -198,7 +194,6 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     if (SQL_SUCCEEDED(SQLEndTran(SQL_HANDLE_DBC, link_->handle(), way))) return succeed().ok();
     return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
   };
-  // `hides_begin`: a procedure or a setting can have begun a transaction without our notice.
   const bool may_be_open = begun_by_statement_ || (in_transaction_ && manual_) || manners_.hides_begin;
   bool undone = how == SQL_ROLLBACK || link_broken_;  // what was written since the last commit is gone
   if (link_broken_) {
@@ -211,7 +206,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     const bool done = end(SQL_ROLLBACK);
     if (!done && lost_ && alive()) succeed();  // there was nothing left to undo
   } else {
-    const bool refused = lost_ || !can_commit();  // can_commit() finds out whether the server would only pretend to
+    const bool refused = lost_ || !can_commit();
     if (!refused && end(SQL_COMMIT)) {
       committed_ = true;
     } else {
@@ -310,7 +305,6 @@ void OdbcConnection::release(std::unique_ptr<OdbcPrepared> prepared) {
   if (!prepared->text.empty()) cache_.give(std::move(prepared));
 }
 
-// Tells the driver where the values are.
 bool OdbcConnection::bind(OdbcPrepared& prepared, std::span<const Value> values) {
   // The driver still knows where the values of the last run were, and some of those places go now.
   if (values.size() < prepared.parameters.size()) SQLFreeStmt(prepared.handle, SQL_RESET_PARAMS);
@@ -350,7 +344,6 @@ std::u16string OdbcConnection::write_values(std::u16string_view text, std::vecto
 const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Value> values, StatementPtr* result,
                                    bool scrolls, std::u16string_view cursor) {
   if (values.size() > manners_.most_values) {
-    // Most of the values become part of the text.
     std::vector<Value> left(values.begin(), values.end());
     std::deque<std::u16string> texts;
     const std::u16string written = write_values(text, left, texts);
@@ -366,8 +359,6 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
   auto prepared = prepare(adapted ? *adapted : text, scrolls, cursor);
   if (!prepared || !bind(*prepared, values)) return outcome_;
   const bool has_run_before = std::exchange(prepared->ran, true);
-  // Statements can change the current row of a named cursor. If the driver read several rows at once, the server would
-  // take the last of them for the current one.
   if (prepared->named) read_one_by_one(true);
   const SQLRETURN answer = SQLExecute(prepared->handle);
   if (prepared->named) read_one_by_one(false);
@@ -418,7 +409,6 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
     describe_columns(*prepared);
     bind_columns(*prepared);
   }
-  // Some links take no other statement while a procedure has results left, so all results are read now.
   const bool keep = prepared->several && manners_.keeps_results;
   auto statement = std::make_unique<OdbcStatement>(*this, std::move(prepared));
   if (keep && !statement->keep_results()) return outcome_;
@@ -468,7 +458,6 @@ const Outcome& OdbcConnection::execute_at(Statement& cursor, std::u16string_view
   return run(here, values, nullptr);
 }
 
-// The statement is prepared, but doesn't run.
 const Outcome& OdbcConnection::describe(std::u16string_view text, std::vector<Column>& columns) {
   columns.clear();
   if (!admit(u"select", {})) return outcome_;  // like a query, since it will change nothing

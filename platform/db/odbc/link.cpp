@@ -16,7 +16,6 @@
 namespace kx::db {
 namespace {
 
-// ODBC's functions want texts that can be written to, but only read them.
 SQLCHAR* bytes(const std::string& text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str())); }
 
 // Room for a text that a driver gives, as UTF-16 or on a narrow link as UTF-8.
@@ -57,7 +56,6 @@ constexpr int given_up_milliseconds = 120'000;  // after which data that nobody 
 
 using Sockets = std::map<std::string, int>;  // descriptors by the system's names of the sockets, "socket:[12345]"
 
-// The sockets that this process has open.
 Sockets open_sockets() {
   namespace fs = std::filesystem;
   Sockets found;
@@ -84,8 +82,8 @@ void set_option(int socket, int level, int option, int value) {
   ::setsockopt(socket, level, option, &value, sizeof value);
 }
 
-// Makes the system probe a silent connection. A socket whose first probe comes as early already stays as it is: the
-// driver was asked for that, or it belongs to one of our own servers, which look after silence themselves.
+// A socket whose first probe comes as early already stays as it is: the driver was asked for that, or it belongs to one
+// of our own servers, which look after silence themselves.
 void notice_silence(int socket) {
   if (tcp_option(socket, TCP_KEEPIDLE) <= silent_seconds) return;
   set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);

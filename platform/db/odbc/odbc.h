@@ -1,6 +1,6 @@
 // Server databases, through the ODBC driver of each. OdbcConnection does what the standard says; a server that needs
 // something else has a class of its own in servers/. Slots and statements are in statement.cpp, connections in
-// connection.cpp, catalog.cpp and procedure.cpp. A moment is a date, a time or both.
+// connection.cpp, catalog.cpp and procedure.cpp.
 #pragma once
 #include <deque>
 #include <list>

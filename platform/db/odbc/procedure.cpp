@@ -68,8 +68,8 @@ SQLSMALLINT c_type(Group group) {
   }
 }
 
-// Readies a slot, which is the driver's buffer for one value, for an argument that comes back. The slot gets room for
-// the longest result. If the argument also goes in, its value is put there. False when the value doesn't fit the type.
+// Readies a slot for an argument that comes back, with room for the longest result. If the argument also goes in, its
+// value is put there. False when the value doesn't fit the type.
 bool prepare_output(Slot& slot, const Argument& argument, int mode, size_t longest) {
   slot.kind = c_type(group_of(argument.type));
   slot.length = SQL_NULL_DATA;
@@ -174,8 +174,7 @@ const Outcome& OdbcConnection::execute_procedure(std::u16string_view text, std::
   return run(call_text(name, arguments, /*gives_value=*/false), values, &result);
 }
 
-// Tells the driver where an argument is. `number` is that of its marker, from 1. An argument that comes back needs room
-// for the result. Arrays go as texts. `mode` is SQL_PARAM_INPUT, ..._OUTPUT or ..._INPUT_OUTPUT.
+// `number` is that of the argument's marker, from 1. `mode` is SQL_PARAM_INPUT, ..._OUTPUT or ..._INPUT_OUTPUT.
 bool OdbcConnection::bind_argument(const OdbcPrepared& prepared, size_t number, Slot& slot, const Argument& given,
                                    int mode) {
   Argument argument{.value = given.value, .type = given.type};

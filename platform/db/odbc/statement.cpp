@@ -1,6 +1,4 @@
-// Values and results of server databases. A Slot is the room for one value that is exchanged with the ODBC driver. An
-// OdbcStatement gives the rows of one or more results. They come from the driver as they are fetched, unless
-// `keep_results` has read them all before: then `prepared_` is null, and `kept_` has them.
+// Values and results of server databases.
 #include <algorithm>
 
 #include "platform/db/odbc/odbc.h"
@@ -8,9 +6,7 @@
 
 namespace kx::db {
 
-// Puts the value into the slot, and answers what the driver must know of it. The answer's `size` counts the digits of a
-// number, the characters of a text or the bytes of a blob. With `narrow`, texts go as UTF-8. Texts and blobs aren't
-// copied: they must live until the statement has run, since the driver reads them only then.
+// Texts and blobs aren't copied: they must live until the statement has run, since the driver reads them only then.
 Slot::Parameter Slot::set(const Value& value, bool narrow) {
   auto as_text = [&](std::u16string_view characters, bool is_long) {
     const size_t size = std::max<size_t>(characters.size(), 1);  // no type has the size 0
@@ -82,7 +78,7 @@ Slot::Parameter Slot::set_moment(const DateTime& value, bool narrow) {
   return {.type = SQL_TYPE_TIMESTAMP, .size = 26, .digits = 6, .data = &moment};  // 2004-03-05 09:05:03.250000
 }
 
-// What the driver has left in the slot, as a value that borrows from the slot.
+// The value borrows from the slot.
 bool Slot::value(Value& value) {
   if (length == SQL_NULL_DATA) {
     value = Null();
@@ -161,7 +157,6 @@ OdbcStatement::OdbcStatement(OdbcConnection& connection, std::unique_ptr<OdbcPre
   begin_result(std::move(prepared_->columns));
 }
 
-// Begins a result with these columns, of which no row has been read yet.
 void OdbcStatement::begin_result(std::vector<Column> columns) {
   columns_ = std::move(columns);
   types_.clear();
@@ -184,15 +179,13 @@ void OdbcStatement::close() {
   connection_ = nullptr;
 }
 
-// Reads a row from the driver. The values of bound columns arrive with the row. Those of other columns, and texts that
-// were cut, are asked for afterwards.
+// The values of bound columns arrive with the row. Those of other columns, and texts that were cut, are asked for
+// afterwards.
 const Outcome& OdbcStatement::read_row(Direction direction) {
   // In the order of Direction.
   static constexpr SQLSMALLINT ways[] = {SQL_FETCH_NEXT, SQL_FETCH_FIRST, SQL_FETCH_LAST, SQL_FETCH_PRIOR};
   SQLHSTMT handle = prepared_->handle;
   const auto scroll = [&](Direction way) { return SQLFetchScroll(handle, ways[int(way)], 0); };
-  // WHERE CURRENT OF, with a cursor's name, means the last row that the server has sent. So the server may send only
-  // one row at a time.
   if (prepared_->named) connection_->read_one_by_one(true);
   SQLRETURN answer;
   if (direction == Direction::next) answer = SQLFetch(handle);
@@ -203,7 +196,7 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
   if (misses_last && SQL_SUCCEEDED(scroll(Direction::first))) answer = scroll(Direction::last);
   if (prepared_->named) connection_->read_one_by_one(false);
   on_row_ = SQL_SUCCEEDED(answer);
-  connection_->fetched_ = true;  // so PostgreSQL's class renews a savepoint before the next statement
+  connection_->fetched_ = true;
   if (answer == SQL_NO_DATA) return connection_->no_row();
   if (!on_row_) return connection_->fail_here(*prepared_);
 
@@ -231,7 +224,6 @@ const Outcome& OdbcStatement::read_kept_row(Direction direction) {
   return connection_->succeed(/*rows=*/1);
 }
 
-// Each value is converted to the type that the caller has bound, or else to that of its column.
 const Outcome& OdbcStatement::fetch(Direction direction) {
   if (!connection_) return closed_outcome();
   const Outcome& outcome = prepared_ ? read_row(direction) : read_kept_row(direction);
@@ -282,7 +274,6 @@ bool OdbcStatement::next_result() {
   return true;
 }
 
-// Reads every result to its end. Then the link is free for other statements, and the first result is shown.
 bool OdbcStatement::keep_results() {
   const Outcome& outcome = connection_->outcome();  // follows each step below
   do {

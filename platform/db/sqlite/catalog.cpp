@@ -3,11 +3,10 @@
 
 namespace kx::db {
 
-// Describes the columns of a statement's result. A statement that is used again keeps its description until the
-// database has compiled it anew, as after a change of its tables.
+// A statement that is used again keeps its description until the database has compiled it anew, as after a change of
+// its tables.
 void SqliteConnection::describe_columns(Prepared& prepared) {
   sqlite3_stmt* handle = prepared.handle.get();
-  // The version tells how often the statement was compiled anew.
   const int version = sqlite3_stmt_status(handle, SQLITE_STMTSTATUS_REPREPARE, /*reset=*/0);
   if (prepared.version != version) {
     prepared.version = version;

@@ -109,7 +109,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   capabilities_.batches = true;
   capabilities_.returning = true;
   capabilities_.renames_tables = true;
-  capabilities_.fails_whole = false;  // a statement that fails at one row may keep the rows before it
+  capabilities_.fails_whole = false;
   capabilities_.long_integers = true;
   capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;
   capabilities_.transactional_ddl = true;
@@ -163,14 +163,14 @@ const Outcome& SqliteConnection::commit() {
   if (lost_) {  // after an error, the database has undone the transaction by itself
     lost_ = false;
     in_transaction_ = false;
-    work_is_undone();  // calls the functions that wait for a rollback
+    work_is_undone();
     return fail(code_refused, not_committed_message);
   }
   if (is_writing() && !run_plain("commit").ok()) {
     lost_ = !is_writing();  // else the commit can be tried again
     return outcome_;
   }
-  committed_ = true;  // for callers that ask take_committed()
+  committed_ = true;
   in_transaction_ = false;
   work_is_kept();
   return succeed();
@@ -187,7 +187,7 @@ const Outcome& SqliteConnection::rollback() {
 
 // The database's codes become negative. The most common one, 1, would mean something else to callers (code_no_value).
 const Outcome& SqliteConnection::fail_here() {
-  if (sqlite3_errcode(database_) == SQLITE_FULL) short_of_room_ = true;  // for callers that ask take_shortage()
+  if (sqlite3_errcode(database_) == SQLITE_FULL) short_of_room_ = true;
   return fail(-sqlite3_extended_errcode(database_), text16(sqlite3_errmsg16(database_)));
 }
 
@@ -222,7 +222,6 @@ bool SqliteConnection::reads_fractions() {
   });
 }
 
-// What a statement does is known once it is prepared, and is kept beside it in `Prepared`.
 std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   if (auto known = cache_.take(text)) {
     known->has_row_id = false;  // prepare_cursor sets it anew
@@ -254,7 +253,6 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
     prepared->places.push_back(place_of(sqlite3_bind_parameter_name(handle, i + 1), i));
   }
   prepared->texts.resize(prepared->places.size());
-  // For markers in a division, the decimal 7 is sent as 7.0: else the quotient would lose its fraction.
   prepared->divided = divided_markers(text);
   prepared->divided.resize(prepared->places.size());  // a marker with a name can stand in several places
 
@@ -401,7 +399,6 @@ bool SqliteConnection::prepare_change(const Prepared& prepared) {
   return run_plain("begin immediate").ok();
 }
 
-// Runs a statement with its values. `result` gets the statement if it gives rows.
 const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::span<const Value> values,
                                      StatementPtr* result, bool scrolls) {
   if (!prepared) return outcome_;

@@ -88,7 +88,6 @@ std::u16string text_condition(std::u16string_view name, const Column& column) {
   return (is_numeric(column) ? u"cast(" + own + u" as text)" : own) + u" = ? collate binary";
 }
 
-// The number that would be stored gives another text.
 bool may_change(const Value& value) {
   const auto* const text = std::get_if<std::u16string_view>(&value);
   if (!text || text->find_first_not_of(u"0123456789+-.eE \t\n\v\f\r") != text->npos) return false;

@@ -8,7 +8,6 @@
 namespace kx::db::sqlite {
 namespace {
 
-// Each type has its number, its `Type`, and whether its declaration can have a length and decimal places.
 const std::vector<TypeEntry> sqlite_types = {
     {u"varchar", 2, Type::text, true, false},       {u"char", 1, Type::fixed_text, true, false},
     {u"integer", 5, Type::integer, false, false},   {u"smallint", 6, Type::int16, false, false},
@@ -134,7 +133,6 @@ void take_declaration(std::u16string_view declared, Column& column) {
   // SQLite keeps the whole text of a date or time, whatever is declared.
   if (group_of(column.type) == Group::moment) column.scale = 6;
 
-  // The length and the scale stand between the parentheses.
   Tokens tokens(declared);
   Token token;
   while (tokens.next(token) && !token.is(u"(")) {}
@@ -223,8 +221,7 @@ Outcome exchange_tables(Connection& connection, const TableName& table, const Ta
   return exchanged;
 }
 
-// Whether the table can change what is written to it: by a trigger, perhaps one that only this connection has, or by
-// calculated columns.
+// A trigger may also be one that only this connection has.
 bool rewrites_rows(Connection& connection, const TableName& table) {
   const std::u16string schema = schema_of(connection, table);
   const Value values[] = {table.name, table.name, table.name, schema};

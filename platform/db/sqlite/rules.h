@@ -36,7 +36,6 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
 std::u16string referring_table(Connection& connection, const TableName& table, bool follows = false);
 // As Connection::exchange_tables. Views and triggers of other tables go on meaning the names that they have.
 Outcome exchange_tables(Connection& connection, const TableName& table, const TableName& other);
-// Whether a row of the table may differ from what was written to it.
 bool rewrites_rows(Connection& connection, const TableName& table);
 
 }  // namespace kx::db::sqlite

@@ -23,13 +23,12 @@ struct Finalize {
   void operator()(sqlite3_stmt* handle) const { sqlite3_finalize(handle); }
 };
 
-// A statement ready to run, and what has been found out about it. A marker in its text, such as "?", stands for a
-// value.
+// A statement ready to run, and what has been found out about it.
 struct Prepared {
   std::u16string text;
   std::unique_ptr<sqlite3_stmt, Finalize> handle;
   std::vector<int> places;         // which value each marker takes, from 0
-  std::vector<bool> divided;       // for each marker: it stands in a division, so the decimal 7 is sent as 7.0
+  std::vector<bool> divided;       // for each marker (divided_markers)
   std::vector<std::string> texts;  // for each marker: its text or date, which SQLite reads from here
   bool large = false;              // the values are too large to be kept until the next use
   bool reads = false;              // changes nothing
@@ -94,13 +93,11 @@ class SqliteStatement final : public Statement {
   std::vector<std::u16string> buffers_;  // the texts and blobs of the row delivered last
 };
 
-// An open database file.
 class SqliteConnection final : public Connection {
  public:
   static ConnectionPtr open(const Settings& settings, Outcome& outcome);
   ~SqliteConnection() override;
   bool alive() override { return true; }
-  // Whether the next statement would fail like the last one, as when the file is locked or the transaction lost.
   // SQLite's codes are negative in an outcome (fail_here).
   bool out_of_order() override { return lost_ || sqlite::is_out_of_order(-outcome_.code); }
   std::u16string file() override;
@@ -132,7 +129,6 @@ class SqliteConnection final : public Connection {
   std::optional<TableName> find_table(const TableName& name) override { return sqlite::find_table(*this, name); }
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
-  // Whether a row may differ from what was written to it, since triggers or calculated columns change it.
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
   const Outcome& check_emptying(const TableName& table) override {
     const std::u16string other = sqlite::referring_table(*this, table, /*follows=*/true);

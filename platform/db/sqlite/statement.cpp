@@ -25,8 +25,7 @@ void SqliteStatement::close() {
   connection_ = nullptr;
 }
 
-// Moves the database to the first row, which tells the types of calculated columns. While `ready_` is true, the
-// database stands on a row that take_row() hasn't read yet.
+// Moves the database to the first row, which tells the types of calculated columns.
 bool SqliteStatement::start() {
   ready_ = step();
   if (failure_.status) return false;
@@ -42,13 +41,11 @@ bool SqliteStatement::start() {
   return !failure_.status;
 }
 
-// A column without a declared type is what its first value is.
 Type SqliteStatement::type_of_first_value(int column) const {
   if (!ready_) return Type::text;
   sqlite3_stmt* const handle = prepared_->handle.get();
   switch (sqlite3_column_type(handle, column)) {
     case SQLITE_INTEGER: {
-      // If the statement reads a column of fractions, the next row may have 2.5.
       if (prepared_->reads_fractions) return Type::real64;
       const int64_t value = sqlite3_column_int64(handle, column);
       return value == int32_t(value) ? Type::integer : Type::int64;
@@ -59,7 +56,6 @@ Type SqliteStatement::type_of_first_value(int column) const {
   }
 }
 
-// Moves the database to the next row; `take_row` reads it.
 bool SqliteStatement::step() {
   if (done_) return false;
   sqlite3_stmt* handle = prepared_->handle.get();
@@ -159,8 +155,7 @@ const Outcome& SqliteStatement::deliver_kept() {
   return deliver();
 }
 
-// Converts the row to the types that the caller wants. If the statement also reads the row's id, that is the last
-// value, and kept for `current_row`.
+// If the statement also reads the row's id, that is the last value, and kept for `current_row`.
 const Outcome& SqliteStatement::deliver() {
   on_row_ = true;
   if (prepared_->has_row_id) {

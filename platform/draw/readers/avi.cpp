@@ -9,7 +9,7 @@ constexpr uint32_t motion_jpeg = 'M' | 'J' << 8 | 'P' << 16 | 'G' << 24;  // "MJ
 // Collects the frames of a file. It consists of chunks, each with a name of four letters and a length. Some chunks are
 // lists, which have further chunks in them.
 struct AviReader {
-  Budget& budget;     // the pixels that the file may still have
+  Budget& budget;
   int streams = 0;    // seen so far
   std::string video;  // the number of the stream of pictures: two digits, with which the names of its chunks begin
   std::optional<DibFormat> format;

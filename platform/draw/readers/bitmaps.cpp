@@ -25,7 +25,6 @@ uint32_t index_at(Bytes row, int32_t x, int bits) {
   return uint32_t(row[bit / 8] >> (8 - bits - int(bit % 8))) & ((1u << bits) - 1);
 }
 
-// Each row takes a multiple of four bytes. Most files begin with the lowest row.
 void read_rows(const DibFormat& format, Input& in, Bitmap& bitmap) {
   auto [width, height] = format.size;
   const uint32_t* masks = format.masks;

@@ -25,7 +25,6 @@ Bitmap bitmap_of(GdkPixbuf* picture, double opacity = 1) {
   return bitmap;
 }
 
-// An image that doesn't move.
 ImageRef still(Bitmap bitmap) {
   std::vector<Bitmap> frames;
   frames.push_back(std::move(bitmap));
@@ -72,7 +71,7 @@ Bitmap read_with_pixbuf(Bytes file, const char* format, Budget& budget) {
   return bitmap_of(upright ? upright.get() : picture);
 }
 
-// Draws an icon of the theme. The file comes from the system's own folders, and gdk-pixbuf finds out the format itself.
+// The file comes from the system's own folders, and gdk-pixbuf finds out the format itself.
 std::optional<Bitmap> render_svg(const std::string& path, Size size, double opacity) {
   Owned<GdkPixbuf> picture(gdk_pixbuf_new_from_file_at_scale(path.c_str(), size.width, size.height, false, nullptr));
   if (!picture) return std::nullopt;

@@ -96,7 +96,6 @@ std::vector<int32_t> row_order(int32_t height, bool interlaced) {
   return rows;
 }
 
-// What has been read of a file so far.
 struct GifReader {
   // What the file says in front of a frame.
   struct Control {
@@ -107,8 +106,8 @@ struct GifReader {
   };
 
   Input in;
-  Budget& budget;  // the pixels that this file may still have; one that wants more counts as damaged
-  Bitmap screen;   // what the next frame is drawn over
+  Budget& budget;
+  Bitmap screen;  // what the next frame is drawn over
   Palette palette{};
   Control control;     // for the next frame
   uint32_t plays = 1;  // how often all frames are shown
@@ -133,8 +132,7 @@ struct GifReader {
     }
   }
 
-  // Makes a frame: the screen as the frames before have left it, with a patch of new pixels. What lies outside the
-  // screen is left out.
+  // What lies outside the screen is left out.
   void read_frame() {
     Rect patch{in.u16(), in.u16(), in.u16(), in.u16()};
     uint8_t flags = in.u8();

@@ -3,7 +3,7 @@
 
 namespace kx::draw {
 
-// The picture that was drawn for the size nearest to `side`. Of a pointer that moves, it is the first one.
+// Of a pointer that moves, this is the first picture.
 Bitmap read_pointer(Bytes file, int32_t side, Budget& budget) {
   constexpr uint32_t picture_kind = 0xFFFD0002;  // files may also hold comments
   Input header(file);

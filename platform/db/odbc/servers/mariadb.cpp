@@ -7,9 +7,7 @@
 namespace kx::db {
 namespace {
 
-// Without "(6)", moments would lose the fractions of their seconds. The two truth values say whether a declaration can
-// have a length and decimal places. The text behind them is the widest form of a type that would be narrow without a
-// length.
+// Without "(6)", moments would lose the fractions of their seconds.
 const std::vector<TypeEntry> mariadb_types = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
                                               {u"char", SQL_CHAR, Type::fixed_text, true, false},
                                               {u"int", SQL_INTEGER, Type::integer, false, false},
@@ -39,14 +37,12 @@ void complete(std::u16string& text) {
   text += u";CHARSET=utf8mb4;OPTION=" + longlong_text(options | found_rows);
 }
 
-// The server would let statements wait very long for locks, and can refuse to write over what others have changed: that
-// is what PatientServer and GuardingServer (driver.h) are for.
 class MariaDb final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   MariaDb(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.keeps_results = true;     // of a procedure: until they are read, the link takes no other statement
-    manners_.hides_begin = true;       // a procedure or a setting can leave a transaction open
-    manners_.takes_zeros = true;       // texts can have the character 0
+    manners_.keeps_results = true;
+    manners_.hides_begin = true;
+    manners_.takes_zeros = true;
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // the owner of a table is its database
@@ -350,7 +346,6 @@ const Outcome& MariaDb::check_references(const TableName& table, std::u16string_
   return succeed();
 }
 
-// Triggers and calculated columns change rows. So may a view, which can stand for any table.
 bool MariaDb::rewrites_rows(const TableName& table) {
   const StatementPtr found =
       about(u"select 1 from (select coalesce(?, database()) as place, ? as name) as wanted where "

@@ -12,8 +12,7 @@
 namespace kx::db {
 namespace {
 
-// The driver has a list, too, but it doesn't begin with the preferred types. The last two columns say whether a
-// declaration can have a length and decimal places.
+// The driver has a list, too, but it doesn't begin with the preferred types.
 const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
                                                {u"char", SQL_CHAR, Type::fixed_text, true, false},
                                                {u"int4", SQL_INTEGER, Type::integer, false, false},
@@ -29,21 +28,19 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
                                                {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
                                                {u"bool", SQL_BIT, Type::boolean, false, false}};
 
-// The server would let statements wait for locks without end, and can refuse to write over what others have changed:
-// that is what PatientServer and GuardingServer (driver.h) are for.
 class Postgres final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.rereads = true;        // gives a text again that was too long for its buffer
-    manners_.keeps_columns = true;  // a prepared statement has the same columns at each run, or fails
-    manners_.invents_dates = true;  // in place of infinity, unless it is asked for texts
-    manners_.types_texts = true;    // takes '5' for a number beside a number
-    manners_.most_values = 7'000;   // the client library loses the connection over the description of 7,499
+    manners_.rereads = true;
+    manners_.keeps_columns = true;
+    manners_.invents_dates = true;
+    manners_.types_texts = true;
+    manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
     capabilities_.array_arguments = true;
     capabilities_.batches = true;
     capabilities_.returning = true;
     capabilities_.renames_tables = true;
-    capabilities_.truths_are_texts = true;  // a boolean column takes '1', but not 1
+    capabilities_.truths_are_texts = true;
   }
 
   bool set_up() override {
@@ -76,9 +73,9 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return text;
   }
 
-  // The condition that a column has a given value. Among the types that arrive as texts, some have no "=", such as
-  // json, and some mean something else by it, such as box. For these, both sides are compared as texts. `coalesce`
-  // gives the marker the column's type, so that the server spells both values in the same way.
+  // Among the types that arrive as texts, some have no "=", such as json, and some mean something else by it, such as
+  // box. For these, both sides are compared as texts. `coalesce` gives the marker the column's type, so that the server
+  // spells both values in the same way.
   std::u16string text_condition(std::u16string_view name, const Column& column) override {
     constexpr std::u16string_view comparable[] = {u"",     u"varchar",  u"text", u"bpchar", u"char",
                                                   u"name", u"interval", u"bit",  u"varbit", u"timetz"};
@@ -141,8 +138,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return outcome_;
   }
 
-  // Tries each name as it is given, and then as the server would store it. If the owner has no such table, the name
-  // alone is tried: the server looks for it in the schemas of its search path.
+  // If the owner has no such table, the name alone is tried: the server looks for it in the schemas of its search path.
   std::optional<TableName> find_table(const TableName& wanted) override {
     for (const std::u16string& owner : {wanted.owner, stored_name(wanted.owner), std::u16string()}) {
       for (const std::u16string& name : {wanted.name, stored_name(wanted.name)}) {
@@ -175,7 +171,6 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return succeed(int64_t(columns.size()));
   }
 
-  // Triggers and calculated columns change rows. So may a view, which can stand for any table.
   bool rewrites_rows(const TableName& table) override {
     const std::u16string place = table_text(table);
     const Value value = std::u16string_view(place);
@@ -323,7 +318,6 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return !prepares || is_cursor;
   }
 
-  // The statement with types for those values that need one, as in "cast(? as numeric)".
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
     return types_.write_types(text, values);
   }

@@ -63,8 +63,7 @@ const LiteralType* type_of_null(Type type) {
 }
 
 // The type of the value's literal. The answer is nullptr when the literal can have any type, like a text in quotes.
-// `divided`: a division calculates with the value. A whole decimal then gets a type with a fraction, too, or the
-// quotient would lose its fraction.
+// With `divided`, a whole decimal gets a type with a fraction, too (divided_markers).
 const LiteralType* type_of(const Value& value, bool divided) {
   if (const auto* null = std::get_if<Null>(&value)) return type_of_null(null->type);
   if (const auto* number = std::get_if<int64_t>(&value))
@@ -277,8 +276,7 @@ ValueTypes::Answer ValueTypes::ask(const Statement& statement, const Types& type
   return answer;
 }
 
-// The server's answer to these types, which may be known from earlier. If the server can't guess the type at a marker,
-// `types` gets a type for this marker, and the server is asked again.
+// If the server can't guess the type at a marker, `types` gets a type for this marker, and the server is asked again.
 const ValueTypes::Answer& ValueTypes::find_answer(Statement& statement, Types& types, const Types& own) {
   while (true) {
     auto known = statement.answers.find(types);

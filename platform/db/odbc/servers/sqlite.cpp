@@ -13,13 +13,13 @@ namespace {
 // The driver writes numbers with 15 digits. A double that needs 16 or 17 digits would be stored as another number.
 bool survives_driver(double number) { return parse_double(double_text(number, 15)) == number; }
 
-// A connection to SQLite by its ODBC driver. The classes in platform/db/sqlite/ reach the same database by its own
-// library, and the rules.h there has what both share.
+// The classes in platform/db/sqlite/ reach the same database by its own library, and the rules.h there has what both
+// share.
 class SqliteOdbc final : public OdbcConnection {
  public:
   SqliteOdbc(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
-    manners_.guesses_types = true;     // of columns, by their first values
-    capabilities_.positioned = false;  // no UPDATE or DELETE ... WHERE CURRENT OF
+    manners_.guesses_types = true;
+    capabilities_.positioned = false;
     capabilities_.procedures = false;
     capabilities_.primary_keys = false;
     capabilities_.owners = false;
@@ -32,12 +32,9 @@ class SqliteOdbc final : public OdbcConnection {
   std::u16string file() override {
     return ask(u"select file from pragma_database_list where name = 'main'").value_or(u"");
   }
-  // After a failure: whether the next statement would fail, too, whatever its values.
   bool out_of_order() override { return lost_ || sqlite::is_out_of_order(outcome_.code); }
   Syntax syntax(std::u16string_view) override { return {.bracketed_names = true}; }
 
-  // Why a value can't be stored without changing it; empty when it can. SQLite has no decimals: as_number() gives the
-  // whole number or double that it keeps in place of one, or nothing if digits would be lost.
   std::u16string refusal(const Value& value) override {
     if (const auto* decimal = std::get_if<Decimal>(&value)) {
       const std::optional<Value> number = sqlite::as_number(*decimal);
@@ -99,7 +96,6 @@ class SqliteOdbc final : public OdbcConnection {
     if (!sqlite::key_columns(*this, table, names)) return outcome_;
     return succeed(int64_t(names.size()));
   }
-  // Whether a row of the table may differ from what was written to it.
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
   const Outcome& check_emptying(const TableName& table) override {
     const std::u16string other = sqlite::referring_table(*this, table, /*follows=*/true);
@@ -127,7 +123,6 @@ class SqliteOdbc final : public OdbcConnection {
     begun_by_statement_ = run_directly(u"begin immediate").ok();
     return begun_by_statement_;
   }
-  // Whether a statement may write rows or tables.
   static bool changes(std::u16string_view text) {
     if (begins_with(text, {u"with"})) {  // both queries and changes may begin so
       Token token;
@@ -142,9 +137,7 @@ class SqliteOdbc final : public OdbcConnection {
   bool gave_up(const Diagnostic&) override { return ask(u"begin").has_value(); }
   bool may_give_several_results(std::u16string_view) override { return false; }
 
-  // Takes the comments out of a statement, since the driver would look for markers (a "?" for each value) and quotes in
-  // the comments. Tokens are what stands between blanks and comments. The function also notes which markers stand in a
-  // division. For these set_parameter() sends the decimal 7 as 7.0, or SQLite would drop the fraction of the quotient.
+  // Takes the comments out of a statement, since the driver would look for markers and quotes in them.
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value>) override {
     divided_ = divided_markers(text);
     next_marker_ = 0;
