@@ -197,7 +197,7 @@ void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32
   }
 }
 
-// Controls seldom have a registered type library, so this makes one of the class, and asks it.
+// Controls seldom have a registered type library, so this makes a control of the class, and asks it.
 bool ask_for_description(const CLSID& id, Ref<ITypeLib>& library, Ref<ITypeInfo>& type) {
   com::run_component([&] {
     Ref<IProvideClassInfo> control;
@@ -244,7 +244,7 @@ int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(co
   // calls the other interfaces: their members are its events.
   const TLIBATTR& library_types = *library->GetLibAttr();
   const TYPEATTR& described_class = *type->GetTypeAttr();
-  // The default one among these has both flags, and is taken for the events.
+  // The events are taken from the default one of the interfaces that the class itself calls.
   constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   const bool wants_events = kind == KXOLE_EVENTS || kind == KXOLE_EVENT_DECLARATIONS;
   const auto tell = [&](const std::u16string& line) { each(line.c_str(), context); };
