@@ -99,14 +99,14 @@ uint16_t with_client(ObThis* s, Work&& work) {
 
 constexpr std::u16string_view components_library = u"libkxcomponents.so";
 
-// Null when the library for it can't be loaded.
+// Null when the library for Tamrix can't be loaded.
 std::shared_ptr<ObConnection> tamrix_connection(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
   const auto entry = reinterpret_cast<TamrixEntry>(lasting_function(components_library, "kx_tamrix_connection"));
   if (!entry) return nullptr;
   return entry(s, object);
 }
 
-// That library may be missing, or another one that it needs.
+// The library for Tamrix may be missing, or another one that it needs.
 SmiError missing_components() {
   SmiError error = smi_error(smi_no_driver, u"Tamrix");
   error.text = format_message(err_external_library, missing_library(components_library));
