@@ -50,7 +50,6 @@ void NativeObject_Set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<ObNativ
   if (old) old.mapped().native->unbound(s);
 }
 
-// An object without a binding, and one whose script has changed the number in its field, have no native object.
 std::shared_ptr<ObNativeObject> NativeObject_Get(ObThis* s, OB_OBJECT_BASE* object) {
   const Bindings& all = state_of<Bindings>(s);
   const auto found = all.by_object.find(object);
@@ -62,10 +61,9 @@ std::shared_ptr<ObNativeObject> NativeObject_Get(ObThis* s, OB_OBJECT_BASE* obje
 
 int32_t answer(ObThis* s, const OBDATA& value) {
   ot_set_return_val(s, value);
-  return 1;  // the native has done its work
+  return 1;
 }
 
-// Frees the value's text or the like, and makes it null.
 OBDATA as_null(OBDATA value) {
   ot_free_val_ptr(value);
   value.flags |= flag_null;

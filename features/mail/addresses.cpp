@@ -90,7 +90,6 @@ bool compose_on_desktop(const MailDraft& draft) {
   return start_program(std::move(words));
 }
 
-// Loads the library of the dialogs when they are first needed.
 MailDialogs* mail_dialogs(ObThis* s) {
   DesktopServices* const desktop = desktop_in_use(s);
   if (!desktop || !desktop->has_display()) return nullptr;

@@ -79,7 +79,6 @@ MailDraft draft_of(OB_OBJECT_BASE* object) {
                    .conversation = text(object, message::conversationid),
                    .wants_receipt = ob_get_int_field(object, message::receiptrequested) != 0}};
 
-  // Only the paths of attachments are noted here. The files are read when the letter is sent.
   for (OB_OBJECT_BASE* item : items(object, message::attachmentfile)) {
     const std::string& path = draft.paths.emplace_back(native_path(ob_get_string_field(item, file::pathname)));
     const std::string given = text(item, file::filename);

@@ -147,7 +147,7 @@ Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = fa
     if (meant.size() == 1) who = {who.kind, meant[0].name, meant[0].address};
     else if (!is_draft) return mailreturnunknownrecipient;
   }
-  for (size_t i = 0; i < draft.paths.size(); ++i) {  // the files of the letter's attachments, in the same order
+  for (size_t i = 0; i < draft.paths.size(); ++i) {
     std::error_code error;
     if (!std::filesystem::is_regular_file(draft.paths[i], error)) return mailreturnattachmentnotfound;
     std::optional<std::string> bytes = read_whole_file(draft.paths[i]);

@@ -20,8 +20,7 @@
 namespace kx {
 namespace {
 
-// Waits until an administrator or a signal asks the server to stop. The handler of a signal can do hardly more than
-// write to a descriptor, so the request is sent through a descriptor.
+// The handler of a signal can do hardly more than write to a descriptor, so the request is sent through a descriptor.
 class StopRequest {
  public:
   StopRequest() {
@@ -54,8 +53,7 @@ class StopRequest {
   struct sigaction old_[3];
 };
 
-// Waits until a stop is requested. False when the time that scripts have to finish (time_to_finish) is over before
-// that.
+// False when the time that scripts have to finish (time_to_finish) is over before a stop is requested.
 bool stops_in_time(const std::stop_token& stop) {
   std::mutex nothing;
   std::condition_variable_any pause;
@@ -240,8 +238,6 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   ClientListener listener(s, options.address, options.settings, StopRequest::set);
   options.ready(listener.address());
 
-  // This new thread waits until somebody asks the server to stop, and then ends the loop below, in which the session
-  // does its other work.
   std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token loop_has_ended) {
     StopRequest::wait();
     stopping = true;

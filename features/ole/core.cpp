@@ -13,9 +13,8 @@ ThreadCounts& thread_counts() {
 }
 
 bool guarded(ObThis* s, const std::function<void()>& work) {
-  const ThreadBinding back(s);  // a fault may leave the thread bound to another session; `back` undoes that
-  // run_foreign() survives a fault, but takes only the address of a function. So `run` is a plain function that runs
-  // `work`.
+  const ThreadBinding back(s);  // a fault may leave the thread bound to another session
+  // run_foreign() takes only the address of a function.
   void (*const run)(const std::function<void()>*) = [](const std::function<void()>* given) { (*given)(); };
   ForeignValue argument{&ffi_type_pointer};
   ForeignValue result;
@@ -72,8 +71,7 @@ int32_t KXROI_Term() {
 
 int32_t KXROI_GetActiveObjectCount() { return ole::thread_counts().connections; }
 
-// The texts are in the list of messages, in the order of the codes: the codes -4001, -4002 ... have the messages 10001,
-// 10002 ... Each range of codes has its own range of messages.
+// The codes -4001, -4002 ... have the messages 10001, 10002 ..., and each range of codes has its own range of messages.
 const OLECHAR* KXROI_ErrorText(int32_t code) {
   const auto within = [code](int32_t low, int32_t high) { return code >= low && code <= high; };
   std::u16string_view text;

@@ -8,8 +8,7 @@ namespace {
 
 using Each = std::function<void(const std::u16string&)>;  // gets one line after the other
 
-// The numbers of the messages that name the types. The message of a simple type has the number 9000 plus the type's VT_
-// code.
+// Messages that name types. That of a simple type has the number 9000 plus the type's VT_ code.
 constexpr int text_of_variant_type = 9000;
 constexpr int long_text = 9003;
 constexpr int string_text = 9008;
@@ -131,7 +130,6 @@ std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
   return std::u16string(message_text(prefix)) + name;
 }
 
-// The type with which a script would declare a parameter of that type.
 std::u16string_view script_type(VARTYPE type) {
   switch (type) {
     case VT_I2: return u"int";
@@ -170,8 +168,7 @@ std::u16string KXOLE_DeclareTypeInfoEvent(const TLIBATTR& library, const FUNCDES
   return line + u")";
 }
 
-// Whether the member belongs in the list of this kind. Properties with subscripts are listed among the functions, for
-// scripts call them in the same way.
+// Properties with subscripts are listed among the functions, for scripts call them in the same way.
 bool is_listed(const FUNCDESC& member, int32_t kind) {
   if (member.wFuncFlags & FUNCFLAG_FHIDDEN) return false;
   const bool gets = member.invkind == INVOKE_PROPERTYGET;
@@ -182,9 +179,8 @@ bool is_listed(const FUNCDESC& member, int32_t kind) {
   return kind == KXOLE_FUNCTIONS && has_subscripts;
 }
 
-// A line for each member of the wanted kind. Hidden members are left out, except when events are declared. Below a
-// property whose type is an enumeration, there is a line for each value of the enumeration, with its position from 0 on
-// and its name.
+// Hidden events are declared, too. Below a property whose type is an enumeration, there is a line for each of its
+// values.
 void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32_t kind, const Each& each) {
   for (const FUNCDESC& member : std::span(type.rgFuncs, type.cFuncs)) {
     if (kind == KXOLE_EVENT_DECLARATIONS) each(KXOLE_DeclareTypeInfoEvent(library, member));
@@ -201,8 +197,7 @@ void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32
   }
 }
 
-// Controls seldom have a registered type library. So this makes a control of the class, and asks it for its
-// description. If the control's own code crashes, run_component() survives that.
+// Controls seldom have a registered type library, so this makes a control of the class, and asks it.
 bool ask_for_description(const CLSID& id, Ref<ITypeLib>& library, Ref<ITypeInfo>& type) {
   com::run_component([&] {
     Ref<IProvideClassInfo> control;
@@ -231,7 +226,6 @@ ParameterType parameter_type(const TLIBATTR& library, TYPEDESC given) {
 
 }  // namespace kx::ole
 
-// The description comes from the registered type library, or from the component itself.
 int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(const OLECHAR*, void*), void* context) {
   using namespace kx;
   constexpr int32_t none_registered = -4150;
@@ -250,8 +244,7 @@ int32_t KXOLE_EnumTypeInfoOfCLSID(const CLSID* id, int32_t kind, void (*each)(co
   // calls the other interfaces: their members are its events.
   const TLIBATTR& library_types = *library->GetLibAttr();
   const TYPEATTR& described_class = *type->GetTypeAttr();
-  // FSOURCE marks an interface that the class itself calls. The default one among these has both flags, and is taken
-  // for the events.
+  // The events are taken from the default one of the interfaces that the class itself calls.
   constexpr uint16_t event_flags = IMPLTYPEFLAG_FDEFAULT | IMPLTYPEFLAG_FSOURCE;
   const bool wants_events = kind == KXOLE_EVENTS || kind == KXOLE_EVENT_DECLARATIONS;
   const auto tell = [&](const std::u16string& line) { each(line.c_str(), context); };

@@ -39,7 +39,7 @@ bool is_a(ObThis*, OB_OBJECT_BASE*, uint16_t built_in_class);
 OBDATA node_of(OB_OBJECT_BASE*);
 void drop(ObThis*, OBDATA& value);  // lets go of a value that nobody will use any more
 
-// Calls a function or event by its name, as scripts can do it. Only members that may be called from outside are found.
+// Only finds members that may be called from outside.
 CallOutcome call_by_name(ObThis*, OB_OBJECT_BASE*, bool event, std::u16string_view name, CallArguments&);
 
 // ---- Values

@@ -43,8 +43,7 @@ DateKind date_kind(uint16_t type) {
 // The second argument of "Move", which says from where the first one counts.
 constexpr int32_t from_first_row = 1;
 
-// Calls a member of a recordset. That may be anybody's code, so `guarded` catches its faults and exceptions. `way` is
-// how the member is called: DISPATCH_METHOD and the like.
+// `way`: DISPATCH_METHOD and the like.
 HRESULT call_member(IDispatch* object, const OLECHAR* name, uint16_t way, std::span<Variant> arguments,
                     Variant& result) {
   HRESULT outcome = E_UNEXPECTED;
@@ -64,15 +63,13 @@ std::optional<Variant> ask(const std::optional<Variant>& object, const OLECHAR* 
   return result;
 }
 
-// The value as a whole number; 0 when it is none.
 int32_t whole(const std::optional<Variant>& value) {
   if (!value) return 0;
   const std::optional<Variant> number = com::changed(*value, VT_I4);
   return number ? number->lVal : 0;
 }
 
-// The type into which a field's value is changed before it becomes a value for scripts. Decimals go as texts, which
-// lose no digit.
+// Decimals go as texts, which lose no digit.
 VARTYPE type_to_ask_for(uint16_t type) {
   switch (type) {
     case type_string:
@@ -82,7 +79,7 @@ VARTYPE type_to_ask_for(uint16_t type) {
   }
 }
 
-// A field's value as one of the script's type; nothing when the value can't be changed into that type.
+// Nothing when the value can't be changed into that type.
 std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   if (com::is_nothing(v) || !type) return ResultCell();  // null
   const VARTYPE wanted = type_to_ask_for(type);
@@ -102,8 +99,7 @@ std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   return std::vector(bytes, bytes + array->cElements);
 }
 
-// The value of a cell, for a field of a recordset. A whole number is given as a 32-bit number if it fits, else as a
-// double.
+// A whole number is given as a 32-bit number if it fits, else as a double.
 Variant variant_of(const ResultCell& cell, uint16_t type) {
   if (const auto* text = std::get_if<std::u16string>(&cell)) return Variant(*text);
   if (const auto* number = std::get_if<Decimal>(&cell)) return Variant(dec_to_double(*number));
@@ -155,8 +151,7 @@ class KXADORESULTSET final : public IKX_NativeResultSet {
   const std::optional<Variant> recordset;
 };
 
-// An empty recordset, from the component that makes them. Each column is described by its name, type, size and "may be
-// null".
+// Each column is described by its name, type, size and "may be null".
 std::optional<Variant> new_recordset(std::span<const ResultColumn> columns) {
   std::vector<Variant> described;
   for (const ResultColumn& column : columns) {
@@ -187,7 +182,6 @@ std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeRe
   if (columns.empty()) return nullptr;
   const std::optional<Variant> made = new_recordset(columns);
   if (!made || made->vt != VT_DISPATCH) return nullptr;
-  // The target gets a reference of its own to the recordset, besides that of `made`.
   const auto target = std::make_shared<KXADORESULTSET>(made->pdispVal);
   const uint32_t row_count = source->GetRowCount();
   for (uint32_t row = 1; row <= row_count; ++row) {
@@ -205,9 +199,8 @@ std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeRe
   return target;
 }
 
-// The object whose function runs gets the rows, in place of those that it has. If `rows` is null, the object has no
-// rows afterwards. Answers 1, or -1 if `rows` is null. The new Arguments reads no argument and only sets this answer,
-// which isn't null even if an argument was.
+// The object whose function runs gets `rows` in place of its own. The new Arguments reads no argument, so the answer
+// isn't null even if an argument was.
 int32_t take_rows(ObThis* s, const std::shared_ptr<KXADORESULTSET>& rows) {
   attach_result_set(s, ot_get_curr_obinst_expr(s), rows);
   return Arguments(s).answer(node_integer(rows ? 1 : -1));
@@ -215,7 +208,6 @@ int32_t take_rows(ObThis* s, const std::shared_ptr<KXADORESULTSET>& rows) {
 
 }  // namespace
 
-// The argument is an oleobject. Its dispatcher connects it with a component, here with the recordset.
 int32_t KXADO_SetRecordSet(ObThis* s, uint32_t) {
   const std::shared_ptr<Dispatcher> source = dispatcher_of(s, Arguments(s).object());
   if (!source || !source->object()) return take_rows(s, nullptr);
@@ -226,8 +218,7 @@ int32_t KXADO_SetResultSet(ObThis* s, uint32_t) {
   return take_rows(s, FromResultSet(result_set_of(s, Arguments(s).object())));
 }
 
-// Connects the oleobject in the script's variable with the recordset behind the object's rows. Answers -1 when the
-// object has no such rows.
+// Connects the oleobject in the script's variable with the recordset behind the object's rows.
 int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
   RefPackage* const variable = Arguments(s).place();
   const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;

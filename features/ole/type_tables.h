@@ -1,5 +1,4 @@
-// Short forms for the tables of a type library, which tells other programs what members a component has. The structures
-// and their fields are in include/kx/com.h.
+// Short forms for the tables of a type library, whose structures are in include/kx/com.h.
 #pragma once
 #include <span>
 

@@ -22,10 +22,8 @@ bool is_enumeration(ObThis* s, const DeclaredType& type) {
 
 // ---- From scripts to components
 
-// With `wrap`, objects of all classes can go, not only those that stand for components or result sets.
 std::optional<Variant> variant_of(ObThis*, const OBDATA&, bool wrap, int depth);
 
-// An oleobject goes as the component behind it, a result set as a recordset.
 std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wrap) {
   if (!object) return Variant::of_type(VT_DISPATCH);
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
@@ -41,8 +39,7 @@ std::optional<Variant> object_variant(ObThis* s, OB_OBJECT_BASE* object, bool wr
   return Variant::of_type(VT_NULL);
 }
 
-// The type that the elements of the array get outside. An array of type any becomes an array of objects if it has
-// nothing but components.
+// An array of type any becomes an array of objects if it has nothing but components.
 VARTYPE element_type(ObThis* s, const ScriptArray& array) {
   if (array.empty.is_enumerated()) return VT_I2;  // `empty`: what each new item begins as
   if (array.empty.is_class()) return VT_DISPATCH;
@@ -117,8 +114,7 @@ std::optional<OBDATA> object_value(ObThis* s, IDispatch* given) {
   return node_of(made);
 }
 
-// Fills the new `array` with a value for each element of `from`, which `convert` makes. Nothing when an element has no
-// value for scripts; the array is freed then.
+// Nothing when `convert` has no value for an element; the array is freed then.
 template <class Convert>
 std::optional<OBDATA> filled(ObThis* s, ScriptArray* array, const SAFEARRAY& from, Convert&& convert) {
   if (!array) return {};
@@ -141,8 +137,7 @@ ScriptArray* new_array(ObThis* s, OB_CLASS_HNDL item, std::span<const ArrayBound
   return ot_array_create_bounded(s, item, flags, bounds);
 }
 
-// Makes a script's array with the bounds and the type that the array has outside. Without elements it becomes an
-// unbounded one.
+// Without elements the array becomes an unbounded one.
 std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
   thread_local int depth = 0;  // of the arrays that are being made around this one
   const uint16_t type = KXOLE_VarTypeToType(from.vt);
@@ -161,8 +156,6 @@ std::optional<OBDATA> array_value(ObThis* s, const SAFEARRAY& from) {
   return made;
 }
 
-// Makes an array for a place that is declared as one. `shape` is the array that the place has now, or null. If `shape`
-// has fixed bounds, the new array gets the same bounds, and `v` must have as many items or none.
 std::optional<OBDATA> array_for_place(ObThis* s, const VARIANT& v, const DeclaredType& place,
                                       const ScriptArray* shape) {
   if (!(v.vt & VT_ARRAY) || !v.parray) return {};
@@ -269,8 +262,7 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
     return KXOLE_VariantToObData(s, v, /*bytes_as_blob=*/true);
   }
 
-  // First the value becomes a VARIANT of the type that the place has outside. That converts numbers, texts and dates
-  // into each other.
+  // This converts numbers, texts and dates into each other.
   const bool enumerated = is_enumeration(s, place);
   const bool object = place.type >= first_class_type && !enumerated;
   VARTYPE wanted = KXOLE_TypeToVarType(place.type);
@@ -291,7 +283,6 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
   }
   std::optional<OBDATA> value = KXOLE_VariantToObData(s, *fit, /*bytes_as_blob=*/false);
   if (!value || !is_date(place.type)) return value;
-  // The value is a datetime. A place for a date gets only its day, and a place for a time only its time of day.
   DateTime& moment = *value->date;
   if (place.type == type_date) moment = {.year = moment.year, .month = moment.month, .day = moment.day};
   if (place.type == type_time) {  // the day becomes 1900-01-01: years count from 1900, and months from 0

@@ -7,7 +7,6 @@ namespace kx::ole {
 namespace {
 
 // clang-format off
-// Lists of parameters. Members with the same parameters share one.
 constexpr ELEMDESC a_window[] = {in(u"window", VT_I4)}, a_column[] = {in(u"column", VT_I4)}, a_row[] = {in(u"row", VT_I4)},
     a_request[] = {in(u"request", VT_BSTR)}, a_band[] = {in(u"band", VT_I4)},
     window_and_class[] = {in(u"window", VT_I4), in(u"class", VT_BSTR)},
@@ -25,7 +24,6 @@ constexpr ELEMDESC a_window[] = {in(u"window", VT_I4)}, a_column[] = {in(u"colum
     place[] = {in(u"line", VT_I4), in(u"character", VT_I4)}, start[] = {out(u"line", VT_I4), out(u"character", VT_I4)},
     found_band[] = {out(u"band", VT_I4)};
 
-// A row of the tables below: a function with its name, number, parameters and type of result
 template <class Member>
 constexpr FUNCDESC row(const OLECHAR* name, Member id, std::span<const ELEMDESC> parameters, VARTYPE result) {
   return member(name, DISPID(id), parameters, result);

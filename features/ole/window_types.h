@@ -37,7 +37,6 @@ enum class GridMember {
   is_selected,
   set_all_events
 };
-// A rich text. `attach` says which, as for a grid.
 enum class RichTextMember {
   attach,
   line_count,

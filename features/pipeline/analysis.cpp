@@ -59,8 +59,7 @@ void check_count(size_t columns) {
   throw Failure{too_many_columns, format_message(says_too_many_columns, columns, most_columns)};
 }
 
-// The names of a table's key columns; none for a table that doesn't exist. A Place is a table that was looked up on a
-// connection.
+// None for a table that doesn't exist.
 std::vector<std::u16string> key_of(db::Connection& connection, const Place& place) {
   std::vector<std::u16string> names;
   if (!place.exists) return names;
@@ -86,7 +85,7 @@ std::vector<Column*> key_columns(Table& table, const std::vector<std::u16string>
   return found;
 }
 
-// The columns of the statement's result. On some databases, only a first row tells the types of calculated columns.
+// On some databases, only a first row tells the types of calculated columns.
 std::vector<db::Column> result_columns(db::Connection& connection, std::u16string_view statement) {
   std::vector<db::Column> columns;
   if (calls_procedure(statement)) return open_result(connection, statement)->columns();
@@ -169,7 +168,7 @@ bool is_name(std::u16string_view name) { return !name.empty() && name.find_first
 
 }  // namespace
 
-// Marks the key columns: those of the first table whose whole key is among the columns.
+// The key columns are those of the first table whose whole key is among the columns.
 void find_keys(db::Connection& connection, Definition& d) {
   d.keyname.clear();
   for (Column& column : d.source.columns) column.key = false;
@@ -185,7 +184,6 @@ void find_keys(db::Connection& connection, Definition& d) {
   }
 }
 
-// Makes the source's table of what its statement gives.
 void analyse_source(db::Connection& connection, Definition& d) {
   // All arguments are null here, since only the columns are wanted, not the rows.
   const std::vector<Argument> nulls(d.parameters.size());

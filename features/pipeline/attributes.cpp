@@ -11,7 +11,6 @@ namespace {
 
 using CatalogRow = std::vector<OwnedValue>;
 
-// A catalog table.
 struct Catalog {
   std::u16string name;
   std::vector<std::u16string_view> columns;  // those that begin with "#" hold numbers
@@ -56,7 +55,6 @@ std::vector<CatalogRow> named(std::vector<CatalogRow> rows, std::u16string_view 
   return rows;
 }
 
-// Makes the table of a catalog.
 bool make(db::Connection& connection, const Catalog& catalog) {
   std::vector<db::Column> made;
   for (const std::u16string_view name : catalog.columns) {

@@ -189,8 +189,7 @@ int32_t with(DPinfo* info, Work&& work) {
   return work(*known);
 }
 
-// Runs `body` for the pipeline behind the handle, with its connections taken, too. Answers 0, or the code of what is
-// thrown.
+// Takes the pipeline's connections, too. Answers 0, or the code of what is thrown.
 template <class Body>
 int32_t attempt(DPinfo* info, const Body& body) {
   return with(info, [&](HostPipe& host) { return host.attempt([&] { body(host); }); });

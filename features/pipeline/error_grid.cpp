@@ -10,8 +10,7 @@ namespace {
 constexpr int32_t button_colour = 0x4000000;
 constexpr int32_t window_colour = 0x40000000;
 
-// The rows that the database has refused. They lie in the grid itself, where people may sort, correct and delete them.
-// An id stays with its row.
+// The rows lie in the grid itself, where people may sort, correct and delete them.
 class ErrorGrid final : public ErrorRows {
  public:
   ErrorGrid(std::shared_ptr<RavelinObject> grid, int columns) : grid_(std::move(grid)), columns_(columns) {}

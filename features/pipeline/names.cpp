@@ -1,5 +1,4 @@
-// Names of tables and columns: taken apart, looked up, and quoted part by part, so that none of them is ever SQL. A
-// Place is a table in one of the pipeline's two databases, whether it exists or not.
+// Names of tables and columns: taken apart, looked up, and quoted part by part, so that none of them is ever SQL.
 #include <algorithm>
 
 #include "features/pipeline/tables.h"

@@ -112,8 +112,6 @@ void Work::commit() {
   restore_mode();
 }
 
-// After each commit or rollback the connection is again as its owner has set it: in a transaction, unless it has
-// autocommit.
 void Work::restore_mode() {
   db::Connection* destination = host_.connection(Side::destination);
   if (destination && !host_.autocommit()) destination->begin();

@@ -84,7 +84,6 @@ void Reader::skip_blanks() {
   blamed_ = at_;
 }
 
-// Passes over the word, if it comes next.
 bool Reader::take(std::u16string_view word) {
   skip_blanks();
   if (!text_.substr(at_).starts_with(word)) return false;
@@ -224,8 +223,7 @@ Parameter Reader::parameter() {
   const auto* found = std::ranges::find_if(parameter_words, [&](auto word) { return same_name(word, type); });
   if (found == std::end(parameter_words)) fail(u"the type of an argument is expected right behind the comma");
   at_ = end + 1;
-  // The code of a word is its place in `parameter_words`, counted from 1. Single values have odd codes, which are also
-  // the numbers of Parameter::Kind. The code of an array comes right behind that of its items.
+  // Single values have odd codes, and the code of an array comes right behind that of its items.
   const auto code = int(found - parameter_words) + 1;
   const bool is_array = code % 2 == 0;
   return {.name = std::u16string(name), .kind = Parameter::Kind(is_array ? code - 1 : code), .array = is_array};

@@ -11,7 +11,6 @@
 namespace kx::pipeline {
 namespace {
 
-// The text with the first `old` replaced.
 std::u16string replaced(std::u16string text, std::u16string_view old, std::u16string_view by) {
   if (old.empty()) return text;
   const size_t at = text.find(old);
@@ -84,8 +83,7 @@ bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
   return true;
 }
 
-// One repair: each refused row is written again, and is either refused anew or no error row any more. `Work` has what a
-// repair shares with a run: connections, the transaction, and the progress that the host is told of.
+// One repair: each refused row is written again, and is either refused anew or no error row any more.
 class Repair : Work {
  public:
   Repair(Pipe& pipe, Host& host, std::shared_ptr<Refused> refused) : Work(pipe, host, refused->definition) {
@@ -201,7 +199,6 @@ Cell shown(const db::Value& value) {
   return {};
 }
 
-// Adds a row with the reason, keeping the exact values behind the texts.
 void Refused::add(std::u16string message, Row source, Row destination, std::vector<Cell> cells) {
   for (char16_t& c : message) {
     if (c == u'\r' || c == u'\n' || c == u'\t') c = u' ';  // a cell shows a single line

@@ -102,7 +102,6 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
       {.in_sql = place.column_in_sql(destination, blob.destination), .type = db::Type::blob, .nullable = true});
 }
 
-// Reads the blob that belongs to the row. Null when there is none.
 void RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_row) {
   std::u16string condition;
   std::vector<db::Value> values;
@@ -190,7 +189,6 @@ RowWriter::Statement RowWriter::insert_for(Row values) const {
   return insert;
 }
 
-// The UPDATE or SELECT for a row with these values. Without values it is for any row that has no null in its key.
 RowWriter::Statement RowWriter::find_for(Row values) const {
   Statement find;
   std::u16string assignments;

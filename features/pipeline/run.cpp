@@ -25,8 +25,7 @@ size_t batch_size(const Definition& definition) {
   return size_t(std::min(definition.commit, largest_batch));
 }
 
-// One run, from the first check to the last row. Work has what a repair of refused rows does in the same way, such as
-// the destination's transaction.
+// One run, from the first check to the last row.
 class Run : Work {
  public:
   Run(Pipe& pipe, Host& host, const Definition& definition)
@@ -34,7 +33,7 @@ class Run : Work {
   void go(std::optional<std::vector<Argument>> arguments);
 
  private:
-  void check_table(const Place&);  // a Place is a table on a connection, whether it exists or not
+  void check_table(const Place&);
   void check_blobs(const Place&);
   std::vector<Argument> ask_arguments();
   void open_source(std::span<const Argument>);
@@ -89,7 +88,6 @@ void Run::check_blobs(const Place& place) {
   }
 }
 
-// Asks the user for the arguments of the statement.
 std::vector<Argument> Run::ask_arguments() {
   std::vector<Argument> arguments;
   if (definition_.parameters.empty()) return arguments;
@@ -101,7 +99,7 @@ std::vector<Argument> Run::ask_arguments() {
   return arguments;
 }
 
-// Starts the source's statement. Its columns must be those that the definition names, as far as their types tell.
+// The columns of the result must be those that the definition names, as far as their types tell.
 void Run::open_source(std::span<const Argument> arguments) {
   db::Connection& source = connection(Side::source);
   result_ = open_result(source, bind_arguments(source, definition_, arguments));
@@ -156,7 +154,7 @@ void Run::in_own_transaction(const std::function<void()>& step) {
       destination.rollback();
     }
     limit_waits(false);
-    restore_mode();  // begins a transaction again, unless the destination has autocommit
+    restore_mode();
     throw;
   }
   restore_mode();
@@ -199,7 +197,6 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   };
   if (definition_.makes_table()) in_own_transaction(make);
   if (definition_.mode == Mode::refresh) empty_table(place);
-  // Tells the host of the start and the end, and commits or rolls back.
   transfer([&] { return beside_ ? replace_table(place) : copy_rows(); });
 }
 

@@ -36,7 +36,6 @@ struct Borrowed final : ConnectionUser {
   db::Connection* connection = nullptr;
 };
 
-// What belongs to one pipeline object.
 struct Record {
   Pipe pipe;
   std::shared_ptr<Borrowed> source;  // kept after a run, since a repair reads blobs from there

@@ -67,7 +67,7 @@ std::u16string head_text(const Definition& d) {
       format_text(u"PIPELINE(source_connect=%s,destination_connect=%s,type=%s,commit=%d,errors=%u",
                   bare(d.source_connect), bare(d.destination_connect), mode_words[int(d.mode)], d.commit, d.errors);
   if (!d.keyname.empty()) text += u",keyname=" + in_quotes(d.keyname);
-  // A new table can get the extended attributes, which say how its columns are shown and checked.
+  // Only a new table can get the extended attributes.
   if (d.attributes && d.makes_table()) text += u",attributes=yes";
   return text + u")\r\n";
 }

@@ -16,8 +16,7 @@ namespace {
 constexpr char manager_id[] = "IDL:SessionManager/Manager:1.0";
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
-// Calls an operation that takes texts and answers with an object. Null after a failure, or when the answer has no
-// object. `why` gets the status of the call.
+// Null after a failure, or when the answer has no object. `why` gets the status of the call.
 orb::Ref ask(const orb::Ref& target, const std::string& operation, std::initializer_list<std::u16string_view> texts,
              uint32_t* why = nullptr) {
   orb::Stream stream;
@@ -44,7 +43,7 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
       if (c == '.') c = '/';
     return {"IDL:" + path + ":1.0"};
   }
-  component = vek_with_last_package(component);  // "b/name" of "a/b/name"
+  component = vek_with_last_package(component);
   std::vector<std::string> ids{"IDL:" + to_utf8(component) + "Home:1.0"};
   // The home of "accountBean" may be that of "account".
   constexpr std::u16string_view bean = u"bean";
@@ -62,7 +61,7 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
   return ids;
 }
 
-// Makes a proxy of the script's class `class_name` for the reference. Answers smi_done, or why there is no proxy.
+// Answers smi_done, or why there is no proxy.
 uint32_t make_component_proxy(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_view component,
                               std::u16string_view class_name, OB_OBJECT_BASE*& made) {
   const ClassPlace type = ob_find_class(s, to_lower(class_name));

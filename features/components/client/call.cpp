@@ -1,6 +1,5 @@
 // One call of a component and its answer. The request is written into a stream, which the ORB sends, and the answer is
-// read from the same stream. The call goes over a link (`VekSession`), which knows the components' references. A link
-// can belong to a connection or ORB object of a script, its `CallOwner`, which hears of failed calls.
+// read from the same stream.
 #include "features/components/client/client.h"
 #include "features/components/marshal/items.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -11,7 +10,6 @@
 namespace kx {
 namespace {
 
-// One call on its way to a component and back. The runtime has it write the request, send it and read the answer.
 class VEK_MARSHALING final : public OB_MARSHALING {
  public:
   VEK_MARSHALING(RemoteCall call, std::shared_ptr<VekSession> link, std::shared_ptr<ObSession> caller)
@@ -23,7 +21,7 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
                        OBDATA& result) override;
 
-  // Sends the request. This runs on the caller's thread, which waits here. After a failure, the stream has its status.
+  // This runs on the caller's thread, which waits here. After a failure, the stream has its status.
   int32_t send() {
     if (const std::shared_ptr<CallOwner> owner = link_->owner.lock()) owner->forgetError();
     if (!answered_here_) {
@@ -238,8 +236,6 @@ void VEK_MARSHALING::take_declared_type(ObThis* s, OBDATA& result) const {
   result = converted;
 }
 
-// The event `error` of the connection or orb decides what happens after a failed call. Without such an event, the call
-// raises an exception.
 int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
   const std::shared_ptr<CallOwner> owner = link_->owner.lock();
   // How an exception is read can depend on whether the component is written in scripts. Without an owner to ask, it
@@ -278,7 +274,6 @@ std::shared_ptr<OB_MARSHALING> VekSession::createChannel(ObThis* s, RemoteCall c
                                           caller);
 }
 
-// Ends the login at the server, if that is left to this session.
 void VekSession::endLogin() {
   if (!owns_login_) return;
   owns_login_ = false;

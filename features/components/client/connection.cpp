@@ -6,8 +6,6 @@
 namespace kx {
 namespace {
 
-// The driver. Its VekSession is the way from here to the server's components, which all proxies of the connection use.
-// They ask the driver which script object is told of a failed call.
 class VekConnection final : public ObConnection, public CallOwner, public std::enable_shared_from_this<VekConnection> {
  public:
   explicit VekConnection(const std::shared_ptr<ObConnectObject>& object)
@@ -76,8 +74,7 @@ SmiError VekConnection::connect(ObThis*) {
   return {};
 }
 
-// Logs in at the server. The error is as exact as the ORB allows, since a script may then try another server, or ask
-// the user.
+// The error is as exact as the ORB allows, since a script may then try another server, or ask the user.
 SmiError VekConnection::log_in(const std::u16string& location, const std::u16string& user, orb::Ref& server) const {
   if (!vek_start_orb(properties_->getOrbArguments())) return smi_error(smi_not_connected);
   orb::take_opened_connections();  // forgets those of earlier calls
@@ -105,7 +102,7 @@ SmiError VekConnection::disconnect(ObThis* s) {
   return {};
 }
 
-// The whole name of a component. If the name has no package, the package is the property ApplicationName.
+// If the name has no package, the package is the property ApplicationName.
 std::u16string VekConnection::with_package(std::u16string_view name) const {
   const bool has_package = name.find(u'/') != name.npos;
   const std::optional<std::u16string> package = find(u"__ApplicationName");
@@ -123,9 +120,8 @@ SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_v
   return code ? smi_error(smi_no_object, name.value_or(proxy)) : SmiError();
 }
 
-// Finds the home of a component: the object that makes the component's other objects. Without a name, the component is
-// found by the name of its home's class. If the script names a home itself, the property "EJBHome" has it during the
-// lookup.
+// Without a name, the component is found by the name of its home's class. If the script names a home itself, the
+// property "EJBHome" has it during the lookup.
 SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                OB_OBJECT_BASE*& made) {
   if (!session_) return smi_error(smi_not_connected);
@@ -136,8 +132,8 @@ SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> nam
   return code ? smi_error(smi_no_object, component) : SmiError();
 }
 
-// Whether the component is written in scripts, as the server's repository tells. False when the component's package
-// isn't known, and true when the repository can't be asked.
+// The server's repository tells. False when the component's package isn't known, and true when the repository can't be
+// asked.
 bool VekConnection::isScriptComponent(std::u16string_view component) const {
   if (find(u"EJBHome")) return false;  // a component whose home the script has named counts as one of another kind
   const bool has_package = component.find(u'/') != component.npos;

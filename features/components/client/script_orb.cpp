@@ -21,8 +21,7 @@ class TamrixOrbObject final : public CallOwner {
  public:
   explicit TamrixOrbObject(OB_OBJECT_BASE* script) : script_(script) {}
   OB_OBJECT_BASE* script() const override { return script_; }
-  // Whether the component with this name is written in scripts, which decides how its exceptions are read. These
-  // objects log in at no server that could tell, so the answer is always no.
+  // These objects log in at no server that could tell.
   bool isScriptComponent(std::u16string_view) const override { return false; }
 
   std::shared_ptr<VekSession> link;  // null until init
@@ -47,8 +46,6 @@ std::shared_ptr<TamrixOrbObject> orb_object(ObThis* s) {
   return found->second;
 }
 
-// Makes a proxy for the reference, of the variable's class, and stores it in the variable. Answers the result of the
-// script's call.
 int32_t make_proxy(ObThis* s, const std::shared_ptr<TamrixOrbObject>& object, orb::Ref reference,
                    RefPackage* variable) {
   if (!reference) return no_reference;

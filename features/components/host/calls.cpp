@@ -1,6 +1,5 @@
 // Carries out a client's call: finds the function, event or field that the operation's name stands for, makes the
-// arguments values of the object's session, and sends the result back. A Component is a script class that clients can
-// use, and an Instance is one of its objects.
+// arguments values of the object's session, and sends the result back.
 #include <algorithm>
 #include <map>
 
@@ -123,7 +122,6 @@ class ClientArguments {
     return true;
   }
 
-  // Sends back what the arguments passed by reference are now.
   bool write(ComponentValueWriter& writer) {
     for (size_t i = 0; i < list.size(); ++i) {
       if (!list[i].is_reference()) continue;
@@ -241,7 +239,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
   return done;
 }
 
-// Sends the rows that a data store has handed to the caller. They take the place of what the function returns.
+// These rows take the place of what the function returns.
 bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routine,
                               const std::vector<std::shared_ptr<IKX_NativeResultSet>>& all) const {
   const ClassPlace declared = ob_find_class(s_, class_handle(routine.result.node.group, routine.result.node.type));
@@ -254,9 +252,8 @@ bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routi
   return true;
 }
 
-// Sends an exception or error instead of an answer, if there was one. Exceptions of the application's own classes have
-// no further effect. A runtime error drops what the transaction has done, and the object serves no other client after
-// it.
+// Exceptions of the application's own classes have no further effect. A runtime error drops what the transaction has
+// done, and the object serves no other client after it.
 void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
   bool error = stream.has_failed();  // the client gets a system exception: the call itself has failed
   std::u16string why;

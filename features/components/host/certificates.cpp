@@ -66,8 +66,7 @@ void set_property(std::u16string_view name, std::u16string_view value) {
 // function, which fails and sets this variable, so that ask() can tell this failure from an error in a script.
 thread_local bool has_no_opinion = false;
 
-// Makes an object of the registered class and calls this function of the object. Nothing if no class is registered, or
-// after an exception. Otherwise the answer is the caller's to free.
+// Nothing if no class is registered, or after an exception. Otherwise the answer is the caller's to free.
 std::optional<OBDATA> ask(std::u16string_view function, CallArguments arguments) {
   ObThis* s = nullptr;
   std::u16string class_name;
@@ -118,7 +117,6 @@ bool decide(const std::string& subject, int reason) {
   return trusts;
 }
 
-// Registers the class, which must descend from sslcallback. From now on its objects decide about certificates.
 int32_t set_callback(ObThis* s, std::u16string_view name) {
   const ClassPlace type = ob_find_class(s, ob_get_class_from_name(s, name));
   const ClassPlace wanted = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::sslcallback));
@@ -131,15 +129,13 @@ int32_t set_callback(ObThis* s, std::u16string_view name) {
   return accepted;
 }
 
-// Hands changed settings to the ORB, and keeps them if it takes them. The caller holds `mutex`.
+// The caller holds `mutex`.
 int32_t change_tls(const orb::Tls& changed) {
   if (!orb::set_tls(changed)) return refused;
   tls = changed;
   return accepted;
 }
 
-// Sets the key that this process uses. If `value` is a folder, the callback chooses one of the keys there. The callback
-// is also asked for the password if the key is encrypted.
 int32_t set_key(ObThis* s, const std::u16string& value) {
   namespace fs = std::filesystem;
   std::error_code error;
@@ -172,7 +168,6 @@ int32_t set_key(ObThis* s, const std::u16string& value) {
   return change_tls(changed);
 }
 
-// Sets the authorities that this process believes.
 int32_t set_authority(const std::u16string& value) {
   const std::string file = to_utf8(value);
   const std::optional<std::string> text = read_whole_file(file);

@@ -8,8 +8,6 @@ std::shared_ptr<Transaction> ClientTransactions::find(uint32_t number) const {
   return found == all_.end() ? nullptr : found->second;
 }
 
-// All operations take one number. For `begin` that is how many seconds the transaction may take, for all others it is
-// the number that `begin` has answered.
 void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) {
   const uint32_t given = stream.get<uint32_t>();
   if (stream.status) return;
@@ -39,8 +37,8 @@ void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) 
   stream.put(int16_t(outcome));
 }
 
-// Rolls back the transactions whose time is over. The transactions keep their numbers until the client ends them. The
-// client then hears that they have failed. Rolling back waits for databases, so the lock isn't held meanwhile.
+// The transactions keep their numbers until the client ends them. The client then hears that they have failed. Rolling
+// back waits for databases, so the lock isn't held meanwhile.
 void ClientTransactions::end_late() {
   std::map<uint32_t, std::shared_ptr<Transaction>> all;
   {
@@ -51,7 +49,7 @@ void ClientTransactions::end_late() {
     if (transaction->is_late()) transaction->rollback();
 }
 
-// Rolls back all transactions. A call of the client may still be on its way, so no new one can begin afterwards.
+// A call of the client may still be on its way, so no new transaction can begin afterwards.
 void ClientTransactions::end_all() {
   std::map<uint32_t, std::shared_ptr<Transaction>> all;
   {

@@ -35,7 +35,6 @@ std::u16string setting(const char* name) {
   return to_utf16(value ? value : "");
 }
 
-// Logs the error, and ends the process unless the variable KXOnFatalError says "continue".
 void fatal_error(const Component& c, std::u16string_view doing, std::string_view what) {
   log_line(u"Fatal Error Occurs when try to %s %s/%s.", doing, c.settings.package, c.settings.name);
   log_line(u"%s", to_utf16(what));
@@ -52,8 +51,8 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   std::_Exit(restart ? start_again : has_failed);
 }
 
-// Does the work, and catches its exceptions. Answers what a client has to hear of them. Too little memory only ends
-// this object and its call. Any other exception is an error in the virtual machine.
+// Answers what a client has to hear of an exception. Too little memory only ends this object and its call. Any other
+// exception is an error in the virtual machine.
 template <class Work>
 orb::Status guarded(const Component& c, std::u16string_view doing, Work&& work) {
   try {
@@ -236,8 +235,6 @@ int32_t Instance::on_error(ObThis* s, const ErrorStruct* error, int32_t& show, i
   return 0;
 }
 
-// Lists the object's methods, and shares the list and the loaded scripts with the component's later objects, unless
-// scripts may change meanwhile.
 void Instance::learn_methods(OB_OBJECT_BASE& object) {
   auto methods = std::make_shared<Methods>();
   Component::list_methods(s_, object, *methods);
@@ -248,7 +245,7 @@ void Instance::learn_methods(OB_OBJECT_BASE& object) {
   component->methods_ = methods_;
 }
 
-// Makes the session and the object in it. False when that fails; the reason is in the log.
+// After a failure, the reason is in the log.
 bool Instance::initialize(const Client& client) {
   const std::lock_guard lock(mutex_);
   const ComponentSettings& settings = component->settings;
@@ -342,7 +339,6 @@ static int32_t answered(const OBDATA& result) {
   }
 }
 
-// Runs an event of the object's life, if there is a script for it.
 std::optional<int32_t> Instance::trigger(std::u16string_view event) {
   const std::optional<uint16_t> slot = find_event(event);
   if (!slot) return {};
@@ -574,7 +570,6 @@ void Instance::log_refusal(std::u16string_view operation) const {
            component->settings.package, component->settings.name);
 }
 
-// Logs a step of the object's life for people who look for a fault in a server.
 void Instance::log_step(std::u16string_view step, bool succeeded) const {
   if (log_everything())
     log_line(u"CKX_Object::%s %s for %s", step, succeeded ? u"succeeded" : u"failed", component->settings.class_name);
@@ -616,7 +611,6 @@ bool Instance::can_leave() const {
 
 Instance* instance_of(ObThis* s) { return dynamic_cast<Instance*>(ob_get_session_icontext(s).get()); }
 
-// The services that a script gets with getcontextservice. Null for other names.
 OB_OBJECT_BASE* Instance::getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) {
   const bool keyword = same_name(name, u"Keyword");
   if (!keyword && !same_name(name, u"ContextInformation")) return nullptr;
@@ -658,8 +652,7 @@ bool Instance::isCallerInRole(ObThis*, std::u16string_view role) {
   return client_ && std::ranges::any_of(client_->user.roles, [&](const auto& r) { return same_name(r, role); });
 }
 
-// Makes an object of another component. That component is called as clients call it, in the name of this object's
-// client.
+// The other component is called as clients call it, in the name of this object's client.
 int32_t Instance::createInstance(ObThis* s, std::u16string_view name, std::u16string_view class_name,
                                  OB_OBJECT_BASE*& object) {
   const auto link = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
@@ -667,7 +660,6 @@ int32_t Instance::createInstance(ObThis* s, std::u16string_view name, std::u16st
   return code == smi_done ? 0 : -1;
 }
 
-// Finds the home of another component: the object that makes the component's other objects.
 int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u16string* name,
                          const std::u16string* interface, OB_OBJECT_BASE*& object) {
   const ComponentSettings& c = component->settings;

@@ -138,7 +138,6 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
 
   // ---- How it works
 
-  // As long as a visit lasts, its thread works in the session.
   class Visit;
   std::optional<uint16_t> find_event(std::u16string_view) const;  // nothing: there is no script for it
   std::optional<int32_t> trigger(std::u16string_view event);  // nothing: there is no script for it, or it has failed

@@ -36,8 +36,7 @@ int16_t answer_of(int outcome) {
   }
 }
 
-// What an object of corbacurrent works with: the transactions of a component, or those of a client. The numbers that
-// the functions answer are those above.
+// What an object of corbacurrent works with: the transactions of a component, or those of a client.
 class Service {
  public:
   virtual ~Service() = default;
@@ -55,8 +54,6 @@ class Service {
 
 // ---- Of a component
 
-// current_transaction() is the transaction of the calling thread. The components that this thread calls within the
-// process join the transaction.
 class OwnTransactions final : public Service {
  public:
   explicit OwnTransactions(Instance& self) : self_(self) {}
@@ -202,7 +199,6 @@ class ClientService final : public Service {
       default: return other_failure;
     }
   }
-  // Lets the host commit or roll back the current transaction.
   int16_t end(const char* operation) {
     const int16_t outcome = ask_for_number(operation);
     suspend();  // whatever has become of the transaction, the next calls don't belong to it
@@ -230,7 +226,6 @@ Service* service(ObThis* s) {
   return found == all.end() ? nullptr : found->second.get();
 }
 
-// Puts other transactions behind the script's object, or none.
 void set_service(ObThis* s, std::unique_ptr<Service> made) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
   Services& services = state_of<Services>(s);
@@ -244,7 +239,6 @@ void set_service(ObThis* s, std::unique_ptr<Service> made) {
   services.all[services.last] = std::move(made);
 }
 
-// Ends a native: the script gets this number.
 int32_t answer(ObThis* s, int16_t code) { return Arguments(s).answer(node_integer(code)); }
 
 // The transactions that the host of a connection keeps for this client. Null if there are none. `why` gets what `init`

@@ -72,7 +72,6 @@ fs::path Repository::path_of(std::u16string_view full_name) const {
   return folder_ / "Repository" / "Component" / to_utf8(full_name);
 }
 
-// The file PACKAGE/NAME.props has lines NAME=VALUE. Lines without "=" are left out.
 std::optional<ComponentSettings> Repository::properties(std::u16string_view full_name) const {
   fs::path file = path_of(full_name);
   if (file.empty()) return {};
@@ -185,7 +184,7 @@ std::optional<User> Repository::recognise(std::string_view name, const std::stri
   const std::optional<Entry> entry = find(name);
   const std::string mark = mark_of(entry ? entry->hash : "", password);
   const std::lock_guard lock(mutex_);
-  if (!entry || !right_.contains(mark)) return {};  // login() has noted the marks of passwords that were right
+  if (!entry || !right_.contains(mark)) return {};
   return entry->user;
 }
 

@@ -1,5 +1,4 @@
-// Serving the components of a folder: the work of `kx host`, and hosts within other programs. The ORB is the library
-// that speaks CORBA with the clients; `orb::` is our side of it.
+// Serving the components of a folder: the work of `kx host`, and hosts within other programs.
 #include <arpa/inet.h>
 #include <signal.h>
 
@@ -70,7 +69,6 @@ void read_certificates_again() {
   else write_log(u"The old certificates stay in use: " + to_utf16(fault));
 }
 
-// A host of components, in a process of its own or within another program.
 class ComponentServer final : public HostedServer {
  public:
   // `address`: [HOST:]PORT. `settings`: such as "Key=..., MaxConnections=100". Throws when it can't begin.

@@ -1,5 +1,5 @@
 // A component host: clients log in over CORBA, and then create and call objects of components, which are classes of an
-// application. The ORB is the library that carries the calls; orb::serve() makes an object that clients can call.
+// application.
 #include "features/components/host/server.h"
 
 #include <algorithm>
@@ -77,9 +77,8 @@ void log_refusal(std::string_view user, const orb::Caller& caller, std::u16strin
 
 }  // namespace
 
-// The place of an object, to which a client has got a reference. The object itself comes with the first call. It can
-// leave when its work for the client is done and the transaction of this work has ended, and the next call gets another
-// object. `transaction_of_others` is that transaction, if the object hasn't begun it itself.
+// The object can leave when its work for the client is done and the transaction of this work has ended, and the next
+// call gets another object.
 struct Server::Seat {
   explicit Seat(std::shared_ptr<Component> c) : component(std::move(c)) {}
 
@@ -174,7 +173,6 @@ struct Server::Seat {
     return std::ranges::any_of(waiting, [](auto& one) { return one->can_leave(); });
   }
 
-  // Puts another object, or none, in the place of the present one. Answers the object that was there before.
   std::shared_ptr<Instance> replace(std::shared_ptr<Instance> next) {
     const std::lock_guard lock(replacing);
     instance.swap(next);
@@ -203,7 +201,6 @@ struct Server::Seat {
   uint32_t depth = 0;                              // how many calls are running, each within the one before
 };
 
-// A client that has logged in, with all that it has got references to.
 struct Server::Login {
   void use(const orb::Caller& by) {
     last_use.renew();
@@ -289,7 +286,6 @@ Server::Server(std::filesystem::path folder, const Limits& limits)
     : repository_(std::move(folder)), limits_(limits), guesses_(std::make_unique<Guesses>()) {}
 Server::~Server() = default;
 
-// From here on clients can log in. A thread ends what they have left behind or don't use any more.
 bool Server::open() {
   manager_ = orb::serve(
       {"IDL:SessionManager/Manager:1.0"},
@@ -331,7 +327,6 @@ std::optional<User> Server::check(const std::string& name, const std::string& pa
   return {};
 }
 
-// Handles the calls of the session manager, which is there for everybody: its one operation is the login.
 void Server::manage(orb::Stream& stream, std::string_view operation, const orb::Caller& caller) {
   if (operation != "createSession") return stream.fail(orb::bad_operation);
   const std::string name = stream.get<std::string>();
@@ -358,8 +353,8 @@ void Server::manage(orb::Stream& stream, std::string_view operation, const orb::
   stream.fail(orb::no_resources);
 }
 
-// Adds a login. If there are too many, the login of a client who has left ends to make room. A client that has ended
-// just now may still seem connected for a moment, so this is tried for a second.
+// If there are too many logins, that of a client who has left ends to make room. A client that has ended just now may
+// still seem connected for a moment, so this is tried for a second.
 bool Server::add(const std::shared_ptr<Login>& login) {
   for (int attempts = 20; attempts > 0; --attempts) {
     {
@@ -431,8 +426,7 @@ void Server::serve_repository(orb::Stream& stream, std::string_view operation) c
   }
 }
 
-// The component with this name; null when there is none. Its settings are read each time, so a change, such as a new
-// version, counts from the next lookup on.
+// The settings are read each time, so a change, such as a new version, counts from the next lookup on.
 std::shared_ptr<Component> Server::component(const std::string& name) {
   std::u16string why;
   std::optional<ComponentSettings> settings = repository_.load(to_utf16(name), why);
@@ -476,7 +470,6 @@ orb::Ref Server::factory(const std::shared_ptr<Login>& login, const std::string&
   return reference;
 }
 
-// A reference to a new object, or rather to its seat: the object itself comes with the first call.
 orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_ptr<Component>& component) {
   const auto seat = std::make_shared<Seat>(component);
   const std::lock_guard lock(login->mutex);
@@ -535,7 +528,7 @@ void Server::end_unused(SteadyClock::duration unused_for) {
   for (const auto& component : components) component->end_free_ones(unused_for);
 
   for (const std::shared_ptr<Login>& login : logins()) {
-    login->transactions.end_late();  // the transactions whose time is over
+    login->transactions.end_late();
     if (login->last_use.ago() > unused_for && !login->is_busy()) login->transactions.end_all();
     std::vector<std::shared_ptr<Seat>> seats;
     {

@@ -42,10 +42,9 @@ int32_t act(ObThis* s, int16_t (ComponentHost::*action)(ObThis*)) {
   return Arguments(s).answer(node_integer(result));
 }
 
-// Ends a native without a result.
 int32_t nothing(ObThis* s) {
   ot_no_return_val(s);
-  return 1;  // it has done its work
+  return 1;
 }
 
 // The declared class of the script's variable.
@@ -54,8 +53,7 @@ std::u16string class_behind(ObThis* s, const RefPackage* place) {
   return std::u16string(ob_class_name(s, class_handle(place->group, place->type)));
 }
 
-// Puts the object that the host has made into the script's variable. `status` is what the host said, and negative after
-// a failure. The answer is what the script's function answers.
+// `status` is what the host said, and negative after a failure. The answer is what the script's function answers.
 int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* object) {
   if (status < 0) return status;
   if (!object) return failed;
@@ -152,7 +150,6 @@ int32_t fn_txnservice_lookup(ObThis* s, uint32_t count) {
 
 // ---- errorlogging
 
-// An object of this class, too, calls the first two functions when it is created and destroyed.
 int32_t fn_txnservice_log_create(ObThis* s, uint32_t) { return Arguments(s).answer(node_long(0)); }
 int32_t fn_txnservice_log_close(ObThis* s, uint32_t) { return nothing(s); }
 int32_t fn_txnservice_log_report(ObThis* s, uint32_t) {

@@ -1,4 +1,4 @@
-// Transactions of several components. Their objects (Instance) join as members, and all commit or roll back together.
+// Transactions of several components.
 #include "features/components/host/transactions.h"
 
 #include <algorithm>
@@ -53,7 +53,6 @@ void Transaction::set_veto(const Instance& who, bool vetoes) {
     if (member.instance.get() == &who) member.vetoes = vetoes;
 }
 
-// If the transaction can only be rolled back, that happens, and the answer is `hopeless`.
 Transaction::Outcome Transaction::commit() {
   const bool possible = status() == active;
   const Outcome outcome = end(possible);
@@ -61,7 +60,7 @@ Transaction::Outcome Transaction::commit() {
 }
 Transaction::Outcome Transaction::rollback() { return end(/*keep=*/false); }
 
-// Commits or rolls back the work of all members, each in its own databases. That takes time, so the lock isn't held.
+// Databases take their time, so the lock isn't held.
 Transaction::Outcome Transaction::end(bool keep) {
   std::vector<Member> members;
   {

@@ -56,7 +56,6 @@ std::string operation_of(const PrototypePlace& routine) {
 // Parameters whose old value needn't travel have names that end with "__out".
 bool is_out(std::u16string_view name) { return name.size() > 4 && same_name(name.substr(name.size() - 5), u"__out"); }
 
-// Null for what can't be called from outside: an unknown slot, or a routine with an open list of arguments.
 std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& type, uint16_t slot) {
   const PrototypePlace found = ob_get_prototype(s, {type.group, type.entry}, slot);
   if (!found) return nullptr;
@@ -65,7 +64,7 @@ std::shared_ptr<const ComponentRoutine> describe(ObThis* s, OB_RUNTIME_CLASS& ty
   auto routine = std::make_shared<ComponentRoutine>();
   routine->slot = slot;
   routine->operation = operation_of(found);
-  routine->null_marks = routine->operation.ends_with("__N");  // its messages also tell which values are null
+  routine->null_marks = routine->operation.ends_with("__N");
   routine->event = prototype.is_event();
   routine->result = declared_type(s, group, prototype.return_type);
   for (int i = 0; i < prototype.parameter_count(); ++i) {

@@ -111,9 +111,7 @@ ClassPlace exception_class(ObThis* s, std::u16string_view name) {
 }
 
 // The number of the field to which the first member of an arriving exception belongs. In scripts, the first field of
-// every exception is its text. Components in scripts send this text as the first member. Other components send no text,
-// so their first member belongs to the field behind the text. `is_script_component` is a function, since the answer may
-// have to be looked up.
+// every exception is its text, which only components in scripts send.
 uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view path,
                       const std::function<bool()>& is_script_component) {
   constexpr uint32_t with_text = ids::throwable::text;
@@ -191,7 +189,6 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
   return received;
 }
 
-// The calling script can catch the exception like one of its own.
 void ReceivedException::raise(ObThis* s) const {
   if (!object) {
     rt_error_using_struct(s, error, class_name);

@@ -3,7 +3,6 @@
 
 namespace kx {
 
-// The proxy gets the number of a proxy that has ended, or a new number.
 OB_OBJECT_REMOTE* ComponentLink::make_proxy(ObThis* s, Target target, OB_RUNTIME_CLASS& type) {
   if (!target.reference) return nullptr;
   if (free_numbers_.empty()) {
@@ -21,7 +20,6 @@ const ComponentLink::Target& ComponentLink::target(uint32_t number) const {
   return number < targets_.size() ? targets_[number] : none;
 }
 
-// The last holder of the proxy has let go; its number can be used again.
 void ComponentLink::detachProxy(OB_OBJECT_REMOTE& proxy) {
   const uint32_t number = proxy.getRemoteHandle();
   if (!target(number).reference) return;

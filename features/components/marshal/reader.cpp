@@ -1,5 +1,4 @@
-// Values that have arrived. Whatever the other side claims, memory is only taken for bytes that are there. A null comes
-// as some other value; behind all values can follow null marks, which tell what is null.
+// Values that have arrived. Whatever the other side claims, memory is only taken for bytes that are there.
 #include <algorithm>
 
 #include "features/components/marshal/items.h"
@@ -69,7 +68,6 @@ void make_null(ObThis* s, OBDATA& place) {
   place.flags |= flag_null;
 }
 
-// Notes the reason, unless the stream has one already. Answers false, for the caller to return.
 bool ComponentValueReader::fail(orb::Status why) {
   if (!stream_.has_failed()) stream_.status = why;
   return false;
@@ -155,7 +153,6 @@ bool ComponentValueReader::read_object(const OBDATA& declared, OBDATA& value) {
   return read_fields(*made);
 }
 
-// A reference becomes a proxy of the declared class.
 bool ComponentValueReader::read_reference(const OBDATA& declared, OBDATA& value) {
   orb::Ref given = stream_.get<orb::Ref>();
   if (stream_.has_failed()) return false;
@@ -172,8 +169,6 @@ bool ComponentValueReader::read_reference(const OBDATA& declared, OBDATA& value)
   return true;
 }
 
-// Reads the fields of a structure, or those of an exception from the number `first` on. They may be structures and
-// arrays themselves.
 bool ComponentValueReader::read_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return fail(orb::marshal);
   ++depth_;
@@ -261,7 +256,6 @@ bool ComponentValueReader::read_result_set(OB_OBJECT_BASE* object) {
   return true;
 }
 
-// A list of result sets, each in an object of its own.
 bool ComponentValueReader::read_result_sets(OB_OBJECT_BASE& object) {
   const uint32_t count = stream_.get<uint32_t>();
   ScriptArray* const all = ob_get_array_field(&object, ids::resultsets::results);
@@ -285,8 +279,6 @@ bool ComponentValueReader::read_union(OB_OBJECT_BASE& object) {
   const uint16_t tag_type = ot_get_uint_value(type.value());
   OBDATA tag;
   if (!is_union_member(tag_type) || !read_simple(tag_type, tag)) return fail(orb::marshal);
-  // The object's function `_d` takes the tag. Then `_v` tells the type of the value that belongs to this tag, by a
-  // letter.
   if (!call_union(session_, object, u"_d", {session_, {tag}}).succeeded()) return fail(orb::marshal);
   const CallOutcome letter = call_union(session_, object, u"_v");
   if (!letter.succeeded()) return fail(orb::marshal);

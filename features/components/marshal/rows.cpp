@@ -211,8 +211,7 @@ Octets digits(const ResultCell& cell) {
   return {text.begin(), text.end()};
 }
 
-// Adds a value to its column; for null an entry that only fills the place. False for a value of another kind than the
-// column's.
+// For null, the column gets an entry that only fills the place. False for a value of another kind than the column's.
 bool add_value(Column& c, const ResultCell& cell) {
   const auto* number = std::get_if<double>(&cell);
   const auto* date = std::get_if<DateTime>(&cell);
@@ -338,8 +337,7 @@ bool read_column(orb::Stream& from, Column& c, uint32_t rows) {
 
 }  // namespace
 
-// Rows that have arrived from another peer are in the form that travels, and go on as they are. Other rows are copied
-// into this form first.
+// Rows that have arrived from another peer are in the form that travels, and go on as they are.
 bool write_rows(orb::Stream& to, IKX_NativeResultSet& source) {
   TabularResultSet copy;
   const auto* set = dynamic_cast<TabularResultSet*>(&source);

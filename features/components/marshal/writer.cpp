@@ -1,9 +1,4 @@
-// Values on their way out. A null travels as some other value; null marks, which follow behind all values, tell what is
-// null.
-//
-// A union is an object of a class that descends from corbaunion: it has one value, of one of several types, and a tag
-// that tells which. items.h lists its functions. One of them tells the value's type by a letter, whose code is the
-// number of the type.
+// Values on their way out.
 #include <algorithm>
 
 #include "features/components/marshal/items.h"
@@ -99,7 +94,6 @@ bool put_simple(orb::Stream& to, const OBDATA& value, uint16_t type) {
   }
 }
 
-// The value that travels in place of a null.
 OBDATA null_default(uint16_t type) { return type == type_character ? node_character(u' ') : node_empty(type); }
 
 // Whether an array has the declared type and as many items in each dimension as declared. The number of the first item
@@ -114,7 +108,6 @@ bool same_shape(const OBDATA& value, const ValueType& declared) {
 
 }  // namespace
 
-// Writes a simple value, converted to the declared type if need be.
 bool ComponentValueWriter::write_simple(const OBDATA& value, uint16_t type) {
   if (value.is_null()) {
     const TracedValue traced(trace_, u"Write Simple: type(%d) NULL\r\n", int32_t(type));
@@ -173,8 +166,6 @@ bool ComponentValueWriter::write_object(const OBDATA& value, const ValueType& de
   return true;
 }
 
-// Writes the fields of a structure, or those of an exception from the number `first` on. The null mark of each is kept
-// for write_null_marks().
 bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) {
   if (depth_ == deepest) return false;
   ++depth_;
@@ -192,7 +183,6 @@ bool ComponentValueWriter::write_fields(OB_OBJECT_BASE& object, uint32_t first) 
   return done;
 }
 
-// Writes the items of an array, and in front of an unbounded one their number.
 bool ComponentValueWriter::write_array(const OBDATA& value, const ValueType& declared) {
   if (depth_ == deepest) return false;
   if (!value.is_array() || !value.array || !same_shape(value, declared)) {
@@ -223,7 +213,6 @@ bool ComponentValueWriter::write_array(const OBDATA& value, const ValueType& dec
   // Structures in an array that can grow have no null marks.
   const bool has_structures = items.empty.is_object() && items.empty.flags & flag_autoinstantiate;
   const bool unmarked = items.unbounded && has_structures;
-  // Visits the items in the order in which they travel, by their indexes in memory.
   const bool done = walk_items(items, [&](uint32_t i) {
     const bool written = write(*items.at(i), item_type);
     if (!unmarked) nested_.push_back(items.at(i)->is_null());
@@ -233,7 +222,7 @@ bool ComponentValueWriter::write_array(const OBDATA& value, const ValueType& dec
   return done;
 }
 
-// Writes the rows of a result set. If it has none, or there is no object at all, two zeros say: no rows, no columns.
+// If there are no rows, or no object at all, two zeros say: no rows, no columns.
 bool ComponentValueWriter::write_result_set(OB_OBJECT_BASE* object) {
   const TracedValue traced(trace_, object ? u"Write ResultSet:\r\n" : u"Write ResultSet: NULL\r\n");
   const std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(session_, object) : nullptr;
@@ -243,7 +232,6 @@ bool ComponentValueWriter::write_result_set(OB_OBJECT_BASE* object) {
   return true;
 }
 
-// Writes a union's tag, and the value that belongs to it. The object's class tells the types of both.
 bool ComponentValueWriter::write_union(OB_OBJECT_BASE& object) {
   const CallOutcome type = call_union(session_, object, u"getdiscriminatortype");
   if (!type.succeeded()) return false;
@@ -264,7 +252,6 @@ bool ComponentValueWriter::write_union(OB_OBJECT_BASE& object) {
   return member.succeeded() && write_simple(member.value(), member_type);
 }
 
-// `top` has the marks of the result and the arguments; `nested_` has those of the fields and items within them.
 void ComponentValueWriter::write_null_marks(const std::vector<bool>& top) {
   if (!nested_wanted_) nested_.clear();  // the other side has sent no nested marks itself
   stream_.put(uint32_t(top.size() + nested_.size()));

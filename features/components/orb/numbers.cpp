@@ -47,7 +47,6 @@ CORBA::Boolean receive(omni::omniInterceptors::serverReceiveRequest_T::info_T& i
 
 }  // namespace
 
-// While a CarriedNumber lives, the calls that its thread sends belong to that transaction.
 CarriedNumber::CarriedNumber(uint32_t number) : outer_(std::exchange(sent, number)) {}
 CarriedNumber::~CarriedNumber() { sent = outer_; }
 

@@ -79,7 +79,6 @@ class Socket {
     const std::lock_guard lock(mutex_);
     return tls_ && SSL_pending(tls_.get()) > 0;
   }
-  // The name on the certificate that the other side has shown.
   std::string certificate() {
     const std::lock_guard lock(mutex_);
     if (!tls_) return {};
@@ -226,7 +225,6 @@ class Connection final : public giopConnection {
   bool orb_has_more_ = false;        // the ORB has read a part of the next message already
 };
 
-// The port with all its connections.
 class Port final : public giopEndpoint {
  public:
   // `address`: tcp:HOST:PORT or ssl:HOST:PORT.
@@ -426,7 +424,6 @@ std::string reachable_host(std::string asked, std::string_view host) {
   return reachable;
 }
 
-// Opens the port, and settles by which address clients reach it.
 CORBA::Boolean Port::Bind() {
   const size_t colon = address_.rfind(':');
   std::string host = address_.substr(0, colon);
@@ -541,15 +538,15 @@ void Port::end_late_ones() {
   });
 }
 
-// Shuts a connection down. The connection is destroyed later, when the ORB gives it a thread that finds it closed.
+// The connection is destroyed later, when the ORB gives it a thread that finds it closed.
 void Port::send_away(Connection& c, std::u16string_view why) {
   c.standing = Connection::leaving;
   write_log_sparingly(c.who().append(why), why);
   c.Shutdown();
 }
 
-// Something has arrived on the connection, or the connection has ended. The ORB gives the connection a thread once a
-// message is whole. It also does so when the connection is over, since only a thread that finds it closed destroys it.
+// The ORB gives the connection a thread once a message is whole. It also does so when the connection is over, since
+// only a thread that finds it closed destroys it.
 void Port::notice(Connection& c) {
   if (!c.is_known() && c.gather() == Connection::unfinished) return watch(c);
   if (!hear(c)) return;
@@ -561,8 +558,6 @@ void Port::notice(Connection& c) {
   }
 }
 
-// Whether a client's message can have a thread now. If too many strangers have one, a further stranger waits for his
-// turn, which end_hearing gives him.
 bool Port::hear(Connection& c) {
   const std::lock_guard lock(mutex_);
   const bool has_turn = c.standing == Connection::heard || c.standing == Connection::known;
@@ -581,7 +576,6 @@ bool Port::hear(Connection& c) {
   return c.standing >= Connection::heard;
 }
 
-// If the client was a stranger with a thread, the next stranger who waits gets one.
 void Port::end_hearing(Connection& c) {
   if (c.standing != Connection::heard) return;
   --heard_;

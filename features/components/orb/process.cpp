@@ -55,7 +55,7 @@ bool start(std::vector<std::string> options) {
     running = CORBA::ORB_init(count, arguments.data());
     watch_connections();
     watch_callers();
-    carry_numbers();  // sends the number of a transaction with each call
+    carry_numbers();
   } catch (const CORBA::Exception&) {
     return false;
   }

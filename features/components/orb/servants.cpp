@@ -93,7 +93,6 @@ struct Servant : PortableServer::ServantBase {
     const char* const address = handle.peeraddress();  // null for a caller within this process
     if (address && refuses_callers) throw CORBA::TRANSIENT(/*minor=*/0, CORBA::COMPLETED_NO);
     const char* const certificate = handle.peeridentity();
-    // The number of the transaction has come with the call.
     const Caller caller{.address = address ? address : "",
                         .certificate = certificate ? certificate : "",
                         .transaction = carried_number(/*within_process=*/!address)};
@@ -143,8 +142,7 @@ std::string new_secret() {
 
 }  // namespace
 
-// Whoever names such a key is a client, not a stranger, so the port admits him (port.cpp). Where a key stands in a
-// message depends on the protocol's version, and doesn't matter.
+// Where a key stands in a message depends on the protocol's version, and doesn't matter.
 bool names_secret_object(std::string_view message) {
   const size_t at = message.find(secret_mark);
   if (at == message.npos) return false;

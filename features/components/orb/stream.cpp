@@ -177,10 +177,9 @@ void Stream::begin_user_exception(std::string id) {
   status = user_exception;
 }
 
-// What the called object or the ORB throws becomes a status.
 uint32_t invoke(const Ref& target, const std::string& operation, Stream& stream, bool one_way, uint32_t transaction) {
   stream.status = fine;
-  const CarriedNumber carried(transaction);  // the number goes along with the call
+  const CarriedNumber carried(transaction);
   try {
     if (!target || !target->_PR_getobj()) throw CORBA::INV_OBJREF();
     Call call(operation, stream, one_way);

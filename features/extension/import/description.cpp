@@ -88,7 +88,6 @@ class ObZorvParser {
     ++at_;
     return token;
   }
-  // Goes past the token if it comes next.
   bool take(std::u16string_view token) {
     if (next() != token) return false;
     ++at_;

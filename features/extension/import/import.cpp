@@ -191,7 +191,7 @@ class ObZorvImporter {
   std::vector<OB_GROUP_DATA*> groups_;  // the new objects
 };
 
-// Asks the module for its description. The module is loaded only for that.
+// The module is loaded only for its description.
 std::u16string read_description(const fs::path& path) {
   std::string why;
   const auto module = open_module(to_utf16(fs::absolute(path).string()), &why);

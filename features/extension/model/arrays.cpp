@@ -6,7 +6,6 @@
 namespace kx::model {
 namespace {
 
-// The bounds of one dimension.
 class Bounds final : public Counted<KXIArrayBounds> {
  public:
   explicit Bounds(ArrayBound bound) : bound_(bound) {}
@@ -25,13 +24,10 @@ class Bounds final : public Counted<KXIArrayBounds> {
   ArrayBound bound_;
 };
 
-// An array of the script language, in `node`. `s` is the runtime in which the array lives, and null once the runtime
-// has ended.
 class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession {
  public:
-  // When this throws, create() answers a failure.
   Array(const OBDATA& given, KXISession* session) : OfSession(session) {
-    take(given);  // copies it into `node`
+    take(given);
     if (!node.is_array() || !node.array) throw std::invalid_argument("no array");
   }
 
@@ -58,7 +54,6 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   KXRESULT GetBoundsList(KXIArrayBoundsList** out) override {
     const Turn turn(home);
     if (!turn || !s || CreateKXIArrayBoundsList(out) < 0) return nothing(out);
-    // The list holds the bounds that are appended, and ends them.
     for (const ArrayBound& bound : ob_get_array_info(*node.array)) (*out)->Append(new Bounds(bound));
     return 0;
   }
@@ -71,7 +66,7 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   KXRESULT GetDataNode(KXINode** out) override {
     const Turn turn(home);
     if (!turn || !s) return fail;
-    return answer(out, for_native_code(&node));  // the same address, under the type that extensions know
+    return answer(out, for_native_code(&node));
   }
 
  private:
@@ -160,6 +155,6 @@ KXRESULT CreateKXIUnboundedArrayOfObject(KXIArrayBoundsList* bounds, KXIString* 
 }
 KXRESULT CreateKXIArrayRuntime(KXINode* node, KXISession* session, KXIArrayRuntime** out) {
   if (!node) return nothing(out);
-  const OBDATA& value = *from(node);  // the opposite of for_native_code()
+  const OBDATA& value = *from(node);
   return create_in<Array>(session, out, value, session);
 }

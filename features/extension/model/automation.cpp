@@ -20,15 +20,13 @@ Function* entry(void* library, const char* name) {
 
 }  // namespace
 
-// A host that uses automation itself has loaded the library, which counts each thread's uses: KXROI_Init begins a use,
-// and KXROI_Term ends one. For such hosts, each start of a runtime counts as a use of its thread, too.
+// A host that uses automation itself has loaded the library, which counts each thread's uses.
 void enter_automation() {
   void* const library = dlopen(library_name, RTLD_NOW | RTLD_NOLOAD);  // null unless it is loaded already
   if (const auto init = entry<int32_t()>(library, "KXROI_Init")) init();
   if (library) dlclose(library);
 }
 
-// Answers the rows of a result set as a recordset, which any program with automation can read.
 KXRESULT new_recordset(ObThis* s, OB_OBJECT_BASE* object, void** out) {
   *out = nullptr;
   if (!result_set_of(s, object)) return fail;

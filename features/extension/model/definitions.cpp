@@ -46,7 +46,7 @@ class Face : public Counted<Main> {
   }
   template <class Items, class Item>
   KXRESULT item(const Items& items, int32_t index, Item** out) {
-    if (size_t(index) >= items.size()) return nothing(out);  // answers null, as a failure
+    if (size_t(index) >= items.size()) return nothing(out);
     return wrap(items[index], session_, out);
   }
   // All items at once, in a list that belongs to the caller.
@@ -116,7 +116,6 @@ struct TypeFace : Face<Definition, Main> {
   KXRESULT IsStructure(int32_t* out) override { return answer(out, d->is_structure); }
 };
 
-// An enumeration and its values, by number.
 struct Enumeration final : TypeFace<inspect::EnumerationDefinition, KXIEnumerationDef> {
   using TypeFace::TypeFace;
   KXRESULT GetItemValue(int32_t i, int32_t* out) override {

@@ -65,7 +65,6 @@ class Enumerator final : public Counted<KXIGeneratorEnumerator> {
   size_t next_ = 0;
 };
 
-// The registry as an object for native code.
 class GeneratorRegistry final : public Counted<KXIGeneratorRegistry> {
  public:
   // Nothing is written for a library that has no such generator.

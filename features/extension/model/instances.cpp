@@ -77,15 +77,13 @@ struct Member {
   bool method = false;      // there are functions of this name
 };
 
-// One argument of a call.
 struct Given {
   OBDATA* node;
   bool by_reference;
 };
 
 // A script's object for native code: a new one, or one that exists. An existing object is copied if others hold it,
-// unless it belongs to another session or machine ("non-local"). OfSession has the script's object in `node`, and its
-// runtime in `s`, which is null when the runtime has ended.
+// unless it belongs to another session or machine ("non-local").
 class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private OfSession {
  public:
   Instance(KXISession* session, std::u16string_view class_name) : OfSession(session) {
@@ -260,7 +258,6 @@ void Instance::list_members() {
   }
 }
 
-// An indirect field is read by a function of the class, any other field is read where it lies.
 template <class Key>
 KXRESULT Instance::get(const Key& key, KXIValue** out) {
   const Turn turn(home);
@@ -279,7 +276,6 @@ KXRESULT Instance::get(const Key& key, KXIValue** out) {
   return 0;
 }
 
-// An indirect field is set by a function of the class, any other field is written where it lies.
 template <class Key>
 KXRESULT Instance::set(const Key& key, KXIValue* value) {
   const Turn turn(home);
@@ -386,7 +382,6 @@ KXRESULT CreateKXIInstanceRuntime(KXIRuntimeInstance* object, KXISession* sessio
   return create_in<Instance>(session, out, session, from(object));
 }
 
-// The last error of this thread, which is told only once.
 KXRESULT KXUtil_GetErrorInfo(KXIString** description, KXIString** source) {
   const std::optional<std::u16string> text = std::exchange(error_info, {});
   if (!text) {

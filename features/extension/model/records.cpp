@@ -113,7 +113,6 @@ class OfRecord : public Counted<Main, More..., Access> {
   std::optional<Record> record_;
 };
 
-// A decimal number.
 class Number final : public OfRecord<Number, Decimal, KXIDecimal, KXIDecimalRuntime, KXIDecimalBlob, KXIDecimalText> {
  public:
   using OfRecord::OfRecord;
@@ -203,7 +202,6 @@ class Time final : public OfRecord<Time, DateTime, KXITime, KXITimeRuntime> {
   }
 };
 
-// A date with a time.
 class Moment final
     : public OfRecord<Moment, DateTime, KXIDateTime, KXIDateTimeRuntime, KXIDateTimeBlob, KXIDateTimeText> {
  public:

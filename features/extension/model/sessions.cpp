@@ -20,7 +20,6 @@ struct Residents final : FeatureState {
   explicit Residents(ObThis* s) : home(new Home{s->use}) {}
   const std::shared_ptr<Home> home;
   std::unordered_set<InRuntime*> all;
-  // Tells the collector which objects the values refer to.
   void mark(ObThis* s) override {
     for (const InRuntime* one : all) ob_mark_value_references(s, one->node);
   }
@@ -202,7 +201,7 @@ class Session final : public Counted<KXISession, KXISessionOptions, KXISessionRu
     Held<KXIHostContext> host;
     if (const auto inner = query<KXIContextRuntime>(context_)) inner->GetHostContext(host.out());
     if (host) ob_set_session_icontext(made, std::make_shared<ContextOfHost>(host));
-    enter_automation();  // if the host has loaded the library for automation, that library hears of this thread
+    enter_automation();
     enter(made);
     return true;
   }
@@ -274,7 +273,7 @@ void InRuntime::leave() {
   s = nullptr;
 }
 
-// Copies the value or, if it is a reference, the value of the variable. An object in it is held from now on.
+// If the value is a reference, the variable's value is copied. An object in it is held from now on.
 void InRuntime::take(const OBDATA& given) {
   const OBDATA* const source = given.is_reference() ? ot_ref_place(s, *given.ref) : &given;
   if (!source) throw std::invalid_argument("no variable");

@@ -118,7 +118,7 @@ KXRESULT KXUtil_DescriptionFor(KXRESULT, KXIString** out) { return answer_text(o
 // Answers the list of files ("a/x.kxl;b/y.kxl") as if all of them lay in `folder`.
 KXRESULT KXUtil_ReplaceLibraryPathsIn(KXIString* libraries, KXIString* folder, KXIString** out) {
   const auto list = text_of(libraries);
-  if (!list || !folder) return nothing(out);  // which is a failure
+  if (!list || !folder) return nothing(out);
   const std::u16string_view new_folder = text_of(folder).value_or(u"");
   std::u16string moved;
   size_t at = 0;

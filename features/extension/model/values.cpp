@@ -12,8 +12,7 @@ constexpr uint16_t kind_types[] = {type_any,     type_any,      type_objhandle, 
                                    type_decimal, type_real,     type_double,    type_boolean,   type_date,
                                    type_time,    type_datetime, type_string,    type_blob};
 
-// A value of the script language, which keeps the type that it was made with. The base OfSession has the value's
-// `node`, take(), which copies a value into it, and `s`, which is null once the runtime has ended.
+// A value of the script language, which keeps the type that it was made with.
 class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession {
  public:
   Value(const OBDATA& given, KXISession* session) : OfSession(session) { take(given); }
@@ -225,7 +224,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
       return set(node_blob(s, bytes_of(theirs)));
     }
     if (type == type_decimal) return set(node_decimal(s, *static_cast<const Decimal*>(record)));
-    // A date has no time, and a time no date. datetime_normal puts 00:00:00 or 1900-01-01 in place of the missing part.
+    // A date has no time, and a time no date.
     DateTime date = *static_cast<const DateTime*>(record);
     if (type == type_date) date.hour = DateTime::no_time;
     if (type == type_time) date.year = DateTime::no_date;

@@ -1,8 +1,4 @@
-// How scripts call extensions. A module is the library of an extension. It makes a native object for each script object
-// of its classes, and the native object is destroyed with the script object. Scripts call methods of native objects,
-// and global functions of modules. The module gets the arguments of a call as a CallInfo, in which it also leaves the
-// result. While a module's code runs, there is a NativeCall. It notes the first thing that the code does wrong, the
-// `mistake`.
+// How scripts call extensions: methods of native objects, and global functions of modules.
 #include <cstring>
 
 #include "features/extension/modules/module.h"
@@ -55,7 +51,6 @@ bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Paramet
 
 }  // namespace
 
-// The list of arguments is an `incoming` one: a script calls the extension, not the extension a script.
 CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
     : context_(context), routine_(routine), list_(context.new_list(ValueList::incoming)),
       parameters_(routine.group->types.arguments.at(routine.prototype->parameters,
@@ -69,7 +64,7 @@ CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
   if (type >= first_class_type) resultClass = Context::handle(ob_find_class(context.s, routine.group, type));
 }
 
-// Adds the next argument. If the routine declares no parameter for it, the argument keeps its type.
+// If the routine declares no parameter for the argument, the argument keeps its type.
 bool CallInfo::add(const OBDATA& argument) {
   const int index = list_.GetCount();
   const bool declared = parameters_ && index < routine_.prototype->parameter_count();
@@ -134,7 +129,7 @@ bool CallInfo::is_complete() {
   return false;
 }
 
-// Moves the result into the slot. What stays in the list is freed at the end of the call.
+// What stays in the list is freed at the end of the call.
 void CallInfo::take_result(Slot& slot) {
   OBDATA& own = list_.result.own;
   const uint16_t type = routine_.prototype->return_type;
@@ -223,7 +218,6 @@ void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_
   if (!returned || !call.mistake.empty() || !has_explained) report(context, err_extension_creation, call, routine);
 }
 
-// Destroys a native object. If it is being called, it is destroyed only when its last call has returned (end_call).
 void destroy_native(Context& context, const ExtensionRoutine& routine, NativeObject& native) {
   if (native.calls) {
     native.doomed = true;
@@ -256,7 +250,6 @@ void run_life_event(Context& context, const ExtensionRoutine& routine, OB_OBJECT
 
 // ---- Methods and functions
 
-// Calls a function of an extension: a method of the native object, or a global function of the module.
 bool call_routine(Context& context, const ExtensionRoutine& routine, OB_OBJECT_BASE* object, std::span<Slot> arguments,
                   Slot& result) {
   NativeObject* const native = object ? context.native(object) : nullptr;

@@ -90,8 +90,7 @@ std::shared_ptr<OBExtensionModule> module_at(const void* address) {
   return found == registry().by_base.end() ? nullptr : found->second.lock();
 }
 
-// Finds the module among those that the session uses, or loads it. A module that can't be loaded is tried again the
-// next time.
+// A module that can't be loaded is tried again the next time.
 Context::ModuleInUse* module_of(Context& context, const ExtensionRoutine& routine) {
   const std::u16string_view name = routine.group->types.names.text(routine.prototype->library);
   if (context.s->restrictions) {
@@ -131,13 +130,12 @@ bool destroy_now(Context& context, NativeObject& native) {
   return NativeCall(context, last.module->wide, /*group=*/nullptr).run([&] { last.object->Destroy(); });
 }
 
-// Orphans are native objects whose script objects have gone without the event `destroy`.
 void destroy_orphans(Context& context, bool all) {
   for (const NativeObject& native : context.handles.take_orphans(all))
     NativeCall(context, native.module->wide, /*group=*/nullptr).run([&] { native.object->Destroy(); });
 }
 
-// Tells all modules that the session ends. No script is left that could hear of a failure, so it is printed.
+// No script is left that could hear of a failure, so it is printed.
 void leave_modules(Context& context) {
   destroy_orphans(context, /*all=*/true);
   for (auto& [name, used] : context.modules) {

@@ -42,7 +42,6 @@ bool can_travel(ObThis* s, const OBDATA& argument) {
 
 }  // namespace
 
-// A proxy. When it has ended, its memory stays with the session, and is used for the next proxy.
 class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
  public:
   explicit OB_OBJECT_PROXY(Context& context) : OB_OBJECT_BASE(context.s), context_(context) {}
@@ -113,7 +112,6 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   std::shared_ptr<OB_GROUP_DATA> group_;  // keeps the class in memory, whatever becomes of the library list
 };
 
-// Makes a proxy for a class. The proxy's fields have their first values, and never get others.
 OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& type) {
   const TraceScope debugged(context.s->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::create");
   if (context.spare_proxies.empty()) {
@@ -155,8 +153,7 @@ int32_t OB_OBJECT_PROXY::destroy(bool) {
   return call_done;
 }
 
-// Has the marshaler carry out a function or event. The marshaler gets the routine's name, or its alias if the class
-// declares one.
+// The marshaler gets the routine's name, or its alias if the class declares one.
 CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBDATA& result, bool posted) {
   ObThis* const s = session;
   result = node_null(type_any);
@@ -176,9 +173,9 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   for (const OBDATA& argument : arguments) {
     if (!can_travel(s, argument)) return refuse(err_not_nonvisual);
     if (posted && argument.is_reference()) return refuse(err_reference_posted);
-    if (!info.add(argument)) return call_failed;  // add() has raised an error
+    if (!info.add(argument)) return call_failed;
   }
-  if (!info.is_complete()) return call_failed;  // an argument is missing; an error has been raised
+  if (!info.is_complete()) return call_failed;
 
   const std::u16string_view own_name = prototype_name(*routine.group, *routine.prototype);
   const std::u16string_view type = class_->name;

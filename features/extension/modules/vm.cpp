@@ -26,7 +26,7 @@ int32_t create_session(const Char* application, const Char* const* names, uint16
     ObThis* const s = FN_RuntimeCreate({.application = name, .libraries = libraries});
     if (!s) return KXR_NO_RUNTIME;
     ob_register_main_session(s, s->appl_class);  // from now on the session belongs to this thread
-    Context& context = state_of<Context>(s);     // what this library keeps for the session
+    Context& context = state_of<Context>(s);
     context.of_host = true;
     context.host_is_wide = std::is_same_v<Char, char16_t>;
     if constexpr (std::is_same_v<Char, char16_t>) *made = context.wide_session;

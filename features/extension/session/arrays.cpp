@@ -1,5 +1,4 @@
-// Making arrays for extensions, and finding their items. An extension knows an array by its handle.
-// `ScriptArray::empty` is what each new item begins as: a value of the items' type.
+// Making arrays for extensions, and finding their items.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -25,7 +24,7 @@ KXArray* new_array(Context& context, OB_CLASS_HNDL item_class, std::span<const K
     if (count == 0 || count > ScriptArray::max_items) return nullptr;
   }
   const OBDATA made = ob_init_array(context.s, {.unbounded = bounds.empty(), .bounds = bounds}, item_class);
-  Value& value = context.give_to_frame(made);  // the extension's innermost frame keeps the array, as `value.own`
+  Value& value = context.give_to_frame(made);
   if (!value.own.array) return nullptr;
   return as<KXArray>(context.handles.of(value));
 }
@@ -70,7 +69,6 @@ Place item_place(Context& context, KXArray* handle, const int32_t* index, bool g
   }
   const int64_t number = ob_array_get_index_from_subs(*array, {index, array->dimensions});
   if (number < 0) return {};
-  // The address `node` is good until a script runs. By `part` the item is found again after that.
   const Part part{.whole = token(handle), .index = uint32_t(number)};
   return {.node = array->at(part.index), .part = part, .readonly = whole.readonly};
 }

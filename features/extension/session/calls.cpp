@@ -1,5 +1,4 @@
-// Extensions and hosts call scripts: they make a list of arguments, fill it in, and call with it. Each argument is a
-// Value, which has a variable of its own (`own`) or stands for one of a script; `place()` finds the variable.
+// Extensions and hosts call scripts: they make a list of arguments, fill it in, and call with it.
 #include "features/extension/session/operations.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
@@ -97,7 +96,6 @@ void keep_result(Context& context, ValueList& list, OBDATA result) {
 
 }  // namespace
 
-// Makes a list with an argument for each parameter. The extension writes its values into the list before it calls.
 int32_t init_call(Context& context, KXClass* handle, KXId id, KXCallInfo* info) {
   const ClassPlace type = context.type(handle);
   if (!type || !info) return KXR_INVALID_ARGUMENT;
@@ -127,7 +125,7 @@ void free_call(Context& context, KXCallInfo* info) {
   context.end_list(*list);
 }
 
-// Adds an argument behind the declared ones. With `null`, the argument is null, but has the type of the value.
+// With `null`, the argument is null, but has the type of the value.
 int32_t add_argument(Context& context, KXCallInfo* info, std::optional<OBDATA> value, bool null) {
   ValueList* const list = context.list(info);
   if (!value) return KXR_INVALID_ARGUMENT;
@@ -143,7 +141,7 @@ int32_t add_argument(Context& context, KXCallInfo* info, std::optional<OBDATA> v
   return status;
 }
 
-// Calls a method of the class, for the object if there is one. The result lies in the list, with the changed arguments.
+// The result lies in the list, with the changed arguments.
 int32_t invoke(Context& context, const ClassPlace& type, OB_OBJECT_BASE* object, KXId id, ValueList* list) {
   if (!type || !list) return KXR_INVALID_ARGUMENT;
   if (id == KX_NO_ID) return KXR_INVALID_METHOD_ID;
@@ -185,8 +183,8 @@ void set_exception(Context& context, OB_OBJECT_BASE* exception) {
   context.s->engine.pending_exception = exception;
 }
 
-// Runs one request that waits for the session, such as a posted call; false when there was none. If a host calls this
-// while no extension is being called, this also serves the session's windows, since no other loop does.
+// If a host calls this while no extension is being called, this also serves the session's windows, since no other loop
+// does.
 bool process_message(Context& context) {
   ObThis* const s = context.s;
   const bool pump = context.of_host && !context.call();

@@ -1,5 +1,4 @@
-// How long values live. Each call of an extension has a frame, and may push further frames. The values of a frame end
-// together. A reference keeps an object until its call or the session ends.
+// How long values live.
 #include "features/extension/session/context.h"
 
 #include <cxxabi.h>
@@ -28,7 +27,6 @@ Context::~Context() {
   end_sessions(*this);
 }
 
-// Tells the collector which objects the values refer to.
 void Context::mark(ObThis*) {
   for (const Value& value : values_)
     if (value.owner) ob_mark_value_references(s, value.own);
@@ -60,7 +58,7 @@ Value& Context::new_value(Value::Owner owner) {
   }
   value->own = node_null(type_any);
   value->owner = owner;
-  if (owner == Value::frame) framed_.push_back(value);  // the list of all values of frames, the innermost frame's last
+  if (owner == Value::frame) framed_.push_back(value);
   return *value;
 }
 
@@ -69,14 +67,12 @@ void Context::end_value(Value& value) {
   spare_values_.push_back(&value);
 }
 
-// Puts the value into a new value object of the innermost frame.
 Value& Context::give_to_frame(OBDATA node) {
   Value& value = new_value(Value::frame);
   value.take(node);
   return value;
 }
 
-// The object's handle. The innermost frame keeps the object alive.
 KXObject* Context::give_to_frame(OB_OBJECT_BASE* object) {
   if (object) give_to_frame(node_of(object));
   return handle(object);
@@ -111,7 +107,6 @@ void Context::end_list(ValueList& list) {
   spare_lists_.push_back(&list);
 }
 
-// A copy of the bytes for the extension, until it gives them back or the session ends.
 void* Context::lend(const void* data, size_t size) {
   auto block = std::make_unique<std::byte[]>(size);
   void* const address = std::memcpy(block.get(), data, size);
@@ -162,14 +157,12 @@ void Context::renew_frame() {
   end_framed(std::max(first_of_frame, first_of_call));
 }
 
-// Outside of all calls nobody is left to handle an exception: it ends the run. Garbage is collected, too.
 void Context::settle() {
   if (!call_ && !rt_nesting_level(s)) rt_hit_level_0(s);
 }
 
 // ---- References
 
-// Local references are those of the call or, outside of all calls, those of the host.
 References& Context::references(bool global) {
   if (global) return global_;
   if (!call_) return of_host_;
@@ -230,8 +223,7 @@ IKX_Session* NativeCall::session() const {
   return wide ? context_.wide_session : reinterpret_cast<IKX_Session*>(context_.ansi_session);
 }
 
-// Runs foreign code; false after a fault or an exception, of which `mistake` then tells. Frames that the code hasn't
-// popped are forgotten.
+// Frames that the code hasn't popped are forgotten.
 bool NativeCall::guarded(void (*foreign)(void*), void* argument) {
   ObThis* const s = context_.s;
   const uint32_t level = s->engine.call_level;
@@ -275,7 +267,7 @@ std::u16string wide_text(const char* text) {
 // Characters that the code page lacks become "?". Most texts have none, and are converted as a whole.
 std::string multibyte_text(std::u16string_view text) {
   if (std::optional<std::string> bytes = to_ansi(text)) return *std::move(bytes);
-  // One character after the other. It may be a pair of surrogates: one of D800 to DBFF, and one of DC00 to DFFF.
+  // One character after the other, which may be a pair of surrogates.
   std::string bytes;
   while (!text.empty()) {
     const bool begins_pair = (text[0] & 0xFC00) == 0xD800;

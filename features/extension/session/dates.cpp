@@ -7,7 +7,6 @@
 
 namespace kx::extension {
 
-// Gives the date, time or datetime behind the handle a new value.
 int32_t set_date(Context& context, const void* handle, uint16_t type, int year, int month, int day, int hour,
                  int minute, double second) {
   const Place place = typed_place(context, handle, type);
@@ -21,7 +20,7 @@ int32_t set_date(Context& context, const void* handle, uint16_t type, int year, 
   return store(context, place, node_date(context.s, record, place.node->type));
 }
 
-// Extensions ask only for the parts that they need. The record has the year less 1900, and months from 0.
+// The record has the year less 1900, and months from 0.
 int32_t split_date(Context& context, const void* handle, const DateParts& parts) {
   const Place place = typed_place(context, handle, type_datetime);
   if (!place) return KXR_INVALID_ARGUMENT;

@@ -1,9 +1,6 @@
 // The table of handles, and the functions that find what a handle stands for. A handle (Token) has two halves. For an
 // entry of the table they are its generation, which no other handle of the session has, and the entry's number; for a
 // group or class the upper half is its own number. The lowest two bits are a Tag, which tells these apart.
-//
-// An entry stands for an object, for a value that extensions have, or for a Part: a field, variable or item, by the
-// handle of what it belongs to (its whole) and its number there.
 #include <algorithm>
 
 #include "features/extension/session/context.h"
@@ -24,7 +21,6 @@ Handles::~Handles() {
   for (Entry& entry : entries_) ob_stop_watching(entry.watcher);
 }
 
-// Takes an unused entry, or makes one when there is none even after a sweep. Numbers count from 1.
 Handles::Entry& Handles::add(Entry::Kind kind) {
   if (unused_.empty() && entries_.size() >= sweep_at_) sweep();
   if (unused_.empty()) {
@@ -40,7 +36,6 @@ Handles::Entry& Handles::add(Entry::Kind kind) {
   return entry;
 }
 
-// Ends the handle, and frees its entry for another handle.
 void Handles::drop(Entry& entry) {
   // What an extension has made for the object is ended later, by destroy_orphans().
   if (entry.native.object) orphans_.push_back(entry.native);
@@ -78,7 +73,6 @@ Token Handles::of(Value& value) {
   return entry.token;
 }
 
-// Whether the thing that the handle stands for is still there.
 bool Handles::exists(Token token) {
   const Entry* entry = find(token);
   // A part exists as long as its whole, which may be a part itself.
@@ -101,7 +95,6 @@ void Handles::sweep() {
   sweep_at_ = std::max(sweep_at_, 2 * (entries_.size() - unused_.size()));
 }
 
-// The native objects whose instances have ended; with `all`, also those of instances that are still there.
 std::vector<NativeObject> Handles::take_orphans(bool all) {
   if (all) {
     for (Entry& entry : entries_) {
@@ -113,9 +106,7 @@ std::vector<NativeObject> Handles::take_orphans(bool all) {
   return std::exchange(orphans_, {});
 }
 
-// ---- These functions make handles for the machine's data, and find the data for a handle. A mistake of the foreign
-// code is noted by Context::refuse. A Place is where a script's value lies now, with the Part or the value object
-// through which it was found.
+// ---- Handles for the machine's data, and the data for a handle
 
 KXGroup* Context::handle(const OB_GROUP_DATA* group) {
   if (!group) return nullptr;
@@ -147,7 +138,6 @@ OB_GROUP_DATA* Context::group(KXGroup* handle) {
   return found;
 }
 
-// A class's handle has the number of the class itself, and needs no entry in the table.
 ClassPlace Context::type(KXClass* handle) {
   const Token number = token(handle);
   const bool is_class = uint32_t(number) == Handles::tag_class;
@@ -191,7 +181,7 @@ Place Context::place(const Part& part) {
 Value* Context::value(IKX_Value* given) {
   if (all_values_.contains(given)) {
     Value* const value = static_cast<Value*>(given);
-    if (value->owner) return value;  // without an owner, the value object has ended and waits for its next use
+    if (value->owner) return value;
   }
   if (given) refuse(u"it has used a value that doesn't exist");
   return nullptr;

@@ -107,8 +107,6 @@ OB_CLASS_HNDL find_enumeration(Context& context, std::u16string_view name) {
 
 }  // namespace
 
-// `signature` has the letters by which the compiler writes the types, such as "SA". If it is empty, the first method of
-// that name is found.
 KXId find_method(Context& context, KXClass* handle, std::u16string_view name, bool event, std::u16string_view signature,
                  bool public_only) {
   const ClassPlace type = context.type(handle);

@@ -1,8 +1,6 @@
 // The operations of a session (IKX_Session in kx/extension.h) that take more than a line of code, by topic. session.cpp
 // has all shorter operations, and converts the texts of multibyte modules to UTF-16 before it calls the functions here.
 //
-// A Context (context.h) is what extensions and hosts have of one session.
-//
 // Where a value is an `optional`, it is empty if the extension has given the handle of something that is gone. A null
 // value isn't empty.
 #pragma once
@@ -32,8 +30,8 @@ KXId find_field(Context&, KXClass*, std::u16string_view name);
 // The field as it is declared; type_void when there is no such field.
 OBDATA declared_field(Context&, KXClass*, KXId);
 std::u16string_view field_name(Context&, KXClass*, KXId);
-// For an indirect field, or an object that lives elsewhere, this is the place of a copy. The copy ends with the
-// innermost frame: a frame is a set of values that end together.
+// For an indirect field, or an object that lives elsewhere, this is the place of a copy, which ends with the innermost
+// frame.
 Place field_place(Context&, KXObject*, KXId);
 int32_t store_field(Context&, KXObject*, KXId, std::optional<OBDATA>);
 void clear_field(Context&, KXObject*, KXId);

@@ -1,6 +1,5 @@
-// Extensions read and write the variables, fields and items of scripts. They name such a place by a handle (a Token,
-// which is a number), or reach it through a value object, an IKX_Value. Both lead to a Place: its `node` is the value
-// there. Context::refuse notes the mistakes of an extension; each text is the end of a sentence about the extension.
+// Extensions read and write the variables, fields and items of scripts. Each text for Context::refuse is the end of a
+// sentence about the extension.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -111,7 +110,6 @@ OBDATA node_of(OB_OBJECT_BASE* object) {
 
 // The value isn't copied yet. `store` copies it, except for objects, which several variables can share.
 std::optional<OBDATA> given_handle(Context& context, const void* handle, uint16_t type) {
-  // A null handle stands for a null value.
   if (!handle) {
     OBDATA null = type == code::Array ? node_array(nullptr, type_any) : node_null(type);
     null.flags |= flag_null;
@@ -262,14 +260,12 @@ void copy_value(Context& context, const Place& to, const Place& from) {
   else if (status != KXR_OK) context.refuse(u"it has stored a value of another type");
 }
 
-// The value object tells what the place holds. Places of other types than any have no such value object. `null` becomes
-// true if there is no value object, or if the value is null.
+// `null` becomes true if there is no value object, or if the value is null.
 IKX_Value* value_over(Context& context, const Place& place, KXBool* null) {
   const bool any = place && is_declared_any(*place.node);
   if (null) *null = !any || place.node->is_null();
   if (!any) return nullptr;
   if (place.value) return place.value;
-  // A value object that ends with the extension's call, and stands for the same field, variable or item.
   Value& value = context.new_value(/*owner=*/Value::frame);
   value.part = place.part;
   return &value;
@@ -290,7 +286,7 @@ Place Value::place() {
     return Place();
   }
   if (ref) return {.node = ot_ref_place(context_.s, *ref), .value = this, .ref = ref};
-  if (part.whole) return context_.place(part);  // a field, variable or item: `whole` is what it is a part of
+  if (part.whole) return context_.place(part);
   return {.node = &own, .value = this, .readonly = readonly};
 }
 

@@ -63,7 +63,6 @@ bool deliver_cell(IKX_ItemDataReceiver& to, uint16_t type, const ResultCell& cel
   return true;
 }
 
-// A result set of the machine, as an extension reads it.
 class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
  public:
   explicit CKX_ResultSetAccessor(std::shared_ptr<IKX_NativeResultSet> rows) : rows_(std::move(rows)) {
@@ -149,7 +148,6 @@ class Receiver final : public IKX_ItemDataReceiver {
     std::memcpy(&value, data_, sizeof value);
     return true;
   }
-  // The next three functions make the cell, or its text, from the data.
   template <class T>
   void number() {
     T value;

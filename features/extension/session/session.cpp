@@ -91,7 +91,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   IKX_Marshaler* GetProxyNativeObject(KXObject* proxy) override { return marshaler_of(c.object(proxy)); }
 
-  // ---- Calls. A KXCallInfo stands for a call's arguments and result, which c.list() finds.
+  // ---- Calls
 
   int32_t InitCallInfo(KXClass* type, KXId method, KXCallInfo* info) override {
     return init_call(c, type, method, info);
@@ -119,8 +119,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   KXBool ProcessMessage() override { return process_message(c); }
 
-  // ---- The typed families: a function for each type of value. These functions differ only in the type. given() turns
-  // what the extension has passed into a script's value.
+  // ---- The typed families: a function for each type of value
 
 #define KX_GET(Name, Type)                                                    \
   Type Get##Name##Field(KXObject* object, KXId id, KXBool* null) override {   \
@@ -179,7 +178,6 @@ class CKX_Session final : public KXSessionOf<Char> {
   void SetFieldToNull(KXObject* object, KXId id) override { clear_field(c, object, id); }
   KXBool IsFieldArray(KXClass* type, KXId id) override { return declared_field(c, type, id).is_array(); }
   KXBool IsFieldObject(KXClass* type, KXId id) override { return declared_field(c, type, id).is_class(); }
-  // Makes a control show the new value of its field; storing the value doesn't do that.
   int32_t UpdateField(KXObject* object, KXId id) override {
     update_field(c, object, id);
     return KXR_OK;
@@ -266,8 +264,7 @@ class CKX_Session final : public KXSessionOf<Char> {
     else c.refuse(u"it has released a value that it hasn't acquired");
   }
 
-  // ---- Strings and blobs. content() finds the value behind a handle. It answers a value of type_void if the handle
-  // doesn't stand for a value of the wanted type.
+  // ---- Strings and blobs
 
   KXString* NewString(const Char* text) override { return made<KXString>(node_string(c.s, wide_text(text))); }
   int32_t SetString(KXString* string, const Char* text) override {
@@ -391,7 +388,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   Handle* made(OBDATA value) {
     return as<Handle>(c.handles.of(c.give_to_frame(value)));
   }
-  // The value behind a handle; for a null, an empty value.
+  // The value behind a handle; for a null, an empty value. It has type_void if the handle doesn't stand for a value of
+  // the wanted type.
   OBDATA content(const void* handle, uint16_t type) {
     const Place place = typed_place(c, handle, type);
     if (!place) return {};

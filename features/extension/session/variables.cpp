@@ -1,9 +1,4 @@
-// Finds, reads and stores fields, shared variables and global variables by their ids. An indirect field has no place in
-// its object: functions of the class get and set it, so that reading or writing one runs a script.
-//
-// A Place is where a value lies. Context::place finds it by a Part: the handle of an object or group, and the id of the
-// field or variable in it. What has no place in this session is copied into a Value, whose `own` is the copy; the
-// extension's innermost frame keeps it (give_to_frame). Context::refuse notes a mistake of the extension.
+// Finds, reads and stores fields, shared variables and global variables by their ids.
 #include <algorithm>
 
 #include "features/extension/session/operations.h"
@@ -44,7 +39,6 @@ KXId accessor(Context& context, const FieldInfo& field, FieldFunction::Kind kind
   return ob_find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
 }
 
-// Calls the function that gets the field.
 Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(context, type, id);
@@ -64,7 +58,6 @@ Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
   return place_of(value);
 }
 
-// Calls the function that sets the field.
 int32_t write_indirect(Context& context, OB_OBJECT_BASE& object, KXId id, OBDATA value) {
   const ClassPlace type = class_of(object);
   const std::optional<FieldInfo> field = find_indirect(context, type, id);
@@ -143,7 +136,6 @@ std::u16string_view field_name(Context& context, KXClass* handle, KXId id) {
   return {};
 }
 
-// A field of an object in this session is read and written in place. Any other field is read and written in a copy.
 Place field_place(Context& context, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!object) return {};
@@ -160,7 +152,6 @@ Place field_place(Context& context, KXObject* handle, KXId id) {
   return copy.place();
 }
 
-// There is no `value` if the extension has given the handle of something that is gone.
 int32_t store_field(Context& context, KXObject* handle, KXId id, std::optional<OBDATA> value) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!value) return KXR_INVALID_ARGUMENT;
@@ -181,7 +172,6 @@ void clear_field(Context& context, KXObject* handle, KXId id) {
   else if (id < object->getNumFields()) object->setField(id, node_null(object->getClassInfo()->image()[id].type));
 }
 
-// Has a control show the field's new value.
 void update_field(Context& context, KXObject* handle, KXId id) {
   OB_OBJECT_BASE* const object = context.object(handle);
   if (!object || object->isNonLocal() || id & indirect_field) return;

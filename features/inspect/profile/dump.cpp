@@ -50,8 +50,7 @@ std::string title_of(const TraceActivity& a) {
   return std::string(name_in(kinds, uint32_t(a.kind))) + " " + name_in(categories, uint32_t(a.category));
 }
 
-// Prints the kind, the time, the words, which are numbers, as hexadecimal, and then the text. A trace's
-// title has its length in front of it.
+// A trace's title has its length in front of it.
 void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
   std::fprintf(to, "%-14s ", title_of(a).c_str());
   if (timed) std::fprintf(to, "%016" PRIX64, uint64_t(a.time));
@@ -62,8 +61,7 @@ void print_activity(const TraceActivity& a, bool timed, std::FILE* to) {
   std::fprintf(to, "%s\n", to_utf8(a.text).c_str());
 }
 
-// The words of an activity in readable form. For a routine, they are its class, its slot and the object; for an object
-// that is made or destroyed, its class and the object; else at most one number. Group and type tell a class.
+// The words of an activity in readable form. Group and type tell a class.
 std::u16string details_of(const TraceActivity& a) {
   const auto [first, second, third] = a.words;
   const uint32_t group = first & 0xFFFF;

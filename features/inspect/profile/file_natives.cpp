@@ -17,13 +17,11 @@ using namespace inspect;
 
 namespace {
 
-// The native object behind a script object of the class tracefile. It has the trace that is read, and the result of the
-// last call.
 struct Reader : TraceSource {
   TraceResult last_error = TraceResult::success;
 };
 
-// The script class that shows such an activity; creations and destructions share traceobject.
+// Creations and destructions share traceobject.
 uint16_t class_of(Activity kind) {
   switch (kind) {
     case Activity::routine: return ids::type::traceroutine;
@@ -37,8 +35,7 @@ uint16_t class_of(Activity kind) {
   }
 }
 
-// Each kind of activity has fields of its own, besides the fields that all kinds have. TraceActivity says what the
-// words of each kind mean.
+// TraceActivity says what the words of each kind mean.
 void fill_own_fields(OB_OBJECT_BASE* object, const TraceActivity& activity, TraceGroupMap& names) {
   const auto [first, second, third] = activity.words;
   switch (activity.kind) {

@@ -45,7 +45,7 @@ class Progress {
     CallArguments arguments(session_, {node_long(int32_t(done)), node_long(int32_t(total_))});
     const CallOutcome told = rtRoutineExec(session_, {listener_.object, {}}, slot_, arguments, {.is_event = true});
     if (told.status != call_done) return told.status == call_no_script;  // an event without a script counts as a yes
-    return told.value().is_null() || uint16_t(told.value().u);  // what the event has answered; a null counts as yes
+    return told.value().is_null() || uint16_t(told.value().u);           // a null counts as yes
   }
 
  private:
@@ -112,7 +112,6 @@ TraceResult TraceModel::build(ObThis* s, const std::function<bool(uint32_t)>& go
   return state == built ? TraceResult::success : TraceResult::invalid_format;
 }
 
-// A node gets its script object when it is first asked for, and keeps it until the model ends.
 OB_OBJECT_BASE* TraceModel::instance_of(ObThis* s, void* node, uint16_t script_class) {
   if (!node) return nullptr;
   OBDATA& holder = instances_[node];

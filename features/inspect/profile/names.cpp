@@ -16,7 +16,6 @@ TraceGroupMap::TraceGroupMap(ObThis* caller, const TraceFile& file)
   for (const TraceGroup& group : file.groups()) groups_[group.id] = {group.name};
 }
 
-// The group's id in the private session. The group is looked for only once, even if it isn't found.
 uint16_t TraceGroupMap::GetGroupId(Group& group) {
   if (group.id) return *group.id;
   ObThis* const s = session_.get();
@@ -45,7 +44,6 @@ ClassPlace TraceGroupMap::find_class(OB_CLASS_HNDL type) {
   return found.is_object() ? found : ClassPlace();
 }
 
-// Answers no routine if the class or the slot isn't found.
 PrototypePlace TraceGroupMap::find_routine(OB_CLASS_HNDL type, uint32_t slot) {
   return ob_type_vtable_module_srch(session_.get(), find_class(type), uint16_t(slot));
 }

@@ -84,7 +84,7 @@ bool Profile::knows_group_of(const TraceActivity& a) const {
   return !has_class(a.kind) || groups_.contains(uint16_t(a.words[0]));
 }
 
-// The routine that an entry tells of, which is made when it first runs. Null when its group isn't in the trace's table.
+// Null when the routine's group isn't in the trace's table.
 ProfileRoutine* Profile::routine_of(const TraceActivity& a, uint64_t key) {
   const auto known = by_key_.find(key);
   if (known != by_key_.end()) return known->second;
@@ -132,7 +132,6 @@ void Profile::reach_line(uint32_t number, uint64_t time) {
   now.line_children = 0;
 }
 
-// The innermost call ends: it is counted, and its caller goes on.
 void Profile::leave(uint64_t time) {
   const Running ended = running_.back();
   running_.pop_back();
@@ -156,8 +155,7 @@ void Profile::leave(uint64_t time) {
   }
 }
 
-// Gives up the calls that are running, since their exits won't come. These calls aren't counted, but calls within them
-// that have ended are.
+// The running calls aren't counted, but calls within them that have ended are.
 void Profile::abandon() {
   for (const Running& one : running_) one.routine->depth = 0;
   running_.clear();

@@ -9,7 +9,7 @@ using namespace inspect;
 
 namespace {
 
-// The native object behind a script object of the class profiling. A listener can end the building early.
+// A listener can end the building early.
 struct Profiling : TraceModel {
   std::optional<Profile> profile;
 

@@ -25,7 +25,6 @@ std::u16string_view header_text(const char16_t (&field)[32]) { return {field, st
 
 // ---- Bytes
 
-// From now on only the part of the file between these places is read, as if the file ended there.
 void TraceFile::limit_to(uint64_t from, uint64_t to) {
   end_ = std::min(to, size_);
   filled_to_ = std::min(from, end_);
@@ -33,8 +32,7 @@ void TraceFile::limit_to(uint64_t from, uint64_t to) {
   filled_ = 0;
 }
 
-// Makes sure that the buffer has at least so many unread bytes: it moves the unread bytes to the start of the buffer,
-// and reads more behind them.
+// Makes sure that the buffer has at least so many unread bytes.
 bool TraceFile::fill(size_t least) {
   std::memmove(buffer_.data(), buffer_.data() + used_, filled_ - used_);
   filled_ -= used_;

@@ -6,9 +6,8 @@
 namespace kx::inspect {
 namespace {
 
-// The words of a routine are its class, its slot and its object. The root isn't a real routine: a trace
-// begins with the root's entry and ends with its exit. The root's class has the group 0xFFFF, which is the lower half
-// of the word.
+// The root isn't a real routine: a trace begins with the root's entry and ends with its exit. The root's class has the
+// group 0xFFFF, which is the lower half of the word.
 bool is_root(const uint32_t (&words)[3]) { return uint16_t(words[0]) == uint16_t(root_class); }
 
 // Whether an exit belongs to that entry. A trace begins while the function `tracebegin` runs, and ends while `traceend`

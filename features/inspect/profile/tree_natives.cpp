@@ -1,5 +1,4 @@
-// The class tracetree and the classes of its nodes. A node is an activity of the trace, and what happened between its
-// beginning and its end lies below it.
+// The class tracetree and the classes of its nodes.
 #include "features/inspect/profile/model.h"
 #include "features/inspect/profile/tree.h"
 
@@ -9,8 +8,7 @@ using namespace inspect;
 
 namespace {
 
-// The model behind a script object of the class tracetree. While it is built, a listener hears of the progress, but
-// can't cancel it.
+// While the model is built, a listener hears of the progress, but can't cancel it.
 struct TreeModel : TraceModel {
   std::optional<TraceTree> tree;
 
@@ -85,8 +83,7 @@ int32_t treeNode_GetParentNode(ObThis* s, uint32_t) {
   return answer(s, object_value(s, ids::type::tracetreenode, object));
 }
 
-// Natives that answer one fact about a node. In the last column, `n` is the node and `model` is its model. The meaning
-// of a node's words depends on its kind, as TraceActivity says.
+// Natives that answer one fact about a node. In the last column, `n` is the node and `model` is its model.
 // clang-format off
 #define TELLS(native, type, value)                     \
   int32_t native(ObThis* s, uint32_t) {                \

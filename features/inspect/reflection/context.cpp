@@ -62,7 +62,6 @@ void TypeInfoContext::close() {
   own_.reset();
 }
 
-// All definitions of the same class get the same lists.
 std::shared_ptr<ClassLists> TypeInfoContext::lists_of(const ClassPlace& type) {
   std::shared_ptr<ClassLists>& lists = classes_[type.entry];
   if (!lists) {
@@ -101,8 +100,6 @@ Access access_of(int code) {
 
 // ---- The class of a definition
 
-// The class must stay in memory as long as the definition refers to it. So the definition holds the class's group, as
-// the session's table does.
 ClassReference::ClassReference(std::shared_ptr<TypeInfoContext> context, const ClassPlace& place)
     : context_(std::move(context)), place_(place) {
   const std::vector<GroupSlot>& groups = session()->group_table;
@@ -132,8 +129,7 @@ PropertySet ClassReference::properties(PropertyOwner owner) const {
 
 // ---- The script object of a definition
 
-// The script object for this definition; it is made when a script first asks for it. As long as it lives, the file of
-// the class is locked, so that nobody changes what scripts are looking at. Built-in classes need no lock.
+// Built-in classes need no lock.
 OB_OBJECT_BASE* ClassDefinitionObject::getInstance(ObThis* s) {
   const bool is_live = instance_ && instance_->live;
   if (is_live && NativeObject_Get(s, instance_).get() == this) return instance_;
@@ -152,7 +148,6 @@ OB_OBJECT_BASE* ClassDefinitionObject::getInstance(ObThis* s) {
   return instance_;
 }
 
-// Forgets the script object, and unlocks the file of the class.
 void ClassDefinitionObject::unbound(ObThis*) {
   instance_ = nullptr;
   const uint16_t group = std::exchange(locked_group_, no_group);

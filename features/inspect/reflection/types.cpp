@@ -31,7 +31,6 @@ void add_group_variables(const ClassReference& where, const ClassPlace& type, Li
   }
 }
 
-// Adds the classes of the file that lie directly in `outer`.
 void add_classes_within(TypeInfoContext& context, const ClassPlace& outer, List<ClassDefinition>& list) {
   for (const TypeName& declared : ob_list_group_classes(*outer.group)) {
     const ClassPlace inner = ob_find_class(context.session(), outer.group, declared.id);
@@ -149,7 +148,6 @@ TypeDefinition::TypeDefinition(uint16_t script_class, ClassReference where)
   if (!type) return;
   ObThis* const s = where_.session();
   const QuietErrors quiet(s);  // while this lives, a class that can't be found raises no error
-  // The data type of a class is its first built-in ancestor.
   data_type = type.is_enum() ? type.name() : ob_get_ancestor_system_class(s, type).name();
   const bool has_own_file = type.is_system() || is_primary(type);
   if (has_own_file) name = type.name();
@@ -168,8 +166,6 @@ std::shared_ptr<ClassDefinition> TypeDefinition::data_type_class() const {
   return where_.context()->describe_class(ob_get_ancestor_system_class(where_.session(), type));
 }
 
-// `group` is the group that mentions the type. Without a type (type_void), the name stays empty, and `library_name` and
-// `is_system` have no value.
 SimpleTypeDefinition::SimpleTypeDefinition(ObThis* s, uint16_t type, uint16_t group)
     : TypeDefinition(ids::type::simpletypedefinition, {}) {
   data_type = u"[No Type]";
@@ -198,7 +194,6 @@ EnumerationDefinition::EnumerationDefinition(ClassReference where)
 
 ClassDefinition::ClassDefinition(ClassReference where) : TypeDefinition(ids::type::classdefinition, std::move(where)) {
   const ClassPlace type = where_.place();
-  // The lists of its variables, scripts and so on are made at first use, and shared by all definitions of the class.
   lists_ = type ? where_.context()->lists_of(type) : std::make_shared<ClassLists>();
   is_autoinstantiate = type && type.entry->descriptor.autoinstantiate();
 }
@@ -287,7 +282,7 @@ const List<ClassDefinition>& ClassDefinition::nested_classes() const {
   return list;
 }
 
-// The first function that takes these arguments. The types must be the same; types that could be converted don't count.
+// The types must be the same; types that could be converted don't count.
 std::shared_ptr<ScriptDefinition> ClassDefinition::FindMatchingFunction(std::u16string_view script_name,
                                                                         std::span<const std::u16string> texts) const {
   const ClassPlace type = where_.place();

@@ -22,7 +22,6 @@ std::u16string line_of(const Recipient& who) {
   return to_utf16(who.name + " <" + who.address + ">");
 }
 
-// Adds a list of people to the dialog, with the first one selected.
 Ref<ui::ListBox> add_list(Dialog& dialog, const std::vector<Recipient>& people) {
   const auto list = std::make_shared<ui::ListBox>();
   list->set_border(ui::Border::lowered);
@@ -77,7 +76,6 @@ class Dialogs final : public MailDialogs {
     return to_utf8(password->text());
   }
 
-  // `chosen` are the recipients so far. Without it the address book is only shown.
   std::optional<std::vector<Recipient>> choose_recipients(const std::vector<Recipient>& book,
                                                           const std::vector<Recipient>* chosen) override {
     const auto dialog = std::make_shared<Dialog>(u"Address book");

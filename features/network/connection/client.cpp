@@ -1,5 +1,5 @@
-// How a client connects, sends requests, and disconnects. The transport is the link to the server, over which all
-// messages go. Every failure runs the script's event `error`, which may ask for another attempt.
+// How a client connects, sends requests, and disconnects. Every failure runs the script's event `error`, which may ask
+// for another attempt.
 #include "features/network/connection/client.h"
 
 #include "features/network/session/service.h"
@@ -23,7 +23,6 @@ constexpr uint32_t no_id = 0xFFFFFFFF;  // stands for a session or object that t
 
 // ---- Failures
 
-// connection.h says what `retry`, `substitute` and `raise` are for, and what the answer means.
 uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiError& error, bool& retry,
                                  OBDATA* substitute, bool raise) {
   using namespace ids::exceptionaction;
@@ -73,8 +72,7 @@ uint32_t DKX_ClientConnection::handleError(ObThis* s, const SmiError& error, boo
   return handle_connection_error(s, script, error, retry, substitute, raise);
 }
 
-// Repeats the work until it succeeds or the script's event gives up. If the event ignores an error, the error no longer
-// counts as a failure, but it keeps its text.
+// If the event ignores an error, the error no longer counts as a failure, but it keeps its text.
 SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()>& work) {
   const auto self = shared_from_this();  // scripts that run meanwhile may end the connection
   for (;;) {
@@ -93,7 +91,6 @@ SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()
 
 // ---- Requests
 
-// Sends a request, waits for the reply and reads it.
 SmiError DKX_ClientConnection::call(const SMIMSG& message, const Read& read) {
   MessagePtr reply;
   SmiError error = transport_->send(message, /*synchronous=*/true);
@@ -102,7 +99,6 @@ SmiError DKX_ClientConnection::call(const SMIMSG& message, const Read& read) {
   return read(reply);
 }
 
-// Whether the connection can do what a request needs.
 SmiError DKX_ClientConnection::check(Needs needs) const {
   const bool lacks_server = needs >= a_server && transport_->isLocal();  // an administrator needs a server, too
   const bool lacks_right = needs == an_administrator && privilege_ != connectwithadminprivilege;
@@ -113,7 +109,6 @@ SmiError DKX_ClientConnection::check(Needs needs) const {
   return transport_->failed(std::move(error));  // failed() traces the failure, if there is one
 }
 
-// Makes a request, with as many attempts as the script wants.
 SmiError DKX_ClientConnection::request(ObThis* s, Needs needs, const Write& write, const Read& read) {
   SmiError answer = attempt(s, [&] {
     SmiError error = check(needs);
@@ -135,7 +130,6 @@ DKX_ClientConnection::~DKX_ClientConnection() {
   if (transport_) transport_->close();
 }
 
-// Opens the link and logs in. The script's event `error` may ask for further attempts.
 SmiError DKX_ClientConnection::connect(ObThis* s) {
   const std::u16string driver = properties_->getString(u"__DriverName");
   const std::u16string user = properties_->getString(u"__UserId");
@@ -185,22 +179,18 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   return error;
 }
 
-// While a request waits for its answer, the server can call an object of ours, and its script may disconnect. Then the
-// disconnection has to wait until the answer has come. True if it has to wait.
 bool DKX_ClientConnection::postpone() {
   if (!isBusy()) return false;
   leaving_ = shared_from_this();
   return true;
 }
 
-// Carries out a postponed disconnection, if nothing waits for an answer any more.
 void DKX_ClientConnection::disconnectAtLast(ObThis* s) {
   if (!leaving_ || isBusy()) return;
   const std::shared_ptr<DKX_ClientConnection> self = std::move(leaving_);
   if (remote_) (void)disconnect(s);
 }
 
-// A call has got its answer. The answer may be an object, which is kept alive while the connection ends.
 void DKX_ClientConnection::callEnded(ObThis* s, OBDATA& answer) {
   if (!leaving_ || isBusy()) return;
   const KeptValue keep(s, answer);
@@ -208,8 +198,6 @@ void DKX_ClientConnection::callEnded(ObThis* s, OBDATA& answer) {
   answer = keep.value;
 }
 
-// Cleans up after a session: ends the proxies of the server's objects, and releases the objects that the server was
-// given.
 void DKX_ClientConnection::finish(ObThis* s) {
   const std::shared_ptr<DKX_RemoteSession> remote = std::exchange(remote_, nullptr);
   if (!remote) return;
@@ -217,7 +205,7 @@ void DKX_ClientConnection::finish(ObThis* s) {
   dkx_session_service(*transport_).releaseObjects(s);
 }
 
-// Takes leave of the server and waits for its answer. Objects and proxies end first, whatever the server says.
+// Objects and proxies end first, whatever the server says.
 SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
   if (!transport_) return smi_error(smi_not_connected);
@@ -257,7 +245,6 @@ void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
 
 // ---- Objects
 
-// Makes an object of the class `given`, or of the class `proxy` when none is given.
 SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16string_view> given,
                                               std::u16string_view proxy, OB_OBJECT_BASE*& made) {
   const std::u16string_view name = given.value_or(proxy);
@@ -276,7 +263,6 @@ SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16s
   return error;
 }
 
-// Lets the server make an object of its class `name`, and makes a proxy of our class `proxy` for it.
 SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name, std::u16string_view proxy,
                                             OB_OBJECT_BASE*& made) {
   uint32_t instance = no_id;
@@ -295,7 +281,6 @@ SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name,
   return error;
 }
 
-// The proxy's class was made from a class of the server's. A field of the proxy has the name of that class.
 SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE& proxy) {
   const OB_CLASS_HNDL nonvisual = class_handle(s->typedef_group_id, ids::type::nonvisualobject);
   if (!object_is_a(s, &proxy, nonvisual)) return smi_error(smi_no_class, proxy.getClassName());
@@ -303,8 +288,7 @@ SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE
   const KeptValue keep(s, &proxy);
   OB_OBJECT_BASE* made = nullptr;
   SmiError error = createRemote(s, name, std::u16string(proxy.getClassName()), made);
-  // All variables that held the given proxy hold the new one now, unless a script has destroyed the given proxy
-  // meanwhile.
+  // A script may have destroyed the given proxy meanwhile.
   if (made && keep.value.object) proxy.moveHolders(made);
   return error;
 }

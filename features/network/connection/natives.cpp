@@ -83,7 +83,7 @@ uint16_t with_connection(ObThis* s, Work&& work) {
   return keep_error(*object, connection.get(), work(*connection));
 }
 
-// Runs what only connections of our own transports can do. Answers the number of the error, or 0.
+// Runs what only connections of our own transports can do.
 template <class Work>
 uint16_t with_client(ObThis* s, Work&& work) {
   uint16_t number = general_failure;  // also when there is no connection
@@ -99,14 +99,14 @@ uint16_t with_client(ObThis* s, Work&& work) {
 
 constexpr std::u16string_view components_library = u"libkxcomponents.so";
 
-// A connection to the application server Tamrix. Null when the library for it can't be loaded.
+// Null when the library for Tamrix can't be loaded.
 std::shared_ptr<ObConnection> tamrix_connection(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
   const auto entry = reinterpret_cast<TamrixEntry>(lasting_function(components_library, "kx_tamrix_connection"));
   if (!entry) return nullptr;
   return entry(s, object);
 }
 
-// The error when the library for Tamrix can't be loaded. That library may be missing, or another one that it needs.
+// The library for Tamrix may be missing, or another one that it needs.
 SmiError missing_components() {
   SmiError error = smi_error(smi_no_driver, u"Tamrix");
   error.text = format_message(err_external_library, missing_library(components_library));
@@ -246,7 +246,6 @@ int32_t DKXDisconnectRemote(ObThis* s, uint32_t) {
   return answer_number(none, with_connection(s, [s](ObConnection& c) { return c.disconnect(s); }));
 }
 
-// Without a name the variable's class is also the object's class at the server.
 int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* const variable = arguments.place();
@@ -264,8 +263,6 @@ int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
   return answer_number(arguments, number);
 }
 
-// The script's object is of a class that was made for clients, and names one of the server's. The server makes an
-// object of that class, and whatever held the script's object holds the new one from then on.
 int32_t DKXCreateInstanceFromProxy(ObThis* s, uint32_t) {
   Arguments arguments(s);
   OB_OBJECT_BASE* const proxy = arguments.object();
@@ -331,7 +328,6 @@ int32_t DKXGetConnectionInfo(ObThis* s, uint32_t) {
   });
   if (!known || !variable) return answer_number(arguments, 0);
 
-  // An array of objects of the class `connectioninfo`.
   const OB_CLASS_HNDL type = class_handle(s->typedef_group_id, ids::type::connectioninfo);
   ScriptArray* const list = ot_array_create_unbounded(s, type, ot_type_node_flags(s, type), uint32_t(found.size()));
   for (uint32_t i = 0; list && i < found.size(); ++i) {

@@ -1,18 +1,15 @@
-// DKX_RemoteSession stands for the session at the other end of a connection. Proxies use it to reach their objects
-// there.
+// How proxies reach their objects at the other end of a connection.
 #include "features/network/connection/connection.h"
 #include "features/network/session/messages.h"
 
 namespace kx {
 
-// A channel writes one call into a message, and reads the answer.
 std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, RemoteCall call) {
   if (closing_) return nullptr;
   return dkx_create_channel(s, std::move(call), shared_from_this());
 }
 
-// Sends a call. A posted call expects no reply. Neither does a call after the connection's end, which dkx_send_call()
-// refuses.
+// A posted call expects no reply. Neither does a call after the connection's end, which dkx_send_call() refuses.
 int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {
   OB_MARSHALING& channel = *static_cast<ObInprocRequest&>(*request).channel;
   if (channel.call.reply_wanted && !closing_) connection->expectReply();

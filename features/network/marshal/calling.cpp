@@ -1,10 +1,6 @@
 // DKX_MARSHALING: a call of an object at the other end of a connection, from the caller's side. The message has the
 // names of the routine and the types, and the routine's signature. So the two programs only need the same declarations
 // in their classes.
-//
-// Three classes belong to a connection: SMI_CONNECTION is the link to the other process. DKX_Connection, the link's
-// `user`, belongs to the script's object that has made the link. DKX_RemoteSession, here called `peer`, is the session
-// behind the link whose objects are called.
 #include <algorithm>
 
 #include "features/network/marshal/values.h"
@@ -103,7 +99,6 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
   return writer.error;
 }
 
-// Reads a field of the object, or writes it.
 SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
   const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
   const auto field = std::ranges::find(fields, call.number, &FieldInfo::slot);
@@ -124,7 +119,6 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
   return writer.error;
 }
 
-// Writes the message: what is wanted, who waits for it, the object, and the arguments.
 int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
   dkx_write_request_header(message_, request_kind(call));
   // Calls back from the server carry this id, so our session recognises them while it waits.
@@ -190,21 +184,16 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
   return call_done;
 }
 
-// The call doesn't wait any more. This is called before the event `error`, so that the event's script can disconnect
-// and connect again. If a script has wanted to disconnect while the call waited, the connection ends now. This may run
-// scripts, so the result is passed on to be kept alive.
+// This is called before the event `error`, so that the event's script can disconnect and connect again.
 void DKX_MARSHALING::ended(ObThis* s, OBDATA& result) {
   if (waiting_) --peer_->calls;
   waiting_ = false;
   if (const std::shared_ptr<DKX_Connection> user = peer_->connection->user.lock()) user->callEnded(s, result);
 }
 
-// Reads the result, and the new values of the variables that the call was given.
 SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<const OBDATA> arguments, OBDATA& result) {
   const SmiTraceBlock traced(trace(), u"Read Invoke Reply:\r\n");
 
-  // The result must be of the type that the routine declares. `arrivals` hold the objects that come with the answer
-  // until somebody else holds them.
   Arrivals arrivals(s);
   ValueReader reader(s, *peer_, service_->exports, in, arrivals);
   if (!reader.read(result)) return reader.error;
@@ -256,7 +245,6 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
   return error;
 }
 
-// Decides what a failed call answers. A client's script may ask for another try, or give a result itself.
 int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result) {
   const std::shared_ptr<DKX_Connection> user = peer_->connection->user.lock();
   if (!user) {

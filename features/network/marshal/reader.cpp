@@ -88,7 +88,7 @@ bool ValueReader::failed() {
 
 bool ValueReader::read(OBDATA& out) { return value(in_.readByte(), out); }
 
-// Reads the value that begins with this tag. After a failure, `out` is null.
+// After a failure, `out` is null.
 bool ValueReader::value(uint8_t tag, OBDATA& out) {
   out = node_null(type_any);
   if (depth_ == deepest_value) in_.fail();
@@ -130,7 +130,6 @@ bool ValueReader::content(uint8_t tag, OBDATA& out) {
   return simple(tag, out);
 }
 
-// A simple value, or a null of a simple type.
 bool ValueReader::simple(uint8_t tag, OBDATA& out) {
   const bool null = tag & tag_null;
   const uint8_t type = tag & ~tag_null;
@@ -221,8 +220,7 @@ bool ValueReader::enumerated(OBDATA& out) {
 
 // ---- Arrays
 
-// Reads the class of an array's items. For a simple type, the tag alone tells it. For a class or enumeration, names
-// follow.
+// For a simple type, the tag alone tells the class of the items. For a class or enumeration, names follow.
 bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HNDL& out) {
   const bool named = tag == tag_structure || tag == tag_enumerated || tag == tag_object;
   if (!named) {
@@ -250,7 +248,6 @@ bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HND
   return true;
 }
 
-// An array: the class of its items, its bounds, the number of items, and the items.
 bool ValueReader::array(OBDATA& out) {
   const uint8_t tag = in_.readByte();
   const uint8_t items_tag = tag & ~bounded_items;
@@ -291,8 +288,7 @@ bool ValueReader::array(OBDATA& out) {
   return items(*made, structures);
 }
 
-// Reads the items into an array that has the right size already. In an array, a structure has no tag, but only its
-// fields.
+// In an array, a structure has no tag, but only its fields.
 bool ValueReader::items(ScriptArray& list, bool structures) {
   ClassPlace type;
   if (structures) type = ob_find_class(s_, list.item_class());
@@ -312,7 +308,6 @@ bool ValueReader::items(ScriptArray& list, bool structures) {
 
 // ---- Objects
 
-// Reads the fields of a structure: into the object that is `ready` for it, or into a new one.
 bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE* ready) {
   if (!type.is_object() || !type.entry->descriptor.autoinstantiate())
     return fail(smi_error(smi_no_object, type.name()));
@@ -362,7 +357,6 @@ bool ValueReader::object(OBDATA& out) {
   return true;
 }
 
-// Finds an object of ours that the peer sends back. It needs no proxy here. Null for an object of the peer's.
 OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
   const bool is_for_us = session == peer_.connection->id || peer_.connection->isLocal();
   if (!is_for_us || !(id & DKX_Exports::of_peer)) return nullptr;
@@ -389,7 +383,7 @@ bool ValueReader::readInto(OBDATA& place) {
   return read(value) && put(place, value);
 }
 
-// Stores a value in a place, if it fits there. The value is taken over in any case.
+// The value is taken over in any case.
 bool ValueReader::put(OBDATA& place, OBDATA& value) {
   const bool is_any = takes_any(place);
   bool fits = true;
@@ -417,9 +411,7 @@ bool ValueReader::put(OBDATA& place, OBDATA& value) {
   return ot_set_lvalue(s_, place, null);
 }
 
-// An argument by reference has the tag of a variable, its declared class, its flags and its value. For such an
-// argument, a variable is made here, which the call may change. If the routine has a parameter by reference, `wanted`
-// is its type, and a plain value is refused.
+// An argument by reference has the tag of a variable, its declared class, its flags and its value.
 bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   const uint8_t tag = in_.readByte();
   if (tag != tag_variable && !wanted) return value(tag, argument);
@@ -431,7 +423,6 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   if (failed()) return false;
   trace(u"asClassName(%s):\r\n", declared);
 
-  // The variable gets the type that the routine declares.
   if (wanted) {
     const OB_CLASS_HNDL type = class_handle(wanted->type.group, wanted->type.type);
     OBDATA first;
@@ -443,7 +434,6 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
     return readInto(variable.value) || refuse();
   }
 
-  // The variable gets the value's own type.
   OBDATA value;
   if (!read(value)) return false;
   // A null object doesn't know its class, but the caller's variable has one.

@@ -20,8 +20,6 @@
 
 namespace kx {
 
-// Public routines may be called if they are scripts, belong to extensions, or are built in. A few built-in ones are
-// refused.
 bool dkx_may_call(const PrototypePlace& routine) {
   namespace event = ids::nonvisualobject::event;
   namespace function = ids::nonvisualobject::function;
@@ -61,7 +59,6 @@ struct Variable {
 
 // ---- The request
 
-// Reads what the peer wants to call, checks whether the peer may call it, and prepares the arguments.
 class CallReader {
  public:
   CallReader(ObThis* s, DKX_SESSION_SERVICE& service, SMIMSG_READER& in)
@@ -104,7 +101,6 @@ class CallReader {
   OB_RUNTIME_CLASS* type_ = nullptr;  // the target's class; null when the object has ended
 };
 
-// Reads the number of the object, and then what the peer wants to do with it.
 bool CallReader::read(DKX_Request kind) {
   call.target = in_.readULong();
   call.reply_wanted = kind != invoke_async;
@@ -129,7 +125,6 @@ bool CallReader::read(DKX_Request kind) {
   return field(call.kind == RemoteCall::set_field);
 }
 
-// A function or event, by its name and perhaps its signature.
 bool CallReader::routine() {
   const std::u16string name = in_.readText();
   const std::u16string signature = in_.readText();
@@ -201,7 +196,6 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
   return false;
 }
 
-// Converts the arguments to the parameters of the routine that was found.
 bool CallReader::prepare(const PrototypePlace& found) {
   call.number = found.slot;
   auto matched = ob_prepare_class_call(s_, *found.owner.group, *found.prototype, arguments);

@@ -26,8 +26,7 @@ bool ValueWriter::fail(SmiError why) {
   return false;
 }
 
-// Values can be nested, so the functions below call this one again. `declared` is the class with which the value's
-// variable or field is declared, since the value itself can be of a descendant's class.
+// `declared` is given, too, since the value itself can be of a descendant's class.
 bool ValueWriter::write(const OBDATA& value, std::u16string_view declared) {
   if (depth_ == deepest_value) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
   const auto write_content = [&] {
@@ -56,7 +55,6 @@ bool ValueWriter::variable(const OBDATA& value, std::u16string_view declared) {
   return write(*place, declared);
 }
 
-// Writes the type's number as a tag, and the value in a form that is the same on all machines.
 bool ValueWriter::simple(const OBDATA& value) {
   if (value.is_null() || value.is_array()) {
     trace(u"Write Simple: type(%d) NULL\r\n", value.type);
@@ -145,7 +143,6 @@ bool ValueWriter::enumerated(const OBDATA& value) {
   return true;
 }
 
-// Writes the type of the items, the bounds, and the items one after the other.
 bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
   const ScriptArray& list = *value.array;
 
@@ -262,7 +259,6 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
   return true;
 }
 
-// Writes the fields of a structure, each with the class with which it is declared.
 bool ValueWriter::structure(OB_OBJECT_BASE& instance, bool trace_name) {
   const uint32_t count = instance.getNumFields();
   if (trace_name) trace(u"Write Structure: name(%s), numFields(%u)\r\n", instance.getClassName(), count);

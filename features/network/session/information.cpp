@@ -12,7 +12,6 @@ std::u16string_view truth(bool value) { return value ? u"TRUE" : u"FALSE"; }
 
 }  // namespace
 
-// Adds what is known of this client, if it has a session.
 void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
   const std::lock_guard lock(mutex_);
   if (!session_) return;

@@ -1,5 +1,4 @@
-// Writes and reads the messages of the session service, field by field. Each message begins with the transport's header
-// and a body header, which says what kind of request or reply follows.
+// Writes and reads the messages of the session service, field by field.
 #include "features/network/session/messages.h"
 
 #include <pwd.h>
@@ -13,7 +12,6 @@
 namespace kx {
 namespace {
 
-// The body header has its own length in bytes, the name of the service, a version, and the kind.
 constexpr uint16_t header_length = 12;
 constexpr std::string_view service_name = "SESNSRVC";
 constexpr uint8_t stream_version = 0;
@@ -31,8 +29,6 @@ void write_body_header(SMIMSG& message, uint8_t kind) {
   message.writeByte(kind);
 }
 
-// When the server calls back, it sends the same queue id. By this id the client recognises such calls while it waits
-// for its answer.
 void begin_request(ObThis* s, SMIMSG& message, DKX_Request kind) {
   dkx_write_request_header(message, kind);
   dkx_write_queue_id(s, message);
@@ -128,7 +124,6 @@ void dkx_write_stop_server(ObThis* s, SMIMSG& message, bool force) {
 
 namespace {
 
-// Reads what the other end tells about its failure.
 SmiError read_error(SMIMSG_READER& reader) {
   SmiError error{.code = smi_reported};
   error.text = reader.readText();

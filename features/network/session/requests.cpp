@@ -33,8 +33,7 @@ struct ServedConnection : FeatureState {
   }
 };
 
-// Takes away the exception that a script has left, and turns it into a failure that can be sent. So does it with the
-// end of a script that was halted.
+// Turns the exception that a script has left, or the end of a script that was halted, into a failure that can be sent.
 SmiError take_exception(ObThis* s) {
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
   if (!exception) return s->engine.halt_flag() ? smi_error(smi_aborted) : SmiError();
@@ -86,7 +85,6 @@ bool DKX_SessionRequest::comesTooLate() const {
   return connection_->listener && needs_client && !service_->privilege_;
 }
 
-// Carries out the request, and then releases the objects that the peer has given back.
 int32_t DKX_SessionRequest::execute(ObThis* s) {
   if (comesTooLate()) return queue_done;
   // Calls back to the client carry this id, so that the client accepts them while it waits. If the sender of this
@@ -139,8 +137,6 @@ int32_t DKX_ConnectionLostRequest::execute(ObThis* s) {
   return queue_done;
 }
 
-// Traces the memory of the session, and then that of the whole process: the number of blocks, and how many bytes there
-// are in all, in use and free.
 void DKX_SESSION_SERVICE::traceMemory(ObThis* s) {
   const PoolStats of = s->pool->stats();
   connection_.trace->traceMessage(SMI_TRACE::memory, line_memory, connection_.id, uint32_t(of.blocks),
@@ -179,8 +175,6 @@ void DKX_SESSION_SERVICE::turnAway() {
   std::this_thread::sleep_for(std::chrono::seconds(1));
 }
 
-// The client has got a session. Now the application decides whether the client may stay, and the client gets the
-// answer.
 void DKX_SESSION_SERVICE::begin(ObThis* s, uint32_t answer) {
   state_of<ServedConnection>(s).connection = connection_.weak_from_this();
   DKX_Privilege privilege;
@@ -228,7 +222,6 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   leave(s);
 }
 
-// Ends the proxies of the client's objects, the connection, and the session.
 void DKX_SESSION_SERVICE::leave(ObThis* s) {
   if (const std::shared_ptr<DKX_RemoteSession> remote = this->remote()) remote->closeAll(s);
   closeConnection();
@@ -254,7 +247,6 @@ OB_OBJECT_BASE* dkx_create_object(ObThis* s, std::u16string_view class_name, Smi
   return nullptr;
 }
 
-// Makes an object for the client, which gets the object's number.
 void DKX_SESSION_SERVICE::createInstance(ObThis* s, uint32_t answer, SMIMSG_READER& in) {
   const std::u16string name = in.readText();
   SmiError error;

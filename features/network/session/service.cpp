@@ -1,7 +1,5 @@
-// The part of the service that runs on the connection's reading thread. It looks at each request, and answers it at
-// once or queues it for the session. This thread runs no script and waits for nobody.
-//
-// Both ends of a connection have this service. `connection_.listener` is only set at the server's end.
+// The part of the service that runs on the connection's reading thread. This thread runs no script and waits for
+// nobody.
 #include "features/network/session/service.h"
 
 #include "features/network/session/requests.h"
@@ -9,7 +7,6 @@
 namespace kx {
 namespace {
 
-// The name by which the trace knows a request.
 std::u16string_view kind_name(uint8_t kind) {
   constexpr std::u16string_view names[] = {
       u"CONNECT_SESSION",      u"CREATE_SESSION",   u"DISCONNECT",      u"CREATE_INSTANCE",
@@ -78,7 +75,6 @@ std::shared_ptr<DKX_RemoteSession> DKX_SESSION_SERVICE::remote() const {
   return remote_;
 }
 
-// From now on this session carries out the peer's requests, and waits for the peer's replies.
 void DKX_SESSION_SERVICE::attach(std::shared_ptr<ObSession> session, std::shared_ptr<DKX_RemoteSession> remote) {
   connection_.setReplyWaiter(std::make_shared<DKX_SessionReplyWaiter>(session, connection_));
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_use_session, connection_.id,
@@ -99,17 +95,15 @@ void DKX_SESSION_SERVICE::setRemoteSession(std::shared_ptr<DKX_RemoteSession> re
   remote_.swap(remote);  // the parameter now has the old one, which ends after the lock is released
 }
 
-// Finds an object that this session has given to the peer. Null when the peer has given it back, or a script has ended
-// it.
+// Null when the peer has given the object back, or a script has ended it.
 OB_OBJECT_BASE* DKX_SESSION_SERVICE::findObject(uint32_t id) const {
   const std::shared_ptr<ObExport> object = exports.find(id);
   if (!object) return nullptr;
-  return object->home->findObject(object->stamp);  // `home` is the session in which the object lives
+  return object->home->findObject(object->stamp);
 }
 
 // ---- Requests
 
-// Looks at the header, counts the call, and passes the request on.
 SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
   SMIMSG_READER reader(message);
   const DKX_BodyHeader header = dkx_read_body_header(reader);
@@ -154,8 +148,7 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
   return queue(message, DKX_Request(kind), in);
 }
 
-// Queues the request for the session. A server only does that for clients that the application has let in. A client
-// accepts all calls of its server.
+// A server only queues requests of clients that the application has let in. A client accepts all calls of its server.
 SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind, SMIMSG_READER& in) {
   const std::shared_ptr<ObSession> session = this->session();
   if (!session || !remote()) return smi_error(smi_no_session);
@@ -270,8 +263,7 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   if (isIdle() || !may_finish) connection_.close();
 }
 
-// This is called every few seconds. A script that never ends would keep its session after the client has gone, so the
-// script is halted in the end.
+// A script that never ends would keep its session after the client has gone, so the script is halted in the end.
 void DKX_SESSION_SERVICE::hurry(bool peer_has_gone) {
   if (peer_has_gone && !leaves_) abandoned_ = true;
   if (!abandoned_) return;

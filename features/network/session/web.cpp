@@ -206,7 +206,6 @@ bool WebRequest::mayBegin(ObThis* s) {
   return true;
 }
 
-// The arguments of the function, with what the gateway has given for them.
 CallArguments WebRequest::arguments(ObThis* s, const PrototypePlace& method) const {
   const OB_GROUP_DATA& group = *method.owner.group;
   CallArguments all(s);
@@ -311,7 +310,6 @@ int32_t WebRequest::execute(ObThis* s) {
   return queue_done;
 }
 
-// Ends the connection and the session, which were made for this one request.
 void WebRequest::leave(ObThis*) {
   service_->endWeb();
   session->shutdown();

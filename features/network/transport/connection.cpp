@@ -148,8 +148,6 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
   bool ended_ = false;
 };
 
-// The destructor of a std::jthread waits for the thread's end. A thread can't wait for itself, so in that case its
-// std::jthread is kept in a list. The next call of this function waits for the threads in the list.
 void smi_end_thread(std::jthread thread) {
   static std::mutex mutex;
   static std::vector<std::jthread> ended;
@@ -161,7 +159,6 @@ void smi_end_thread(std::jthread thread) {
   if (thread.get_id() == std::this_thread::get_id()) ended.push_back(std::move(thread));
 }
 
-// Changes the error that a driver reports into one of our failures.
 SmiError smi_driver_error(const SMI_DRIVER_ERROR& error) {
   switch (error.reason) {
     case SMI_DRIVER_ERROR::busy: return smi_error(smi_busy, error.text);
@@ -212,8 +209,8 @@ SMI_CONNECTION::Driver SMI_CONNECTION::driver() const {
   return driver_;
 }
 
-// Traces a message that was sent or received. Without a trace this returns at once, since asking for the thread's
-// number would take longer than all other work on a message here.
+// Without a trace this returns at once, since asking for the thread's number would take longer than all other work on a
+// message here.
 void SMI_CONNECTION::traceBlock(bool sent, std::span<const uint8_t> bytes, bool secret) {
   const uint32_t count = sent ? SMI_TRACE::send_count : SMI_TRACE::recv_count;
   const uint32_t data = sent ? SMI_TRACE::send_data : SMI_TRACE::recv_data;
@@ -257,7 +254,6 @@ SmiError SMI_CONNECTION::connect() {
   return failed(std::move(error));
 }
 
-// Begins a new link with this driver: makes a backlog for it, and starts the thread that reads.
 bool SMI_CONNECTION::attachDriver(Driver made) {
   const std::lock_guard lock(mutex_);
   driver_ = std::move(made);
@@ -415,8 +411,7 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
   return code != smi_bad_header && code != smi_busy;
 }
 
-// The session's thread wants to read in place of the reading thread. Answers the descriptor to wait for, or -1 when the
-// reading thread has to read: the transport isn't TCP, or too many requests aren't finished yet.
+// The reading thread has to read if the transport isn't TCP, or if too many requests aren't finished yet.
 int SMI_CONNECTION::beginReading() {
   auto link = std::dynamic_pointer_cast<SharedConnection>(driver());
   if (!link || !backlog()->hasRoom(longest_message_)) return -1;
@@ -425,8 +420,7 @@ int SMI_CONNECTION::beginReading() {
   return descriptor;
 }
 
-// Deals with what has arrived while the session's thread was reading. If the link has ended, the reading thread does
-// the rest.
+// If the link has ended, the reading thread does the rest.
 void SMI_CONNECTION::endReading(bool arrived) {
   const std::shared_ptr<SharedConnection> link = std::move(turn_);
   const std::shared_ptr<SmiBacklog> backlog = this->backlog();
@@ -440,8 +434,7 @@ void SMI_CONNECTION::endReading(bool arrived) {
   }
 }
 
-// A reply goes to the thread that waits for it, and a request to its service. A request for a service that doesn't
-// exist is ignored.
+// A request for a service that doesn't exist is ignored.
 SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   SMIMSG::Header header;
   SmiError error;
@@ -542,7 +535,7 @@ void SMI_CONNECTION::linkIsDown(const Driver& link) {
   }
   replyWaiter()->abortWaits();
   bool more_to_do = false;
-  if (!ending_) {  // if `ending_` is set, the end was expected, and no service is told
+  if (!ending_) {
     for (const auto& service : services()) {
       if (service->onDisconnected()) more_to_do = true;
     }
@@ -550,7 +543,6 @@ void SMI_CONNECTION::linkIsDown(const Driver& link) {
   if (!more_to_do && listener) close();  // a client's connection may be used again
 }
 
-// Ends the link, if there is one, and perhaps waits for the reading thread.
 void SMI_CONNECTION::end(bool wait) {
   std::shared_ptr<SMI_DRIVER_CONNECTION> link;
   std::jthread reader;

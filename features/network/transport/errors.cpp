@@ -1,5 +1,4 @@
-// Connections between sessions of different machines or processes end an operation with a code (smi_...). This file
-// finds the error that a script sees for each code.
+// The error that a script sees for each code of a failure.
 #include "features/network/transport/errors.h"
 
 #include <algorithm>
@@ -14,7 +13,6 @@ namespace {
 constexpr int service_error = err_distributed;
 constexpr int general_error = 26006;  // E06, which only tells the code
 
-// What a script reads when an operation has ended with this code.
 struct Row {
   uint32_t code;
   int message;  // the number of the text
@@ -58,7 +56,6 @@ constexpr Row rows[] = {
 
 }  // namespace
 
-// Finds the number and the text that a script sees for a code.
 SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values) {
   SmiError error{.code = code};
   if (!error.failed()) return error;

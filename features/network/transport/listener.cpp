@@ -1,5 +1,4 @@
-// Waiting for peers, and looking after their connections until the server ends. A peer is a stranger until it asks for
-// a session; then it is a client, if the server has a place for one more.
+// Waiting for peers, and looking after their connections until the server ends.
 #include "features/network/transport/connection.h"
 
 #include <algorithm>
@@ -22,12 +21,10 @@ constexpr std::chrono::seconds time_to_end = time_to_finish + std::chrono::secon
 
 SMI_LISTENER::~SMI_LISTENER() { stopListening(); }
 
-// Opens the port and starts the two threads: one lets peers in, the other looks after them.
 SmiError SMI_LISTENER::startListening() {
   const std::u16string name = properties->getString(u"__DriverName");
   const std::u16string location = properties->getString(u"__Location");
   const std::u16string application = properties->getString(u"__ApplicationName");
-  // `line_start` and its like say which line of the trace to write (trace.h).
   const auto report = [&](std::u16string_view result, uint32_t code) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_start, listener_id, location, application, name, result, code);
   };
@@ -56,7 +53,7 @@ SmiError SMI_LISTENER::startListening() {
   return error;
 }
 
-// Nobody comes in any more. Connections that are open go on.
+// Connections that are open go on.
 void SMI_LISTENER::stopListening() {
   std::shared_ptr<SMI_DRIVER_LISTENER> driver;
   {
@@ -120,7 +117,6 @@ void SMI_LISTENER::awaitRoomForStranger() {
   oldest->close();
 }
 
-// A stranger becomes a client, if there is a place.
 bool SMI_LISTENER::takePlace(SMI_CONNECTION& connection, std::u16string_view user) {
   {
     const std::lock_guard lock(mutex_);
@@ -176,9 +172,9 @@ void SMI_LISTENER::watch(std::stop_token stop) {
     give_back_memory();  // what calls have freed goes back to the system
     write_log_counts();
     for (const auto& connection : connections()) {
-      connection->hurry();  // stops the work of clients that have gone or have to go
+      connection->hurry();
       const uint32_t idle = connection->idleMilliseconds();
-      if (connection->isAdmitted()) {  // the peer has logged in
+      if (connection->isAdmitted()) {
         const bool is_late = idle_time_ && idle > idle_time_;
         if (is_late && connection->isIdle()) connection->forceDisconnect();
       } else {

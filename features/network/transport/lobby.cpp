@@ -65,8 +65,8 @@ void Lobby::open(int listening) {
   ::epoll_ctl(watched_.get(), EPOLL_CTL_ADD, listening, &event);
 }
 
-// Lets a new guest in, who then waits until the length of his message has arrived. If there are too many guests, the
-// one who came first has to leave.
+// The guest waits until the length of his message has arrived. If there are too many guests, the one who came first has
+// to leave.
 bool Lobby::letIn(int listening) {
   if (waiting_.size() >= most_) sendAway(waiting_.begin(), u" hasn't said anything, and makes room for others");
   FileDescriptor guest(::accept4(listening, nullptr, nullptr, SOCK_CLOEXEC));
@@ -91,8 +91,7 @@ bool Lobby::letIn(int listening) {
   return !is_shut_down;
 }
 
-// Finds out how much of a guest's first message has arrived. A message that is longer than strangers may send counts as
-// whole: the connection that reads it will refuse it.
+// A message that is longer than strangers may send counts as whole: the connection that reads it will refuse it.
 Lobby::FirstMessage Lobby::lookAt(Guest& guest) {
   uint32_t length = 0;
   const int socket = guest.socket.get();

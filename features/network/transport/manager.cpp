@@ -1,5 +1,4 @@
-// The transports of the process, such as TCP, and its services. A service handles one kind of request. Each connection
-// has its own services, which factories make.
+// The transports of the process, such as TCP, and its services.
 #include <algorithm>
 
 #include "features/network/transport/connection.h"
@@ -13,8 +12,7 @@ SMI_SERVICE_MANAGER& smi_get_service_manager() {
   return manager;
 }
 
-// Registers the transports that every process has. The transport "Local" isn't registered, since it needs no driver:
-// such a connection receives at once what it sends.
+// The transport "Local" isn't registered, since it needs no driver: such a connection receives at once what it sends.
 SMI_SERVICE_MANAGER::SMI_SERVICE_MANAGER() {
   registerTransport(u"Winsock", get_tcp_connection, get_tcp_listener);
   registerTransport(u"NamedPipes", get_pipe_connection, get_pipe_listener);
@@ -45,9 +43,7 @@ bool SMI_SERVICE_MANAGER::registerDriverDll(std::u16string_view name, std::u16st
   return is_new;
 }
 
-// The function that makes a transport's drivers, for connections or for listeners as `member` says; null if there is
-// none. "NAME@LIBRARY" makes the name known. The library is loaded when its function, `prefix` with the name behind it,
-// is first needed.
+// "NAME@LIBRARY" makes the name known. The library is loaded when its function is first needed.
 template <class Entry>
 Entry SMI_SERVICE_MANAGER::entry(std::u16string name, Entry Transport::*member, const char* prefix) {
   const std::lock_guard lock(mutex_);
@@ -64,7 +60,6 @@ Entry SMI_SERVICE_MANAGER::entry(std::u16string name, Entry Transport::*member, 
   return known->*member;
 }
 
-// Calls the function `entry` to make a driver. If there is no such function, the failure is `unknown`.
 template <class Driver, class Entry>
 static SmiError make_driver(Entry entry, const SmiProperties& properties, SmiPlace unknown,
                             std::shared_ptr<Driver>& made) {
@@ -91,7 +86,7 @@ SmiError SMI_SERVICE_MANAGER::getListenerDriver(const SmiProperties& properties,
 void SMI_SERVICE_MANAGER::setServiceFactory(uint8_t id, SMI_SERVICE_FACTORY factory) {
   const std::lock_guard lock(mutex_);
   factories_.resize(std::max<size_t>(factories_.size(), id + 1u));
-  if (!factories_[id]) factories_[id] = std::move(factory);  // the first factory for a number counts
+  if (!factories_[id]) factories_[id] = std::move(factory);
 }
 
 std::shared_ptr<SMI_CONNECTION> SMI_SERVICE_MANAGER::createConnection(std::shared_ptr<SmiProperties> properties,

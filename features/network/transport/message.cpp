@@ -40,7 +40,6 @@ uint32_t SMIMSG::new_sequence() {
   return number;
 }
 
-// Writes the header. message.h describes its layout.
 void SMIMSG::begin(Header header) {
   bytes_.clear();
   bytes_.reserve(256);  // a longer message makes room for itself
@@ -101,7 +100,6 @@ void SMIMSG::replaceULong(size_t place, uint32_t v) {
 
 // ---- Reading
 
-// Answers smi_done and fills the header, or answers what is wrong and leaves the header empty.
 uint32_t SMIMSG::readHeader(Header& header) const {
   header = {};
   if (bytes_.empty()) return smi_no_header;

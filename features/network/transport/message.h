@@ -84,7 +84,6 @@ class SMIMSG {
  private:
   template <class Number>
   void append(Number v) {
-    // Messages are big-endian.
     if constexpr (std::endian::native == std::endian::little) v = swapped(v);
     const auto* from = reinterpret_cast<const uint8_t*>(&v);
     bytes_.insert(bytes_.end(), from, from + sizeof v);

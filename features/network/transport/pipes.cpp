@@ -103,7 +103,7 @@ class PipeConnection final : public SocketConnection {
     socket_ = FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     limit_waiting(socket_.get());
     if (::connect(socket_.get(), reinterpret_cast<sockaddr*>(&path), sizeof path) == 0) {
-      limitFirstAnswer();  // to two minutes: perhaps no server of ours listens there
+      limitFirstAnswer();
       return true;
     }
 

@@ -30,7 +30,6 @@ constexpr int alive_after = 60;  // seconds
 constexpr int alive_every = 10;  // seconds
 constexpr int alive_tries = 6;
 
-// Changes a number into the byte order of the network, and back.
 uint32_t big_endian(uint32_t v) { return __builtin_bswap32(v); }
 
 void set_option(int socket, int level, int option, int value) {
@@ -47,8 +46,7 @@ void tune(int socket) {
   set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, alive_tries);
 }
 
-// The addresses that the system finds for a host and port. A host may have several addresses. `flags` are the flags of
-// getaddrinfo().
+// A host may have several addresses. `flags` are the flags of getaddrinfo().
 struct Addresses {
   Addresses(const SMI_ADDRESS& address, int flags) {
     std::string host = to_utf8(address.location);
@@ -83,7 +81,6 @@ std::u16string address_text(const sockaddr_storage& address, socklen_t size) {
   return format_text(address.ss_family == AF_INET6 ? u"[%s]:%s" : u"%s:%s", host, port);
 }
 
-// A TCP listener. Peers first wait in the lobby until their first message is whole.
 class TcpListener final : public SocketListener {
  public:
   bool startListening(const SMI_ADDRESS& given, SMI_DRIVER_ERROR& error) override {
@@ -332,9 +329,6 @@ std::u16string SocketConnection::peer() const {
 }
 
 // ---- Connections that two threads read
-//
-// While a client's session waits for an answer, the session's own thread reads. At all other times a second thread, the
-// reading thread, reads. The two take turns.
 
 // The epoll set needs a second file descriptor. If the process can't get one, the reading thread does all the reading.
 bool SharedConnection::connect(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
@@ -350,7 +344,6 @@ void SharedConnection::wakeReaderOn(uint32_t events) {
   ::epoll_ctl(readable_.get(), EPOLL_CTL_MOD, socket_.get(), &event);
 }
 
-// The turn is over, and the other thread may take the next turn.
 void SharedConnection::free() {
   {
     const std::lock_guard lock(mutex_);

@@ -71,7 +71,6 @@ class Parameters {
     if (described) {
       const TYPEDESC& type = described->tdesc;
       const VARTYPE wanted = type.vt == VT_PTR ? type.inner : type.vt & ~VT_BYREF;
-      // If the parameter is a single character and the argument a text, the text's first character is passed.
       const bool is_character = type.vt == VT_UI1 || type.vt == VT_I1;
       if (is_character && home.vt == VT_BSTR) {
         const char16_t first = SysStringLen(home.bstrVal) ? home.bstrVal[0] : u'\0';
@@ -120,7 +119,6 @@ class Parameters {
   }
 
  private:
-  // Answers false when the variable's type can't take the value.
   static bool store(ObThis* s, RefPackage& variable, const VARIANT& v) {
     const OBDATA* const place = ot_ref_place(s, variable);
     if (!place) return false;
@@ -144,8 +142,7 @@ class Parameters {
   DISPID put_ = DISPID_PROPERTYPUT;     // the number that marks an argument as the new value of a property
 };
 
-// One use of a member by a script, up to its result or its error. After a failure, a script's event may ask for another
-// try.
+// One use of a member by a script, up to its result or its error.
 class Call {
  public:
   Call(ObThis* s, Access access, std::u16string_view name)
@@ -158,7 +155,6 @@ class Call {
     else arguments_.push_back(argument);
   }
 
-  // Tries until the component has answered, or a script has settled the failure in one of its events.
   int32_t run() {
     for (;;) {
       const Outcome outcome = attempt();
@@ -204,7 +200,6 @@ class Call {
     if (uses <= 1) self->destroy(/*even_on_failure=*/true);
   }
 
-  // Gives the result to the script's expression in which the call stands.
   int32_t answer() {
     DestroyIfUnreferenced();
     if (access_ == Access::put) {
@@ -241,8 +236,7 @@ class Call {
                   node_string(s_, error.class_name), node_string(s_, error.routine_name), node_uint(error.line)}});
   }
 
-  // For texts that the component hasn't given, messages are used. The two messages seem to be exchanged, but scripts
-  // may rely on them as they are.
+  // The two messages seem to be exchanged, but scripts may rely on them as they are.
   Action fire_exception(const EXCEPINFO& raised) {
     constexpr int no_message = 0;  // an empty text
     const auto text = [this](BSTR given, int message_instead) {
@@ -299,8 +293,7 @@ class Call {
     return told;
   }
 
-  // Makes the call, and runs `externalexception` after an exception. That event may do anything, so each round of the
-  // loop looks up the object again.
+  // The event `externalexception` may do anything, so each round of the loop looks up the object again.
   Outcome attempt() {
     for (;;) {
       const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s_, self_.value.object);
@@ -343,7 +336,7 @@ class Call {
     }
   }
 
-  // Stores the result. An object that a control's component has given belongs to the control, too.
+  // An object that a control's component has given belongs to the control, too.
   Outcome take(const VARIANT& given, OB_OBJECT_BASE* control) {
     std::optional<OBDATA> value = node_null(type_integer);
     if (asks_result_) value = KXOLE_VariantToObData(s_, given, /*bytes_as_blob=*/true);
@@ -365,7 +358,7 @@ class Call {
   bool asks_result_ = true;
 };
 
-// Does the work of the natives below. Compiled scripts call these with (name [, count, list] [, new value]).
+// Compiled scripts call the natives below with (name [, count, list] [, new value]).
 int32_t access_member(ObThis* s, Access access, bool with_list) {
   Arguments arguments(s);
   Call call(s, access, arguments.text());

@@ -21,8 +21,6 @@ std::optional<CLSID> class_named(std::u16string_view given) {
 
 }  // namespace
 
-// Connects with another object, or with none. The numbers of members are forgotten, as they mean nothing to the new
-// object.
 void Dispatcher::Attach(Ref<IDispatch> object) {
   // Hosts can ask how many oleobjects of a thread are connected (KXROI_GetActiveObjectCount).
   if (object_) --thread_counts().connections;
@@ -32,7 +30,6 @@ void Dispatcher::Attach(Ref<IDispatch> object) {
   foreign_items_.clear();
 }
 
-// An oleobject of a control stays with its component: scripts that try to connect it get `of_a_control`.
 void Dispatcher::belong_to(OB_OBJECT_BASE* control) {
   ob_stop_watching(control_);
   if (control) ob_watch_object(control_, *control);
@@ -44,8 +41,8 @@ Connected Dispatcher::connect(IUnknown* object) {
   return object_ ? connected : not_callable;
 }
 
-// Makes a new object and connects with it. With `in_transaction` a transaction context makes it: the changes of all
-// objects of one context are committed or taken back together. So the context is kept for further objects.
+// The changes of all objects of one transaction context are committed or taken back together, so the context is kept
+// for further objects.
 Connected Dispatcher::OpenNew(std::u16string_view type, bool in_transaction) {
   if (fixed_) return of_a_control;
   const std::optional<CLSID> id = class_named(type);
@@ -64,8 +61,7 @@ Connected Dispatcher::OpenNew(std::u16string_view type, bool in_transaction) {
   return connect(made.get());
 }
 
-// Makes an object of the class, lets it read the file, and connects with the object. `if_not_made` is the answer when
-// there can't be such an object.
+// `if_not_made`: the answer when there can't be such an object.
 Connected Dispatcher::load(const CLSID& id, std::u16string_view file, Connected if_not_made) {
   Ref<IUnknown> made;
   if (FAILED(CoCreateInstance(&id, CLSCTX_SERVER, &IID_IUnknown, made.out_any()))) return if_not_made;
@@ -76,8 +72,8 @@ Connected Dispatcher::load(const CLSID& id, std::u16string_view file, Connected 
   return connect(made.get());
 }
 
-// Connects with the object in a file. If no class is given, the file tells the class. Without a file, this connects
-// with an object of the class that is running already.
+// If no class is given, the file tells the class. Without a file, this connects with an object of the class that is
+// running already.
 Connected Dispatcher::Open(std::u16string_view file, std::u16string_view type) {
   if (fixed_) return of_a_control;
   Attach({});
@@ -128,8 +124,7 @@ std::optional<Dispatcher::Member> Dispatcher::LookUpMember(Access access, std::u
   return {};
 }
 
-// Only objects of this runtime have a member "NAME[]" for the items of an array. If an object doesn't have it, it isn't
-// asked again.
+// An object without such a member isn't asked for it again.
 std::optional<Dispatcher::Member> Dispatcher::LookUpItems(Access access, const std::u16string& name) {
   if (!foreign_items_.contains(name)) {
     const std::optional<Member> own = LookUpMember(access, name + u"[]");

@@ -27,15 +27,13 @@ struct Connection {
     }
     Variant result;
     HRESULT outcome = E_UNEXPECTED;
-    // guarded() returns even if the component's code faults or throws. The outcome is then still E_UNEXPECTED.
     guarded(session, [&] { outcome = com::invoke(object.get(), name, way, arguments, result); });
     if (out) *out = result.take();
     return outcome;
   }
 };
 
-// All connections, by the handles that host programs have. The list is never destroyed, since a program may end while
-// it has connections.
+// Never destroyed, since a program may end while it has connections.
 LentObjects<KXDispatcher, Connection>& connections() {
   static auto* const all = new LentObjects<KXDispatcher, Connection>;
   return *all;

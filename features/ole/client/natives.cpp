@@ -20,12 +20,10 @@ namespace {
 using namespace ole;
 constexpr uint32_t handle_field = ids::extobject::__handle;
 
-// The dispatchers of a session's objects, by the numbers in the objects' fields `__handle`.
 struct Dispatchers : FeatureState {
   ~Dispatchers() override {
     while (!lent.empty()) give_back(*lent.begin());
   }
-  // Ends a handle, and releases the reference that it has. Answers false if the handle isn't in `lent`.
   bool give_back(uint32_t handle) {
     if (!lent.erase(handle)) return false;
     static_cast<IUnknown*>(handle_free(HandleKind::object, handle))->Release();
@@ -36,9 +34,8 @@ struct Dispatchers : FeatureState {
   std::set<uint32_t> lent;  // handles that scripts have got in place of addresses
 };
 
-// The last step of a native. Calls `work` for the object whose function runs, and gives the script its result. The
-// result is `failure` if there is no connection or the component has faulted. When an argument was null, the result is
-// null.
+// The last step of a native. `failure` is the result if there is no connection or the component has faulted. When an
+// argument was null, the result is null.
 template <class Work>
 int32_t answer(ObThis* s, Arguments& arguments, int16_t failure, Work&& work) {
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, ot_get_curr_obinst_expr(s));
@@ -49,8 +46,7 @@ int32_t answer(ObThis* s, Arguments& arguments, int16_t failure, Work&& work) {
 
 bool in_transaction(ObThis* s) { return is_a(s, ot_get_curr_obinst_expr(s), ids::type::oletxnobject); }
 
-// Whether components on the machine `host` can be reached. Answers `connected` if it is the machine on which we run,
-// else the code for the script.
+// `connected` if `host` is the machine on which we run, else the code for the script.
 Connected check_host(ObThis* s, std::u16string_view host) {
   char own[256] = "";
   gethostname(own, sizeof own - 1);
@@ -70,7 +66,6 @@ std::u16string component_text(ObThis* s, OB_OBJECT_BASE* object) { return defaul
   return true;
 }();
 
-// Commits the transaction or takes it back: 1, or -1 on failure.
 int32_t end_transaction(ObThis* s, HRESULT (ITransactionContextEx::*how)()) {
   Arguments arguments(s);
   return answer(s, arguments, /*failure=*/-1, [how](Dispatcher& dispatcher) {
@@ -106,7 +101,6 @@ std::shared_ptr<Dispatcher> ole::dispatcher_of(ObThis* s, OB_OBJECT_BASE* object
   return found == all.end() ? nullptr : found->second;
 }
 
-// Reads the component's default property. Answers nothing when that is no text.
 std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* object) {
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, object);
   const Ref<IDispatch> component = dispatcher ? dispatcher->object() : nullptr;
@@ -131,8 +125,7 @@ OB_OBJECT_BASE* ole::create_oleobject(ObThis* s, IDispatch* given) {
   return object;
 }
 
-// The event `create` of a new object calls this. It gives the object a dispatcher and the dispatcher's number. The
-// number is the next free one after the last. It is never 0, since 0 means that an object has no dispatcher.
+// The event `create` of a new object calls this. The number 0 means that an object has no dispatcher.
 int32_t KXROI_Create_Object(ObThis* s, uint32_t) {
   Dispatchers& state = state_of<Dispatchers>(s);
   do {
@@ -217,7 +210,7 @@ int32_t KXROI_DispatchersysSetAutomationPointer(ObThis* s, uint32_t) {
   });
 }
 
-// Asks the component for an interface that it can't have. If the component answers at all, it is alive.
+// A component that answers at all is alive.
 int32_t KXROI_IsAlive(ObThis* s, uint32_t) {
   static constexpr IID nobodys = KX_GUID(0xFF);  // no component has this interface
   const std::shared_ptr<Dispatcher> dispatcher = dispatcher_of(s, ot_get_curr_obinst_expr(s));

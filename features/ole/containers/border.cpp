@@ -1,9 +1,6 @@
 // Bars that an active component has at the edges of its frame: the room for them, their painting, and the mouse. The
 // frame is the window around the control, menu_window(); if that window is a sheet, the frame is the window that has
 // the sheets within it.
-//
-// Everything that runs code of the component goes through `ask`, also getting an interface and releasing it. `paint` is
-// an `ask` during which the component may only paint.
 #include "features/ole/containers/sites.h"
 #include "features/windows/painter.h"
 #include "features/windows/sheets.h"
@@ -12,7 +9,6 @@
 namespace kx::ole {
 namespace {
 
-// The widget that shows one of the bars.
 class Strip final : public ui::Widget {
  public:
   Strip(const std::shared_ptr<Component>& c, uint32_t border) : component_(c), border_(border) {
@@ -48,7 +44,6 @@ class Strip final : public ui::Widget {
 
 }  // namespace
 
-// The size of the area at whose edges the bars lie.
 ui::Size Component::BorderArea() const {
   const ui::Ref<WindowRecord> window = menu_window(site());
   if (!window) return {};
@@ -109,7 +104,6 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   return border_ == wanted ? S_OK : E_FAIL;
 }
 
-// Cuts the place of one bar off the rectangle `from`, and answers that place.
 static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& widths) {
   switch (border) {
     case BORDER_TOP: return from.cut_top(widths.top);

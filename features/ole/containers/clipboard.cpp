@@ -1,6 +1,5 @@
 // Copying and pasting. The clipboard gets the component in several forms: its whole storage, from which another program
-// of this system makes the component anew; its own forms and its picture, which any program can use. An OleRecord is
-// what is known of a control on a window, and its KXOLEIP holds the component that the control has in it.
+// of this system makes the component anew; its own forms and its picture, which any program can use.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "features/ole/containers/transfer.h"
@@ -12,7 +11,6 @@
 namespace kx::ole {
 namespace {
 
-// Data that another program offers. Each form, a type such as "image/png", is read only when somebody asks for it.
 class Offered final : public com::Object<IDataObject> {
  public:
   Offered(std::vector<std::string> types, Reader read) : types_(std::move(types)), read_(std::move(read)) {}
@@ -62,7 +60,6 @@ int16_t paste(OleRecord& record, bool link) {
 
 namespace {
 
-// Asks a person in a dialog how to paste.
 int16_t ClipboardPasteSpecial(OleRecord& record) {
   const Ref<IDataObject> data = clipboard_data();
   const std::shared_ptr<KXOLEIP> control = record.control;
@@ -103,14 +100,12 @@ Ref<IDataObject> data_of_component(KXOLEIP& control) {
   const std::shared_ptr<Component> component = control.component();
   Ref<IDataObject> data;
   if (!component) return {};
-  // ask() guards the call: if the component faults, the call fails, and the program goes on.
   const HRESULT made =
       component->ask([&] { return OleGetData(component->object.get(), message_text(own_name).data(), data.out()); });
   if (FAILED(made)) return {};
   return data;
 }
 
-// All forms of the data. If there is no PNG picture among them, a picture of the control as it is shown is added.
 std::vector<display::Clip> clips_of(const OleRecord& record, IDataObject* data) {
   std::vector<display::Clip> clips;
   BSTR type;
@@ -129,8 +124,6 @@ std::vector<display::Clip> clips_of(const OleRecord& record, IDataObject* data) 
 
 }  // namespace kx::ole
 
-// The functions of scripts. `method` (features/windows/method.h) finds the control's record. If the control has no
-// record, the answer is `not_shown`.
 namespace kx {
 
 using ole::OleRecord, ole::not_shown;

@@ -1,5 +1,4 @@
-// Connecting a component, calling it, and letting it go. A component isn't our code, so it is called by guarded(),
-// which survives a fault in the component and then answers false.
+// Connecting a component, calling it, and letting it go.
 #include "features/ole/containers/component.h"
 
 #include "features/ole/containers/sites.h"
@@ -32,8 +31,6 @@ HRESULT Component::ask(const std::function<HRESULT()>& work) {
   return result;
 }
 
-// Makes the component with `make`, and asks it for its interfaces. A control is also asked for its properties and
-// events.
 HRESULT Component::Open(const KXOLEIP::Make& make) {
   sites_ = new ClientSite(shared_from_this());
   event_sink_ = new EventSink(shared_from_this());
@@ -79,7 +76,7 @@ void Component::CloseOleObject() {
   if (!owner_) return;
   in_place_locks = 0;  // or the component would stay active
   InPlaceDeactivate();
-  leave_frame(*this);   // takes the component's menus and bars out of the frame
+  leave_frame(*this);
   if (!owner_) return;  // a script has closed it meanwhile
   owner_ = nullptr;
   if (!object) return;

@@ -21,7 +21,7 @@ class Component final : public std::enable_shared_from_this<Component> {
   explicit Component(KXOLEIP& owner);
   ~Component();
 
-  HRESULT Open(const KXOLEIP::Make&);  // this function makes or loads the component
+  HRESULT Open(const KXOLEIP::Make&);
   void CloseOleObject();
   KXOLEIP* owner() const { return owner_; }  // null once the component has been closed
   ControlSite* site() const { return owner_ ? owner_->site() : nullptr; }

@@ -1,6 +1,4 @@
-// Putting a component into a control, working it, and saving it. KXOLEIP does that for the scripts. Its `site_` shows
-// the component, and is null once the site has ended. Every call into the component goes through Component::ask(),
-// since the component may fault.
+// Putting a component into a control, working it, and saving it.
 #include "features/ole/containers/control.h"
 
 #include <bit>
@@ -49,7 +47,6 @@ std::shared_ptr<com::Element> tree_of(std::span<const uint8_t> stored) {
   return tree;
 }
 
-// A function for Replace, which makes the component that is stored in the tree.
 KXOLEIP::Make loading(const std::shared_ptr<com::Element>& tree) {
   return [tree](IOleClientSite* site, IOleObject** out) { return OleLoad(com::storage_on(tree).get(), site, out); };
 }
@@ -102,7 +99,6 @@ HRESULT KXOLEIP::Replace(const Make& make) {
   return S_OK;
 }
 
-// Takes the component out, with all that belonged to it.
 void KXOLEIP::Clear() {
   const auto keep = shared_from_this();
   settle({});
@@ -115,8 +111,7 @@ void KXOLEIP::Clear() {
   if (site_ && !component_) site_->replaced();
 }
 
-// The site that shows the component ends. UpdateDispatcher() disconnects the script's `object` from the component, and
-// needs the site for that.
+// UpdateDispatcher() disconnects the script's `object` from the component, and needs the site for that.
 void KXOLEIP::site_ends() {
   settle({});
   const auto last = std::exchange(component_, nullptr);
@@ -132,8 +127,7 @@ KXOLEIP::~KXOLEIP() {
   site_ends();
 }
 
-// Gives the component another home, the file or storage to which Save writes. With {} it has no home. A storage has a
-// list of the controls that are saved in it.
+// With {} the component has no home.
 void KXOLEIP::settle(Home home) {
   if (home_.storage) std::erase(home_.storage->controls, static_cast<StoredControl*>(this));
   home_ = std::move(home);
@@ -177,7 +171,6 @@ int16_t KXOLEIP::LinkTo(const std::u16string& file, const std::u16string& item) 
   return item.empty() ? no_source : no_item;
 }
 
-// The file becomes the control's home, to which Save writes.
 int16_t KXOLEIP::Open(const std::u16string& file) {
   constexpr int16_t no_such_file = -1;
   if (!names_file(file)) return no_such_file;
@@ -198,7 +191,6 @@ int16_t KXOLEIP::Open(const std::u16string& file) {
   return 0;
 }
 
-// The member of the storage becomes the control's home.
 int16_t KXOLEIP::Open(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
   constexpr int16_t not_open = -2;
   if (!storage || !storage->element()) return not_open;
@@ -249,8 +241,7 @@ void KXOLEIP::take_with_it(const com::Element& tree) {
   icon_ = load_icon(tree);
 }
 
-// Saves the component as a member of the storage, in place of any member of that name. After a failure the storage is
-// as it was.
+// After a failure the storage is as it was.
 bool KXOLEIP::put_into(KXROISTORAGE& storage, const std::u16string& member) {
   const std::shared_ptr<com::Element> place = storage.element();
   const std::shared_ptr<com::Element> tree = SaveToStorage();
@@ -292,7 +283,6 @@ int16_t KXOLEIP::Save() {
   return other;
 }
 
-// The file is replaced, and becomes the control's home.
 int16_t KXOLEIP::SaveAs(const std::u16string& file) {
   constexpr int16_t empty = -1;
   if (!component_) return empty;
@@ -309,7 +299,7 @@ int16_t KXOLEIP::SaveAs(const std::u16string& file) {
   return 0;
 }
 
-// The member becomes the control's home. The storage's file is written when the storage is saved.
+// The storage's file is written when the storage is saved.
 int16_t KXOLEIP::SaveAs(const std::shared_ptr<KXROISTORAGE>& storage, const std::u16string& member) {
   constexpr int16_t empty = -1;
   constexpr int16_t bad_name = -3;
@@ -376,7 +366,6 @@ Ref<IStream> KXOLEIP::view_state() {
 
 // ---- Verbs
 
-// Scripts get a code of its own for each failure that they can do something about, and `other` for the rest.
 int16_t KXOLEIP::Activate(int32_t verb) {
   constexpr int16_t bad_verb = -2;
   constexpr int16_t not_implemented = -3;
@@ -405,8 +394,7 @@ void KXOLEIP::DoVerb(int32_t verb) {
   if (component) component->ask(component->object, [&](auto& object) { return object.DoVerb(verb, &position); });
 }
 
-// Shows the pages on which people set the component's properties, in one window. The component names the classes of the
-// pages.
+// Shows the pages on which people set the component's properties, in one window.
 HRESULT KXOLEIP::ShowPropertyFrame() {
   const auto component = component_;
   std::vector<CLSID> pages;

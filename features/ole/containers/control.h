@@ -22,7 +22,7 @@ namespace kx::ole {
 
 class Component;
 
-// Shows the component. The site may end before the component does.
+// May end before the component does.
 class ControlSite {
  public:
   virtual ObThis* session() const = 0;
@@ -39,7 +39,6 @@ class ControlSite {
   ~ControlSite() = default;
 };
 
-// What a control has in it, and where that is saved.
 class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private StoredControl {
  public:
   explicit KXOLEIP(ControlSite& site) : site_(&site) {}
@@ -52,8 +51,7 @@ class KXOLEIP final : public std::enable_shared_from_this<KXOLEIP>, private Stor
   bool is_control() const;  // the component is a control itself, with properties and events
 
   // Puts the component that `make` gives into the control. The old component goes only after that, so after a failure
-  // the control has what it had. All ways of inserting a component use this function: by class, from a file, pasting
-  // and dropping.
+  // the control has what it had.
   using Make = std::function<HRESULT(IOleClientSite*, IOleObject** out)>;
   HRESULT Replace(const Make&);
   void Clear();

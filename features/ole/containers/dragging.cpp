@@ -1,9 +1,6 @@
 // Dragging components from control to control and to other programs. Without a key the component is moved, with Ctrl it
 // is copied, with Ctrl and Shift linked. The script of the control under the pointer follows the drag by events and can
 // refuse the component.
-//
-// An OleRecord stands between a control's widget, its script and the component in it (record.h). The record's
-// `control`, a KXOLEIP, holds the component.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/transfer.h"
 #include "features/windows/resources.h"
@@ -84,9 +81,8 @@ bool OleRecord::is_drag_target() const {
   return holds_component && flag(ids::omcontrol::isdragtarget);
 }
 
-// Runs the event with the control from which the component comes, or with a null reference if the component comes from
-// another program or session. The script can refuse the component by a negative answer. Then this function answers
-// false.
+// The event gets the control from which the component comes, or a null reference if the component comes from another
+// program or session.
 bool OleRecord::tell_of_drag(SystemEvent event, const ui::Cargo& cargo) {
   if (!live) return false;
   const auto source = std::dynamic_pointer_cast<CtlData>(cargo.source);

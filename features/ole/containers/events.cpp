@@ -1,9 +1,7 @@
 // The events of an OLE control run events of the script: `Click` runs `click`, or `OCX_Click` where that name means
 // something else.
 //
-// A Component stands for the OLE control. Its site() is the object of ours that shows the OLE control, and
-// site()->script() is the script object whose events run. Any script can close the component; site() is null after
-// that.
+// Any script can close the component, and site() is null after that.
 #include <deque>
 
 #include "features/ole/containers/sites.h"
@@ -49,8 +47,7 @@ HRESULT script_failed(EXCEPINFO* exception, std::u16string_view source) {
 
 }  // namespace
 
-// Learns the names of the control's events and properties, and asks the control to tell us of them. This runs
-// within ask(), which survives a fault of the control.
+// Runs within ask(), which survives a fault of the control.
 void Component::InitOCX() {
   ReadControlInfo();
   const Ref points = com::query<IConnectionPointContainer>(object.get());
@@ -108,7 +105,6 @@ uint16_t Component::event_taking(std::u16string_view name, const FUNCDESC& event
   return rtRoutineSearch(s_, {site()->script(), {}}, name, arguments, /*is_event=*/true);
 }
 
-// Notes the control's events for which the script has an event.
 void Component::BuildOCXEventMap(ITypeInfo& events) {
   const TYPEATTR& about = *events.GetTypeAttr();
   if (!site() || !site()->script()) return;
@@ -156,7 +152,6 @@ HRESULT Component::DispatchEvent(DISPID id, DISPPARAMS* given, VARIANT* result, 
   for (size_t i = 0; i < count; ++i) {
     VARIANT& place = given->rgvarg[count - 1 - i];
     if (!event.routine.arguments[i].is_reference() || !(place.vt & VT_BYREF)) continue;
-    // `wrap`: objects of any class are handed out, not only those of components.
     std::optional<Variant> changed = KXOLE_ObDataToVariant(s_, arguments[i], /*wrap=*/true);
     if (!changed || FAILED(com::store_through(place, std::move(*changed)))) return DISP_E_TYPEMISMATCH;
   }

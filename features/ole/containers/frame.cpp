@@ -23,7 +23,7 @@ class Menus {
     }
   }
 
-  // Answers the menus, which call the component when an item is chosen. Menus that outlive the component do nothing.
+  // Menus that outlive the component do nothing.
   ui::Ref<const Guest> ready(const std::shared_ptr<Component>& component) {
     guest_->chosen = [ids = std::move(ids_), weak = std::weak_ptr(component)](uint16_t command) {
       const auto component = weak.lock();

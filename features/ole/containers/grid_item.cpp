@@ -1,8 +1,5 @@
 // A grid can have components in a blob column. A person works with such a component in a dialog, and OK stores it.
 // Changes that another program makes in the meantime, for example to an embedded file, are stored as well.
-//
-// In the dialog, a KXOLEIP holds the component and runs its verbs, which are what a component can do, such as "open"
-// (control.h). A direct call into the component goes through ask(), since it may fault.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/record.h"
 #include "features/windows/painter.h"
@@ -30,8 +27,7 @@ class ItemView final : public ui::Widget, public ControlSite {
   int32_t notify(SystemEvent) override { return 0; }
   void replaced() override { invalidate(); }
   void place_changed(ui::Rect) override {}  // the component wants another size, but the dialog keeps its own
-  // What a component can ask of its surroundings. The only answer that it gets here is that it runs in an application,
-  // not in a tool for designing windows.
+  // The component only learns that it runs in an application, not in a tool for designing windows.
   com::Variant ambient(DISPID id) const override {
     if (id != DISPID_AMBIENT_USERMODE) return Variant();
     return Variant::boolean(true);
@@ -58,7 +54,7 @@ class ItemView final : public ui::Widget, public ControlSite {
       const bool is_input = is_key || is_focus || is_mouse(m.message);
       if (is_input && component && component->OnMessage(m.message, m.wparam, m.lparam)) return 1;  // used up
       if (view.ended()) return 0;
-      return view.behave(m);  // what the widget itself does with the message
+      return view.behave(m);
     }
     ItemView& view;
   };
@@ -82,8 +78,7 @@ class ItemView final : public ui::Widget, public ControlSite {
 // A stored component is a compound file with its size in front, in four bytes, as the field `objectdata` gives it.
 constexpr size_t size_length = 4;
 
-// Some applications have stored the compound file without its size. This function puts the size in front if it is
-// missing.
+// Some applications have stored the compound file without its size.
 std::vector<uint8_t> stored_form(db::Bytes bytes) {
   std::vector<uint8_t> stored;
   const std::span<const std::byte> all = std::as_bytes(bytes);
@@ -112,7 +107,7 @@ std::shared_ptr<com::Element> tree_in(db::Bytes bytes) {
 void draw_stored(const com::Element& tree, ui::Canvas& canvas, ui::Size size, const ui::Font& font) {
   const std::optional<Icon> icon = load_icon(tree);
   if (icon) return draw_icon(canvas, size, *icon, font, ui::look::ink);
-  const draw::ImageRef look = load_look(tree);  // with `look_scale` pixels for one of the screen
+  const draw::ImageRef look = load_look(tree);
   if (look) {
     const auto [width, height] = look->size();
     return canvas.image(*look, {0, 0, width / look_scale, height / look_scale});
@@ -121,8 +116,7 @@ void draw_stored(const com::Element& tree, ui::Canvas& canvas, ui::Size size, co
   com::draw_name(painter, {size.width, size.height}, tree);
 }
 
-// Whether two stored components are the same, apart from the picture of how they looked. That picture depends on the
-// size in which they were shown.
+// Leaves out the picture of how they looked, which depends on the size in which they were shown.
 bool same_component(const std::vector<uint8_t>& a, const std::vector<uint8_t>& b) {
   const auto contents = [](db::Bytes bytes) -> std::vector<std::byte> {
     const std::shared_ptr<com::Element> tree = tree_in(bytes);

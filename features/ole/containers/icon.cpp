@@ -12,8 +12,7 @@ namespace {
 constexpr int32_t side = 32;  // of the picture, in pixels
 constexpr int32_t gap = 4;    // between the picture and the label
 
-// Streams in the storage of a component: the picture and the label of the icon that a person has chosen, and the look,
-// a picture of what the component shows, which can be seen without running it.
+// Streams in the storage of a component
 constexpr const OLECHAR* picture_stream = u"KXICON";
 constexpr const OLECHAR* label_stream = u"KXICONLABEL";
 constexpr const OLECHAR* look_stream = u"KXLOOK";
@@ -33,7 +32,6 @@ draw::ImageRef picture_in(const std::optional<std::u16string>& path) {
 
 namespace {
 
-// A picture of the desktop's theme.
 draw::ImageRef themed(std::string_view name) {
   const draw::ImageRef found = draw::Image::themed(name, side);
   if (found) return found;
@@ -65,7 +63,6 @@ Icon icon_of(IOleObject* object) {
   object->GetUserClassID(&id);
   object->GetUserType(USERCLASSTYPE_SHORT, &type);
   std::u16string label = com::take_text(type);
-  // The label of a link is the name of its file.
   const Ref<IMoniker> source = com::moniker_of(object);
   if (source) {
     BSTR file = nullptr;
@@ -75,7 +72,6 @@ Icon icon_of(IOleObject* object) {
   return icon_of_class(id, label);
 }
 
-// The picture with the label below it, in the middle of an area of this size.
 void draw_icon(ui::Canvas& canvas, ui::Size size, const Icon& icon, const ui::Font& font, ui::Color text) {
   const draw::Label centred{
       .align = draw::Align::center, .vertical = draw::VerticalAlign::top, .wrap = true, .ellipsis = true};

@@ -1,5 +1,4 @@
-// The functions of olecontrol and olecustomcontrol; those of the clipboard are in clipboard.cpp. A control that is
-// shown has an OleRecord, whose KXOLEIP holds the component and knows where it is saved.
+// The functions of olecontrol and olecustomcontrol; those of the clipboard are in clipboard.cpp.
 #include "features/ole/client/dispatcher.h"
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/dialogs/dialogs.h"
@@ -14,13 +13,12 @@ namespace {
 
 using namespace ole;
 
-// The record of the control whose function the script has called; null if the control isn't shown.
+// Null if the control isn't shown.
 std::shared_ptr<OleRecord> called_record(ObThis* s) {
   return std::dynamic_pointer_cast<OleRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
 }
 
-// The place where a script stores a component: an omstorage, and the name of a member in it. The constructor reads both
-// from the arguments of the call.
+// The place where a script stores a component: an omstorage, and the name of a member in it.
 struct StoragePlace {
   explicit StoragePlace(ObThis* s, Arguments& arguments) : object(arguments.object()), storage(storage_of(s, object)) {
     arguments.null |= !object;
@@ -31,8 +29,8 @@ struct StoragePlace {
   std::u16string member;
 };
 
-// Answers the code that `work` gives for the control, unless the control isn't shown or an argument was null. When the
-// code is 0 and there is a `place`, the control's field `parentstorage` gets the storage object, and keeps it alive.
+// When `work` answers 0 and there is a `place`, the control's field `parentstorage` gets the storage object, and keeps
+// it alive.
 template <class Work>
 int32_t answer(ObThis* s, Arguments& arguments, const std::optional<StoragePlace>& place, Work&& work) {
   const auto record = called_record(s);
@@ -47,8 +45,7 @@ int32_t answer(ObThis* s, Arguments& arguments, const std::optional<StoragePlace
   return arguments.answer(node_integer(code));
 }
 
-// Does what `answer` does, for `work` that inserts a component. With a `place`, the component is also saved in that
-// storage, and later saves go to it.
+// With a `place`, the inserted component is also saved in that storage, and later saves go to it.
 template <class Work>
 int32_t insert(ObThis* s, Arguments& arguments, const std::optional<StoragePlace>& place, Work&& work) {
   constexpr int16_t other_failure = -9;
@@ -65,7 +62,6 @@ std::optional<StoragePlace> storage_place(ObThis* s, Arguments& arguments) {
   return StoragePlace(s, arguments);
 }
 
-// A text of the control whose function runs; empty when its window is closed.
 template <class Work>
 int32_t text_answer(ObThis* s, Work&& work) {
   const auto record = called_record(s);
@@ -93,8 +89,6 @@ std::u16string type_of(const OBDATA& format) {
   }
 }
 
-// Reads the component's data into the script's variable. Component::ask() runs code that calls the component, and
-// answers a failure if the component crashes.
 int32_t get_data(ObThis* s, bool as_text) {
   Arguments arguments(s);
   const std::u16string type = type_of(arguments.any());
@@ -115,7 +109,6 @@ int32_t get_data(ObThis* s, bool as_text) {
   });
 }
 
-// Gives data to the component.
 int32_t set_data(ObThis* s, bool as_text) {
   Arguments arguments(s);
   const std::u16string type = type_of(arguments.any());
@@ -198,9 +191,8 @@ int32_t fnOLESaveAs(ObThis* s, uint32_t count) {
   });
 }
 
-// method() calls the given function with the control's record and the script's arguments, and answers what it returns,
-// or `not_shown`. Saving, clearing and verbs run the component, which may close the window. So each function holds the
-// KXOLEIP, by a shared_ptr of its own, until it is done.
+// Saving, clearing and verbs run the component, which may close the window. So each function holds the KXOLEIP, by a
+// shared_ptr of its own, until it is done.
 int32_t fnOLESave(ObThis* s, uint32_t) {
   return method<int16_t>(
       s, [](OleRecord& record) { return std::shared_ptr(record.control)->Save(); }, not_shown);
@@ -279,10 +271,9 @@ int32_t KXROI_ControlsysSetObjectData(ObThis* s, uint32_t) {
   const auto record = called_record(s);
   if (record) std::shared_ptr(record->control)->SetBinary(arguments.null ? Bytes() : bytes);
   ot_no_return_val(s);
-  return 1;  // the call has succeeded
+  return 1;
 }
 
-// Scripts get a number in place of the component's address, for external functions.
 int32_t KXROI_ControlsysGetNativePointer(ObThis* s, uint32_t) {
   Arguments arguments(s);
   RefPackage* const variable = arguments.place();

@@ -69,14 +69,12 @@ class ObjectView final : public ui::Button {
   }
 };
 
-// Whether the widget with this handle lies in the same window.
 bool same_window(const ui::Widget& widget, uint32_t other) {
   const ui::Ref<ui::Widget> found = ui::Widget::find(other);
   return found && found->top_level() == const_cast<ui::Widget&>(widget).top_level();
 }
 
-// Runs `step`, and tells the component that `property` of its surroundings has changed. While the control is being
-// made, the component isn't told, since a new component asks for all these properties.
+// While the control is being made, the component isn't told, since a new component asks for all these properties.
 template <void (*step)(CtlData&, const Field&), int32_t property>
 void then_tell(CtlData& record, const Field& row) {
   step(record, row);
@@ -133,7 +131,7 @@ constexpr Field custom_fields[] = {
     {FN_FieldSetBorder, {g::border, g::borderstyle}},
     {FN_FieldSetDefault, {g::default_}},
     {FN_FieldSetCancel, {g::cancel}},
-    {then_tell<FN_FieldSetFont, DISPID_AMBIENT_FONT>, font_fields(g::textsize)},  // all fields of the font
+    {then_tell<FN_FieldSetFont, DISPID_AMBIENT_FONT>, font_fields(g::textsize)},
     {then_tell<FN_FieldSetTextColor, DISPID_AMBIENT_FORECOLOR>, {g::textcolor}},
     {then_tell<set_alignment, DISPID_AMBIENT_TEXTALIGN>, {g::alignment}},
 };
@@ -243,8 +241,6 @@ void OleRecord::replaced() {
   if (!widget->ended()) widget->invalidate();
 }
 
-// The component wants another size. The control follows, unless it cuts a document off where the control ends, or the
-// component's class is registered as one that doesn't choose its place.
 void OleRecord::place_changed(ui::Rect wanted) {
   const auto component = control->component();
   const bool clips = classId == ids::type::olecontrol && control->size_mode() == ids::omsizemode::clip;
@@ -286,7 +282,6 @@ bool OleRecord::set_visible(bool on) {
 
 // ---- What the component learns of its surroundings
 
-// Components ask for these properties by number, to look and behave like the controls around them.
 com::Variant OleRecord::ambient(DISPID id) const {
   const bool custom = classId == ids::type::olecustomcontrol;
   constexpr float usual_size = 12;  // pixels
@@ -357,7 +352,6 @@ void OleRecord::add_tab_stops(std::vector<ui::Ref<CtlData>>& stops) {
   CtlData::add_tab_stops(stops);
 }
 
-// A person has pressed Alt and a letter. Answers true if the letter belongs to the component.
 bool OleRecord::take_mnemonic(char16_t letter) {
   const auto component = control->component();
   const char16_t* const letters = component ? component->control_info.mnemonics : nullptr;
@@ -367,8 +361,7 @@ bool OleRecord::take_mnemonic(char16_t letter) {
   return true;
 }
 
-// Offers input to the component whose menus the frame shows, before it can be a shortcut of the window. Answers true if
-// the component has used the input.
+// Input is offered to the component whose menus the frame shows, before it can be a shortcut of the window.
 bool OleRecord::translate(const Message& m) {
   const auto component = control->component();
   if (!component || !component->ui_object) return false;
@@ -421,8 +414,7 @@ std::optional<int32_t> OleRecord::offer(Component& component, const Message& m) 
   return 0;  // the control doesn't handle the other mouse messages over an active component
 }
 
-// The `switch` handles some messages first. After it, an active component gets keys and the mouse before the control
-// does. CtlData::procedure() can run scripts, and if these end the control, it is no longer `live`.
+// CtlData::procedure() can run scripts, and if these end the control, it is no longer `live`.
 int32_t OleRecord::procedure(const Message& m) {
   const ui::Ref<CtlData> keep = self();
   const auto component = control->component();

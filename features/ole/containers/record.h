@@ -12,8 +12,6 @@ namespace kx::ole {
 
 constexpr int16_t not_shown = -99;
 
-// An olecontrol or olecustomcontrol that is shown. The record connects the control's widget, its script object and its
-// component. Like every control's record, it gets the widget's messages first, and runs events.
 class OleRecord : public CtlData, public ControlSite {
  public:
   // Posted to the control's widget, for work that has to wait until the running call has returned. lparam:
@@ -25,7 +23,7 @@ class OleRecord : public CtlData, public ControlSite {
   static constexpr uint32_t deactivate_again = WM_USER + 0x100;
   static constexpr uint32_t component_timer = 21;
 
-  const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);  // the component, and where it is saved
+  const std::shared_ptr<KXOLEIP> control = std::make_shared<KXOLEIP>(*this);
   // The class that the window names for this control, if no component of that class could be made. An empty control
   // shows this name.
   std::u16string missing_class;

@@ -1,10 +1,5 @@
-// What a component asks of its control, and tells it. Each function begins with `link_.lock()`: the component may call
-// long after it has been closed, and then gets E_FAIL. While the component is painting (`drawing`), nothing may run a
+// What a component asks of its control, and tells it. While the component is painting (`drawing`), nothing may run a
 // script, so calls that could run one are refused.
-//
-// A component is a control itself, or a document; for a document, `component->control` is null. The component's site()
-// is the control around it: shown_on() is the widget there, and notify() runs an event of the script. The component's
-// owner() knows how the component is to be shown, and saves it.
 #include "features/ole/containers/sites.h"
 
 #include "features/ole/containers/record.h"
@@ -36,7 +31,6 @@ class Neighbours final : public com::Object<IOleContainer> {
   }
 
  private:
-  // Looks through all controls within `container`. An OleRecord is the record of a control that can hold a component.
   static void collect(const CtlData& container, std::vector<Ref<IOleObject>>& found) {
     for (const ui::Ref<CtlData>& child : container.children) {
       const auto* const record = dynamic_cast<OleRecord*>(child.get());
@@ -60,7 +54,7 @@ class ExtendedControl final : public com::Members {
                                              u"left", u"y",       u"top",    u"width",  u"height",  u"hwnd"};
     return all;
   }
-  // The field of the script's object that has the property. Enter and Escape only press an olecustomcontrol (`custom`).
+  // Enter and Escape only press an olecustomcontrol (`custom`).
   static uint16_t field_of(DISPID id, bool custom) {
     switch (id) {
       case visible: return ids::omcustomcontrol::visible;
@@ -127,7 +121,7 @@ void ClientSite::OnDataChange() {
 void ClientSite::OnViewChange() {
   const auto component = link_.lock();
   if (!component || component->drawing) return;
-  const bool refused = component->site()->notify(kxm_omnviewchange) < 0;  // the script refuses
+  const bool refused = component->site()->notify(kxm_omnviewchange) < 0;
   if (!refused) Invalidate(/*part=*/nullptr);
 }
 
@@ -164,7 +158,6 @@ HRESULT ClientSite::GetContainer(IOleContainer** out) {
 HRESULT ClientSite::ShowObject() { return Invalidate(/*part=*/nullptr); }
 HRESULT ClientSite::OnShowWindow(int32_t) { return Invalidate(/*part=*/nullptr); }
 
-// The component wants another size: the one that its GetExtent answers.
 HRESULT ClientSite::RequestNewObjectLayout() {
   const auto component = link_.lock();
   if (!component || !component->object) return E_FAIL;
@@ -228,7 +221,6 @@ HRESULT ClientSite::OnUIDeactivate() {
   return Invalidate(/*part=*/nullptr);
 }
 
-// The component has left its place, and takes its menus, its caret and its bars along.
 HRESULT ClientSite::OnInPlaceDeactivate() {
   const auto component = link_.lock();
   if (!component) return E_FAIL;
@@ -316,8 +308,6 @@ HRESULT ClientSite::OnControlInfoChanged() {
   return S_OK;
 }
 
-// A locked component stays active in place. Locks are counted. If a deactivation was refused because of them, it
-// follows when the last lock has gone.
 HRESULT ClientSite::LockInPlaceActive(int32_t lock) {
   const auto component = link_.lock();
   if (!component) return E_FAIL;

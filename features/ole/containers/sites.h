@@ -107,7 +107,6 @@ class EventSink final : public com::Object<com::UntypedDispatch> {
 // The window whose menu bar shows a component's menus: the sheet that the control is on, else the top-level window.
 // Null without a site.
 ui::Ref<WindowRecord> menu_window(ControlSite*);
-// The interface by which the component reaches the window around its control.
 Ref<IOleInPlaceFrame> in_place_frame(const std::shared_ptr<Component>&);
 // The frame shows these menus in place of those that the component had in it before. False when there is no frame.
 bool enter_frame(const std::shared_ptr<Component>&, std::span<const OLEMENUITEM> menus);

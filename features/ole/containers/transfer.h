@@ -1,5 +1,4 @@
-// Components on their way between controls and programs: over the clipboard, or with the mouse. An OleRecord belongs to
-// a control on a window, and its KXOLEIP holds the component that the control has in it.
+// Components on their way between controls and programs: over the clipboard, or with the mouse.
 #pragma once
 #include "features/ole/containers/record.h"
 #include "platform/com/embedding/embedding.h"

@@ -48,7 +48,6 @@ class Factory final : public com::Object<IClassFactory> {
 using namespace kx;
 using namespace kx::ole;
 
-// Whoever wants an object of a class first gets its factory here.
 HRESULT DllGetClassObject(const CLSID* id, const IID* wanted, void** out) {
   if (!id || !wanted || !out) return E_POINTER;
   *out = nullptr;
@@ -95,7 +94,6 @@ bool register_type_library(ITypeLib& library, const char* file) {
 
 }  // namespace
 
-// Writes down where the classes of this library are found, and what they can do.
 HRESULT DllRegisterServer() {
   const std::u16string id = com::text_of(CLSID_QuarvelstoneApplication);
   const std::u16string own = u"CLSID\\" + id;

@@ -42,7 +42,6 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
   if (called.status != call_done) return S_OK;  // the session itself tells of the error
 
   if (result && called.succeeded()) *result = KXOLE_ObDataToVariant(s, called.value()).value_or(Variant()).take();
-  // With `wrap`, the host gets script objects of any class, not only those that are components.
   for (uint32_t i = 0; i < used; ++i) {
     std::optional<Variant> changed = KXOLE_ObDataToVariant(s, arguments[i], /*wrap=*/true);
     if (!changed) continue;
@@ -52,7 +51,6 @@ HRESULT KXOLE_InvokeKXFunction(ObThis* s, OB_OBJECT_BASE* object, void*, int32_t
   return S_OK;
 }
 
-// Does for the window what the script function Timer does.
 int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t interval) {
   if (!is_usable(s, window) || !is_a(s, window, ids::type::window)) return -1;
   const ThreadBinding binding(s);
@@ -63,7 +61,6 @@ int32_t KXOLE_InvokeKXTimer(ObThis* s, OB_OBJECT_BASE* window, void*, int32_t in
   return called.status == call_done ? 1 : -1;
 }
 
-// Whether the library has an application of one of these names.
 int32_t KXOLE_ObGlobalRefInLib(ObThis* s, const OLECHAR* library, const OLECHAR* const* names, int32_t count) {
   if (!is_usable(s) || !library || !names) return 0;
   for (int32_t i = 0; i < count; ++i)
@@ -71,7 +68,6 @@ int32_t KXOLE_ObGlobalRefInLib(ObThis* s, const OLECHAR* library, const OLECHAR*
   return 0;
 }
 
-// Makes an oleobject for an object of the host's own.
 HRESULT KXOLE_CreateHostObject(ObThis* s, OB_OBJECT_BASE** out, IDispatch* given) {
   if (!is_usable(s) || !out) return E_FAIL;
   const ThreadBinding binding(s);
@@ -80,7 +76,6 @@ HRESULT KXOLE_CreateHostObject(ObThis* s, OB_OBJECT_BASE** out, IDispatch* given
   return *out ? S_OK : E_FAIL;
 }
 
-// Sets the function that the host has for errors, or answers the one that is set.
 KXOleErrorCallback KXOLE_AccessErrCallBack(ObThis* s, KXOleErrorCallback callback, int32_t set) {
   if (!is_usable(s)) return nullptr;
   if (!set) return s->host_error_callback;

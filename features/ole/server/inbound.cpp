@@ -17,7 +17,6 @@ enum Trouble { no_array = 5, script_failed, no_such_function, unconvertible };
 constexpr DISPID in_order = 0x4000'0000;
 constexpr std::u16string_view items_suffix = u"[]";
 
-// What a client wants of a member.
 struct Request {
   const Symbol& symbol;          // the member: a field to read, a field to write, or a function
   bool in_order;                 // the subscripts come in the order of the script
@@ -174,7 +173,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     });
   }
 
-  // Runs an event that the class may have or not, and answers what it returns.
+  // 0 when the class has no such event.
   int16_t trigger(std::u16string_view event) {
     int16_t answer = 0;
     run_in_session([&] {
@@ -206,7 +205,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
 
   HRESULT answer(const Request& request, const OBDATA& value) const {
     if (!request.result) return S_OK;
-    std::optional<Variant> made = KXOLE_ObDataToVariant(s_, value, /*wrap=*/true);  // also objects of any class
+    std::optional<Variant> made = KXOLE_ObDataToVariant(s_, value, /*wrap=*/true);
     if (!made) return raise(request, unconvertible);
     *request.result = made->take();
     return S_OK;
@@ -235,7 +234,6 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     return S_OK;
   }
 
-  // The value of a field, or with subscripts that of an item.
   HRESULT get(const Request& request) {
     const VariableInfo& field = request.symbol.field;
     if (field.indirect) {  // a property, which functions of the class read and set
@@ -277,7 +275,6 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       place = ot_build_field_refpak(s_, instance_.object, field.index, /*notify=*/true);
     }
     const DeclaredType declared(place->type, place->group, sets_array);
-    // If the present array has fixed bounds, the new one gets them.
     const ScriptArray* const shape = sets_array ? now.array : nullptr;
     const auto value = value_for_place(s_, request.arguments[0], declared, shape);
     if (value) ot_assign_ref_any(s_, place, *value);
@@ -310,10 +307,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     return raise(request, no_such_function);
   }
 
-  // Arguments by reference get back what the function has made of them.
   HRESULT call(const Request& request, std::u16string_view name) {
     const size_t count = request.arguments.size();
-    // Null unless exactly one function has this name and this number of parameters.
     const RT_ROUTINE_INFO* const routine = only_function(table_, name, count);
     CallArguments arguments(s_);
     std::vector<size_t> references;
@@ -327,7 +322,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     }
     if (!instance_.object) return RPC_E_DISCONNECTED;
     const CallOutcome called = call_by_name(s_, instance_.object, /*event=*/false, name, arguments);
-    if (s_->engine.pending_exception) return S_OK;  // Session::run() makes the exception the result
+    if (s_->engine.pending_exception) return S_OK;
     const bool has_found_none = called.status >= call_no_routine && called.status <= call_ambiguous;
     if (has_found_none) return raise(request, no_such_function);
     if (called.status < 0) return raise(request, script_failed);

@@ -7,7 +7,6 @@
 namespace kx::ole {
 namespace {
 
-// The fields of the page, and the members that they show.
 constexpr PROPPAGEFIELD fields[] = {{.label = u"KX Attributes:", .vt = VT_BSTR, .choices = nullptr},
                                     {.label = u"&Read Only", .vt = VT_BOOL, .choices = nullptr}};
 constexpr const OLECHAR* members[] = {u"attributes", u"readonly"};

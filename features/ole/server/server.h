@@ -17,7 +17,7 @@ Ref<ITypeLib> session_type_library();
 // object of a registered script class it stands unseen.
 class Session final : public com::Members {
  public:
-  Session() { ++thread_counts().sessions; }  // as long as there is one, the library can't be unloaded
+  Session() { ++thread_counts().sessions; }
   ~Session() override;
 
   // New objects; null when they can't be made. The registry says which class has this number, and in which libraries.

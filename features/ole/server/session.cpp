@@ -1,5 +1,4 @@
-// A Session is a runtime that works for a client: another program, or a component in this one. The client steers it
-// through its members, such as CreateObject.
+// The client steers a Session through its members, such as CreateObject.
 #include "features/ole/server/server.h"
 #include "features/ole/type_tables.h"
 #include "platform/message/queue.h"
@@ -118,7 +117,7 @@ Session* session_of(ObThis* s) {
 }
 
 Session::~Session() {
-  --thread_counts().sessions;  // the library can't be unloaded while there are sessions
+  --thread_counts().sessions;
   if (!runtime_) return;
   state_of<Served>(runtime_).session = nullptr;
   end_runtime(runtime_);
@@ -147,7 +146,6 @@ bool Session::StartRuntime() {
   return true;
 }
 
-// Answers the failure of the work itself, else that of a script, else what the work answers.
 HRESULT Session::run(const std::function<HRESULT()>& work) {
   const Ref keep(this);
   const ThreadBinding binding(runtime_);
@@ -185,8 +183,7 @@ void Session::report(const ErrorStruct& error) {
   script_error_ = KX_E_SCRIPT_ERROR + (error.number & room);
 }
 
-// ---- Objects. What a client gets for a script's object is made by inbound_object(). With `made_for_client`, the
-// object is destroyed when the client lets go.
+// ---- Objects
 
 OB_OBJECT_BASE* Session::create(std::u16string_view class_name) {
   OB_OBJECT_BASE* const object = rt_create_obinst(runtime_, class_name);
@@ -207,7 +204,6 @@ Ref<IDispatch> Session::CreateObjectInstance(std::u16string_view class_name, con
   return made;
 }
 
-// The registry says which class it is, in which libraries, and whether these have machine code.
 Ref<IDispatch> Session::CreateObjectInstance(const CLSID& id) {
   const auto value = [&](const char16_t* name) {
     return com::class_value(com::class_key(id) + u"\\Quarvelstone\\" + name);
@@ -253,7 +249,7 @@ HRESULT Session::call(DISPID id, Call& call) {
   return call_function(id, call, arguments);
 }
 
-// Does what a member is there for. A property and the functions that do the same share a case.
+// A property and the functions that do the same share a case.
 HRESULT Session::call_function(DISPID id, Call& call, std::span<const Variant> arguments) {
   const Ref keep(this);
   switch (id) {

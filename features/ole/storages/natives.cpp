@@ -35,7 +35,7 @@ std::shared_ptr<T> anchored(ObThis* s, OB_OBJECT_BASE* object) {
   return found == objects.end() ? nullptr : found->second;
 }
 
-// Makes a storage or stream, and answers its number. The script object puts that into `anchor`.
+// The script object puts the answer into `anchor`.
 template <class T>
 int32_t create(ObThis* s) {
   Anchored<T>& all = state_of<Anchored<T>>(s);
@@ -92,7 +92,6 @@ std::shared_ptr<KXROISTORAGE> ole::storage_of(ObThis* s, OB_OBJECT_BASE* object)
 
 int32_t fnstgCreate(ObThis* s, uint32_t) { return create<KXROISTORAGE>(s); }
 
-// A storage lives on as long as a stream, a control or another storage that was opened from it.
 int32_t fnstgDestroy(ObThis* s, uint32_t) {
   return answer<KXROISTORAGE>(s, Arguments(s), [&](KXROISTORAGE& storage) {
     forget<KXROISTORAGE>(s);
@@ -203,7 +202,7 @@ int32_t fnCloseStm(ObThis* s, uint32_t) {
   });
 }
 
-// Reads as many bytes as are wanted and there. The variable's type says whether they are a text, characters or a blob.
+// The variable's type says whether the bytes are a text, characters or a blob.
 int32_t fnRead(ObThis* s, uint32_t count) {
   static constexpr uint32_t most = 32768;  // bytes
   constexpr int32_t at_end = -100;

@@ -30,7 +30,6 @@ auto attempt(int16_t failed, Work&& work) -> decltype(work()) {
 
 // ---- Opening and closing storages
 
-// Makes this the storage that stands for `element`, and keeps others from opening that.
 void KXROISTORAGE::take(std::shared_ptr<com::Document> document, std::shared_ptr<com::Element> element,
                         std::shared_ptr<KXROISTORAGE> parent) {
   let_go();
@@ -167,7 +166,6 @@ constexpr int16_t wrong_name = -2;
 constexpr int16_t denied = -7;
 }  // namespace
 
-// Puts a copy of this storage into the parent, in place of a member of that name.
 int16_t KXROISTORAGE::copy_into(const KXROISTORAGE& parent, std::u16string_view name,
                                 const std::shared_ptr<com::Element>& copy) {
   constexpr int16_t parent_closed = -3;
@@ -269,7 +267,6 @@ int16_t KXROISTORAGE::MemberDelete(std::u16string_view name) {
   return 0;
 }
 
-// A member that somebody has open keeps its name.
 int16_t KXROISTORAGE::MemberRename(std::u16string_view from, std::u16string_view to) {
   constexpr int16_t name_taken = -6;
   if (const int16_t code = refusal_to_change(from)) return code;
@@ -338,7 +335,6 @@ int32_t KXROISTREAM::Read(std::span<std::byte> into) {
   });
 }
 
-// Writes at the position, which moves on. A stream grows as it must.
 int32_t KXROISTREAM::Write(std::span<const std::byte> bytes) {
   if (!element_) return nothing_open;
   if (read_mode_ == stgread || element_->removed) return not_possible;

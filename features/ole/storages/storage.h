@@ -29,7 +29,6 @@ class StoredControl {
   ~StoredControl() = default;
 };
 
-// A stream, the bytes of which are read and written one piece after the other.
 class KXROISTREAM {
  public:
   ~KXROISTREAM() { Close(); }
@@ -51,7 +50,7 @@ class KXROISTREAM {
   int64_t position_ = 0;    // in bytes
 };
 
-// A compound file, or a storage within one. Changes are written when the outermost storage is saved or closed.
+// Changes are written when the outermost storage is saved or closed.
 class KXROISTORAGE : public std::enable_shared_from_this<KXROISTORAGE> {
  public:
   ~KXROISTORAGE() { let_go(); }

@@ -92,7 +92,6 @@ bool is_common(const std::u16string& member) {
 
 // The classes and their members in a tree, which may belong to the application.
 class ClassBrowser {
-  // What an item of the tree stands for.
   struct Node {
     enum What { root, a_class, part, event };  // a part is a folder of the class, or an item in such a folder
     ClassKind kind;
@@ -208,7 +207,6 @@ struct ClassTree final : ui::TreeView {
 
 }  // namespace
 
-// A field of the dialog shows the text by which a script would name the selected item.
 std::u16string browse_classes(const CLSID* only) {
   if (!ui::desktop().has_user()) return {};
   const auto dialog = std::make_shared<ui::Dialog>(u"OLE Object Browser");
@@ -299,7 +297,6 @@ int32_t KXROI_TreeViewExpand(uint32_t window, int32_t item) {
   return 0;
 }
 
-// Writes the text into the buffer, as far as it has room, and answers the length of the whole text.
 int32_t KXROI_TreeViewGetPasteText(uint32_t window, char16_t* buffer, int32_t size) {
   const std::shared_ptr<TreeRecord> record = tree_in(window);
   const bool has_classes = record && application_tree && application_tree->window == window;

@@ -1,5 +1,4 @@
-// What people are asked about components. Without a display everything counts as cancelled. KXOLEIP is what a control
-// has in it (control.h).
+// What people are asked about components. Without a display everything counts as cancelled.
 #pragma once
 #include "features/ole/containers/control.h"
 #include "features/ole/containers/icon.h"

@@ -251,7 +251,6 @@ class InsertDialog {
     browse_control_->set_enabled(has_control);
   }
 
-  // A person has done something in a field.
   void command(ui::Widget& field, int32_t code) {
     const auto is = [&field](const auto& other) { return &field == other.get(); };
     const bool in_list = is(classes_.list) || is(controls_.list);
@@ -325,7 +324,6 @@ class InsertDialog {
     }
     keep_loaded(library);
     HRESULT result = E_UNEXPECTED;
-    // If the library's code crashes, the result stays E_UNEXPECTED.
     guarded(s_, [&] { result = reinterpret_cast<decltype(&DllRegisterServer)>(entry)(); });
     if (SUCCEEDED(result)) return Outcome::done;
     tell(what.title, format_text(u"%s <SCODE=%i>%s", name, result, message_text(what.failed)));
@@ -395,7 +393,6 @@ std::optional<Insertion> ask_what_to_insert(ObThis* s) {
   return InsertDialog(s).run();
 }
 
-// Answers what the function `insertobject` answers to scripts.
 int16_t InsertObject(KXOLEIP& control) {
   constexpr int16_t was_cancelled = 1;
   constexpr int16_t other_failure = -9;
@@ -458,7 +455,6 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   return Icon{pictures.images[size_t(icons->current())], label->text()};
 }
 
-// `whole` and `link` say what can be offered: a component made of the data, and a link to where the data comes from.
 std::optional<PasteChoice> ask_how_to_paste(IDataObject* data, bool whole, bool link) {
   if (!ui::desktop().has_user()) return {};
   // Data of components comes with two lines of text: the type, and where the component is from. Files have no such
@@ -500,7 +496,7 @@ int32_t KXROI_ControlsysUpdateLinksDialog(ObThis* s, uint32_t) {
         UpdateLinksDialog(*control);
         return 0;
       },
-      not_shown);  // the answer while the olecontrol itself isn't shown
+      not_shown);
 }
 
 }  // namespace kx

@@ -1,5 +1,4 @@
-// Where a linked component comes from: shown, updated, changed, or forgotten. All calls of the component go through its
-// function `ask`, since they may fail in any way.
+// Where a linked component comes from: shown, updated, changed, or forgotten.
 #include "features/ole/containers/component.h"
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "platform/text/text.h"
@@ -23,8 +22,7 @@ std::u16string source_of(Component& component) {
   return com::take_text(name);
 }
 
-// A dialog in which a person sees whether the link works, and can change it. A new source is set at once. Whether the
-// component follows its source is set only with OK.
+// A new source is set at once. Whether the component follows its source is set only with OK.
 void edit_link(const std::shared_ptr<Component>& component) {
   const auto dialog = std::make_shared<ui::Dialog>(u"Links");
   const std::shared_ptr<ui::Edit> source = dialog->add_edit(u"&Source", source_of(*component));

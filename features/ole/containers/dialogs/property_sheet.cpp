@@ -31,7 +31,6 @@ std::u16string shown(const Page::Field& field) {
   return field.widget->text();
 }
 
-// A box for a flag, a list where there are choices, else an edit.
 std::shared_ptr<ui::Widget> widget_for(const PROPPAGEFIELD& field, const Variant& value) {
   const std::optional<Variant> text = com::changed(value, VT_BSTR);
   const std::optional<Variant> number = com::changed(value, VT_I4);
@@ -61,7 +60,7 @@ std::shared_ptr<ui::Widget> widget_for(const PROPPAGEFIELD& field, const Variant
   return edit;
 }
 
-// Makes the page for the object, and adds its fields to the sheet. A page that fails is left out.
+// A page that fails is left out.
 void add_page(ui::Dialog& dialog, const CLSID& id, IUnknown* object, std::vector<Page>& pages) {
   Page made;
   PROPPAGEINFO info{};
@@ -96,7 +95,7 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
   for (const CLSID& id : ids) guarded(s, [&] { add_page(*dialog, id, held.get(), pages); });
   if (pages.empty()) return false;
 
-  // Hands all changes to the pages. When a page refuses a value, its field gets the focus, and the sheet stays open.
+  // When a page refuses a value, its field gets the focus, and the sheet stays open.
   const auto apply = [&] {
     for (size_t i = 0; i < pages.size(); ++i) {
       for (Page::Field& field : pages[i].fields) {

@@ -25,7 +25,7 @@ int32_t whole_value(const OBDATA& value) {
   return ot_get_long_value(value);
 }
 
-// What is known of a window or control (its record). Null unless the window belongs to an application in this thread.
+// Null unless the window belongs to an application in this thread.
 std::shared_ptr<CtlData> record_of_own(uint32_t window) {
   if (!Endpoint::is_own(window)) return nullptr;
   return FN_GetWindowRecord(window);
@@ -44,12 +44,11 @@ class Asked {
   CtlData& record() const { return *record_; }
   ObThis* session() const { return record_->runtime; }
   OBDATA text(const char16_t* value) const { return node_string(session(), value ? value : u""); }
-  // A value of a built-in enumerated type. The group `typedef_group_id` has all built-in types.
   OBDATA choice(uint16_t value, uint16_t type) const {
     return node_enumerated(value, type, session()->typedef_group_id);
   }
 
-  // Calls a function and gives the value that it returns to `read`. False when it has failed or returned null.
+  // False when the function has failed or returned null.
   template <class Read>
   bool call(std::u16string_view name, std::vector<OBDATA> arguments, const Read& read) const {
     if (!record_ || !record_->obj()) return false;
@@ -136,12 +135,10 @@ auto in_line(const Asked& asked, int32_t line, const Read& read) -> decltype(rea
 using namespace kx;
 using namespace kx::ole;
 
-// Whether the window or control belongs to an application in this thread.
 int32_t FNX_IsFluxObject(uint32_t window) { return record_of_own(window) != nullptr; }
 
 int32_t FNX_ObjectClassName(uint32_t window, char16_t* buffer, int32_t size) {
   const std::shared_ptr<CtlData> record = record_of_own(window);
-  // give() writes as much of a text as fits into the caller's buffer, and answers the whole length.
   if (!record || !record->obj()) return give({}, buffer, size);
   return give(ob_get_obinst_class_hndl(record->obj()).name(), buffer, size);
 }
@@ -317,10 +314,9 @@ Asked component(uint32_t window) {
 // them.
 enum class Reach : uint8_t { inside, outside };
 
-// Does some work with a control that can have a component in it. `work` gets the control's record and its KXOLEIP,
-// whose functions put a component in, use it and save it. Answers the code that `work` gives; `not_shown` if there is
-// no such control, or the control's session may not do the work. This doesn't call functions of the script's object,
-// since an olecustomcontrol has none that put another component in.
+// `work` gets the control's record and its KXOLEIP. The answer is `not_shown` if there is no such control, or if its
+// session may not do the work. This doesn't call functions of the script's object, since an olecustomcontrol has none
+// that put another component in.
 template <class Work>
 int32_t ask_component(uint32_t window, Reach reach, Work&& work) {
   const Asked asked = component(window);
@@ -387,7 +383,6 @@ int32_t KXROI_ControlClipboardPaste(uint32_t window) {
                        [](OleRecord& record, KXOLEIP&) { return paste(record, /*link=*/false); });
 }
 
-// Answers the whole size, and copies only into a buffer that is large enough.
 int32_t KXROI_ControlGetBinary(uint32_t window, void* buffer, int32_t size) {
   return ask_component(window, Reach::inside, [&](OleRecord&, KXOLEIP& control) {
     const std::vector<uint8_t> bytes = control.GetBinary();
@@ -436,8 +431,7 @@ int32_t KXOLE_EnumTypeInfoToListBox(uint32_t window, const GUID* component, int3
   return 0;
 }
 
-// Shows a message box with the text of a code. No box is shown for a session that serves clients, since nobody is at
-// the screen. Answers whether the code is a failure.
+// No box is shown for a session that serves clients, since nobody is at the screen.
 int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   const std::shared_ptr<CtlData> record = record_of_own(window);
   const bool can_tell = record && !record->runtime->server_component;

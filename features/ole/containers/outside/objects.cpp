@@ -90,7 +90,6 @@ class Outside : public com::Members {
   std::vector<const OLECHAR*> names_;
 };
 
-// One grid, after a client has attached the object to its window.
 class FNX_RavelinObject final : public Outside {
  public:
   explicit FNX_RavelinObject(uint32_t window = 0) : Outside(CLSID_RuntimeGrid), window_(window) {}
@@ -163,7 +162,6 @@ class FNX_RavelinObject final : public Outside {
   uint32_t window_;
 };
 
-// One rich text, after a client has attached the object to its window.
 class FNX_RichTextObject final : public Outside {
  public:
   explicit FNX_RichTextObject(uint32_t window = 0) : Outside(CLSID_RuntimeRichText), window_(window) {}
@@ -225,7 +223,6 @@ class FNX_RichTextObject final : public Outside {
 
 Ref<IDispatch> object_of_class(const CLSID&, uint32_t window);
 
-// Clients begin with this object. It finds the windows, and makes the other objects for clients.
 class FNX_RuntimeObject final : public Outside {
  public:
   FNX_RuntimeObject() : Outside(CLSID_RuntimeWindows) {}
