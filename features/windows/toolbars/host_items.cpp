@@ -21,7 +21,7 @@ constexpr ToolItem::Kind kinds[] = {ToolItem::button, ToolItem::drop_down, ToolI
 // Hosts give texts as UTF-8; null is an empty one.
 std::u16string host_text(const char* text) { return to_utf16(text ? text : ""); }
 
-// Whether a host has made the item. The items of menus have a path to their menu item.
+// The items of menus have a path to their menu item.
 bool is_of_host(const ToolItem& item, uint16_t command) { return item.path.empty() && item.command == command; }
 
 bool is_choice_of(const ToolItem& item, const Ref<ToolItem>& drop_down) { return item.offered_by.lock() == drop_down; }
@@ -136,7 +136,6 @@ class Bars {
     const int32_t height = set_->metrics().button.height - 2;  // a little lower than a button
     field.set_bounds({0, 0, width, height});
   }
-  // A field for one line of text.
   Ref<ui::Widget> make_edit(const FNToolControl& wanted) const {
     const auto edit = std::make_shared<ui::Edit>();
     edit->set_scrolls_across(true);
@@ -146,7 +145,6 @@ class Bars {
     };
     return edit;
   }
-  // A list that drops down; in a combo one can also type.
   Ref<ui::Widget> make_list(const FNToolControl& wanted) const {
     const auto list = std::make_shared<ui::DropDown>();
     list->set_editable(wanted.kind == FN_TOOL_COMBO);
@@ -173,7 +171,6 @@ void end_widget(const ToolItem& item) {
 
 using namespace kx;
 
-// Answers 1, or 0 when the window has no bars or there can't be such an item.
 int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem* wanted) {
   const Bars bars(window);
   if (!bars) return 0;
@@ -268,7 +265,6 @@ int FN_ToolItemGetState(uint32_t window, uint16_t command) {
   return state;
 }
 
-// A state is made of the bits FN_TOOL_DOWN, FN_TOOL_DISABLED and FN_TOOL_CHECKED.
 int FN_ToolItemSetState(uint32_t window, uint16_t command, int state) {
   const Bars bars(window);
   const std::vector<Bars::Found> all = bars.all(command);
@@ -296,7 +292,6 @@ int FN_ToolItemSetColor(uint32_t window, uint16_t command, int32_t color) {
   return !all.empty();
 }
 
-// Lets the drop-down `command` show one of its choices, as if a person had taken that.
 int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice) {
   const Bars bars(window);
   bool shown = false;
