@@ -25,7 +25,6 @@ void run_runtime_loop(const std::function<bool()>& done) {
   if (ObThis* s = rt_get_current_this()) FN_DoMessageLoop(s, done);
 }
 
-// Whether the window is the owner itself, or was opened from it, perhaps through others.
 bool belongs_to(Ref<WindowRecord> window, const WindowRecord& owner) {
   while (window && window.get() != &owner) window = window->owner.lock();
   return window != nullptr;
@@ -162,7 +161,6 @@ void Windows::close_all() {
   const bool was_dropping = std::exchange(dropping_all_, true);    // ending a window may lead here again
   for (const Ref<WindowRecord>& window : open_) silence(*window);  // no event runs any more
   const std::vector<Ref<WindowRecord>> windows = open_;
-  // The newest ends first.
   for (auto window = windows.rbegin(); window != windows.rend(); ++window) (*window)->widget->end();
   open_.clear();  // windows whose end had begun before this call may still be in the list
   dropping_all_ = was_dropping;

@@ -98,7 +98,6 @@ Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE* object, CtlData& container) 
 
 namespace {
 
-// The controls of this session that are being closed.
 struct Closing : FeatureState {
   std::vector<std::weak_ptr<CtlData>> controls;
 };

@@ -11,7 +11,6 @@ namespace {
 
 namespace f = ids::userobject;  // the fields
 
-// The widget: nothing but a surface for the controls.
 class Panel final : public ui::Widget {
   void describe(ui::Accessible& self) const override { self.role = "panel"; }
 };

@@ -25,7 +25,6 @@ void fit_to_clip(CtlData& control) {
   control.store_size();
 }
 
-// Opens the clip, unless the same name is assigned again, and plays it if it is to play by itself.
 void open_clip(CtlData& control, const Field&) {
   const std::u16string name = control.text(f::animationname);
   std::u16string& opened = static_cast<AnimationRecord&>(control).name;

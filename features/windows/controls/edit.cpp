@@ -301,7 +301,6 @@ int32_t fnEDITLineLength(ObThis* s, uint32_t) {
   });
 }
 
-// Positions count from 1.
 int32_t fnEDITPosition(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](Edit& edit) { return selection_start(edit) + 1; });
 }

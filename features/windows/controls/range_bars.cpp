@@ -179,7 +179,6 @@ constexpr Field progress_fields[] = {
     {set<&ProgressBar::set_smooth>, {progress_field::smoothscroll}},
 };
 
-// The messages by which scripts work a progress bar.
 enum ProgressMessage : uint32_t { new_range = WM_USER + 1, new_position, offset_position, new_step, take_step };
 
 // Each of the messages answers the range, the position or the step that was there before.

@@ -44,7 +44,6 @@ Conversation* in_role(std::list<Conversation>& all, uint32_t window, uint32_t pa
   return found == all.end() ? nullptr : &*found;
 }
 
-// False when there was no such conversation.
 bool forget(std::list<Conversation>& all, uint32_t window, uint32_t partner, bool as_server) {
   const size_t removed = all.remove_if(
       [&](const Conversation& c) { return c.window == window && c.partner == partner && c.as_server == as_server; });

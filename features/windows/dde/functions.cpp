@@ -113,7 +113,6 @@ int converse(Call& call, Kind kind, Packet& packet) {
   }
   const int code = exchange_with(call, partner, kind, packet);
   if (existed || !call.talk.find(call.window, partner)) return code;
-  // A conversation that this call has begun ends with it.
   const bool ended = call.talk.terminate(call.window, partner);
   if (code != success) return code;
   return ended ? success : not_ended;

@@ -103,7 +103,6 @@ void add_button(WindowRecord& window, ToolSet& set, const Ref<MenuItemData>& ite
   const uint16_t id = item->has_popup() ? uint16_t(parent->position_of(*item)) : item->command;
   const Ref<ToolItem> tool = group->add(id, u"");
   tool->kind = cascade ? ToolItem::drop_down : ToolItem::button;
-  // The path leads from the menu's root to the item.
   for (Ref<MenuItemData> step = item; step; step = step->parent.lock()) tool->path.insert(tool->path.begin(), step);
   tool->changed = write_fields;
   item->tool = tool;

@@ -41,7 +41,6 @@ class Bars {
   Ref<ToolGroup> group(int bar) const { return tool_group(*window_, bar - 1); }
   Ref<ToolGroup> make_group(int bar) const { return FN_ToolGroupCreate(*window_, *set_, bar - 1); }
 
-  // An item of the host, and the bar in which it stands.
   struct Found {
     Ref<ToolGroup> group;
     Ref<ToolItem> item;
@@ -62,7 +61,6 @@ class Bars {
     const std::vector<Found> found = all(command);
     return found.empty() ? Found() : found.front();
   }
-  // The host's drop-down of that command; null if the bar has none.
   static Ref<ToolItem> drop_down_in(const ToolGroup& group, uint16_t command) {
     for (const Ref<ToolItem>& item : group.items)
       if (is_of_host(*item, command) && item->kind == ToolItem::drop_down) return item;
