@@ -12,7 +12,6 @@ namespace {
 namespace f = ids::richtextedit;  // the numbers of the class's fields
 using Options = View::Options;
 
-// How a property of a control that is shown is read and written.
 struct Property {
   uint16_t first_value;  // the number of its field init_...
   OBDATA (*get)(RichRecord&);
