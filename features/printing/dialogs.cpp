@@ -15,7 +15,6 @@ namespace {
 
 using ui::Ref;
 
-// A dialog that changes settings. What the user has chosen is taken over only when the dialog is accepted.
 class Form {
  public:
   explicit Form(std::u16string_view title) : dialog_(std::make_shared<ui::Dialog>(ui::translated(title))) {}
@@ -29,7 +28,6 @@ class Form {
     add_list(u"&Printer", names, place, [&settings, names](size_t chosen) { settings.printer = names[chosen]; });
   }
 
-  // The paper and its orientation.
   void add_paper(print::Settings& settings) {
     std::vector<std::u16string> names{ui::translated(u"Default")};
     size_t now = 0;
@@ -46,7 +44,6 @@ class Form {
              [&settings](size_t chosen) { settings.landscape = chosen == landscape; });
   }
 
-  // Which pages to print.
   void add_range(std::u16string& range) {
     const Ref<ui::Edit> edit =
         add_edit(u"Pa&ges", range, [](auto& text) { return print::PageRange::read(text).has_value(); });

@@ -22,7 +22,6 @@ namespace kx {
 namespace printing {
 namespace {
 
-// What a session keeps for printing.
 struct Printing : FeatureState {
   print::Settings settings;
   std::map<int32_t, std::shared_ptr<ScriptJob>> jobs;  // by number: a print::Job each, with its fonts and cursor
@@ -127,8 +126,7 @@ draw::ImageRef picture_of_screen() {
   return picture_of_area(ui::desktop().screen(), windows);
 }
 
-// (job, x, y [, width, height]): prints the picture that `take_picture` makes. The picture is made only if the job is
-// open.
+// (job, x, y [, width, height]). The picture is made only if the job is open.
 int32_t print_pixels(ObThis* s, uint32_t count, const std::function<draw::ImageRef()>& take_picture) {
   JobCall call(s, count);
   const draw::Point at = call.point();
@@ -150,8 +148,7 @@ std::u16string face_for(const draw::Font& font, uint16_t family) {
   return is_typewriter ? u"Monospace" : u"Serif";
 }
 
-// Whether an argument is a text. Some functions take either a text or a number as the same argument, and only its type
-// tells which it is.
+// Some functions take either a text or a number as the same argument, and only its type tells which it is.
 bool is_text_argument(ObThis* s, uint32_t index) {
   const OBDATA* node = &s->call.arguments[index];
   if (node->is_reference()) node = ot_ref_place(s, *node->ref);
@@ -172,7 +169,6 @@ int32_t print_text(ObThis* s, uint32_t count) {
   return call.status(call.ready());
 }
 
-// Tells all grids in windows to stop printing their reports.
 void stop_reports(ObThis* s) {
   constexpr uint32_t cancel_printing = WM_USER + 327;  // ask_cancel_printing in features/ravelin/views/control/viewer.h
   if (!s->app_info || !s->app_info->windows) return;

@@ -54,7 +54,6 @@ class ProgressWindow final : public ui::Window {
     button->focus();
   }
 
-  // The other windows take input again, and the owner gets back the keyboard if this window had it.
   void close() {
     const ui::Ref<Widget> last_owner = owner();
     const bool has_keyboard = ui::desktop().active().get() == this;

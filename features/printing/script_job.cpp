@@ -32,8 +32,7 @@ void ScriptJob::add_blank_pages() {
   }
 }
 
-// Draws on the page. The canvas counts in 1/96 inch from the page's corner, scripts in 1/1000 inch from where the
-// margins meet.
+// The canvas counts in 1/96 inch from the page's corner, scripts in 1/1000 inch from where the margins meet.
 void ScriptJob::draw(const std::function<void(draw::Canvas&)>& marks) {
   add_blank_pages();
   draw::Canvas& canvas = job->canvas();

@@ -79,7 +79,6 @@ std::optional<Document> RichText::read_file(Text file, FileType type) const {
   return plain;
 }
 
-// Puts the file's text in place of the selection, or of the whole document.
 bool RichText::insert_file(Text file, FileType type, bool in_place_of_all) {
   if (type == FileType::plain && !in_place_of_all) {  // takes the style of the place where it is inserted
     const std::optional<std::string> bytes = bytes_of(session, file);
@@ -101,7 +100,6 @@ bool RichText::insert_picture(Text file) {
   return true;
 }
 
-// The old file is only replaced once the new one is complete, so it stays if anything fails.
 bool RichText::save(const std::string& path, FileType type, std::optional<Encoding> encoding) {
   if (type == FileType::pdf) {
     const std::shared_ptr<print::Job> job = print::Job::to_file(path, name);

@@ -111,7 +111,6 @@ class Letter : public RichText {
   bool damaged_ = false;
 };
 
-// The pages of a data store or grid: a copy of the letter for each row.
 class Letters : public ravelin::Pages {
  public:
   explicit Letters(Store& store) : letter(std::make_shared<Letter>(store.session)), store_(store) {
@@ -178,8 +177,7 @@ class Letters : public ravelin::Pages {
   std::tuple<uint64_t, uint64_t, print::Paper> counted_;  // the data, text and paper for which they were counted
 };
 
-// Counts the pages of all rows, if anything has changed. A formula that asks for them meanwhile gets the answer from
-// before.
+// A formula that asks for the pages while they are counted gets the answer from before.
 void Letters::count_pages() {
   letter->fetch();
   const std::tuple now{store_.data_version(), letter->changes(), letter->paper()};
@@ -205,7 +203,7 @@ std::optional<print::PageRange> Letters::pages_in(const std::u16string& range) {
   return {};
 }
 
-// Prints a copy for each row. Events can refuse the start and stop it before each page.
+// Events can refuse the start, and stop the job before each page.
 bool Letters::print(bool cancel_dialog, bool print_dialog) {
   ObThis* const s = store_.session;
   if (job_) return false;
@@ -246,7 +244,6 @@ bool Letters::print(bool cancel_dialog, bool print_dialog) {
   return true;
 }
 
-// The letter of a data store or grid; null unless that has processing=document.
 std::shared_ptr<Letter> letter_of(Store& store) {
   if (!store.is_document()) return nullptr;
   const auto* const letters = dynamic_cast<Letters*>(store.pages());

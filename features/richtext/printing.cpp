@@ -22,13 +22,11 @@ print::Paper RichText::paper() {
   return printer_->second.turned(settings.landscape);
 }
 
-// With the header and the footer, if the control has them (`has_bands`).
 Pages RichText::pages_of(const Document& document) {
   const auto [width, height] = paper();
   return {document, {int32_t(std::lround(width)), int32_t(std::lround(height))}, has_bands};
 }
 
-// The pages of the text as it is now, made anew only if anything has changed.
 std::shared_ptr<const Pages> RichText::pages() {
   const std::tuple now{revision(), has_bands, paper()};
   if (pages_for_ != now) {
@@ -38,8 +36,7 @@ std::shared_ptr<const Pages> RichText::pages() {
   return pages_;
 }
 
-// Prints a copy for each row, or one if there are no rows. While a row is printed, the fields show its values, so that
-// the events of its pages see them. False when anything has stopped it.
+// While a row is printed, the fields show its values, so that the events of its pages see them.
 bool RichText::print(print::Job& job, const print::PageRange& range, const BeforePage& before_page) {
   if (printing()) return false;
   const ravelin::StorePtr store = source();

@@ -7,7 +7,6 @@
 namespace kx::richtext {
 namespace {
 
-// Tells the view of a text that its rows have changed.
 class RowListener : public ravelin::Listener {
  public:
   explicit RowListener(RichText& text) : text_(text) {}
@@ -99,7 +98,6 @@ bool RichText::has_field(Text field) const {
   return std::ranges::any_of(document().bands, has_it);
 }
 
-// A field with a column changes the row, which may refuse the value; any other field just gets it.
 bool RichText::change_field(Text field, Text value) {
   if (!has_field(field) || counts_pages(field)) return false;  // nobody can set the number of a page
   const ravelin::StorePtr store = source();

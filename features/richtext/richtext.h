@@ -34,8 +34,7 @@ struct PrintedPage {
 };
 using BeforePage = std::function<bool(const PrintedPage&)>;  // false ends the printing
 
-// The text, header and footer of a document are called its bands; document.h has these words. When a script works on a
-// text, fetch() comes before and show_changes() afterwards.
+// When a script works on a text, fetch() comes before and show_changes() afterwards.
 class RichText : public Editor, public std::enable_shared_from_this<RichText> {
  public:
   explicit RichText(ObThis* s) : session(s) {}
@@ -81,7 +80,6 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   bool printing() const { return printed_row_.has_value(); }
 
  private:
-  // The editor has replaced the `removed` paragraphs from `first` on by `added` new ones.
   void spliced(Band band, size_t first, size_t removed, size_t added) override {
     flows_[band].spliced(first, removed, added);
   }

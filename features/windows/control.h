@@ -5,8 +5,6 @@
 // makes an event of the notice, for which the object's class may have a script. A script may close the window, so a
 // function that runs an event holds the record until it returns.
 //
-// `ObThis* s` is the session, the application's running machine.
-//
 // A new class is a file in controls/ that defines its ControlClass (`extern`, or the constant would be that file's own)
 // and its functions (method.h), and a row in classes.def. controls/command_button.cpp is a short one to start from.
 #pragma once
@@ -95,8 +93,7 @@ struct DragShape {
   std::vector<ui::Rect> outlines;
 };
 
-// The record of an object that is shown, be it a control or a window. As the widget's filter it gets all messages
-// first.
+// A control or window that is shown. As the widget's filter, the record gets all messages first.
 class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_shared_from_this<CtlData> {
  public:
   ~CtlData() override;
@@ -313,7 +310,7 @@ void set(CtlData& control, const Field& field) {
   call_setter(control, setter, field.ids[0]);
 }
 
-// The number that scripts use for an index. Scripts count from 1; -1 means none in both.
+// Scripts count from 1; -1 means none in both.
 constexpr int32_t from_one(int32_t index) { return index < 0 ? -1 : index + 1; }
 
 // Conversions between the units of scripts and pixels.

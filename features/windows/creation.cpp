@@ -1,8 +1,5 @@
 // Makes controls from script objects, by the descriptions of their classes, and ends them.
-//
-// A control's record (CtlData) stands between the script object and the widget. The widget hands each message to the
-// record first, as its filter. Events only run while the record is `live`: from when the control and its siblings have
-// been made until the control ends.
+// Events only run while a record is `live`: from when the control and its siblings have been made until it ends.
 #include <map>
 #include <mutex>
 
@@ -15,8 +12,7 @@
 
 namespace kx {
 
-// classes.def has a row for each built-in class that can be shown. First the rows declare the descriptions. Below, the
-// same rows fill the table `classes`.
+// The rows of classes.def declare the descriptions here, and fill the table `classes` below.
 #define CONTROL(name, description) extern const ControlClass description;
 #define FOREIGN(name, library, description)
 #include "features/windows/classes.def"
@@ -49,7 +45,6 @@ const ControlClass* description_of(ObThis* s, uint16_t system_class) {
   return static_cast<const ControlClass*>(feature_symbol(s, row->library, row->name));
 }
 
-// The description of a class, in which members that are zero are taken from its bases.
 ControlClass completed(ControlClass type) {
   for (const ControlClass* base = type.base; base; base = base->base) {
     if (!type.make) type.make = base->make;
@@ -65,7 +60,6 @@ ControlClass completed(ControlClass type) {
   return type;
 }
 
-// Visits the rows of the table `fields`. The rows of the bases come first.
 template <class Visit>
 void each_row(const ControlClass& type, const Visit& visit) {
   if (type.base) each_row(*type.base, visit);
@@ -77,7 +71,7 @@ uint16_t next_id(const CtlData& container, uint16_t system_class) {
   constexpr uint16_t first = 1000;
   constexpr uint16_t mdi_client = 2000;  // the room for the sheets of a frame
   if (system_class == ids::type::mdiclient) return mdi_client;
-  // The number is the next one after that of the last control that has a number; shapes have none.
+  // Shapes have no number.
   for (auto sibling = container.children.rbegin(); sibling != container.children.rend(); ++sibling) {
     const uint16_t id = (*sibling)->widget->id;
     const bool counts = id >= first && id != mdi_client;
@@ -123,7 +117,6 @@ Ref<CtlData> FN_NewRecord(ObThis* s, OB_OBJECT_BASE* object) {
   return record;
 }
 
-// Ties the record to its object, and brings the object's fields to the widget.
 bool FN_FillRecord(CtlData& control, OB_OBJECT_BASE* object) {
   if (control.widget->ended()) return false;
   control.widget->set_filter(control.self());
@@ -145,7 +138,6 @@ Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
   const Ref<CtlData> control = FN_NewRecord(container.runtime, object);
   if (!control || control->classId == ids::type::window)
     return nullptr;  // a window can't be made as a control in a container
-  // Lines and shapes are only drawn, behind all other controls, and have no number.
   if (!control->type->drawn) control->widget->id = next_id(container, control->classId);
   control->widget->backdrop |= control->type->drawn;
   control->widget->begin(container.widget.get());
@@ -183,7 +175,6 @@ void FN_BringToLife(CtlData& control) {
   control.live = !control.widget->ended();
 }
 
-// From now on, no event of the control or of the controls in it runs.
 void silence(CtlData& control) {
   control.live = false;
   for (const Ref<CtlData>& child : control.children) silence(*child);
@@ -191,20 +182,16 @@ void silence(CtlData& control) {
 
 bool CtlData::create_children() { return !type->controls || FN_CtlCreateAll(*this); }
 
-// Runs the event for constructors or destructors. The control's own event runs before those of its children.
 void CtlData::trigger_on_controls(SystemEvent event) {
   const Ref<CtlData> keep = self();  // the event may close the window
   trigger(event);
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
 
-// Lists and trees have functions of their own that remove their items. All other controls only pass this on.
 void CtlData::drop_items() {
   for (const Ref<CtlData>& child : std::vector(children)) child->drop_items();
 }
 
-// Notes what has set a colour: a row for fields, or a command, which a script has sent as a message. Forgets what the
-// same row or command has set before.
 void CtlData::note_color_source(Colored latest) {
   std::erase_if(colored_, [&](const Colored& older) {
     if (older.row != latest.row || older.command != latest.command) return false;
@@ -241,15 +228,14 @@ void CtlData::field_assigned(uint16_t field) {
   if (applied) widget->update();
 }
 
-// The widget has ended. The record exists as long as there are references to it, but it has no object, children and
-// events any more.
+// The record may outlive its widget, but has no object, children and events any more.
 void CtlData::ended() {
   forget_in_drag(*this);
   const Ref<CtlData> keep = self();  // the container gives up its reference below
   live = false;
   children.clear();
   if (const Ref<CtlData> around = made_in.lock()) std::erase(around->children, keep);
-  Windows::of(runtime).forget_parts(*this);  // objects that belong to the control, such as the axes of a graph
+  Windows::of(runtime).forget_parts(*this);
   const bool has_own_object = openedAtRunTime && obj();
   if (has_own_object && !runtime->engine.halt_flag()) obj()->destroy(/*even_on_failure=*/true);
   bind(nullptr);

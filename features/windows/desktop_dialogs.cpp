@@ -38,7 +38,6 @@ FileRequest::Kind request_kind(const FileQuestion& question) {
   }
 }
 
-// The question in the form that the desktop's own dialog takes.
 FileRequest request_for(const FileQuestion& question) {
   FileRequest request{.kind = request_kind(question),
                       .title = to_utf8(question.title),
@@ -67,7 +66,6 @@ bool complete(std::string& path, const FileQuestion& question) {
   return true;
 }
 
-// A message about a file or folder, whose name stands in the first line.
 MessageBoxButton show_box(const FileQuestion& question, const std::string& about, std::u16string_view text,
                           uint32_t style) {
   return FN_MessageBox(rt_get_current_this(), question.title, to_utf16(about).append(u"\n").append(text),

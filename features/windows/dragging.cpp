@@ -38,7 +38,6 @@ void hide_shape(Drag& drag) {
   if (window) ui::desktop().set_overlay(*window, {});
 }
 
-// Something can be dropped on client areas and minimized windows.
 bool takes_drops(const Ref<CtlData>& target) {
   if (!target) return false;
   const auto* window = dynamic_cast<WindowRecord*>(target.get());
@@ -46,8 +45,7 @@ bool takes_drops(const Ref<CtlData>& target) {
   return target->widget->client().contains(pointer_in(*target->widget));
 }
 
-// Shows by the cursor whether a drop is possible. Over a place where it is possible, the dragged shape follows the
-// pointer, unless the control has an icon.
+// Shows by the cursor whether a drop is possible, and the shape only where it is.
 void show_feedback(Drag& drag, const Ref<CtlData>& target) {
   const ui::Point at = ui::desktop().pointer();
   const bool possible = takes_drops(target);
@@ -65,8 +63,8 @@ void show_feedback(Drag& drag, const Ref<CtlData>& target) {
   });
 }
 
-// The shape that is dragged, relative to the pointer. A script may drag a control that isn't under the pointer. Not
-// every desktop lets us move the pointer to the control, so the shape hangs at the pointer by its nearest edge.
+// A script may drag a control that isn't under the pointer. Not every desktop lets us move the pointer to the control,
+// so the shape hangs at the pointer by its nearest edge.
 DragShape shape_at_pointer(CtlData& source) {
   const ui::Rect whole = source.widget->screen_bounds();
   const ui::Point at = ui::desktop().pointer();
@@ -79,7 +77,6 @@ DragShape shape_at_pointer(CtlData& source) {
   return shape;
 }
 
-// The icon from the field `dragicon`, held by its middle. Empty if there is no icon.
 ui::Cursor FN_DragGetCursor(CtlData& source) {
   const draw::ImageRef icon = FN_ResCacheIcon(source.runtime, source.text(ids::dragobject::dragicon));
   if (!icon) return ui::Cursor();
@@ -233,7 +230,6 @@ int32_t fnDrag(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](CtlData& control, std::optional<OBDATA> given) {
     using namespace ids::dragmodes;
     const int16_t mode = given ? int16_t(given->u) : CtlData::no_drag_mode;
-    // A control that shows a component drags the component, unless a mode is given.
     if (const std::optional<int16_t> result = control.drag_content(mode)) return *result;
     bool done = false;
     if (mode == begin) done = FN_DragBegin(control);

@@ -1,7 +1,4 @@
 // The functions that windows, controls and shapes share: place, visibility, order, focus.
-//
-// `method` (method.h) finds the record or the widget of the object whose function a script has called, and gives it to
-// the lambda, followed by the script's arguments. What the lambda returns is the answer that the script gets.
 #include "features/windows/menus/menus.h"
 #include "features/windows/toolbars/toolbars.h"
 #include "features/windows/keyboard.h"
@@ -13,7 +10,6 @@
 namespace kx {
 namespace {
 
-// Null for a control.
 const WindowRecord* as_window(const CtlData& control) { return dynamic_cast<const WindowRecord*>(&control); }
 
 // The object may be a menu item. Sheets can't be shown or hidden.

@@ -10,7 +10,7 @@
 namespace kx {
 namespace {
 
-// All values of the session that hold objects. The collector calls mark(), or it would destroy the objects as unused.
+// All values of the session that hold objects.
 struct HeldObjects : FeatureState {
   std::unordered_set<const OBDATA*> places;
   void mark(ObThis* s) override {
@@ -25,7 +25,6 @@ struct HeldValue::Place {
   OBDATA value;
 };
 
-// A structure is copied. Any other object is shared with the script.
 HeldValue::HeldValue(ObThis* s, const OBDATA& to_copy) {
   if (to_copy.type == type_any && to_copy.is_null()) return;
   place_.reset(new Place{s, node_empty(type_any)});

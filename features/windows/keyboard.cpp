@@ -11,7 +11,6 @@
 namespace kx {
 namespace {
 
-// Whether a person can use the control now.
 bool can_be_worked(const CtlData& control) {
   return control.widget->visible() && control.widget->enabled() && !control.widget->ended();
 }
@@ -20,8 +19,8 @@ bool can_be_worked(const CtlData& control) {
 
 // ---- The tab order
 
-// A tab stop is a control that the Tab key reaches. The field `taborder` has the control's number within its container.
-// The tab stops in an inner container come at the place of that container's own number. 0: the control is no stop.
+// The field `taborder` has the control's number within its container; 0: it is no tab stop. The tab stops in an inner
+// container come at the place of that container's own number.
 void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops) {
   std::vector<CtlData*> in_order;
   for (const Ref<CtlData>& child : container.children)
@@ -50,8 +49,7 @@ void focus_first_tab_stop(WindowRecord& window) {
   first->focus();
 }
 
-// Moves the focus to the next or previous tab stop. After the last one comes the first. From a control that is no tab
-// stop, the focus goes to the first one.
+// From a control that is no tab stop, the focus goes to the first one.
 void FN_TabFrom(CtlData& control, bool backward) {
   const Ref<WindowRecord> window = control.window();
   if (!window) return;
@@ -69,7 +67,6 @@ void FN_TabFrom(CtlData& control, bool backward) {
 
 namespace {
 
-// Turns to the next page of the first tab control that is found in the container. False: there is none.
 bool cycle_first_tab_control(CtlData& container, bool backward) {
   for (const Ref<CtlData>& child : std::vector(container.children)) {  // a copy: events may end controls
     if (!child->widget->visible()) continue;
@@ -147,8 +144,6 @@ bool take_by_text(CtlData& control, char16_t letter) {
   control.widget->focus();
   control.reached_by_key();
   if (control.type->mnemonic != Mnemonic::clicks) return true;
-  // The control that has lost the focus may have shown a message box, for example about a wrong value. Then the button
-  // isn't pressed.
   if (message_box.has_come()) return true;
   // The space bar presses any button.
   for (const uint32_t message : {WM_KEYDOWN, WM_KEYUP})
@@ -162,7 +157,6 @@ bool take_by_tab(CtlData& control, char16_t letter) {
   return tab && tab->select_by_letter(letter);
 }
 
-// Offers the letter to all controls within the container, until one takes it.
 bool offer(CtlData& container, char16_t letter, bool (*take)(CtlData&, char16_t)) {
   for (const Ref<CtlData>& child : std::vector(container.children)) {
     if (!can_be_worked(*child)) continue;
@@ -187,10 +181,6 @@ bool FN_MnemonicKey(CtlData& from, char16_t character) {
 
 namespace {
 
-// Enter presses the default button and Escape the cancel button. Only one button in a window looks like the default
-// button. It is the button that Enter presses: the button with the focus, else the window's default button.
-
-// The button, or null if it can't be pressed now.
 Ref<CtlData> pressable(const std::weak_ptr<CtlData>& button) {
   Ref<CtlData> control = button.lock();
   if (!control || control->widget->ended()) return nullptr;
@@ -245,7 +235,6 @@ void FN_FieldSetDefault(CtlData& control, const Field& row) {
 
 void FN_ButtonFocusGained(CtlData& control) {
   const Ref<WindowRecord> window = control.window();
-  // In a window without a default button, no button looks like one.
   if (!window || window->default_button.record.expired()) return;
   const bool can_be_default = control.show_default(true);
   if (can_be_default) move_default_look(*window, control.self());
@@ -267,8 +256,7 @@ bool FN_WindowDefaultKey(WindowRecord& window, uint32_t key) {
   if (ui::desktop().modifiers().control) return false;  // with Ctrl these keys press no button
   const Ref<CtlData> button = pressable(key == ui::key_enter ? window.default_look : window.cancel_button.record);
   if (!button) return false;
-  // The space bar presses any button. The key is released by a posted message, so that a person sees the button go
-  // down.
+  // The key is released by a posted message, so that a person sees the button go down.
   button->widget->send(WM_KEYDOWN, ui::key_space);
   button->widget->post(WM_CHAR, u' ');
   button->widget->post(WM_KEYUP, ui::key_space);
@@ -299,7 +287,7 @@ bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
       return false;
     case WM_LBUTTONDOWN:
     case WM_NCLBUTTONDOWN:
-      // Only containers have `controls` in their type. Here the background of a container was pressed.
+      // The background of a container was pressed.
       if (control.type->controls) control.close_drop_downs();
       return false;
     default: return false;
@@ -309,7 +297,7 @@ bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
 OBDATA node_key_flags() { return node_ulong(key_flags()); }
 
 EventArguments key_arguments(CtlData& control, const ui::Notice& notice) {
-  const uint16_t key = uint16_t(std::max(notice.item, 0));  // a notice about a key has the key's code in `item`
+  const uint16_t key = uint16_t(std::max(notice.item, 0));
   return {node_enumerated(key, ids::type::keycode, control.runtime->typedef_group_id), node_key_flags()};
 }
 

@@ -25,7 +25,6 @@ void run_runtime_loop(const std::function<bool()>& done) {
   if (ObThis* s = rt_get_current_this()) FN_DoMessageLoop(s, done);
 }
 
-// Whether the window is the owner itself, or was opened from it, perhaps through others.
 bool belongs_to(Ref<WindowRecord> window, const WindowRecord& owner) {
   while (window && window.get() != &owner) window = window->owner.lock();
   return window != nullptr;
@@ -42,7 +41,6 @@ EventArguments position_arguments(const ui::Rect& r) {
           node_ulong(0)};
 }
 
-// Lists the control or window, and then all controls within it.
 void list_records(CtlData& control, std::vector<WindowLayer::Shown>& list) {
   list.push_back({control.widget->handle(), control.classId, control.obj()});
   for (const Ref<CtlData>& child : control.children) list_records(*child, list);
@@ -96,8 +94,6 @@ Windows& Windows::of(ObThis* s) {
   return static_cast<Windows&>(*layer);
 }
 
-// From now on the application ends when the user logs out or the process is asked to end. Answers false if the program
-// that hosts the application decides about its end.
 bool Windows::end_with_user(ObThis* s) {
   ObThis* const root = s ? ob_root_session(s) : nullptr;
   if (!root || !root->app_info) return false;
@@ -165,13 +161,12 @@ void Windows::close_all() {
   const bool was_dropping = std::exchange(dropping_all_, true);    // ending a window may lead here again
   for (const Ref<WindowRecord>& window : open_) silence(*window);  // no event runs any more
   const std::vector<Ref<WindowRecord>> windows = open_;
-  // The newest ends first.
   for (auto window = windows.rbegin(); window != windows.rend(); ++window) (*window)->widget->end();
   open_.clear();  // windows whose end had begun before this call may still be in the list
   dropping_all_ = was_dropping;
 }
 
-// ---- Assignments to fields. A part is an object that belongs to a control, such as the axis of a graph.
+// ---- Assignments to fields
 
 void Windows::add_part(CtlData& owner, OB_OBJECT_BASE* part, PartListener listener) {
   if (!part || owner.widget->ended()) return;
@@ -195,7 +190,6 @@ void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, Windows::PartListener
   Windows::of(owner.runtime).add_part(owner, part, listener);
 }
 
-// A script has changed a field of a control, of the application, of a menu, or of an object that belongs to a control.
 void Windows::field_assigned(OB_OBJECT_BASE* object, uint32_t field) {
   if (const Ref<CtlData> record = FN_GetObjectWindowRecord(object)) return record->field_assigned(uint16_t(field));
   if (object == s_->app_info->applicationObject.object) return FN_ApplicationFieldUpdate(s_, object, uint16_t(field));
@@ -209,8 +203,6 @@ void Windows::field_assigned(OB_OBJECT_BASE* object, uint32_t field) {
 
 // ---- Questions of the runtime
 
-// Gets input before its widget does. The control can use the input, else the shortcuts in the window's menu can.
-// Answers true if the input was used.
 bool Windows::translate(const Message& m) {
   const Ref<CtlData> target = FN_FindRecordOfWindowOrParent(ui::Widget::find(m.window).get());
   if (!target) return false;
@@ -243,7 +235,7 @@ std::optional<EventArguments> Windows::event_arguments(OB_OBJECT_BASE* object, S
   if (!record) return {};
   const std::span<const SystemEventArgument> declared = FN_LookupEventDecl(event);
   const bool is_of_drag = declared.size() == 1 && declared[0].name == u"source";
-  if (is_of_drag) return dragged(*record, {});  // the control that is being dragged
+  if (is_of_drag) return dragged(*record, {});
   const Notification* const row = notification_of(*record, event);
   if (!row || !row->arguments) return {};
   ui::Notice notice;

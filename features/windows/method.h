@@ -31,7 +31,6 @@ constexpr bool may_be_left_out = false;
 template <class T>
 constexpr bool may_be_left_out<std::optional<T>> = true;
 
-// The next argument as a parameter of the body's type wants it.
 template <class T>
 T read(Arguments& arguments) {
   if constexpr (may_be_left_out<T>) {

@@ -37,7 +37,6 @@ void FN_ResetMessageParms(ObThis* s) { FN_SetMessageParm(s, node_double(0)); }
 
 // ---- Opening
 
-// The arguments are (variable [, parameter] [, class name] [, parent window]).
 OpenRequest::OpenRequest(ObThis* s, uint32_t count, bool with_parameter)
     : arguments(s, count), s_(s), variable_(arguments.variable()) {
   if (with_parameter) {
@@ -56,7 +55,6 @@ OpenRequest::OpenRequest(ObThis* s, uint32_t count, bool with_parameter)
   parent_missing_ = !parent;
 }
 
-// If the new object's window can't be opened, the object is destroyed again.
 int16_t OpenRequest::run(void (*bring_up)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
   const OBDATA* const place = variable_ ? ot_ref_place(s_, *variable_) : nullptr;
   if (!place || arguments.null) return -1;
@@ -67,7 +65,7 @@ int16_t OpenRequest::run(void (*bring_up)(WindowRecord&), const std::function<in
     rt_error(s_, err_null_object);
     return -1;
   }
-  if (shown) {  // the variable's window is open already
+  if (shown) {
     bring_up(*shown);
     return 1;
   }

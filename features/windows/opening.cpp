@@ -33,7 +33,6 @@ Ref<ui::Widget> default_parent(const AppInfo& app, WindowKind kind) {
   return helper;
 }
 
-// Makes the window's widget a child of the parent's, or a window of its own on the desktop.
 void begin_widget(WindowRecord& window, ui::Widget* parent) {
   if (!window.top_level()) {
     window.widget->begin(parent);
@@ -58,8 +57,7 @@ bool can_present(ObThis* s) {
   return is_loaded;
 }
 
-// Runs the event `close` of the window and of all windows that it owns. The owned windows end later, together with
-// their owner.
+// The owned windows end later, together with their owner.
 void run_close_events(WindowRecord& window) {
   if (window.closing) return;
   window.closing = true;
@@ -67,7 +65,6 @@ void run_close_events(WindowRecord& window) {
   for (const Ref<WindowRecord>& owned : Windows::of(window.runtime).owned_by(window)) run_close_events(*owned);
 }
 
-// Whether a top-level window is there to be activated.
 bool can_come_forward(const ui::Widget& top) {
   const auto* const window = dynamic_cast<const ui::Window*>(&top);
   if (!window) return false;
@@ -75,7 +72,7 @@ bool can_come_forward(const ui::Widget& top) {
   return window->state() != ui::Window::State::minimized;
 }
 
-// The host can say in which state the application's first window is to appear. That goes into the field `windowstate`.
+// The host can say in which state the application's first window is to appear.
 void take_first_state(WindowRecord& window) {
   enum { shown_minimized = 2, shown_maximized, minimized = 6, minimized_inactive };  // the commands that matter here
   const int32_t command = window.runtime->app_info->firstShowCommand;
@@ -85,7 +82,6 @@ void take_first_state(WindowRecord& window) {
   if (minimizes) window.store_number(f::windowstate, int32_t(ui::Window::State::minimized));
 }
 
-// Opens a response window, and returns when that has closed.
 int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* parent) {
   // No list or menu stays open behind the new window, and nobody keeps the mouse.
   if (const Ref<ui::Widget> focus = ui::desktop().focus()) focus->send(WM_CANCELMODE);
@@ -127,7 +123,7 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   begin_widget(*window, parent);
   Windows::of(s).add(window);
   if (window->top_level()) s->app_info->mainWindow = window->widget->handle();
-  if (!FN_FillRecord(*window, object)) {  // gives the widget the object's fields, and makes its controls
+  if (!FN_FillRecord(*window, object)) {
     window->widget->end();
     return nullptr;
   }
@@ -235,7 +231,7 @@ void FN_EndSession(ObThis* s, bool logout) {
     window->widget->send(WM_ENDSESSION, /*it_ends=*/1, logout);
   }
   for (const Ref<WindowRecord>& window : windows) {
-    window->deactivate_in_place();  // embedded objects aren't worked within the window any more
+    window->deactivate_in_place();
     if (!window->widget->ended()) FN_CloseWindow(*window);
   }
 }
@@ -244,8 +240,7 @@ void WindowRecord::trigger_on_controls(SystemEvent event) {
   for (const Ref<CtlData>& child : std::vector(children)) child->trigger_on_controls(event);
 }
 
-// An embedded object can be worked in place, within its control. Asks all such objects in the container to stop that,
-// until one refuses. If that object agrees later, the window gets `message_to_repeat` again; 0: none.
+// Asks all controls in the container, until one refuses.
 static bool deactivate_within(const CtlData& container, uint32_t message_to_repeat) {
   for (const Ref<CtlData>& child : std::vector(container.children)) {
     if (!child->deactivate_in_place(message_to_repeat)) return false;
@@ -264,7 +259,6 @@ void WindowRecord::ending() {
   trigger_on_controls(kxm_destructor);
   drop_items();  // of lists and trees, which may have an event for that
   silence(*this);
-  // The window may take part in a conversation with another application.
   if (WindowTalk* talk = Windows::of(runtime).talk) talk->window_ends(widget->handle());
   FN_MenuDetach(*this);
 }

@@ -13,8 +13,7 @@ namespace {
 
 constexpr uint32_t files_dropped_message = 0x233;  // runs the event `dropfiles`
 
-// Looks through one of a class's tables (`rows`) for the first row with this value in the member `key`. The class's own
-// rows come before those of its base.
+// The first row of a class's table with this value in the member `key`.
 template <class Row, class Key, class Value>
 const Row* find_row(const ControlClass* type, std::span<const Row> ControlClass::*rows, Key Row::*key, Value value) {
   for (; type; type = type->base)
@@ -34,7 +33,6 @@ bool is_notice_of_control(const CtlData& container, const Message& m) {
   return sender && sender.get() != &container;
 }
 
-// The default button may look different now, and the control's parent hears of the focus.
 void tell_of_focus(CtlData& control, const Message& m) {
   const bool gained = m.message == WM_SETFOCUS;
   if (gained) FN_ButtonFocusGained(control);
@@ -67,7 +65,6 @@ int32_t CtlData::procedure(const Message& m) {
 int32_t CtlData::dispatch(const Message& m) {
   if (const std::optional<int32_t> answer = run_message_event(m)) return *answer;
   if (const Command* command = find_row(type, &ControlClass::commands, &Command::message, m.message)) {
-    // When the desktop changes its colours, the message runs once more.
     if (command->colors) note_color_source({.command = command, .message = m});
     return command->run(*this, m);
   }
@@ -82,8 +79,7 @@ int32_t send_to_parent(const CtlData& control, const Message& m) {
 
 // ---- Notices
 
-// A control tells its parent something. With WM_NOTIFY, the notice is attached to the message. Otherwise the notice is
-// made here of the numbers in the message.
+// With WM_NOTIFY the notice is attached to the message; otherwise it is made here of the message's numbers.
 int32_t FN_ControlCommand(const Message& m) {
   const Ref<CtlData> control = FN_GetWindowRecord(uint32_t(m.lparam));
   if (!control || !control->live) return 0;
@@ -104,7 +100,6 @@ int32_t FN_ControlCommand(const Message& m) {
   return control->notified(notice, m);
 }
 
-// Runs the event that the class has for the notice, between the two functions `before` and `after` of its row.
 int32_t CtlData::notified(const ui::Notice& notice, const Message& m) {
   const Notification* const row = find_row(type, &ControlClass::notifications, &Notification::code, notice.code);
   if (!row) return 0;

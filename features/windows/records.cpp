@@ -1,5 +1,4 @@
-// A record's object: finding one from the other, its fields, its events. The record is its widget's filter, which gets
-// all messages before the widget does.
+// A record's object: finding one from the other, its fields, its events.
 #include "features/windows/resources.h"
 #include "features/windows/window.h"
 #include "runtime/events/dispatch.h"
@@ -76,7 +75,6 @@ int32_t number_of(const OBDATA& value) {
   return ot_get_long_value(value);
 }
 
-// All items of a field that is an array, each turned into something by `read`. None if the object is gone.
 template <class Read>
 auto items_of(OB_OBJECT_BASE* object, uint16_t field, Read read) {
   std::vector<decltype(read(OBDATA()))> items;

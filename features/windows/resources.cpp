@@ -37,7 +37,6 @@ struct PictureCache : FeatureState {
   std::map<Key, std::weak_ptr<const Image>> pictures;
 };
 
-// Without an entry the file itself is the picture, else it is a library.
 ImageRef read_picture(const std::string& file, std::u16string_view entry) {
   if (entry.empty()) {
     const std::optional<std::string> bytes = read_whole_file(file);
@@ -92,7 +91,6 @@ ImageRef stock_icon(std::u16string_view name, int32_t side) {
 
 Color FN_ResolveColor(int32_t value) { return look::script_color(value); }
 
-// Stock pictures come first, then stock icons, then what is stored.
 ImageRef FN_ResCreateBitmap(ObThis* s, std::u16string_view name) {
   if (ImageRef picture = draw::stock_picture(stock_name(name))) return picture;
   if (ImageRef icon = stock_icon(stock_name(name), 16)) return icon;
@@ -128,7 +126,6 @@ ui::Cursor FN_ResCacheCursor(ObThis* s, std::u16string_view name) {
   return {.name = {}, .image = picture, .hot_spot = picture->hot_spot()};
 }
 
-// A width or height of the list that is still 0 becomes that of this picture.
 int32_t FN_ResAddListPicture(ObThis* s, PictureList& list, std::u16string_view name, bool small) {
   const std::u16string_view stock = stock_name(name);
   const int32_t icon_side = small ? 16 : 32;

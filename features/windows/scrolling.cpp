@@ -64,7 +64,6 @@ void FN_SetupScrollBars(WindowRecord& window) {
                      {f::vscrollbar, f::unitsperline, f::linesperpage}, designed);
 }
 
-// `control.assigned` is the field that a script has assigned; 0 while the window is being made.
 void FN_FieldSetScrolling(CtlData& control, const Field&) {
   auto& window = static_cast<WindowRecord&>(control);
   const bool at_creation = !control.assigned;

@@ -53,7 +53,6 @@ class Services final : public DesktopServices {
     return FN_OpenWindow(s, object, ui::Widget::find(parent).get());
   }
 
-  // A plug-in's window fills the area that its host has given to it.
   void fill_area(uint32_t handle, int32_t width, int32_t height) override {
     const Ref<WindowRecord> window = window_by_handle(handle);
     if (!window) return;
@@ -82,7 +81,7 @@ class Services final : public DesktopServices {
   void close_window(uint32_t handle) override {
     const Ref<WindowRecord> window = window_by_handle(handle);
     if (!window) return;
-    window->deactivate_in_place();  // a component that is being edited within the window
+    window->deactivate_in_place();
     FN_CloseWindow(*window);
   }
 
@@ -108,7 +107,6 @@ class Services final : public DesktopServices {
 
   void beep() override { ui::beep(); }
 
-  // Lets go of whatever is pressed, dropped down or dragged, before a box opens.
   void cancel_modes() override {
     if (const Ref<ui::Widget> focus = ui::desktop().focus()) focus->send(WM_CANCELMODE);
     ui::desktop().cancel_modes();

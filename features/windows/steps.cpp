@@ -1,8 +1,5 @@
-// A step is a function that brings a field of a script's object to its widget (`Field` in control.h). Here are the
-// steps for fields that many classes have, and the classes on which others are based.
-//
-// Most steps run when a control is created, and again whenever a script assigns their field. Then `control.assigned` is
-// the number of that field; at creation it is 0.
+// The steps, which bring a field to its widget, for fields that many classes have; and the classes on which others are
+// based.
 #include "features/windows/dragging.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/resources.h"
@@ -62,7 +59,6 @@ void set_tab_order(CtlData& control, const Field&) {
 
 }  // namespace
 
-// A control that is shown again comes in front of the others. Lines and shapes stay behind them.
 bool CtlData::set_visible(bool on) {
   store_number(f::visible, on);
   keeping_focus(*this, !on, [&] {
@@ -91,7 +87,6 @@ void FN_FieldSetEnabled(CtlData& control, const Field& row) {
   keeping_focus(control, control.assigned && !on, [&] { control.widget->set_enabled(on); });
 }
 
-// At creation the field only brings a control to the front. Later it can also put the control behind the others.
 void FN_FieldSetBringToTop(CtlData& control, const Field& row) {
   if (control.flag(row.ids[0])) control.widget->place_on_top();
   else if (control.assigned) control.widget->place_at_bottom();
@@ -123,8 +118,6 @@ void FN_FieldSetBackColor(CtlData& control, const Field& row) {
 
 void FN_FieldSetText(CtlData& control, const Field& row) { control.widget->set_text(control.text(row.ids[0])); }
 
-// A row with one field has only the style of the border. With several, the first field says whether there is a border
-// at all, the second has the style, and the third says whether people can resize the control by it.
 void FN_FieldSetBorder(CtlData& control, const Field& row) {
   using enum ui::Border;
   const bool has_switch = row.ids[1] != 0;
@@ -141,7 +134,6 @@ void FN_FieldSetAccelerator(CtlData& control, const Field& row) {
   control.accelerator = char16_t(control.number(row.ids[0]));
 }
 
-// The error names the field as "class.field".
 void FN_FieldNotSupported(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   constexpr size_t longest = 255;
   std::u16string name(object->getClassName());
@@ -152,7 +144,6 @@ void FN_FieldNotSupported(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   rt_error(s, err_field_not_supported, name.substr(0, longest));
 }
 
-// The argument of drag events: the control that is being dragged, or null.
 EventArguments dragged(CtlData& control, const ui::Notice&) {
   const Ref<CtlData> source = Windows::of(control.runtime).dragSource.lock();
   if (source) return {source->value()};

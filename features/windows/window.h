@@ -29,7 +29,7 @@ struct Guest {
   std::function<void()> resized;  // the top-level window has a new size
 };
 
-// A response window keeps all others waiting until it has closed. A frame has sheets within it.
+// A response window keeps all others waiting until it has closed.
 enum class WindowKind : uint8_t { main, child, popup, response, frame, sheet };
 
 class WindowRecord final : public CtlData {
@@ -71,11 +71,9 @@ class WindowRecord final : public CtlData {
   void ended() override;
   void trigger_on_controls(SystemEvent) override;
   bool set_visible(bool) override;
-  // Ends the work on components that are edited within the window. False: one refuses. If it agrees later, the window
-  // gets `message_to_repeat` again; 0: none.
   bool deactivate_in_place(uint32_t message_to_repeat = 0) override;
 
-  ui::Window& frame() const { return as<ui::Window>(); }
+  ui::Window& frame() const { return as<ui::Window>(); }  // the widget, whatever the window's kind
   bool top_level() const { return kind != WindowKind::child && kind != WindowKind::sheet; }
   bool minimized() const { return frame().state() == ui::Window::State::minimized; }
   bool maximized() const { return frame().state() == ui::Window::State::maximized; }
@@ -95,7 +93,7 @@ class WindowTalk {
 // The windows of one application.
 class Windows final : public WindowLayer {
  public:
-  // Hears that a script has assigned a field of a part, which is an object that belongs to a control: a graph's axis.
+  // Hears that a script has assigned a field of a part (FN_RegisterPart).
   using PartListener = void (*)(CtlData& owner, OB_OBJECT_BASE* part, uint16_t field);
   explicit Windows(ObThis* s) : s_(s) {}
   static Windows& of(ObThis*);  // made at the first use, and kept in the session's AppInfo, which must be there

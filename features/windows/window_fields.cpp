@@ -13,7 +13,6 @@ using State = ui::Window::State;
 
 WindowRecord& window_of(CtlData& control) { return static_cast<WindowRecord&>(control); }
 
-// All that the window's frame shows, as far as its kind allows.
 void set_frame(CtlData& control, const Field&) {
   WindowRecord& window = window_of(control);
   const bool response = window.kind == WindowKind::response;
@@ -83,13 +82,11 @@ void set_state(CtlData& control, const Field&) {
   if (is_usable && !window.minimized()) bring_to_top(window);
 }
 
-// An assignment of `visible` does nothing to a sheet.
 void set_visible(CtlData& control, const Field&) {
   if (window_of(control).kind != WindowKind::sheet) control.set_visible(control.flag(f::visible));
 }
 
-// While a response window is open, others are disabled whatever their field says. Sheets needn't be, since their frame
-// is.
+// While a response window is open, others are disabled whatever their field says.
 void set_enabled(CtlData& control, const Field& row) {
   if (control.assigned && window_of(control).kind != WindowKind::sheet)
     Windows::of(control.runtime).enable_script_windows();
@@ -101,7 +98,6 @@ void set_icon(CtlData& control, const Field&) {
   window_of(control).frame().set_icon(FN_ResCacheIcon(control.runtime, name.empty() ? u"appicon!" : name));
 }
 
-// A palette window stays in front of the others, and has a small caption.
 void set_palette(CtlData& control, const Field&) {
   if (window_of(control).top_level()) window_of(control).frame().set_topmost(control.flag(f::palettewindow));
 }

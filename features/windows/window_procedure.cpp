@@ -96,7 +96,6 @@ bool FN_WindowCloseQuery(WindowRecord& window) {
   std::optional<int32_t> refusal;
   window.in_close_query = true;
   const Message question{.window = window.widget->handle()};
-  // A window that is being made, or has ended, isn't live and runs no events.
   if (window.live) refusal = FN_RunMessageEvent(window.runtime, window.obj(), question, kxm_closequery, &failed);
   window.in_close_query = false;
   if (failed && !window.error_has_kept_it) {
@@ -129,8 +128,6 @@ int32_t asked_to_end(WindowRecord& window, const Message& m) {
 // WM_CLOSE. Answers 1 if the window stays.
 int32_t asked_to_close(WindowRecord& window) {
   if (window.closing || window.in_close_query) return 0;
-  // First the component on which people work in the window becomes inactive. If it refuses, it is asked once more
-  // later, and if it agrees then, the window gets WM_CLOSE again.
   const bool agrees = window.deactivate_in_place(WM_CLOSE) && window.widget->send(WM_QUERYENDSESSION);
   if (!agrees) return !window.widget->ended();
   FN_CloseWindow(window);

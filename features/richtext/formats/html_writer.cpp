@@ -34,7 +34,6 @@ std::u16string base64(std::string_view bytes) {
   return out;
 }
 
-// A text within tags for its emphasis, and a span for the rest of its style.
 std::u16string styled(std::u16string inside, const Style& style) {
   constexpr Text tags[] = {u"b", u"u", u"sub", u"sup", u"i", u"s"};  // in the order of Emphasis
   for (uint8_t mark = bold; mark <= strikeout; ++mark)

@@ -19,7 +19,6 @@ constexpr size_t most_paragraphs = 1'000'000;
 constexpr size_t most_value_units = 16 << 20;                  // UTF-16 units that all fields show together
 constexpr int64_t most_pixels = 2 * draw::Image::most_pixels;  // of all pictures together
 
-// The value beside a word in a table, or null.
 template <class Value, size_t count>
 const Value* look_up(const std::pair<std::string_view, Value> (&table)[count], std::string_view word) {
   const auto found = std::ranges::find(table, word, &std::pair<std::string_view, Value>::first);
@@ -155,7 +154,7 @@ class Reader {
   void end_picture();
   void check_values() const;
 
-  const Extent extent_;  // whether the RTF is a whole file, or a part of a text as the clipboard has it
+  const Extent extent_;
   Document document_;
   std::vector<Group> groups_;
   std::array<Story, 3> stories_;
@@ -234,7 +233,6 @@ void Reader::close_group() {
 
 // ---- Words
 
-// What a word means depends on what its group is read for.
 void Reader::word(std::string_view name, std::optional<int32_t> number) {
   if (group().target == Target::skipped) return;
 
@@ -327,7 +325,6 @@ void Reader::open_band(Band band) {
   group().format = {};
 }
 
-// Words in the tables of fonts and colours.
 void Reader::table_word(std::string_view name, int32_t number) {
   if (name == "f") {
     defined_font_ = number;
@@ -340,7 +337,6 @@ void Reader::table_word(std::string_view name, int32_t number) {
   if (fonts_.size() > most_table_entries) throw BadRtf();
 }
 
-// Words in a picture, which tell its kind and size.
 void Reader::picture_word(std::string_view name, int32_t number) {
   number = std::clamp(number, 0, longest_length);
   if (name == "pngblip" || name == "jpegblip") picture_.known = true;
@@ -350,7 +346,6 @@ void Reader::picture_word(std::string_view name, int32_t number) {
   if (name == "picscaley" && number) picture_.scale.height = number;
 }
 
-// Words that tell how characters look. False for any other word.
 bool Reader::character_word(std::string_view name, std::optional<int32_t> number) {
   if (const Emphasis* const mark = look_up(marks, name)) {
     group().style.set(*mark, number != 0);
@@ -379,7 +374,6 @@ bool Reader::character_word(std::string_view name, std::optional<int32_t> number
   return true;
 }
 
-// Words that tell how a paragraph is laid out. False for any other word.
 bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number) {
   const int32_t length = std::clamp(number.value_or(0), -longest_length, longest_length);
   const int32_t positive = std::max(length, 0);
@@ -417,7 +411,7 @@ bool Reader::paragraph_word(std::string_view name, std::optional<int32_t> number
   return true;
 }
 
-// Words that end a paragraph, or a row of a table, which becomes a paragraph. False for any other word.
+// A row of a table becomes a paragraph.
 bool Reader::end_word(std::string_view name) {
   constexpr std::string_view ends[] = {"par", "row", "nestrow", "sect", "page"};
   if (std::ranges::count(ends, name) == 0) return false;
@@ -457,7 +451,7 @@ void Reader::drop_last_tab() {
   if (last.end == start) open.runs.pop_back();
 }
 
-// Words about the whole document. Unknown words end up here, too, and do nothing.
+// Unknown words end up here, too, and do nothing.
 void Reader::document_word(std::string_view name, int32_t number) {
   if (name.ends_with("sxn")) name.remove_suffix(3);  // what a section says holds for the whole document
   if (const auto* const margin = look_up(margins, name)) {
@@ -478,7 +472,6 @@ void Reader::document_word(std::string_view name, int32_t number) {
 
 // ---- Text
 
-// Takes bytes of the text. They are converted only at the next word, since a character may have several.
 void Reader::add_bytes(std::string_view bytes) {
   const size_t skipped = std::min(to_skip_, bytes.size());
   bytes.remove_prefix(skipped);
@@ -502,7 +495,6 @@ void Reader::add_bytes(std::string_view bytes) {
   }
 }
 
-// Converts the bytes that have come since the last word, from the code page of their font.
 void Reader::flush_bytes() {
   if (bytes_.empty()) return;
   int32_t number = group().font.value_or(usual_font_);
@@ -516,7 +508,6 @@ void Reader::flush_bytes() {
   bytes_.clear();
 }
 
-// Adds a text to what the group is read for.
 void Reader::add_text(Text text) {
   constexpr size_t longest_instruction = 1024;
   switch (group().target) {
@@ -560,7 +551,7 @@ void Reader::add_font_name(Text text) {
 
 // ---- Ends
 
-// Ends the open paragraph. The format that holds here, at its end, is that of the whole paragraph.
+// The format that holds here, at its end, is that of the whole paragraph.
 void Reader::end_paragraph() {
   Paragraph made = std::exchange(paragraph(), {});
   const bool new_page = made.format.new_page || group().format.new_page;  // by a \page before it, or by its format
@@ -587,8 +578,8 @@ void Reader::end_paragraph() {
   if (done.size() > most_paragraphs) throw BadRtf();
 }
 
-// Hands the paragraphs of a band to the document. In a file the last paragraph may have ended already. In a part of a
-// text one more follows, even if it is empty (see Extent).
+// In a file the last paragraph may have ended already. In a part of a text one more follows, even if it is empty (see
+// Extent).
 void Reader::end_story(Extent extent) {
   Story& story = stories_[group().band];
   const bool has_open = story.open.size() > 0 || story.done.empty();
@@ -597,7 +588,7 @@ void Reader::end_story(Extent extent) {
   story = {};
 }
 
-// Puts a field into the text, if it is of a kind that we have. Fields of other kinds have left the text that they show.
+// Fields of kinds that we don't have leave the text that they show.
 void Reader::end_field() {
   const Field field = std::move(fields_.back());
   fields_.pop_back();
@@ -613,7 +604,7 @@ void Reader::end_field() {
   if (value.empty() && !is_counted && !shows_its_name) value = field.value;
 }
 
-// Puts a picture into the text. Kinds that we don't read are left out; a broken picture is damage.
+// Kinds that we don't read are left out; a broken picture is damage.
 void Reader::end_picture() {
   Picture read = std::exchange(picture_, {});
   if (!read.known) return;

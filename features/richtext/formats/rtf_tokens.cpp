@@ -16,7 +16,7 @@ int hex_digit(char c) {
   return -1;
 }
 
-// Cuts so many bytes off the front. Every length is checked here.
+// Every length is checked here.
 std::string_view Tokens::take(size_t count) {
   if (count > rest_.size()) throw BadRtf();
   const std::string_view taken = rest_.substr(0, count);
@@ -24,7 +24,7 @@ std::string_view Tokens::take(size_t count) {
   return taken;
 }
 
-// The next token. Ends of lines between two tokens mean nothing, since writers put them anywhere.
+// Ends of lines between two tokens mean nothing, since writers put them anywhere.
 Token Tokens::next() {
   rest_.remove_prefix(std::min(rest_.find_first_not_of("\r\n"), rest_.size()));
   if (rest_.empty()) return {};
@@ -65,7 +65,7 @@ Token Tokens::after_backslash() {
   return {Token::escaped, {}, high << 4 | low};
 }
 
-// The number that may stand behind a word. If it is too large, it becomes the largest.
+// A number that is too large becomes the largest.
 std::optional<int32_t> Tokens::number() {
   const bool negative = rest_.size() > 1 && rest_[0] == '-' && is_digit(rest_[1]);
   if (negative) take(1);

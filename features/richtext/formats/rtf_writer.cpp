@@ -6,7 +6,6 @@
 namespace kx::richtext {
 namespace {
 
-// Writes a document piece by piece, and collects the fonts and colours that it uses.
 class Writer {
  public:
   explicit Writer(const Document& document) : document_(document) {}
@@ -33,7 +32,7 @@ class Writer {
   std::vector<draw::Color> colors_;
 };
 
-// The index of an entry in a table. A new entry is added to the table.
+// A new entry is added to the table.
 template <class T>
 int64_t index_in(std::vector<T>& table, const T& entry) {
   const auto at = std::ranges::find(table, entry) - table.begin();
@@ -62,7 +61,7 @@ void Writer::text(Text text) {
   }
 }
 
-// How characters look. What \plain sets anyway needn't be said.
+// What \plain sets anyway needn't be said.
 void Writer::style(const Style& style) {
   constexpr const char* marks[] = {"\\b", "\\ul", "\\sub", "\\super", "\\i", "\\strike"};  // in the order of Emphasis
   word("plain\\f", index_in(faces_, style.face));
@@ -73,7 +72,7 @@ void Writer::style(const Style& style) {
   out_ += ' ';
 }
 
-// How a paragraph is laid out. What \pard sets anyway needn't be said.
+// What \pard sets anyway needn't be said.
 void Writer::format(const Format& format) {
   constexpr const char* alignments[] = {"\\pard\\ql", "\\pard\\qc", "\\pard\\qr"};
   out_ += alignments[int(format.align)];
@@ -94,8 +93,7 @@ void Writer::format(const Format& format) {
   if (format.new_page) out_ += "\\pagebb";
 }
 
-// A field, and what it shows in other programs. An empty field shows its name there, since some programs hide the
-// paragraph of a field that has nothing.
+// In other programs an empty field shows its name, since some hide the paragraph of a field that has nothing.
 void Writer::field(const Object& field, const Style& look) {
   const bool has_blank = field.name.find(u' ') != Text::npos;
   std::u16string instruction = u"MERGEFIELD " + field.name;
@@ -118,7 +116,6 @@ void Writer::field(const Object& field, const Style& look) {
   out_ += "}}";
 }
 
-// A picture's own size in pixels, the size that it is shown in, and its file in hexadecimal digits.
 void Writer::picture(const Object& picture) {
   out_ += picture.is_jpeg() ? "{\\pict\\jpegblip" : "{\\pict\\pngblip";
   word("picw", picture.image->size().width);
@@ -134,8 +131,7 @@ void Writer::picture(const Object& picture) {
   out_ += '}';
 }
 
-// The paragraphs of a band. Each run is a group: LibreOffice takes raised text for the number of a footnote until its
-// group ends.
+// Each run is a group: LibreOffice takes raised text for the number of a footnote until its group ends.
 void Writer::story(const Paragraphs& all, Extent extent) {
   for (const ParagraphRef& paragraph : all) {
     format(paragraph->format);
@@ -150,7 +146,6 @@ void Writer::story(const Paragraphs& all, Extent extent) {
       else picture(*run.object);
       out_ += '}';
     });
-    // In a file every paragraph ends with \par. In a part of a text, \par only stands between paragraphs.
     const bool is_last = &paragraph == &all.back();
     if (extent == Extent::file || !is_last) out_ += "\\par\r\n";
   }
@@ -169,7 +164,7 @@ void Writer::page(const PageSetup& page) {
   out_ += "\r\n";
 }
 
-// The fonts and colours that the text has used. Colour 0 is the reader's own.
+// Colour 0 is the reader's own.
 void Writer::tables() {
   out_ += "{\\fonttbl";
   for (size_t i = 0; i < faces_.size(); ++i) {

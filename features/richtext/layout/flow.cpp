@@ -1,5 +1,4 @@
-// Heights, lines and scrolling of a band. At the window's top is the paragraph `top_`, of which the first `hidden_`
-// pixels lie above the window.
+// Heights, lines and scrolling of a band.
 #include "features/richtext/layout/flow.h"
 
 #include <algorithm>
@@ -158,7 +157,6 @@ void Flow::jump_to(int32_t position) {
   scroll_by(position);
 }
 
-// Lays out what shows, from the top until the window is full.
 std::vector<Flow::Seen> Flow::seen(int32_t window_height) {
   std::vector<Seen> all;
   int32_t y = -hidden_;
@@ -195,7 +193,6 @@ void Flow::reveal(Place place, int32_t window_height) {
   if (!is_above) scroll_by(caret.height - window_height);  // back, until the caret is at the window's end
 }
 
-// Goes back or on from the window's top until the paragraph at that height is found.
 Flow::Seen Flow::seen_at(int32_t y) {
   Seen one{top_, shape(top_), -hidden_};
   while (y < one.y && one.paragraph > 0) {

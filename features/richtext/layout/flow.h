@@ -1,6 +1,6 @@
-// A band, which is a document's text, header or footer, as a person scrolls through it in a window. Only what shows is
-// laid out; the heights of all other paragraphs are guesses. The window's top is tied to a paragraph, so that nothing
-// jumps when a guess above it is corrected.
+// A band of a document, as a person scrolls through it in a window. Only what shows is laid out; the heights of all
+// other paragraphs are guesses. The window's top is tied to a paragraph, so that nothing jumps when a guess above it is
+// corrected.
 #pragma once
 #include "features/richtext/layout/shape.h"
 

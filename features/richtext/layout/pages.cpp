@@ -50,7 +50,7 @@ Pages::Pages(const Document& document, draw::Size paper, bool with_header_and_fo
 // Neither header nor footer gets more than a quarter of the page, and nor does a picture in them.
 Room Pages::room() const { return {.width = body_.width, .height = paper_.height / 4, .is_paper = true}; }
 
-// How high the header or footer is; 0 without one. What is higher than the page needn't be measured to its end.
+// What is higher than the page needn't be measured to its end.
 int32_t Pages::band_height(const Document& document, Band band, Numbers numbers) const {
   if (!with_header_and_footer_ || is_blank(document.bands[band])) return 0;
   int32_t height = 0;
@@ -59,8 +59,7 @@ int32_t Pages::band_height(const Document& document, Band band, Numbers numbers)
   return height;
 }
 
-// Distributes the lines over pages. A paragraph that doesn't begin on this page is laid out anew for the next one,
-// whose number it may show.
+// A paragraph that doesn't begin on this page is laid out anew for the next one, whose number it may show.
 void Pages::break_pages(const Document& document, int32_t expected_count) {
   Room inside = room();
   inside.height = body_.height * 9 / 10;  // a picture's line also has room below the baseline

@@ -36,7 +36,6 @@ std::u16string shown_value(const Object& field, const Room& room, const Values& 
   return shown;
 }
 
-// A picture's size in pixels. With a height other than 0, a larger picture shrinks to fit into width and height.
 draw::Size fitted(draw::Size twips, int32_t width, int32_t height) {
   const double own_width = twips.width / double(twips_per_pixel);
   const double own_height = twips.height / double(twips_per_pixel);
@@ -46,7 +45,7 @@ draw::Size fitted(draw::Size twips, int32_t width, int32_t height) {
   return {side(own_width), side(own_height)};
 }
 
-// How a run is drawn. Raised and lowered text is smaller; its distance from the baseline goes by the full size.
+// Raised and lowered text is smaller; its distance from the baseline goes by the full size.
 draw::TextRun text_run(const Style& style) {
   draw::TextRun run{.font = font_of(style), .color = style.color};
   if (style.has(subscript) || style.has(superscript)) {
@@ -79,8 +78,6 @@ std::vector<int32_t> tab_stops(const Format& format, int32_t origin, const draw:
   return stops;
 }
 
-// Lays a paragraph out. A field shows more or fewer characters than it has in the text, so the shape remembers for each
-// object where it is in both.
 ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& values, Numbers numbers) {
   // The layout begins at `x`, with whatever stands further left: the first line or the others. Where lines wrap,
   // indents that leave no room give way.
@@ -90,7 +87,6 @@ ShapeRef make_shape(const Paragraph& paragraph, const Room& room, const Values& 
   const int32_t width = std::max(room.width - x - pixels(format.right), least_width);
   const int32_t most_first_indent = room.wraps ? width - least_width : INT32_MAX;
 
-  // What is shown, run by run.
   std::u16string shown;
   std::vector<Shape::Spot> spots;
   std::vector<draw::TextRun> runs;
@@ -165,8 +161,7 @@ int32_t Shape::width() const {
   return x + widest;
 }
 
-// From an offset in the text to the position in what is shown. Only objects differ in length, so this counts from the
-// end of the last one before the offset.
+// Only objects differ in length, so this counts from the end of the last one before the offset.
 size_t Shape::shown_position(size_t offset) const {
   const auto behind = std::ranges::lower_bound(spots, offset, {}, &Spot::offset);
   if (behind == spots.begin()) return offset;
@@ -174,7 +169,6 @@ size_t Shape::shown_position(size_t offset) const {
   return before.end + (offset - before.offset - 1);
 }
 
-// From a position in what is shown to the offset in the text.
 size_t Shape::offset_of(size_t position, bool round_up) const {
   const auto behind = std::ranges::lower_bound(spots, position, {}, &Spot::start);
   if (behind == spots.begin()) return position;
@@ -212,7 +206,7 @@ size_t Shape::last_caret(size_t line) const {
   return step(end, /*direction=*/-1, /*by_word=*/false);
 }
 
-// The offset at a point. Within a field, this is the nearer of the field's two sides.
+// Within a field, this is the nearer of the field's two sides.
 size_t Shape::offset_at(Point at) const {
   at.x -= x;
   const size_t position = layout.position_at(at);
@@ -223,7 +217,7 @@ size_t Shape::offset_at(Point at) const {
   return behind;
 }
 
-// The rectangles that a field or picture covers. A field may go on in further lines; a picture stands on the baseline.
+// A field may go on in further lines; a picture stands on the baseline.
 std::vector<Rect> Shape::places_of(const Spot& spot) const {
   if (spot.object->is_field()) return layout.covering(spot.start, spot.end);
   const std::vector<Rect> covered = layout.covering(spot.start, spot.end);
@@ -240,7 +234,6 @@ std::optional<size_t> Shape::object_at(Point at) const {
   return {};
 }
 
-// Where the caret goes from a place by one character or word.
 size_t Shape::step(size_t offset, int direction, bool by_word) const {
   // A field or picture is passed at once.
   const bool back = direction < 0;
@@ -289,7 +282,6 @@ void Shape::paint_objects(Canvas& canvas, Point at, size_t first, size_t end, co
   }
 }
 
-// Paints only the lines that lie where the canvas can be seen.
 void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink& ink) const {
   at.x += x;
   paint_objects(canvas, at, first, end, ink);
@@ -302,8 +294,7 @@ void Shape::paint(Canvas& canvas, Point at, size_t first, size_t end, const Ink&
   }
 }
 
-// Paints a dot for each blank, an arrow for each tab, and what ends the line. These signs lie over the text and take no
-// room, so that lines break as they will on paper.
+// These signs lie over the text and take no room, so that lines break as they will on paper.
 void Shape::paint_signs(Canvas& canvas, Point at, size_t index, const Ink& ink) const {
   const draw::TextLine& line = layout.lines()[index];
   const draw::Font plain{.face = font.face, .height = font.height};

@@ -94,7 +94,6 @@ void Paragraph::append(const Paragraph& other, size_t from, size_t to) {
   });
 }
 
-// Documents hold only finished paragraphs, which don't change any more and can stand in several places.
 ParagraphRef share(Paragraph paragraph) {
   if (!paragraph.runs.empty()) paragraph.end_style = paragraph.runs.back().style;
   paragraph.shapes = {};  // these may have been copied from a paragraph that looked different
@@ -115,8 +114,7 @@ Offsets offsets_in(const Paragraphs& all, Range range, size_t paragraph) {
   return part;
 }
 
-// What the range has of the text. Whole paragraphs are shared rather than copied; a paragraph without its start doesn't
-// begin a page.
+// Whole paragraphs are shared rather than copied; a paragraph without its start doesn't begin a page.
 Paragraphs slice(const Paragraphs& all, Range range) {
   Paragraphs part;
   for (size_t i = range.from.paragraph; i <= range.to.paragraph; ++i) {
@@ -149,7 +147,6 @@ Paragraphs paragraphs_of(Text plain, const Style& style, Format format) {
   }
 }
 
-// Pictures have no value, and so give nothing.
 std::u16string plain_text(const Paragraphs& all, Range range, const Values& values) {
   std::u16string plain;
   for (size_t i = range.from.paragraph; i <= range.to.paragraph; ++i) {

@@ -78,7 +78,6 @@ Editor::Step Editor::splice(Band band, size_t first, size_t count, Paragraphs ma
   const auto at = all.begin() + ptrdiff_t(first);
   Step step{band, first, made.size(), Paragraphs(at, at + ptrdiff_t(count)), anchor_, caret_};
 
-  // Makes as much room as the new paragraphs need.
   if (made.size() > count) all.insert(at, made.size() - count, nullptr);
   else all.erase(at, at + ptrdiff_t(count - made.size()));
   std::ranges::move(made, all.begin() + ptrdiff_t(first));
@@ -215,7 +214,6 @@ void Editor::change_style(const std::function<void(Style&)>& change) {
     return;
   }
 
-  // In each paragraph, the runs between `start` and `end` change, and the text around them stays.
   Paragraphs made;
   for (size_t i = from.paragraph; i <= to.paragraph; ++i) {
     const Paragraph& old = *paragraphs()[i];
@@ -232,8 +230,7 @@ void Editor::change_style(const std::function<void(Style&)>& change) {
   remember(splice(band_, from.paragraph, to.paragraph - from.paragraph + 1, std::move(made)));
 }
 
-// Changes the paragraphs of the selection. If the selection ends at the very start of a paragraph, that paragraph isn't
-// changed.
+// If the selection ends at the very start of a paragraph, that paragraph isn't changed.
 void Editor::change_format(const std::function<void(Format&)>& change) {
   const auto [from, to] = selection();
   size_t end = to.paragraph;  // behind the last paragraph that changes
@@ -254,7 +251,7 @@ void Editor::change_format(const std::function<void(Format&)>& change) {
 
 void Editor::set_undo_depth(int32_t depth) {
   undo_depth_ = std::max(depth, 0);
-  const size_t most = undo_depth_ > 0 ? size_t(undo_depth_) : 100;  // 0 stands for the usual depth
+  const size_t most = undo_depth_ > 0 ? size_t(undo_depth_) : 100;
   while (undo_.size() > most) undo_.pop_front();
 }
 

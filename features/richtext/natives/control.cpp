@@ -40,7 +40,6 @@ int32_t RichRecord::procedure(const Message& m) {
       if (is_enter && FN_HasDefaultButton(*this)) return 0;
       break;
     case WM_CHAR: {
-      // An Enter that was text when it went down still is, even if a script has made a default button since.
       const bool was_text = enter_is_text_;
       if (is_enter) enter_is_text_ = false;
       if (is_enter && !was_text && FN_HasDefaultButton(*this)) return 0;

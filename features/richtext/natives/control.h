@@ -81,8 +81,8 @@ class CalledText {
   std::shared_ptr<RichText> text_;
 };
 
-// Carries out a native as `method` in method.h does, but on the text that it was called for. `absent` is the answer
-// when there is no such text. The last argument of `call` only tells the types of the body's parameters.
+// Does what `method` in method.h does, but for the text that a native was called for. `absent` is the answer when there
+// is no such text.
 template <class Result, class Body>
 int32_t text_method(ObThis* s, const Body& body, Result absent = methods::failure<Result>()) {
   return methods::call<CalledText>(s, body, absent, &Body::operator());

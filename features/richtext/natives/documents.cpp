@@ -1,7 +1,4 @@
-// The functions for input fields and rows, scrolling, files and printing. text_method() reads a call's arguments, gives
-// them to the lambda, and returns the lambda's answer to the script. For most functions that is 1, or -1 on failure,
-// which status() makes of a bool. The lambda's first parameter is what the function was called for: the text
-// (RichText), or the control that shows it (RichRecord).
+// The functions for input fields and rows, scrolling, files and printing.
 #include <filesystem>
 
 #include "features/printing/printing.h"
@@ -29,7 +26,6 @@ std::optional<Place> current_field(const RichText& t) {
   return {};
 }
 
-// The name of the field at a place, "" without one.
 std::u16string name_at(const RichText& t, std::optional<Place> field) {
   if (!field) return u"";
   return t.paragraphs()[field->paragraph]->object_at(field->offset)->name;
@@ -112,7 +108,6 @@ int32_t rtcInputFieldDeleteCurrent(ObThis* s, uint32_t) {
   });
 }
 
-// Searches from an end of the text or of the selection, and selects what it finds.
 int32_t rtcInputFieldLocate(ObThis* s, uint32_t) {
   return text_method<Text>(s, [](RichText& t, Location where, std::optional<Text> name) {
     // Where the search starts, in the order of Location. A script may give any number, hence the % below.

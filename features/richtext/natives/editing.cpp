@@ -1,8 +1,4 @@
-// The functions that select, search, edit and format. Most answer a status: 1, or -1 after a failure.
-//
-// `text_method` (control.h) calls the function that it is given with the rich text for which a script has called, and
-// with the script's arguments. The script gets what that function returns. If `text_method` has a third argument, the
-// script gets that when there is no text. A text's flow() has its lines as they are laid out.
+// The functions that select, search, edit and format.
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/natives/control.h"
 #include "features/windows/resources.h"
@@ -25,7 +21,6 @@ int32_t select_and_count(RichText& t, Range range) {
 }
 Range line_of_selection(RichText& t) { return t.flow().range_of(t.flow().line_at(t.selection().from)); }
 
-// Goes to a band, if one is given. False when that can't be entered.
 bool enter(RichText& t, std::optional<Band> band) {
   if (!band) return true;
   if (!t.can_enter(*band)) return false;
@@ -73,7 +68,6 @@ int32_t send(ObThis* s, uint32_t message) {
   return text_method<int32_t>(s, [=](RichRecord& c) { return c.widget->send(message); });
 }
 
-// The field of a paragraph's format that has this indent.
 int32_t Format::*member_for(Indent which) {
   switch (which) {
     case Indent::first: return &Format::first;
@@ -82,7 +76,6 @@ int32_t Format::*member_for(Indent which) {
   }
 }
 
-// A value of an enumeration, as scripts get it.
 OBDATA chosen(ObThis* s, uint16_t value, uint16_t type) { return node_enumerated(value, type, s->typedef_group_id); }
 
 }  // namespace
@@ -245,15 +238,13 @@ int32_t rtcUndo(ObThis* s, uint32_t) {
 
 // ---- RTF
 
-// Gives the whole document, a band of it, or what is selected. Extent::part is how texts on the clipboard end: without
-// a \par behind the last paragraph, which a file has.
+// Gives the whole document, a band of it, or what is selected.
 int32_t rtcCopyRTF(ObThis* s, uint32_t) {
   const auto body = [](RichText& t, std::optional<bool> selected, std::optional<Band> band) -> std::u16string {
     const bool of_selection = selected.value_or(!t.selection().empty());
     if (!of_selection && !band) return to_utf16(write_rtf(t.document(), Extent::part));
     if (band > footer) return {};  // the script's number is no band; without a band, this comparison is false
 
-    // Only a part: what is selected, or one of the bands.
     const bool is_elsewhere = band.value_or(t.band()) != t.band();
     const bool has_selection = !t.selection().empty() && !is_elsewhere;
     if (of_selection && !has_selection) return {};
@@ -296,7 +287,7 @@ int32_t rtcPasteRTF(ObThis* s, uint32_t) {
 
 // ---- Formats
 
-// Whether the text has a style such as bold. A script may also give a number that stands for no style.
+// A script may also give a number that stands for no style.
 int32_t rtcGetText(ObThis* s, uint32_t) {
   return text_method<bool>(s, [](RichText& t, Emphasis mark) { return mark <= strikeout && t.style().has(mark); });
 }

@@ -12,7 +12,6 @@ namespace {
 namespace f = ids::richtextedit;  // the numbers of the class's fields
 using Options = View::Options;
 
-// How a property of a control that is shown is read and written.
 struct Property {
   uint16_t first_value;  // the number of its field init_...
   OBDATA (*get)(RichRecord&);
@@ -21,7 +20,6 @@ struct Property {
 
 bool flag_of(const OBDATA& value) { return uint16_t(value.u) != 0; }  // a boolean has 16 bits
 
-// A property that turns something in the view on and off.
 template <bool Options::*option>
 constexpr Property switch_of_view(uint16_t first_value) {
   return {first_value, [](RichRecord& c) { return node_boolean(c.view().options().*option); },
@@ -110,7 +108,6 @@ constexpr Property properties[] = {
 // Only for fields of the table.
 const Property& property(uint16_t field) { return *std::ranges::find(properties, field, &Property::first_value); }
 
-// The value of a property, of which `field` is the field init_... A control that isn't shown has its values only there.
 int32_t get_property(ObThis* s, uint16_t field) {
   if (const Ref<RichRecord> c = called_record(s)) return Arguments(s).answer(property(field).get(*c));
   const OBDATA value = ob_get_field(ot_get_curr_obinst_expr(s), field);
@@ -153,7 +150,6 @@ void apply_first_values(RichRecord& c) {
 
 namespace kx {
 
-// The natives that read and write each property.
 // clang-format off
 #define ACCESSORS(stem, field) \
   int32_t rtc_attr##stem##Get(ObThis* s, uint32_t) { return richtext::get_property(s, ids::richtextedit::field); } \

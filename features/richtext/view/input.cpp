@@ -24,8 +24,7 @@ constexpr const char* rtf_types[] = {"text/rtf", "application/rtf", "text/richte
 
 }  // namespace
 
-// Tells the parent, and returns its answer. A code by itself goes as a command, one with an item or text as a notice. A
-// view that lies in a grid (`is_in_grid`) tells nothing.
+// A code by itself goes as a command, one with an item or text as a notice.
 int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) {
   if (ended() || is_in_grid) return 0;
   if (item < 0 && !text) return command(code);
@@ -36,7 +35,6 @@ int32_t View::tell(Code code, int32_t item, std::optional<std::u16string> text) 
   return notify(notice);
 }
 
-// The selection has changed: if it is just a field or picture, the parent hears of that.
 void View::tell_of_object() {
   const Object* const object = content_->selected_object();
   if (object && object->is_field()) tell(field_selected, /*item=*/-1, object->name);
@@ -45,7 +43,6 @@ void View::tell_of_object() {
 
 // ---- Moving the caret
 
-// The place one character or word further on, or back. From the end of a paragraph that is the start of the next one.
 Place View::stepped(Place from, int direction, bool by_word) {
   const size_t offset = content_->flow().shape(from.paragraph)->step(from.offset, direction, by_word);
   const Paragraphs& all = content_->paragraphs();
@@ -76,7 +73,6 @@ Place View::place_below(int32_t pixels, int32_t direction) {
   return reached;
 }
 
-// Where a key leads the caret; nothing for keys that don't move it.
 std::optional<Place> View::destination(Key key) {
   Flow& flow = content_->flow();
   const Place caret = content_->caret();
@@ -162,7 +158,6 @@ bool View::grid_uses(Key key) {
   return leads_away;
 }
 
-// In the preview, keys only scroll.
 bool View::preview_key(Key key) {
   switch (key.code) {
     case key_page_up: scroll_pages(-1); return true;
@@ -212,8 +207,7 @@ bool View::on_key(Key key) {
   return true;
 }
 
-// Erases the selection or, without one, what is beside the caret. Where a paragraph begins a new page, backspace first
-// removes the page break.
+// Where a paragraph begins a new page, backspace first removes the page break.
 void View::erase(int direction, bool by_word) {
   const Place caret = content_->caret();
   if (content_->selection().empty()) {
@@ -244,7 +238,7 @@ void View::on_character(char16_t c) {
   else if (half_before) type(std::u16string{half_before, c});
 }
 
-// An input method tells what it is about to enter. The view shows that, and gets it as characters once it is chosen.
+// The view gets the text as characters once it is chosen.
 void View::on_composition(const Composition& shown) {
   composition_ = editable() ? shown : Composition();
   invalidate(client());
@@ -256,7 +250,7 @@ void View::on_focus(bool on) {
   if (!on) content_->show_changes();
 }
 
-// Asks a person for the value of the selected field. The rows may refuse the value, and the dialog then stays open.
+// The rows may refuse the value, and the dialog then stays open.
 void View::edit_field() {
   const Object* const object = content_->selected_object();
   if (!object || !object->is_field() || counts_pages(object->name)) return;
@@ -275,7 +269,6 @@ void View::edit_field() {
 
 // ---- The mouse
 
-// Puts the caret where the mouse was pressed, or selects the word or object there.
 void View::press(const Mouse& mouse) {
   if (content_->band() != detail) {
     const bool is_upper_half = mouse.at.y < client().height / 2;
@@ -302,8 +295,7 @@ void View::press(const Mouse& mouse) {
   if (mouse.action == Mouse::down) tell_of_object();
 }
 
-// Selects up to where the mouse is. While the mouse is held outside of the text, a timer calls this again and again, so
-// the text goes on scrolling.
+// While the mouse is held outside of the text, a timer calls this again and again, so the text goes on scrolling.
 void View::drag_to(Point at) {
   const Rect area = pane(content_->band());
   dragged_ = at;
@@ -322,7 +314,6 @@ void View::on_timer(uint32_t id) {
   }
 }
 
-// The left button selects and edits, the right one opens the menu, unless an event has refused that.
 void View::on_mouse(const Mouse& mouse) {
   const bool lets_go = mouse.releases() || mouse.action == Mouse::cancel;
   if (dragged_ && lets_go) {
@@ -353,7 +344,6 @@ void View::on_mouse(const Mouse& mouse) {
 
 // ---- The clipboard. Copying and pasting answer the length of the plain text.
 
-// The clipboard gets the selection as RTF and as plain text.
 int32_t View::copy() {
   if (content_->selection().empty()) return 0;
   Document part;
@@ -367,7 +357,6 @@ int32_t View::copy() {
   return int32_t(plain.size());
 }
 
-// Puts the clipboard in place of the selection: as RTF if it has that, else as plain text.
 int32_t View::paste() {
   std::optional<Document> part;
   for (const char* type : rtf_types) {
@@ -392,7 +381,6 @@ int32_t View::paste() {
   return int32_t(plain_text(content_->paragraphs(), {start, content_->caret()}, content_->document().values).size());
 }
 
-// Another library asks how the selected text looks: see outside.h.
 int32_t View::answer_format(const Message& m) const {
   const auto* const question = m.attached<FormatQuestion>();
   if (!question) return 0;
@@ -424,7 +412,7 @@ int32_t View::on_other(const Message& m) {
     case ask_format: return answer_format(m);
     case WM_CONTEXTMENU: return offer_menu(m);
     default:
-      if (take_errand(m)) return 0;  // the view has posted itself work for later
+      if (take_errand(m)) return 0;
       return Widget::on_other(m);
   }
   content_->fetch();  // new fields get their values

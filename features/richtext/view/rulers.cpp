@@ -1,5 +1,5 @@
 // What all strips share, the ruler and the strip of tab stops. Places on a strip are pixels; those in the text are
-// twips, of which an inch has 1,440.
+// twips.
 #include <cmath>
 
 #include "features/richtext/view/strips.h"
@@ -24,7 +24,6 @@ void Strip::follow() {
   invalidate();
 }
 
-// Changes the text on behalf of a person, who then goes on typing.
 void Strip::change(const std::function<void(Editor&)>& how) {
   if (ended() || !can_change()) return;
   const Ref<Widget> keep = view_.ref();  // the focus may run scripts, which may end the view
@@ -80,8 +79,7 @@ class Scale : public Strip {
     return std::clamp(int32_t(std::lround(steps * step)), 0, longest_length);
   }
 
-  // A press takes a mark, moves drag it, and a release drops it. Anything else that ends the drag leaves the format as
-  // it was.
+  // Anything but a release that ends the drag leaves the format as it was.
   void on_mouse(const Mouse& mouse) override {
     if (mouse.presses() && can_change() && grab(mouse.at)) {
       held_at_ = mouse.at;

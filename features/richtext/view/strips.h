@@ -5,7 +5,6 @@
 
 namespace kx::richtext {
 
-// What all bars have in common.
 class Strip : public ui::Widget {
  public:
   explicit Strip(View&);

@@ -100,7 +100,6 @@ class ToolStrip : public Strip {
  private:
   static bool is_list(const Tool& tool) { return tool.kind == face || tool.kind == size; }
 
-  // The number of the tool at a place, or -1.
   int32_t tool_at(Point at) const {
     const std::vector<Rect> places = places_in(client().width);
     const auto found = std::ranges::find_if(places, [at](Rect place) { return place.contains(at); });
@@ -115,7 +114,6 @@ class ToolStrip : public Strip {
     return tool.kind == spacing && shown_.format.spacing == tool.value;
   }
 
-  // What a list shows while it is closed.
   std::u16string choice_of(const Tool& tool) const {
     if (tool.kind == face) return shown_.style.face;
     if (tool.kind == size) return double_text(shown_.style.half_points / 2.);
@@ -132,7 +130,6 @@ class ToolStrip : public Strip {
   int32_t pressed_ = -1;  // the tool on which the mouse button is held, or -1
 };
 
-// Opens the tool's list, or does what its button says.
 void ToolStrip::use(int32_t index) {
   if (index < 0 || index >= tool_count) return;
   if (ended() || !can_change()) return;  // the strip is gone, or the text can't be edited
@@ -146,8 +143,7 @@ void ToolStrip::use(int32_t index) {
   });
 }
 
-// Opens the list of faces or sizes. The first three faces are those that every reader of RTF has, or has a stand-in
-// for.
+// The first three faces are those that every reader of RTF has, or has a stand-in for.
 void ToolStrip::offer(const Tool& tool, Rect place) {
   constexpr size_t most_in_one_menu = 30;
   const auto menu = std::make_shared<MenuItem>();
@@ -196,7 +192,6 @@ void ToolStrip::on_mouse(const Mouse& mouse) {
   if (mouse.releases() && was_pressed == under) use(under);
 }
 
-// A list with its choice, or a button.
 void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigned state) const {
   if (is_list(tool)) {
     const Color edge = state & look::hot ? look::frame : look::outline;

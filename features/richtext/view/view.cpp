@@ -1,7 +1,4 @@
-// The view's layout, scrolling and painting. Its strips, such as the tools and the ruler, lie above the text.
-//
-// Each band has a Flow, which knows how far the band is scrolled. It lays out the paragraphs that show, and guesses the
-// heights of all others. A paragraph that is laid out in lines is a shape.
+// The view's layout, scrolling and painting.
 #include "features/richtext/view/view.h"
 
 #include <cmath>
@@ -105,7 +102,6 @@ bool View::take_errand(const Message& m) {
 
 // ---- Layout
 
-// The strips lie on the frame, above the text.
 ui::Insets View::frame_insets() const {
   ui::Insets all = Widget::frame_insets();
   for (const auto& strip : strips_) all.top += strip->height_for(bounds().width - all.left - all.right);
@@ -142,7 +138,6 @@ void View::restyled() {
   refresh();
 }
 
-// The bands that show: the body of the text, or header and footer together.
 std::span<const Band> View::bands() const {
   static constexpr Band body[] = {detail};
   static constexpr Band others[] = {header, footer};
@@ -178,8 +173,7 @@ std::optional<Rect> View::caret_bounds() {
   return place;
 }
 
-// Scrolls until the caret shows. Sideways that goes in larger steps, so that typing at the edge doesn't scroll with
-// each letter.
+// Sideways that goes in larger steps, so that typing at the edge doesn't scroll with each letter.
 void View::reveal_caret() {
   Flow& flow = content_->flow();
   const Place caret = content_->caret();
@@ -198,7 +192,6 @@ void View::refresh() {
   for (const auto& strip : strips_) strip->follow();  // the ruler, for example, has the indents of the paragraph
 }
 
-// All paragraphs that show, with what is selected of them.
 std::vector<View::Painted> View::to_be_painted() {
   std::vector<Painted> painted;
   const Range selection = content_->selection();
@@ -227,7 +220,6 @@ void View::damage(const std::vector<Painted>& these, const std::vector<Painted>&
   }
 }
 
-// Brings the view up to date after any change. Only what looks different is painted again.
 void View::lay_out() {
   const Room room{.width = std::max(client().width - 2 * side_margin, 1),
                   .wraps = options_.word_wrap,
@@ -284,7 +276,6 @@ double View::preview_scale() const {
 // From the top of a page to that of the next one.
 int32_t View::page_step() const { return int32_t(std::lround(preview_->paper().height * preview_scale())) + page_gap; }
 
-// Takes the pages anew if the text has changed.
 void View::lay_out_preview() {
   const std::shared_ptr<const Pages> pages = content_->pages();
   if (pages != preview_) {
@@ -302,7 +293,6 @@ void View::lay_out_preview() {
   set_caret({});                     // none
 }
 
-// Paints only the pages that show.
 void View::paint_preview(Canvas& canvas) {
   canvas.fill(client(), look::workspace);
   const int32_t position = scroll(Axis::vertical).position;
@@ -336,7 +326,6 @@ void View::on_scroll(Axis axis, int32_t position) {
   tell(axis == Axis::vertical ? scrolled_down : scrolled_across);
 }
 
-// The number, from 1, of the first line that shows, or in the preview of the first page.
 int32_t View::first_shown() {
   if (previewing()) return (scroll(Axis::vertical).position + page_gap) / page_step() + 1;
   return int32_t(content_->flow().number_of(content_->flow().top_line())) + 1;
@@ -367,7 +356,6 @@ int32_t View::scroll_pages(int32_t by) {
 
 // ---- Painting
 
-// The caption of a header or footer, and the text with the selection.
 void View::paint_band(Canvas& canvas, Band band) {
   const Rect area = pane(band);
   if (band != detail) {

@@ -1,5 +1,4 @@
-// Controls that scripts put into an open window, and take away again. A Ref<CtlData> is a shared_ptr to the record of a
-// control.
+// Controls that scripts put into an open window, and take away again.
 #include "features/windows/containers/containers.h"
 #include "features/windows/keyboard.h"
 #include "features/windows/method.h"
@@ -10,7 +9,7 @@
 
 namespace kx {
 
-// ---- The arguments of a native that opens a control: (variable [, parameter] [, class name] [, numbers])
+// ---- The arguments of a native that opens a control
 
 OpenControlRequest::OpenControlRequest(ObThis* s, uint32_t count, bool with_parameter)
     : s_(s), arguments_(s, count), variable_(arguments_.variable()) {
@@ -54,7 +53,6 @@ OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) 
   return object;
 }
 
-// Scripts find the parameter in the fields of the global object `message`.
 void OpenControlRequest::store_parameter() {
   if (parameter_) FN_SetMessageParm(s_, *parameter_);
   else FN_ResetMessageParms(s_);
@@ -68,7 +66,6 @@ int32_t OpenControlRequest::answer(bool opened) {
 
 // ---- Opening and closing
 
-// Scripts find a container's controls in its field control[], which has to name the same ones as its record.
 void FN_RebuildControlArray(CtlData& container) {
   if (!container.obj()) return;
   const ScriptArray* const old = ob_get_array_field(container.obj(), container.type->controls);
@@ -101,7 +98,6 @@ Ref<CtlData> FN_AttachOpenedControl(OB_OBJECT_BASE* object, CtlData& container) 
 
 namespace {
 
-// The controls of this session that are being closed.
 struct Closing : FeatureState {
   std::vector<std::weak_ptr<CtlData>> controls;
 };
@@ -123,15 +119,15 @@ bool FN_CloseOpenedControl(CtlData& control) {
   // Neither a window nor the room for a frame's sheets was opened as a control.
   if (!container || control.classId == ids::type::mdiclient) return false;
   if (!control.live || !begin_to_close(control)) return false;
-  control.trigger_on_controls(kxm_destructor);  // on itself, then on those within it
-  control.drop_items();                         // of lists and trees, whose scripts hear of each item that goes
-  if (control.widget->ended()) return true;     // a destructor has closed the window
+  control.trigger_on_controls(kxm_destructor);
+  control.drop_items();
+  if (control.widget->ended()) return true;  // a destructor has closed the window
 
   // Where the focus and the selected page go is asked before the control has left its place.
   const Ref<WindowRecord> window = has_focus_within(control) ? control.window() : nullptr;
   const auto tab = std::dynamic_pointer_cast<TabRecord>(container);
   const int32_t index = tab ? tab->index_of(&control) : -1;
-  silence(control);  // no event runs for it from here on
+  silence(control);
   // The object of a control that was opened at run time is destroyed with the control. Here that is wanted for the
   // window's own controls, too.
   control.openedAtRunTime = true;
@@ -152,8 +148,8 @@ namespace {
 
 // (variable [, parameter] [, class name] [, x, y])
 int32_t open_user_object(ObThis* s, uint32_t count, bool with_parameter) {
-  namespace f = ids::dragobject;                              // the fields
-  OB_OBJECT_BASE* const called = ot_get_curr_obinst_expr(s);  // the object whose function runs
+  namespace f = ids::dragobject;  // the fields
+  OB_OBJECT_BASE* const called = ot_get_curr_obinst_expr(s);
   const Ref<CtlData> container = FN_GetObjectWindowRecord(called);
   OpenControlRequest request(s, count, with_parameter);
   const int16_t x = request.number();
@@ -182,7 +178,6 @@ int32_t fnOpenUserObjectWithParm(ObThis* s, uint32_t count) {
   return open_user_object(s, count, /*with_parameter=*/true);
 }
 
-// closeuserobject(control). `method` (method.h) gives the lambda the records of the called object and of the argument.
 int32_t fnCloseUserObject(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData&, Ref<CtlData> control) {
     if (!control) return -1;

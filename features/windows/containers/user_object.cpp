@@ -11,7 +11,6 @@ namespace {
 
 namespace f = ids::userobject;  // the fields
 
-// The widget: nothing but a surface for the controls.
 class Panel final : public ui::Widget {
   void describe(ui::Accessible& self) const override { self.role = "panel"; }
 };
@@ -100,8 +99,6 @@ Ref<TabRecord> UserObject::tab() const { return std::dynamic_pointer_cast<TabRec
 // There are no controls from outside, so user objects that were made for one show an empty box.
 bool UserObject::stands_for_outsider() const { return number(f::objecttype) != 0; }
 
-// CtlData::procedure stores in the fields what the message changes, and then dispatches it to the event and the widget.
-// Some messages are only dispatched.
 int32_t UserObject::procedure(const Message& m) {
   switch (m.message) {
     case WM_SHOWWINDOW:  // of a page, `visible` says whether it has a tab, so the field stays as it is
@@ -129,7 +126,6 @@ int32_t UserObject::procedure(const Message& m) {
   return CtlData::procedure(m);
 }
 
-// The pages of a tab control with `createondemand` get their controls later, by create_late.
 bool UserObject::create_children() {
   const Ref<TabRecord> around = tab();
   if (around) widget->set_visible(false);  // until the page is selected
@@ -138,7 +134,6 @@ bool UserObject::create_children() {
   return stands_for_outsider() || FN_CtlCreateAll(*this);
 }
 
-// A page that is shown for the first time gets its controls, and what its opener has passed to them.
 void UserObject::create_late() {
   if (widget->ended() || has_controls) return;
   has_controls = true;

@@ -17,7 +17,6 @@ class AnimationRecord final : public CtlData {
   std::u16string name;  // of the clip that was last opened
 };
 
-// With `originalsize` the control takes the size of the clip.
 void fit_to_clip(CtlData& control) {
   const draw::ImageRef clip = control.as<Animation>().clip();
   const ui::Rect now = control.bounds();
@@ -26,7 +25,6 @@ void fit_to_clip(CtlData& control) {
   control.store_size();
 }
 
-// Opens the clip, unless the same name is assigned again, and plays it if it is to play by itself.
 void open_clip(CtlData& control, const Field&) {
   const std::u16string name = control.text(f::animationname);
   std::u16string& opened = static_cast<AnimationRecord&>(control).name;
@@ -43,8 +41,7 @@ void open_clip(CtlData& control, const Field&) {
   animation.set_clip(clip);
   animation.set_centered(!control.flag(f::originalsize));
   if (control.flag(f::autoplay)) animation.play(/*from=*/0, /*to=*/-1, /*times=*/-1);  // all of it, for ever
-  // `assigned` is the field that a script has just assigned. When the control is created there is none, and the control
-  // keeps the size that its fields say.
+  // At creation the control keeps the size that its fields say.
   if (control.assigned == f::originalsize || control.assigned == f::animationname) fit_to_clip(control);
 }
 

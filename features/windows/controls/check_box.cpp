@@ -10,7 +10,6 @@ namespace f = ids::checkbox;  // the fields
 using ui::CheckBox;
 using enum CheckBox::State;
 
-// Scripts see the state of a box in two fields.
 void store_state(CtlData& control, const ui::Notice& = {}) {
   control.store_number(f::checked, control.as<CheckBox>().state() != off);
   control.store_number(f::thirdstate, control.as<CheckBox>().state() == mixed);

@@ -17,7 +17,6 @@ using ui::Edit;
 // The codes of notices that the widget doesn't have itself.
 enum Code { got_focus = 0x100, lost_focus = 0x200, no_space = 0x500, modified = 0x60C, drop, enter, leave, within };
 
-// Whether the key would take something out of the text.
 bool erases(const Message& key) {
   if (key.wparam == ui::key_back || key.wparam == ui::key_delete) return true;
   return key.wparam == ui::key_insert && !ui::desktop().modifiers().control;  // which pastes; with Control it copies
@@ -86,7 +85,6 @@ void FN_FieldSetLimit(CtlData& control, const Field& row) {
 
 namespace {
 
-// With several lines, Enter begins a new one, unless it presses the window's default button.
 class MultiLineRecord : public EditRecord {
  public:
   bool begin() override {
@@ -303,7 +301,6 @@ int32_t fnEDITLineLength(ObThis* s, uint32_t) {
   });
 }
 
-// Positions count from 1.
 int32_t fnEDITPosition(ObThis* s, uint32_t) {
   return method<int32_t>(s, [](Edit& edit) { return selection_start(edit) + 1; });
 }

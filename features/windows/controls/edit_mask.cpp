@@ -11,7 +11,6 @@ namespace {
 namespace f = ids::editmask;  // the numbers of the class's fields
 using ui::MaskEdit;
 
-// What is known of an editmask beside its widget: the mask.
 class MaskRecord : public EditRecord {
  public:
   // The mask that the control works with. Its fields can name another one, which was refused.
@@ -83,8 +82,7 @@ void set_text(CtlData& c, const Field&) {
   c.store_text(f::text, c.widget->text());
 }
 
-// Each row has a step that hands fields to the widget, and these fields. When they are `fixed`, scripts can't assign
-// them later. A later mask comes from the function setmask.
+// A later mask comes from the function setmask.
 constexpr Field fields[] = {
     {nullptr, {f::hscrollbar, f::vscrollbar, f::autohscroll, f::autovscroll}, Field::fixed},
     {set_mask, {f::maskdatatype, f::mask}, Field::at_creation},
@@ -138,7 +136,7 @@ extern const ControlClass edit_mask{.make = make_control<MaskEdit, MaskRecord>,
                                     .fields = fields,
                                     .notifications = notifications};
 
-// ---- Functions of the class. `method` gives the body its record and arguments, and the script the result (method.h).
+// ---- Functions
 
 // setmask(type, mask). The fields get both even if the mask is refused.
 int32_t fnEDITSetMask(ObThis* s, uint32_t) {

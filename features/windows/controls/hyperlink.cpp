@@ -51,8 +51,7 @@ int32_t LinkRecord::procedure(const Message& m) {
   return CtlData::procedure(m);
 }
 
-// Shows the address in the micro-help, which is a line of the frame, or takes it away again. Another text that a script
-// has put there stays.
+// Another text that a script has put into the micro-help stays.
 void LinkRecord::show_address(bool on) {
   const std::u16string address = on ? text(url_field_) : u"";
   const Ref<WindowRecord> own = window();

@@ -12,7 +12,7 @@ namespace kx {
 
 int32_t InkRecord::procedure(const Message& m) {
   if (m.message != WM_RBUTTONDOWN) return CtlData::procedure(m);
-  const uint32_t at = uint32_t(m.lparam);  // in pixels; for other controls, scripts get units
+  const uint32_t at = uint32_t(m.lparam);
   widget->focus();
   trigger(kxm_rbuttondown, {node_ulong(m.wparam), node_integer(low_half(at)), node_integer(high_half(at))}, m.wparam,
           m.lparam);
@@ -47,7 +47,7 @@ class InkEditRecord : public InkRecord {
   bool was_modified = false;  // the text has changed since a script last set this
 
   bool begin() override {
-    as<InkEdit>().listener = [this](ui::Edit::Code code) {  // `live`: the control's events can run
+    as<InkEdit>().listener = [this](ui::Edit::Code code) {
       if (code == ui::Edit::changed && live) text_changed();
     };
     return true;
@@ -117,7 +117,6 @@ constexpr Field fields[] = {
 constexpr Notification notifications[] = {
     {ui::Edit::changed, kxm_enchange},
     {modified, kxm_inkemodified},
-    // The event gets the gesture's number, so it is run by a function of its own.
     {.code = InkEdit::gestured, .event = kxm_none, .after = raise_gesture<kxm_inkegesture>},
     {InkEdit::stroked, kxm_inkestroke},
     {InkEdit::recognized, kxm_inkerecognitionresult},
@@ -130,7 +129,7 @@ int32_t send_message(ObThis* s, uint32_t message) {
   });
 }
 
-// For functions that answer something else than -1 when the object isn't shown.
+// For functions that answer something other than -1 when the object isn't shown.
 Ref<InkEditRecord> current_record(ObThis* s) {
   return std::dynamic_pointer_cast<InkEditRecord>(FN_GetObjectWindowRecord(ot_get_curr_obinst_expr(s)));
 }
@@ -138,7 +137,7 @@ Ref<InkEditRecord> current_record(ObThis* s) {
 }  // namespace
 
 extern const ControlClass ink_edit{.make = make_control<InkEdit, InkEditRecord>,
-                                   .base = &button_like,  // it has the events that buttons have
+                                   .base = &button_like,
                                    .fields = fields,
                                    .notifications = notifications,
                                    .focus = {got_focus, lost_focus}};

@@ -27,7 +27,6 @@ class InkPictureRecord : public InkRecord {
 
   int32_t procedure(const Message& m) override {
     const int32_t answer = InkRecord::procedure(m);
-    // A control is live from the time when it has been made until it ends. Only then can its events run.
     if (m.message != WM_SIZE || !live) return answer;
     const ui::Rect at = widget->bounds();
     trigger(kxm_inkpsizechanged, {node_long(at.x), node_long(at.y), node_long(at.right()), node_long(at.bottom())});
@@ -68,7 +67,6 @@ constexpr Field fields[] = {
 };
 
 constexpr Notification notifications[] = {
-    // raise_gesture runs the event itself, since the event gets the gesture's number.
     {.code = InkPad::gestured, .event = kxm_none, .after = raise_gesture<kxm_inkpgesture>},
     {InkPad::stroked, kxm_inkpstroke},
     {InkPad::selection_changing, kxm_inkpselectionchanging},
@@ -135,8 +133,7 @@ extern const ControlClass ink_picture{.make = make_control<InkPad, InkPictureRec
                                       .notifications = notifications,
                                       .focus = {got_focus, button_code::lost_focus}};
 
-// ---- The functions of the class. `method` finds the control, and calls the function that it gets with the control's
-// widget or record and the script's arguments.
+// ---- Functions
 
 int32_t fnInkPictureLoadInk(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](InkPictureRecord& control, Text name) {
@@ -206,7 +203,6 @@ int32_t fnInkPictureGetStatus(ObThis* s, uint32_t) {
       node_enumerated(control && control->as<InkPad>().collecting(), ids::type::inkpicstatus, /*group=*/no_group));
 }
 
-// The file from which the ink came, or into which it went last.
 int32_t fnInkPictureGetInkFilename(ObThis* s, uint32_t) {
   return method<Text>(s, [](InkPictureRecord& control) { return control.ink_file; });
 }

@@ -13,8 +13,7 @@ namespace {
 namespace f = ids::monthcalendar;  // the fields
 using ui::Calendar;
 
-// The script's event for a press runs before the press can begin a drag. If the script has ended the control, that is
-// no longer `live`.
+// The script's event for a press runs before the press can begin a drag.
 class CalendarRecord final : public CtlData {
   int32_t procedure(const Message& m) override {
     if (m.message != WM_LBUTTONDOWN && m.message != WM_LBUTTONDBLCLK) return CtlData::procedure(m);
@@ -67,7 +66,7 @@ void FN_MonthCalAutoSize(CtlData& control, const Field&) {
 
 constexpr Field fields[] = {
     {FN_FieldSetEnabled, {f::enabled}},
-    {FN_FieldSetFont, font_fields(f::textsize)},  // all fields of the font
+    {FN_FieldSetFont, font_fields(f::textsize)},
     {FN_FieldSetPointer, {f::pointer}},
     {FN_FieldSetTextColor, {f::textcolor}},
     {FN_FieldSetBackColor, {f::backcolor}},
@@ -80,7 +79,6 @@ constexpr Field fields[] = {
     {FN_MonthCalAutoSize, {f::autosize, f::todaysection, f::weeknumbers, f::border, f::borderstyle}},
 };
 
-// The codes of the calendar's notices about drags.
 enum DragCode : int32_t { drop = 90, enter, leave, within };
 
 constexpr Notification notifications[] = {{Calendar::changed, kxm_mcdatechanged},
@@ -99,7 +97,6 @@ int32_t set_number(CtlData& control, const Message& m) {
   return before;
 }
 
-// wparam says which colour is set: it is an index into `parts`.
 int32_t FN_MonthCalSetColor(CtlData& control, const Message& m) {
   Calendar& calendar = control.as<Calendar>();
   Calendar::Colors colors = calendar.colors();
@@ -115,7 +112,7 @@ int32_t FN_MonthCalSetColor(CtlData& control, const Message& m) {
 }
 
 constexpr Command commands[] = {{0x1004, set_number<&Calendar::Style::most_days>},
-                                {0x100A, FN_MonthCalSetColor, /*colors=*/true},  // runs again if the palette changes
+                                {0x100A, FN_MonthCalSetColor, /*colors=*/true},
                                 {0x100F, set_number<&Calendar::Style::first_weekday, /*in_lparam=*/true>},
                                 {0x1014, set_number<&Calendar::Style::scroll_rate>}};
 

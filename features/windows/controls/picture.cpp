@@ -13,14 +13,11 @@ namespace {
 namespace f = ids::picturehyperlink;  // the fields
 using ui::Picture;
 
-// The widget, which also stores where its picture has come from.
 struct ScriptPicture : Picture {
   std::u16string name;   // the name of the picture that was loaded last
   draw::ImageRef given;  // a picture from the function `setpicture`, which is shown in place of the named one
 };
 
-// With `originalsize` the control takes the size of its picture, unless `may_resize` is false. `map3dcolors` replaces
-// the picture's greys by the colours of the desktop.
 void show_picture(CtlData& control, bool may_resize) {
   ScriptPicture& picture = control.as<ScriptPicture>();
   const bool mapped = control.flag(f::map3dcolors);
@@ -40,8 +37,7 @@ void show_picture(CtlData& control, bool may_resize) {
   control.store_size();
 }
 
-// Runs when a script assigns one of the fields on which the picture depends; `assigned` says which one. At creation
-// `assigned` is 0, and the control keeps the size that its fields give it.
+// At creation the control keeps the size that its fields give it.
 void load_picture(CtlData& control, const Field&) {
   ScriptPicture& picture = control.as<ScriptPicture>();
   if (!control.assigned || control.assigned == f::picturename) {

@@ -17,13 +17,10 @@ class PictureButtonRecord : public ButtonRecord {
   std::u16string loaded;  // the name of the picture that it shows
 };
 
-// Loads the picture for the enabled or the disabled button. With `originalsize`, the button then takes the picture's
-// size. `map3dcolors` replaces the picture's greys by the colours of the desktop.
 void set_picture(CtlData& control, const Field&) {
   using enum PictureButton::Fit;
   std::u16string& loaded = static_cast<PictureButtonRecord&>(control).loaded;
   const std::u16string name = control.text(control.flag(f::enabled) ? f::picturename : f::disabledname);
-  // `assigned` is the field that a script has just set, or 0 when the button is created.
   const bool names_picture = control.assigned == f::picturename || control.assigned == f::disabledname;
   if (names_picture && same_name(name, loaded)) return;
   loaded = name;

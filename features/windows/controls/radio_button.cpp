@@ -29,8 +29,7 @@ Records siblings(const CtlData& control, uint16_t class_id) {
   return found;
 }
 
-// The group box to which a button belongs. Of several boxes within each other, it is the box whose left edge is
-// nearest.
+// Of several boxes within each other, it is the one whose left edge is nearest.
 Ref<CtlData> owner_among(const Records& boxes, const CtlData& button) {
   Ref<CtlData> owner;
   for (const Ref<CtlData>& box : boxes) {
@@ -59,15 +58,13 @@ void check(CtlData& button, bool on) {
   button.store_number(f::checked, on);
 }
 
-// Checks the button, and clears the others of its group. Buttons that aren't `automatic` aren't changed, since their
-// scripts do that.
+// Buttons that aren't `automatic` stay as they are, since their scripts check and clear them.
 void FN_RadioGroupCheck(CtlData& button, const ui::Notice& = {}) {
   for (const Ref<CtlData>& other : FN_GroupRadioButtons(button))
     if (other->flag(f::automatic)) check(*other, other.get() == &button);
 }
 
-// Where an arrow key leads from the button: to the next button of its group that can be reached. After the last button
-// comes the first. Null when no other button can be reached.
+// The next button of the group that can be reached; after the last comes the first. Null: there is no other.
 Ref<CtlData> FN_RadioArrowTarget(CtlData& button, bool onward) {
   const Records group = FN_GroupRadioButtons(button);
   const size_t count = group.size();
@@ -131,7 +128,7 @@ class RadioRecord : public CtlData {
 
 void set_checked(CtlData& control, const Field&) {
   const bool on = control.flag(f::checked);
-  const bool at_creation = !control.assigned;  // else a script has assigned the field
+  const bool at_creation = !control.assigned;
   if (on && !at_creation) FN_RadioGroupCheck(control);
   check(control, on);
 }

@@ -20,8 +20,7 @@ Ref<CtlData> make_bar() {
   return record;
 }
 
-// While the control is being made, zeros in both fields mean that the bar keeps its own range. When a script assigns
-// one of the fields later (`assigned` has its number), zeros are set like other numbers.
+// At creation, zeros in both fields mean that the bar keeps its own range. Later they are set like other numbers.
 bool has_range(const CtlData& control, const Field& row) {
   return control.assigned || control.flag(row.ids[0]) || control.flag(row.ids[1]);
 }
@@ -180,7 +179,6 @@ constexpr Field progress_fields[] = {
     {set<&ProgressBar::set_smooth>, {progress_field::smoothscroll}},
 };
 
-// The messages by which scripts work a progress bar.
 enum ProgressMessage : uint32_t { new_range = WM_USER + 1, new_position, offset_position, new_step, take_step };
 
 // Each of the messages answers the range, the position or the step that was there before.
@@ -212,7 +210,6 @@ constexpr Command progress_commands[] = {{new_range, work_progress_bar},
                                          {new_step, work_progress_bar},
                                          {take_step, work_progress_bar}};
 
-// The codes of drags in notices.
 enum ProgressCode : int32_t { progress_drop = 90, progress_enter, progress_leave, progress_within };
 
 constexpr Notification progress_notifications[] = {{progress_drop, kxm_dragdrop},

@@ -40,8 +40,8 @@ Ref<CtlData> make_shape() {
   return record;
 }
 
-// Sets where the shape lies, by the four fields of the row. When a script has assigned one of the fields, only this
-// field is used: the window may have scrolled since the other fields were set.
+// When a script has assigned one of the four fields, only that one is used: the window may have scrolled since the
+// others were set.
 void set_place(CtlData& control, const Field& row) {
   const uint16_t x = row.ids[0];
   const uint16_t y = row.ids[1];
@@ -99,7 +99,6 @@ constexpr Field corner_fields[] = {{set_look, {f::cornerheight, f::cornerwidth},
 
 }  // namespace
 
-// Controls that are `drawn` lie behind all others.
 extern const ControlClass line_shape{
     .make = make_shape<Shape::line>, .fields = line_fields, .position = ids::line::beginx, .drawn = true};
 extern const ControlClass rectangle_shape{

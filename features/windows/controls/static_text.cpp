@@ -15,7 +15,7 @@ void set_alignment(CtlData& control, const Field&) {
 
 // A text that a script assigns isn't sent as a message, so no event of the control runs for it.
 constexpr Field fields[] = {
-    {FN_FieldSetFont, font_fields(f::textsize)},  // the eight fields of a font, of which textsize is the first
+    {FN_FieldSetFont, font_fields(f::textsize)},
     {FN_FieldSetPointer, {f::pointer}},
     {FN_FieldSetTextColor, {f::textcolor}},
     {FN_FieldSetBackColor, {f::backcolor}},
@@ -32,7 +32,7 @@ constexpr Field fields[] = {
 
 // A text that a script sends as a message becomes the field `text`.
 int32_t take_text(CtlData& control, const Message& m) {
-  const int32_t answer = control.widget->behave(m);  // the widget itself takes the text
+  const int32_t answer = control.widget->behave(m);
   control.store_text(f::text, control.widget->text());
   return answer;
 }
@@ -41,7 +41,6 @@ constexpr Command commands[] = {{WM_SETTEXT, take_text}};
 
 }  // namespace
 
-// A static text can be clicked and dragged, so it has the events of buttons.
 extern const ControlClass static_text{.make = make_control<Label>,
                                       .base = &button_like,
                                       .fields = fields,

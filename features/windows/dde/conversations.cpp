@@ -44,15 +44,13 @@ Conversation* in_role(std::list<Conversation>& all, uint32_t window, uint32_t pa
   return found == all.end() ? nullptr : &*found;
 }
 
-// False when there was no such conversation.
 bool forget(std::list<Conversation>& all, uint32_t window, uint32_t partner, bool as_server) {
   const size_t removed = all.remove_if(
       [&](const Conversation& c) { return c.window == window && c.partner == partner && c.as_server == as_server; });
   return removed > 0;
 }
 
-// Two windows may have two conversations, one in each direction. The message that ends a conversation says whether the
-// sender was the server or the client in it.
+// The message that ends a conversation says whether the sender was the server or the client in it.
 Packet end_of(bool as_server) {
   Packet end;
   end.flags = as_server ? Packet::as_server : Packet::as_client;
@@ -86,11 +84,10 @@ bool Conversation::has_link(std::u16string_view item) const { return names_item(
 
 Conversations& Conversations::of(ObThis* s) {
   Conversations& conversations = state_of<Conversations>(s);
-  if (s->app_info) Windows::of(s).talk = &conversations;  // from now on, windows hand their messages to `conversations`
+  if (s->app_info) Windows::of(s).talk = &conversations;
   return conversations;
 }
 
-// For scripts without a window: a hidden endpoint that takes part in conversations in place of one.
 uint32_t Conversations::own_window() {
   if (!own_)
     own_ = std::make_unique<Endpoint>([this](const Message& m) { return take(m.window, m).value_or(0); },
@@ -98,8 +95,6 @@ uint32_t Conversations::own_window() {
   return own_->handle();
 }
 
-// Answers the partner's own handle, or for a partner in another process the handle of an endpoint that passes all
-// messages on.
 uint32_t Conversations::stand_in(const Address& address) {
   if (address.peer.empty()) return address.window;
   std::unique_ptr<Endpoint>& known = stand_ins_[address];
@@ -153,7 +148,7 @@ bool Conversations::post(uint32_t window, uint32_t partner, Kind kind, Packet pa
 
 std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_t partner, Kind kind, Packet& packet) {
   packet.serial = ++last_serial_;
-  if (!post(window, partner, kind, packet)) return {};  // nobody was asked; `none`, below: nobody has answered in time
+  if (!post(window, partner, kind, packet)) return {};
   Wait wait{.window = window,
             .partner = partner,
             .serial = packet.serial,
@@ -187,14 +182,13 @@ bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server)
   return done;
 }
 
-// Gives the packet to the calls of ask() that wait for it. True: it brought the data for which one of these calls had
-// asked.
+// True: the packet brought the data for which a call of ask() had asked.
 bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   bool taken = false;
   for (Wait* wait : waits_) {
     if (wait->window != window || wait->partner != partner || wait->answer) continue;
     if (kind == WM_DDE_TERMINATE) {
-      const bool is_lost = packet.flags & Packet::lost;  // the partner has gone without ending the conversation
+      const bool is_lost = packet.flags & Packet::lost;
       if (ends_role(packet, wait->as_server)) wait->answer = is_lost ? none : ended;
       continue;
     }
@@ -230,7 +224,6 @@ bool Conversations::is_served(uint32_t window, uint32_t partner, Kind kind, cons
   return kind == WM_DDE_UNADVISE || packet.format == CF_TEXT || packet.format == CF_UNICODETEXT;
 }
 
-// Runs the window's event for a request, and acknowledges it as the script has decided.
 void Conversations::serve(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   const Ref<CtlData> record = FN_GetWindowRecord(window);
   const bool served = record && is_served(window, partner, kind, packet);
@@ -289,11 +282,11 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
 // open.
 void Conversations::window_ends(uint32_t window) {
   const bool was_server = services.erase(window) > 0;
-  if (was_server) withdraw(window);  // new clients no longer find it
+  if (was_server) withdraw(window);
   for (const Conversation& c : all)
     if (c.window == window) post(window, c.partner, WM_DDE_TERMINATE, end_of(c.as_server));
   all.remove_if([&](const Conversation& c) { return c.window == window; });
-  forget_on_bus(window);  // other processes can't reach it any more
+  forget_on_bus(window);
   update_listening();
 }
 

@@ -42,8 +42,6 @@ std::string bus_name(const Names& names) {
   return name.size() <= 255 ? name : "kx.dde.h" + std::to_string(hash);
 }
 
-// Posts a message to a window of this process. `peer` of the sender is the name of its process on the bus. It is empty
-// if the sender is in this process.
 void deliver(uint32_t window, Kind kind, const Address& from, Packet packet) {
   packet.peer = from.peer;
   Endpoint::post(

@@ -20,7 +20,6 @@ constexpr int16_t not_ended = -3;      // the partner hasn't confirmed the end o
 constexpr int16_t null_argument = -9;  // scripts get null in place of this code
 constexpr int16_t no_window = -10;     // together with a runtime error
 
-// A call of one of these functions: its arguments, and the window for which it speaks.
 class Call : public Arguments {
  public:
   Call(ObThis* s, uint32_t count, bool of_window) : Arguments(s, count), s(s), talk(Conversations::of(s)) {
@@ -42,7 +41,6 @@ class Call : public Arguments {
     else window = talk.own_window();
   }
   bool has_window() const { return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(window)) != nullptr; }
-  // Ends the function with one of the codes above.
   int32_t result(int code) {
     if (code == no_window && !null) rt_error(s, err_null_object);
     return answer(node_integer(int16_t(code)));
@@ -115,7 +113,6 @@ int converse(Call& call, Kind kind, Packet& packet) {
   }
   const int code = exchange_with(call, partner, kind, packet);
   if (existed || !call.talk.find(call.window, partner)) return code;
-  // A conversation that this call has begun ends with it.
   const bool ended = call.talk.terminate(call.window, partner);
   if (code != success) return code;
   return ended ? success : not_ended;
@@ -208,7 +205,6 @@ int32_t stop_hot_link(Call call) {
 
 // ---- Servers
 
-// Whether this is a conversation in which the window is the server, under these names.
 bool is_of_server(const Conversation& c, uint32_t window, const Names& names) {
   return c.window == window && c.as_server && c.names == names;
 }
@@ -236,7 +232,7 @@ int32_t start_server(Call call) {
   call.null = false;  // a null only ends the list of items
   for (const auto& [window, other] : call.talk.services)
     if (window == call.window || other.names == service.names) return call.result(failed);
-  offer(service.names, call.window);  // from now on clients can find the window
+  offer(service.names, call.window);
   call.talk.services[call.window] = std::move(service);
   call.talk.update_listening();  // without a display, an application keeps running as long as clients can come
   return call.result(success);
@@ -306,7 +302,6 @@ int32_t get_value(Call call, bool command) {
   return tell(call, {now->packet.value});
 }
 
-// Tells from whom the current command or data comes.
 int32_t get_origin(Call call, bool command) {
   const Conversations::Current* now = call.talk.current;
   if (!now) return tell(call, {});
@@ -332,7 +327,6 @@ int32_t respond(Call call) {
 
 }  // namespace
 
-// Defines the global function `fn...`, and the function of windows `fnw...`.
 #define BOTH_FORMS(name, body)                                                                  \
   int32_t fn##name(ObThis* s, uint32_t count) { return body({s, count, /*of_window=*/false}); } \
   int32_t fnw##name(ObThis* s, uint32_t count) { return body({s, count, /*of_window=*/true}); }

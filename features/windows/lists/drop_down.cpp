@@ -15,7 +15,7 @@ namespace f = ids::dropdownlistbox;
 namespace pictured = ids::dropdownpicturelistbox;
 using ui::DropDown;
 
-// Codes of WM_COMMAND, which tells the parent what has happened. The widget's own codes are DropDown::Code.
+// The codes of notices that the widget doesn't have itself.
 enum Code { no_space = -1, got_focus = 3, lost_focus, modified = 19, drop, enter, leave, within };
 
 // For scripts, the height of such a control includes its list, also while the list is closed.
@@ -47,7 +47,7 @@ class DropDownRecord : public ListRecord {
     r.height = field().field_height();
     if (field().shows_list()) r.height = std::max(height_, r.height);
     widget->set_bounds(r);
-    if (live) store_size();  // `live`: the control has been made, and hasn't ended
+    if (live) store_size();
   }
 
   void close_drop_downs() override { field().close(); }
@@ -66,7 +66,6 @@ class DropDownRecord : public ListRecord {
 
 DropDownRecord& record(CtlData& c) { return static_cast<DropDownRecord&>(c); }
 
-// The event `modified` comes when a person leaves the field or presses Enter, not with each letter.
 void DropDownRecord::tell_if_modified() {
   if (!field().editable() || !field().modified()) return;
   field().set_modified(false);
@@ -194,7 +193,6 @@ constexpr Field fields[] = {
 
 void store_shown(CtlData& c, const ui::Notice&) { record(c).store_shown(); }
 
-// Scripts count items from 1.
 EventArguments chosen_item(CtlData& c, const ui::Notice&) {
   return {node_integer(int16_t(from_one(c.as<DropDown>().chosen())))};
 }
@@ -208,7 +206,6 @@ int32_t then_modified(CtlData& c, const ui::Notice& notice, int32_t result) {
   return answer ? answer : result;
 }
 
-// In each row: the code, the event that it triggers, the event's arguments, what runs before the event, and after it.
 constexpr Notification notifications[] = {
     {no_space, kxm_cbnerrspace},
     {DropDown::selection_changed, kxm_cbnselchange, chosen_item, store_shown, then_modified},
@@ -238,8 +235,7 @@ int32_t insert(ui::ListBox& list, Text text, int16_t picture, int32_t index) {
   return from_one(list.insert(place, text, picture));
 }
 
-// method() reads the script's arguments as the parameters of `body` say, and hands the result of `body` to the script.
-// edit_method() is for functions that use the selected text: they answer -1 if people can't type into the field.
+// For functions that use the selected text: they answer -1 if people can't type into the field.
 template <class Result, class Body>
 int32_t edit_method(ObThis* s, const Body& body) {
   return method<Result>(s, [&](DropDown& field) {

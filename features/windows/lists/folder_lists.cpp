@@ -33,7 +33,7 @@ bool fits(const std::string& name, const std::string& wanted) {
   return !has_dot && matches(name + '.');
 }
 
-// Whether the file is of one of the kinds that are to be listed. Not for folders.
+// For files, not for folders.
 bool is_wanted(const fs::directory_entry& file, uint16_t kinds) {
   const bool all = !(kinds & only) || kinds & ordinary;
   if (all) return true;

@@ -11,7 +11,7 @@ namespace {
 namespace f = ids::listview;  // the fields
 using ui::ListView;
 
-// The record uses these codes to tell the parent of the focus and of drags. The widget's own codes are ListView::Code.
+// The codes of notices that the widget doesn't have itself.
 enum Code { got_focus = -7, lost_focus = -8, drop = 90, enter, leave, within };
 
 ListViewRecord& record(CtlData& c) { return static_cast<ListViewRecord&>(c); }
@@ -30,8 +30,7 @@ void ListViewRecord::ended() {
   view().forget_items();
 }
 
-// If events can run (`live`), and the script has one for removed items, the items are removed here. Otherwise ended()
-// removes them without events.
+// Unless a script hears of removed items, ended() removes them without events.
 void ListViewRecord::drop_items() {
   if (live && (has_script(kxm_lvndeleteitem) || has_script(kxm_lvndeleteallitems))) view().clear();
 }
@@ -82,7 +81,7 @@ void ListViewRecord::drag_from_press() {
 DragShape ListViewRecord::drag_shape() {
   const ListView& v = view();
   drag_start_ = pressed.value_or(pointer_in(v));
-  const ui::Point way = pointer_in(v) - drag_start_;  // how far the pointer has moved
+  const ui::Point way = pointer_in(v) - drag_start_;
   const int32_t index = v.focus_item();
   if (index < 0) return {};  // no shape of its own: the outline of the whole view is dragged
   if (v.selected_count() < 2) {
@@ -140,7 +139,6 @@ void set_options(CtlData& c, const Field&) {
                                 .text_right_to_left = c.flag(f::righttoleft)});
 }
 
-// Loads the pictures and adds the items with which the view begins.
 void fill(CtlData& c, const Field&) {
   for (const ListView::PictureKind kind : {ListView::large, ListView::small, ListView::states}) {
     record(c).pictures[kind].load(c);
@@ -204,12 +202,10 @@ EventArguments item_and_change(CtlData&, const ui::Notice& notice) {
           node_boolean(notice.column >= 0 || changed & ~uint32_t(ListView::has_focus | ListView::selected))};
 }
 
-// The control that is dragged, and the item under the pointer.
 EventArguments dragged_to_item(CtlData& c, const ui::Notice& notice) {
   return {dragged(c, notice)[0], node_integer(int16_t(FN_ListViewItemAtPointer(c.as<ListView>())))};
 }
 
-// The Delete key removes the selected items, if the field `deleteitems` allows it.
 void FN_ListViewKeyDelete(CtlData& c, const ui::Notice& key) {
   if (key.item != ui::key_delete || !c.flag(f::deleteitems)) return;
   ListView& view = c.as<ListView>();
@@ -222,7 +218,6 @@ void FN_ListViewKeyDelete(CtlData& c, const ui::Notice& key) {
   }
 }
 
-// While an event runs in which a script may begin a drag, the record knows where the mouse was pressed.
 void begin_drag(CtlData& c, const ui::Notice&) { record(c).drag_from_press(); }
 int32_t forget_press(CtlData& c, const ui::Notice&, int32_t result) {
   record(c).pressed.reset();
@@ -281,14 +276,12 @@ int32_t set_more_style(CtlData& c, const Message& m) {
   return int32_t(before);
 }
 
-// Messages that scripts send by their numbers. Those with `colors` run again when the desktop has new colours.
 constexpr Command commands[] = {{0x1001, set_color<&ListView::set_back_color>, /*colors=*/true},
                                 {0x1024, set_color<&ListView::set_text_color>, /*colors=*/true},
                                 {0x1026, set_color<&ListView::set_text_back>, /*colors=*/true},
                                 {0x1036, set_more_style}};
 
-// Messages that the view gets without the usual treatment of mnemonics and drags: in a list view, letters find items,
-// and a drag begins only when a person pulls an item.
+// In a list view, letters find items, and a drag begins only when a person pulls an item.
 constexpr uint32_t unfiltered[] = {WM_CHAR, WM_LBUTTONDOWN, WM_LBUTTONDBLCLK};
 
 }  // namespace

@@ -10,11 +10,9 @@ namespace kx {
 
 void NamedPictures::load(CtlData& control) {
   for (const std::u16string& name : first_items(control, names_))
-    if (add(control, name) < 0) add(control, u"NotFound!");  // so that the others keep their numbers
+    if (add(control, name) < 0) add(control, u"NotFound!");
 }
 
-// The control has four fields side by side: the pictures' names (field number `names_`), width, height and mask. All
-// pictures have the same size. If the fields for width and height are 0, they get the size of the first picture.
 int32_t NamedPictures::add(CtlData& control, std::u16string_view name) {
   constexpr int32_t largest = 1024;  // pixels on a side
   const uint16_t width = names_ + 1;
@@ -52,7 +50,7 @@ std::vector<std::u16string> first_items(const CtlData& control, uint16_t field) 
 }
 
 bool is_dragged(const CtlData& control) {
-  if (!control.live) return false;  // it isn't made yet, or has ended
+  if (!control.live) return false;
   return Windows::of(control.runtime).dragSource.lock().get() == &control;
 }
 
@@ -67,7 +65,7 @@ void ListRecord::fill(uint16_t items, uint16_t picture_numbers) {
   pictures_changed();
 }
 
-// ---- Functions. `method` (method.h) finds the list whose function a script has called, and reads the arguments.
+// ---- Functions
 
 // Answers the new item's index, from 1: a sorted list chooses the place itself.
 int32_t fnLISTAddItem(ObThis* s, uint32_t) {

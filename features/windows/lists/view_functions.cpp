@@ -1,6 +1,4 @@
-// The functions of listview, and its items as the structure listviewitem. `method` (method.h) finds the control whose
-// function a script has called, and reads the arguments. Scripts count from 1, the widget from 0;
-// from_one() turns the widget's number into the script's.
+// The functions of listview, and its items as the structure listviewitem.
 #include "features/windows/held_value.h"
 #include "features/windows/lists/list_view.h"
 #include "features/windows/method.h"
@@ -13,7 +11,6 @@ namespace {
 namespace f = ids::listviewitem;  // the fields of the structure
 using ui::ListView;
 
-// The answer of most functions of listview.
 constexpr int32_t result(bool done) { return done ? 1 : -1; }
 
 // ---- The structure
@@ -75,7 +72,6 @@ int32_t insert(ListViewRecord& record, int32_t index, const OBDATA& given, std::
   return from_one(index);
 }
 
-// Copies an item into the structure that the script's variable `into` holds.
 int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column, RefPackage* into) {
   const OBDATA* const place = into ? ot_ref_place(s, *into) : nullptr;
   if (!view.has(index) || column < 0) return -1;
@@ -132,7 +128,6 @@ int32_t add_picture(ObThis* s, ListView::PictureKind kind) {
   });
 }
 
-// Without a number, all pictures are removed.
 int32_t delete_picture(ObThis* s, ListView::PictureKind kind) {
   return method<int16_t>(s, [=](ListViewRecord& record, std::optional<int16_t> number) {
     bool done;

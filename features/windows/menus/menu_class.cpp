@@ -19,7 +19,7 @@ namespace f = ids::menu;  // the fields of a menu object
 // The functions `check` and `uncheck`. They answer 1, or -1 for an item that shows no check mark. If the object has
 // items in several menus, the oldest one decides.
 int32_t set_checked(ObThis* s, bool on) {
-  OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);  // the object whose function the script has called
+  OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const MenuItems items = MenuRegistry::of(s).items_of(object);
   const bool can_be_checked = !items.empty() && items[0]->visible && !items[0]->has_popup();
   if (!can_be_checked) return Arguments(s).answer(node_integer(-1));
@@ -53,7 +53,6 @@ bool can_carry_menu(const WindowRecord& window) {
 
 }  // namespace
 
-// A script has changed the field. The object's items are updated, and so are their buttons in toolbars.
 void FN_MenuFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   for (const Ref<MenuItemData>& item : MenuRegistry::of(s).items_of(object)) {
     if (!item->obj()) continue;

@@ -28,8 +28,7 @@ Ref<MenuItemData> item_meant(const MenuRegistry& registry, const Message& m) {
   return nullptr;
 }
 
-// Lives while an event runs. If a popup opens right after the event, the event's script must not exchange the menu, and
-// MenuRegistry::popup_opening keeps it from doing so.
+// Sets MenuRegistry::popup_opening while an event runs.
 class PopupOpening {
  public:
   PopupOpening(MenuRegistry& registry, bool popup_follows) : flag_(registry.popup_opening), before_(flag_) {
@@ -63,7 +62,6 @@ int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Mes
 }  // namespace
 
 int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
-  // A guest is a component that is active in the window, and has put its own items into the menu.
   const Ref<const Guest> guest = w.guest;
   const auto command = uint16_t(m.wparam);
   const bool is_of_guest = command >= Guest::first_command && command < MenuRegistry::first_command;
@@ -79,7 +77,6 @@ int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   if (sheet) answer = sheet->widget->send(m.message, m.wparam, m.lparam, m.attachment);
   if (!answer) answer = run_item_event(w, item, m);
   if (!answer && m.message == WM_COMMAND) answer = activate_listed_sheet(w, uint16_t(m.wparam));
-  // If the popup that opens is the one with the list of open sheets, the list is brought up to date.
   if (item && m.message == WM_INITMENUPOPUP && w.kind != WindowKind::sheet) list_sheets(w, *item);
   return answer;
 }

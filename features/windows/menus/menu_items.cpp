@@ -1,6 +1,5 @@
-// Makes menu items from a tree of menu objects, and finds them again. The root of the tree stands for the menu itself;
-// only the items below the root can be seen. Each item that can be chosen has a number, its command, which tells the
-// window what a person has chosen.
+// Makes menu items from a tree of menu objects, and finds them again. Each item that can be chosen has a number, its
+// command, which tells the window what a person has chosen.
 #include "features/windows/menus/menu_items.h"
 
 #include "features/windows/menus/menus.h"
@@ -135,7 +134,7 @@ void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, C
     item->window = menu->window;
     item->parent = menu;
     all_.push_back(item);
-    ob_insert_outside_ref(s_, &item->object_, object);  // the item keeps the object alive
+    ob_insert_outside_ref(s_, &item->object_, object);
     menu->items.push_back(item);
     // Called first, since the next lines depend on whether the item has a popup.
     add_children(item, inherited, commands);

@@ -1,5 +1,4 @@
-// Giving a window its menu, exchanging it, and the list of sheets in it. WindowRecord::frame() is the widget of a
-// window of any kind.
+// Giving a window its menu, exchanging it, and the list of sheets in it.
 #include "features/windows/menus/menu_items.h"
 #include "features/windows/menus/menus.h"
 #include "features/windows/toolbars/toolbars.h"
@@ -22,7 +21,6 @@ bool names_a_menu(const WindowRecord& window) {
   return window.text(f::menuname).find_first_not_of(u' ') != std::u16string::npos;
 }
 
-// The script's object for the window's menu.
 OB_OBJECT_BASE* menu_object(const WindowRecord& window) {
   return window.obj() ? ob_get_inst_field(window.obj(), f::menuid) : nullptr;
 }
@@ -66,7 +64,6 @@ Ref<WindowRecord> front_sheet(WindowRecord& frame) {
   return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(others[0].get()));
 }
 
-// The window whose menu the frame shows.
 Ref<WindowRecord> menu_source(WindowRecord& frame) {
   const Ref<WindowRecord> sheet = front_sheet(frame);
   if (sheet && sheet->menu) return sheet;
@@ -81,9 +78,8 @@ Ref<WindowRecord> tool_source(WindowRecord& frame) {
   return frame.self();
 }
 
-// The bar of a window with a guest: a component that people work on right in the window, and that brings menus of its
-// own. Titles come in groups, and each group is either the window's or the guest's. File, container and window are the
-// window's, of which the first and the last get only one visible title each.
+// The bar of a window with a guest. Titles come in groups, and each group is either the window's or the guest's. File,
+// container and window are the window's, of which the first and the last get only one visible title each.
 Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
   using namespace ids::menumergeoption;
   auto bar = std::make_shared<ui::MenuItem>();
@@ -107,8 +103,6 @@ Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
 
 }  // namespace
 
-// The frame shows the menu of its active sheet, or its own, with the titles of a guest merged into it. Any other window
-// shows its own menu.
 void FN_MenuShowCurrent(WindowRecord& frame_or_sheet) {
   const Ref<WindowRecord> window = frame_of(frame_or_sheet);
   if (window->widget->ending()) return;
@@ -132,7 +126,7 @@ void FN_MenuShowCurrent(WindowRecord& frame_or_sheet) {
     else window->frame().set_menu_bar(nullptr);
   }
   FN_ToolSetActivate(*tool_source(*window));
-  if (const Ref<ui::ToolSet> tools = window->tools) tools->show_all(!guest);  // a guest has toolbars of its own
+  if (const Ref<ui::ToolSet> tools = window->tools) tools->show_all(!guest);
 }
 
 void FN_SetGuest(WindowRecord& window, Ref<const Guest> guest) {
@@ -219,7 +213,7 @@ static std::u16string sheet_label(size_t number, std::u16string_view title) {
 
 void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
   const Ref<ui::MdiClient> client = frame.frame().mdi_client();
-  // The title below which the sheets are listed now. `opening` is the title whose popup is about to be shown.
+  // The title below which the sheets are listed now.
   const Ref<MenuItemData> title = frame.kind == WindowKind::frame ? menu_source(frame)->window_list.lock() : nullptr;
   const Ref<MenuItemData> root = opening.parent.lock();
   const bool is_title = root && root->parent.expired();

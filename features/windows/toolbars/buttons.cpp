@@ -1,6 +1,5 @@
 // Makes the buttons of a window's toolbars from the items of its menu, and keeps both alike when a script changes an
-// item. A ToolGroup is one bar with its buttons, which are ToolItems. The ToolSet has all bars of a frame and its
-// sheets.
+// item.
 #include "features/windows/menus/menu_items.h"
 #include "features/windows/menus/menus.h"
 #include "features/windows/resources.h"
@@ -45,7 +44,6 @@ std::u16string title_for(const WindowRecord& window, int32_t slot) {
   return title;
 }
 
-// The bar in which the button stands.
 Ref<ToolGroup> group_with(const ToolSet& set, const Ref<ToolItem>& tool) {
   for (const Ref<ToolGroup>& group : set.groups())
     if (std::ranges::count(group->items, tool)) return group;
@@ -67,7 +65,6 @@ void load_pictures(ObThis* s, ToolItem& tool) {
   if (!tool.down_picture) ob_set_string_field(item.obj(), f::toolbaritemdownname, u"");
 }
 
-// Makes the button like its item.
 void read_fields(ToolItem& tool) {
   const MenuItemData& item = item_of(tool);
   tool.text = item.string(f::toolbaritemtext);
@@ -99,7 +96,6 @@ void add_button(WindowRecord& window, ToolSet& set, const Ref<MenuItemData>& ite
   if (name.empty() && !cascade) return;
   const bool is_title = parent == window.menu;
   if (is_title && name.starts_with(u' ')) return;  // a title whose name begins with a blank has no button
-  // The bar of that number, which may exist already.
   const Ref<ToolGroup> group = FN_ToolGroupCreate(window, set, item->number(f::toolbaritembarindex) - 1);
   if (!group) return;
 
@@ -107,7 +103,6 @@ void add_button(WindowRecord& window, ToolSet& set, const Ref<MenuItemData>& ite
   const uint16_t id = item->has_popup() ? uint16_t(parent->position_of(*item)) : item->command;
   const Ref<ToolItem> tool = group->add(id, u"");
   tool->kind = cascade ? ToolItem::drop_down : ToolItem::button;
-  // The path leads from the menu's root to the item.
   for (Ref<MenuItemData> step = item; step; step = step->parent.lock()) tool->path.insert(tool->path.begin(), step);
   tool->changed = write_fields;
   item->tool = tool;
@@ -206,7 +201,7 @@ void FN_ToolBarArrange(WindowRecord& window, ToolSet& set) {
   set.lay_out();
 }
 
-// Makes all buttons of the window's menu anew; those of a host stay.
+// The buttons of a host stay.
 void FN_ToolBarBuildFromMenu(WindowRecord& window) {
   const Ref<ToolSet> set = FN_ToolBarOfWindow(window);
   if (!set || !window.menu) return;
@@ -227,7 +222,6 @@ void FN_ToolBarBuildFromMenu(WindowRecord& window) {
   if (const Ref<ToolGroup> first = tool_group(window, 0)) FN_ToolBarReportMoved(*frame_of(window), *first);
 }
 
-// A script has changed the item's field, and its button follows.
 void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) {
   const Ref<WindowRecord> window = item->window.lock();
   if (!window || !item->obj()) return;

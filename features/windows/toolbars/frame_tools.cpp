@@ -1,6 +1,4 @@
-// A frame's set of toolbars: its life, what scripts hear of it, and the fields and functions that work it. The ToolSet
-// has the toolbars of the frame and of its sheets; each toolbar is a ToolGroup. The client is the area with the sheets,
-// which gets the room that the toolbars leave.
+// A frame's set of toolbars: its life, what scripts hear of it, and the fields and functions that work it.
 #include "features/windows/menus/menus.h"
 #include "features/windows/method.h"
 #include "features/windows/toolbars/toolbars.h"
@@ -20,7 +18,6 @@ using ui::Alignment, ui::BarNotice, ui::ToolGroup, ui::ToolSet;
 ui::Rect in_pixels(ui::Rect r) { return {pixels_x(r.x), pixels_y(r.y), pixels_x(r.width), pixels_y(r.height)}; }
 ui::Rect in_units(ui::Rect r) { return {units_x(r.x), units_y(r.y), units_x(r.width), units_y(r.height)}; }
 
-// Applies a field of the application object, which is for all toolbars.
 void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t field) {
   const bool on = ob_get_int_field(application, field);
   switch (field) {
@@ -46,7 +43,6 @@ void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t
   }
 }
 
-// Makes the frame's set of toolbars, and applies the application's fields to it.
 void make_set(WindowRecord& window) {
   const auto set = std::make_shared<ToolSet>(*window.widget, window.frame().mdi_client());
   window.tools = set;
@@ -173,8 +169,7 @@ bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
 
 // ---- Fields
 
-// The toolbar fields of a window are about its first toolbar. This function serves all of them, and `assigned` tells
-// which one a script has assigned.
+// The toolbar fields of a window are about its first toolbar.
 void FN_FieldSetToolbar(CtlData& c, const Field&) {
   auto& w = static_cast<WindowRecord&>(c);
   const uint16_t field = c.assigned;
@@ -190,7 +185,7 @@ void FN_ApplicationFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field
     if (const Ref<ToolSet> set = window->tools) apply_application_field(*set, object, field);
 }
 
-// ---- Functions. `method` (method.h) finds the window whose function a script has called, and reads the arguments.
+// ---- Functions
 
 int32_t fnGetToolbar(ObThis* s, uint32_t) {
   using Place = std::optional<RefPackage*>;  // a variable for an answer, which the script may leave out

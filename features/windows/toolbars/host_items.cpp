@@ -21,7 +21,7 @@ constexpr ToolItem::Kind kinds[] = {ToolItem::button, ToolItem::drop_down, ToolI
 // Hosts give texts as UTF-8; null is an empty one.
 std::u16string host_text(const char* text) { return to_utf16(text ? text : ""); }
 
-// Whether a host has made the item. The items of menus have a path to their menu item.
+// The items of menus have a path to their menu item.
 bool is_of_host(const ToolItem& item, uint16_t command) { return item.path.empty() && item.command == command; }
 
 bool is_choice_of(const ToolItem& item, const Ref<ToolItem>& drop_down) { return item.offered_by.lock() == drop_down; }
@@ -41,7 +41,6 @@ class Bars {
   Ref<ToolGroup> group(int bar) const { return tool_group(*window_, bar - 1); }
   Ref<ToolGroup> make_group(int bar) const { return FN_ToolGroupCreate(*window_, *set_, bar - 1); }
 
-  // An item of the host, and the bar in which it stands.
   struct Found {
     Ref<ToolGroup> group;
     Ref<ToolItem> item;
@@ -62,7 +61,6 @@ class Bars {
     const std::vector<Found> found = all(command);
     return found.empty() ? Found() : found.front();
   }
-  // The host's drop-down of that command; null if the bar has none.
   static Ref<ToolItem> drop_down_in(const ToolGroup& group, uint16_t command) {
     for (const Ref<ToolItem>& item : group.items)
       if (is_of_host(*item, command) && item->kind == ToolItem::drop_down) return item;
@@ -136,7 +134,6 @@ class Bars {
     const int32_t height = set_->metrics().button.height - 2;  // a little lower than a button
     field.set_bounds({0, 0, width, height});
   }
-  // A field for one line of text.
   Ref<ui::Widget> make_edit(const FNToolControl& wanted) const {
     const auto edit = std::make_shared<ui::Edit>();
     edit->set_scrolls_across(true);
@@ -146,7 +143,6 @@ class Bars {
     };
     return edit;
   }
-  // A list that drops down; in a combo one can also type.
   Ref<ui::Widget> make_list(const FNToolControl& wanted) const {
     const auto list = std::make_shared<ui::DropDown>();
     list->set_editable(wanted.kind == FN_TOOL_COMBO);
@@ -173,7 +169,6 @@ void end_widget(const ToolItem& item) {
 
 using namespace kx;
 
-// Answers 1, or 0 when the window has no bars or there can't be such an item.
 int FN_ToolItemAddBitmap(uint32_t window, int bar, const FNToolItem* wanted) {
   const Bars bars(window);
   if (!bars) return 0;
@@ -268,7 +263,6 @@ int FN_ToolItemGetState(uint32_t window, uint16_t command) {
   return state;
 }
 
-// A state is made of the bits FN_TOOL_DOWN, FN_TOOL_DISABLED and FN_TOOL_CHECKED.
 int FN_ToolItemSetState(uint32_t window, uint16_t command, int state) {
   const Bars bars(window);
   const std::vector<Bars::Found> all = bars.all(command);
@@ -296,7 +290,6 @@ int FN_ToolItemSetColor(uint32_t window, uint16_t command, int32_t color) {
   return !all.empty();
 }
 
-// Lets the drop-down `command` show one of its choices, as if a person had taken that.
 int FN_ToolItemSetItem(uint32_t window, uint16_t command, uint16_t choice) {
   const Bars bars(window);
   bool shown = false;

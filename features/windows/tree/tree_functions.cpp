@@ -1,8 +1,5 @@
-// The functions of the class treeview, and the structure treeviewitem, by which scripts describe an item. Scripts know
-// items by handles, which are the widget's numbers for them; 0 is no item.
-//
-// `method` (method.h) calls the function that it is given with the control and the script's arguments. The script gets
-// what that function returns.
+// The functions of the class treeview, and the structure treeviewitem, by which scripts describe an item. The handle 0
+// stands for no item.
 #include "features/windows/method.h"
 #include "features/windows/tree/tree_record.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -27,14 +24,13 @@ int16_t done(TreeView& tree, bool succeeded = true) {
 
 // ---- The structure
 
-// All that a structure says of an item.
 struct Description {
   TreeView::Content content;
   bool open = false;
   HeldValue data;
 };
 
-// Reads a structure. A field that is null counts as 0. The numbers of state pictures and overlays end at 15.
+// A field that is null counts as 0. The numbers of state pictures and overlays end at 15.
 Description FN_TreeViewItemFromObject(ObThis* s, OB_OBJECT_BASE* item) {
   const auto number = [item](uint16_t field) {
     const OBDATA value = ob_get_field(item, field);
@@ -56,7 +52,6 @@ Description FN_TreeViewItemFromObject(ObThis* s, OB_OBJECT_BASE* item) {
           .data = HeldValue(s, ob_get_field(item, f::data))};
 }
 
-// Fills a structure from an item, with its handle and level.
 void FN_TreeViewItemToObject(TreeRecord& record, Item item, OB_OBJECT_BASE* to) {
   const TreeView& tree = record.tree();
   const TreeView::Content& content = tree.content(item);
@@ -83,7 +78,7 @@ void FN_TreeViewItemToObject(TreeRecord& record, Item item, OB_OBJECT_BASE* to) 
   ob_set_field(to, f::data, copy.get());
 }
 
-// Applies what a description says beyond the item's content. The value comes last, since the old one may run a script.
+// The value comes last, since the old one may run a script.
 void apply_rest(TreeRecord& record, Item item, Description& description) {
   record.tree().set_open(item, description.open);
   if (record.tree().content(item).drop_highlighted) record.tree().set_drop_target(item);

@@ -36,9 +36,9 @@ class TreeRecord final : public CtlData {
   void sort(Item parent, Sort);      // the items just below the parent
   void sort_all(Item branch, Sort);  // all items below the branch, level by level
 
-  bool begin() override;            // before the widget gets its properties
-  void drop_items() override;       // before the control ends: removes all items if a script listens for that
-  void ended() override;            // the widget has ended
+  bool begin() override;       // before the widget gets its properties
+  void drop_items() override;  // before the control ends: removes all items if a script listens for that
+  void ended() override;
   DragShape drag_shape() override;  // the picture that follows the pointer while an item is dragged
 
  private:
