@@ -1,6 +1,5 @@
 // Keys and the mouse in open menus. The bar and the popups that are open are called views, and counted as levels from
-// the outermost: level 0 is the bar, or the first popup of a menu without one. Most steps send a message to the owner
-// of the menu, whose script may close views. After each message the code checks whether its level is still open.
+// the outermost: level 0 is the bar, or the first popup of a menu without one.
 #include "platform/toolkit/menus/tracker.h"
 
 #include "platform/toolkit/desktop.h"
