@@ -28,7 +28,7 @@ struct Shared {
   std::atomic<bool> accessible = false;  // screen readers can reach us
 };
 
-// Never destroyed, since the thread goes on when the process destroys what is static.
+// Never destroyed: see inside.h.
 Shared& shared() {
   static Shared* all = new Shared;
   return *all;

@@ -31,7 +31,7 @@ struct Picture {
   double scale;
 };
 
-// Never destroyed, since the display's thread goes on when the process destroys what is static.
+// Never destroyed: see inside.h.
 auto& windows = *new std::vector<std::unique_ptr<Window>>;  // owners first
 auto& pictures = *new std::map<WindowId, Picture>;
 gint64 keyboard_left_at = 0;  // when a window with the keyboard closed, in microseconds; 0 once another was chosen
