@@ -1,5 +1,4 @@
-// Finds the control that takes what is dragged over a window, and lets a person drag things away from one. In comments,
-// the desktop is the user's, with the windows of all programs; this program reaches it through `display`.
+// Finds the control that takes what is dragged over a window, and lets a person drag things away from one.
 #include "platform/toolkit/drops.h"
 
 #include <sstream>

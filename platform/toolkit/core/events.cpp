@@ -1,6 +1,5 @@
 // Turns what the display reports into messages for widgets. Each event waits until its turn has come. Only then is it
-// known for which widget it is, since the events before it may move the focus or open a window. In comments, the
-// desktop is the user's, with the windows of all programs, and "we" are this program.
+// known for which widget it is, since the events before it may move the focus or open a window.
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"

@@ -1,5 +1,6 @@
 // What the files behind Widget and Desktop share. Controls don't include this file. Windows with frames include it, and
-// so does the simulated user of the tests.
+// so does the simulated user of the tests. In comments, the desktop is the user's, with the windows of all programs,
+// and "we" are this program.
 #pragma once
 #include <chrono>
 #include <deque>
