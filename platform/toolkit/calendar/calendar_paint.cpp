@@ -41,7 +41,6 @@ std::u16string title_of(Calendar::Month month) {
   return date_text(format, month / 1);
 }
 
-// The word "today" in the user's language.
 const std::u16string& today_word() {
   static const std::u16string word = country_today();
   return word;
