@@ -417,8 +417,6 @@ void DropDown::on_character(char16_t c) {
   else step_to(target);
 }
 
-// A press opens the list. While the button is held, the mouse can be moved into the list. Releasing the button over an
-// item picks that item.
 void DropDown::on_mouse(const Mouse& mouse) {
   const bool on_arrow = !editable_ || arrow().contains(mouse.at);  // without typing, the whole field opens the list
   if (mouse.presses() && !shows_list_ && on_arrow) {

@@ -72,7 +72,6 @@ Size ListView::state_room() const {
   return pictures_[states].room();
 }
 
-// Large icons stand over their labels; in all other views the label is beside the picture.
 Size ListView::cell_size() const {
   const Size picture = pictures().room();
   const Size state = state_room();
