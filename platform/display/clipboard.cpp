@@ -91,8 +91,7 @@ void give_clip(GtkSelectionData* data, const Clip& clip) {
   }
 }
 
-// Puts these forms on the clipboard, or empties it when there are none. `seat()` is null on a desktop without keyboard
-// and pointer. GTK can't use the clipboard there, so what is copied stays in this process.
+// Without any forms, the clipboard is emptied. Without a seat (inside.h), what is copied stays in this process.
 void offer_clips(Clips forms) {
   auto* clips = new Clips(std::move(forms));
   if (!seat()) {

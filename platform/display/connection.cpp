@@ -70,7 +70,6 @@ class Connection final : public Display {
       GdkMonitor* const monitor =
           gdk_display_get_monitor_at_window(gdk_display_get_default(), gtk_widget_get_window(w->top));
       if (!monitor) return done({});
-      // For us, the corner of the main monitor is at 0, 0. main_corner() is where it lies for GDK.
       done(read_monitor(monitor, main_corner(), current_screen().text_size));
     });
     if (!found) return current_screen().monitors[0];  // the main one
@@ -218,8 +217,6 @@ class Connection final : public Display {
     post([taken] { finish_drop(taken); });
   }
 
-  // The next three functions are about the user's session on the desktop. Before that session ends, the desktop asks
-  // the windows, and answer_end() passes on their answer.
   void join_session() override {
     post([client = client_] { join_session_with(client); });
   }

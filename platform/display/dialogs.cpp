@@ -13,7 +13,7 @@ struct Dialog {
   WindowId owner;
 };
 
-auto& dialogs = *new std::map<void*, Dialog>;  // never destroyed: the thread outlives the statics
+auto& dialogs = *new std::map<void*, Dialog>;  // never destroyed: see inside.h
 
 GtkWindow* gtk_window_of(WindowId id) {
   Window* window = find_window(id);

@@ -19,7 +19,7 @@ struct {
   bool cancelled = false;
 } ours;
 
-// A program wants what is dragged. `index` is the place of the wanted form in `ours.forms`.
+// `index` is the place of the wanted form in `ours.forms`.
 void on_data_wanted(GtkWidget*, GdkDragContext*, GtkSelectionData* data, guint index, guint, Window*) {
   if (index < ours.forms.size()) give_clip(data, ours.forms[index]);
 }

@@ -34,7 +34,6 @@ GdkDragAction action_of(Drop how) {
   return GdkDragAction(actions[size_t(how)]);
 }
 
-// The forms that the program offers, one on each line.
 std::string types_of(GdkDragContext* context) {
   std::string types;
   for (GList* entry = gdk_drag_context_list_targets(context); entry; entry = entry->next) {

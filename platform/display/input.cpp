@@ -165,7 +165,6 @@ gboolean on_focus(GtkWidget*, GdkEventFocus* event, Window* w) {
   return was_popup;
 }
 
-// Adds whether a pen was used, and how hard it was pressed.
 Event with_device(Event event, GdkEvent* origin) {
   GdkDevice* device = gdk_event_get_source_device(origin);
   const GdkInputSource source = device ? gdk_device_get_source(device) : GDK_SOURCE_MOUSE;

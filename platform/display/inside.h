@@ -1,6 +1,6 @@
 // What the files of the display share. The display has a thread of its own, which makes every GTK call (GDK is GTK's
 // lower half) and never waits for a session. Unless a comment says otherwise, all that is declared here belongs to that
-// thread.
+// thread. The thread goes on when the process destroys what is static, so its own data is never destroyed.
 #pragma once
 
 #include <gtk/gtk.h>

@@ -24,13 +24,12 @@ struct Question {
   bool refused = false;
 };
 
-// Never destroyed, since the display's thread goes on when the process destroys what is static.
+// Never destroyed: see inside.h.
 auto& members = *new std::vector<ClientRef>;  // the clients that are to be asked
 auto& question = *new std::optional<Question>;
 std::atomic<bool> hears_signals = false;
 struct sigaction usual_end {};  // what SIGTERM did before we took it over
 
-// Tells whoever has asked, once all have agreed or one has refused.
 void settle_question() {
   if (!question) return;
   const bool is_settled = question->silent.empty() || question->refused;

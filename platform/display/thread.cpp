@@ -23,12 +23,12 @@ struct Shared {
   std::mutex lock;
   std::vector<std::weak_ptr<Client>> clients;
   Screen screen;
-  Point corner;  // where GTK has the corner of the main monitor, which is 0, 0 for us
+  Point corner;  // see main_corner()
   std::atomic<bool> lost = false;
   std::atomic<bool> accessible = false;  // screen readers can reach us
 };
 
-// Never destroyed, since the thread goes on when the process destroys what is static.
+// Never destroyed: see inside.h.
 Shared& shared() {
   static Shared* all = new Shared;
   return *all;
@@ -84,7 +84,7 @@ void stop_at_exit() {
   done.wait_for(std::chrono::seconds(1));  // a thread that hangs mustn't keep the process
 }
 
-// Reads what applications may know of the monitors and the theme. False while there is no monitor.
+// False while there is no monitor.
 bool read_screen() {
   GdkDisplay* const display = gdk_display_get_default();
   GdkMonitor* main = gdk_display_get_primary_monitor(display);
@@ -209,7 +209,6 @@ Monitor read_monitor(GdkMonitor* monitor, Point corner, double text_size) {
   GdkRectangle work;
   gdk_monitor_get_geometry(monitor, &all);
   gdk_monitor_get_workarea(monitor, &work);
-  // Our pixels grow with the desktop's text size, and count from the corner of the main monitor.
   const auto ours = [&](const GdkRectangle& r) {
     return Rect{int32_t((r.x - corner.x) / text_size), int32_t((r.y - corner.y) / text_size),
                 int32_t(r.width / text_size), int32_t(r.height / text_size)};

@@ -63,7 +63,6 @@ void MessageQueue::post_quit(int32_t exit_code) {
   arrive();
 }
 
-// Posted messages come before the request to quit, and the request to quit comes before input.
 bool MessageQueue::next_posted(Message& message, bool remove) {
   std::lock_guard lock(mutex_);
   if (posted_.empty() && quit_) {
@@ -160,7 +159,6 @@ void MessageQueue::arrive() {
   ring();
 }
 
-// Remembers which keys and buttons are down, as the messages say that have been taken.
 void MessageQueue::note_keys(const Message& m) {
   constexpr uint8_t buttons[] = {1, 2, 4};  // keycodes of the left, right and middle one
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) keys_[uint8_t(m.wparam)] = true;
@@ -185,8 +183,7 @@ void MessageQueue::answer(SentMessage& sent, int32_t result) {
   sent.sender->sent_or_answered_.notify_one();
 }
 
-// Handles the messages that other threads have sent and wait for. The lock isn't held meanwhile, since a window may do
-// anything, such as sending a message itself.
+// The lock isn't held meanwhile, since a window may do anything, such as sending a message itself.
 void MessageQueue::handle_sent() {
   while (true) {
     std::unique_lock lock(mutex_);
@@ -278,7 +275,7 @@ bool MessageQueue::kill_timer(uint32_t window, uint32_t id) {
   return true;
 }
 
-// The message of the first timer that is due. A timer without a window brings its call along.
+// A timer without a window brings its call along.
 bool MessageQueue::next_timer(Message& message, bool remove) {
   if (due_.empty() || due_.begin()->first > now()) return false;
   const TimerKey key = due_.begin()->second;

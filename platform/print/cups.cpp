@@ -113,8 +113,7 @@ class Transfer {
 
 }  // namespace
 
-// The list has the printers of CUPS, and our own for PDF files. A printer of CUPS with the same name as ours could
-// never be chosen, and is left out.
+// A printer of CUPS with the same name as ours for PDF files could never be chosen, and is left out.
 std::vector<std::u16string> printers(bool with_pdf) {
   std::vector<std::u16string> names;
   if (cups_library()) {
@@ -136,7 +135,6 @@ std::u16string default_printer() {
   return name_of(*printer.get());
 }
 
-// The paper that the printer takes when a job names none.
 Paper paper_of(std::u16string_view name) {
   if (same_name(name, pdf_printer)) return usual_paper();
   const Destination printer(name);
@@ -170,8 +168,6 @@ bool prints_both_sides(std::u16string_view name) {
   return both;
 }
 
-// The job has one document or two: the bytes `raw`, if there are any, and the PDF in the open file `pdf`, unless that
-// is -1.
 void spool(std::u16string_view title, const Settings& settings, Paper paper, std::string_view raw, int pdf) {
   Destination printer(settings.printer);
   if (!printer.get()) throw std::runtime_error("there is no printer " + to_utf8(settings.printer));

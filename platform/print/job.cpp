@@ -97,7 +97,6 @@ std::string write_to_folder(std::u16string_view name, std::string_view raw, int 
 
 }  // namespace
 
-// The state of a job.
 struct Job::Inside {
   std::u16string name, error;
   std::optional<std::string> path;  // none: the job goes to the printer
@@ -132,7 +131,7 @@ struct Job::Inside {
     return is_written ? CAIRO_STATUS_SUCCESS : CAIRO_STATUS_WRITE_ERROR;
   }
 
-  // Completes the PDF in the file. Throws the reason if this fails, or if one of the pages has failed.
+  // Throws the reason if this fails, or if one of the pages has failed.
   void finish_pages() {
     cairo_surface_finish(surface);
     const cairo_status_t status = cairo_surface_status(surface);
@@ -141,7 +140,7 @@ struct Job::Inside {
     if (!error.empty()) throw std::runtime_error(to_utf8(error));
   }
 
-  // Brings the finished PDF and the raw bytes to the named file or the printer. Throws the reason of a failure.
+  // Throws the reason of a failure.
   void deliver() {
     const int pdf = pages > 0 ? ::fileno(file) : -1;
     if (path) {
@@ -213,7 +212,6 @@ draw::Canvas& Job::canvas() {
   return begin_page(paper());
 }
 
-// The page goes into the PDF, unless the job was cancelled.
 void Job::end_page() {
   Inside& job = *inside_;
   if (!job.has_page) return;

@@ -7,7 +7,6 @@
 namespace kx::print {
 namespace {
 
-// Paper is measured in pixels, 96 to an inch.
 constexpr Paper millimetres(double width, double height) { return {width * 96 / 25.4, height * 96 / 25.4}; }
 constexpr Paper inches(double width, double height) { return {width * 96, height * 96}; }
 
@@ -58,7 +57,7 @@ Paper usual_paper() {
   return inches(8.5, 11);
 }
 
-// Reads a text such as "2, 5-7, 9-". Nothing if it has another form.
+// Nothing if the text has another form.
 std::optional<PageRange> PageRange::read(std::u16string_view text) {
   PageRange range;
   RangeReader reader(text);

@@ -34,14 +34,14 @@ void stroke(Canvas& canvas, Rect r, Color color, double width, std::initializer_
   cairo_restore(cr);
 }
 
-// Fills a rectangle with round corners. Its edges needn't lie on whole pixels.
+// The edges needn't lie on whole pixels.
 void blob(Canvas& canvas, double x, double y, double width, double height, Color color, double radius) {
   draw::trace_box(canvas.cairo(), x, y, width, height, radius, radius);
   draw::use_color(canvas.cairo(), color);
   cairo_fill(canvas.cairo());
 }
 
-// Answers the strip along one side of a rectangle. Unlike cut(), it doesn't change the rectangle.
+// Unlike cut(), it doesn't change the rectangle.
 Rect strip(Rect r, Direction side, int32_t thickness) { return cut(r, side, thickness); }
 
 // How much of another colour is mixed in, from 0 to 1, while a part is pressed or under the pointer.
@@ -51,7 +51,7 @@ double shading(unsigned state, double when_pressed, double when_hot) {
   return 0;
 }
 
-// Paints a check box or radio button without the sign in it, which the caller paints.
+// The caller paints the sign in it.
 Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
   Rect mark = r.middle(mark_size, mark_size);
   if (state & focused) canvas.rounded(mark.inset(-2), accent.faded(.28), radius + 2);
@@ -69,7 +69,6 @@ Rect choice_mark(Canvas& canvas, Rect r, unsigned state, double radius) {
   return mark;
 }
 
-// An arrow is darker under the pointer, and has the accent colour while it is pressed.
 Color arrow_color(unsigned state, Color usual) {
   if (state & disabled) return outline;
   if (state & pressed) return accent;
@@ -106,8 +105,7 @@ double contrast(Color a, Color b) {
   return (lighter + .05) / (darker + .05);
 }
 
-// Whether white stands out from the colour better than black. At a brightness of .18, white and black stand out
-// equally.
+// At a brightness of .18, white and black stand out equally.
 bool is_dark(Color color) { return luminance(color) < .18; }
 
 // Mixes the colour with more and more of `to`, until it has at least the contrast `ratio` to all colours in `from`.
@@ -133,7 +131,6 @@ void use_palette(const Palette& palette) {
 OnPaper::OnPaper() : before_(current) { use_palette({}); }
 OnPaper::~OnPaper() { use_palette(before_); }
 
-// The theme has five colours. All other colours are mixtures of these.
 Palette palette_of(const display::Theme& theme) {
   Palette p;
   p.window = theme.window;
@@ -190,8 +187,6 @@ Color system_color(uint32_t index) {
   // clang-format on
 }
 
-// The colour for a value with `indexed_color`. It is a colour of system_color() or one of the colours for links in
-// ScriptColor.
 static Color color_at(uint32_t index) {
   switch (index | indexed_color) {
     case link_color: return Color::hex(0x0000FF);
@@ -220,8 +215,7 @@ Color link_on(Color ground) {
   return standing_out(accent, furthest, 4.5, {ground});
 }
 
-// If the value has the bits of several named colours, the first one that is tested here counts. Any colour can also be
-// see-through.
+// Of several bits that name a colour, the first one that is tested here counts.
 Color script_color(int32_t value) {
   Color color = Color::from_number(uint32_t(value & rgb_part));
   if (value & window_color) color = window;
@@ -270,7 +264,6 @@ Rect cut(Rect& from, Direction side, int32_t thickness) {
 
 // ---- Marks
 
-// The arrow consists of two lines.
 void chevron(Canvas& canvas, Rect r, Direction to, Color color, double reach) {
   stroke(canvas, r, color, 1.3, {{-reach / 2, -reach}, {reach / 2, 0}, {-reach / 2, reach}}, to);
 }
@@ -278,7 +271,6 @@ void chevron(Canvas& canvas, Rect r, Direction to, Color color, double reach) {
 void tick(Canvas& canvas, Rect r, Color color) { stroke(canvas, r, color, 1.6, {{-2.6, .6}, {-.5, 2.8}, {3.6, -2}}); }
 void bullet(Canvas& canvas, Rect r, Color color) { canvas.rounded(r.middle(6, 6), color, 3); }
 
-// Draws one stroke, and then the same stroke turned by 90 degrees.
 void cross(Canvas& canvas, Rect r, Color color) {
   for (auto turn : {Direction::right, Direction::down}) stroke(canvas, r, color, 1.2, {{-3.5, -3.5}, {3.5, 3.5}}, turn);
 }
@@ -313,7 +305,7 @@ static Color line_of_field(unsigned state) {
 
 Rect border(Canvas& canvas, Rect r, Border kind, Color back, unsigned state, Color box_color) {
   Rect client = inside(r, kind);
-  back = field_back(state, back);  // a disabled field has the colour of the window around it, unless it has its own
+  back = field_back(state, back);
   switch (kind) {
     case Border::box: canvas.ring(r, box_color); break;
     case Border::shadow:
@@ -359,7 +351,6 @@ void separator(Canvas& canvas, Rect r, Color color) {
 
 // ---- Buttons
 
-// A flat button has a plate only under the pointer. The default button is filled with the accent colour.
 Color button(Canvas& canvas, Rect r, unsigned state) {
   const bool is_flat = state & flat;
   const bool under_pointer = state & (hot | pressed);
@@ -417,7 +408,6 @@ void drop_arrow(Canvas& canvas, Rect r, unsigned state) {
   chevron(canvas, r, Direction::down, arrow_color(state, frame));
 }
 
-// Paints the two arrows that make a field's number larger or smaller, and a line between the arrows and the field.
 void spin_arrows(Canvas& canvas, Rect r, unsigned upper_state, unsigned lower_state) {
   canvas.fill({r.x, r.y + 1, 1, r.height - 2}, light);
   auto arrow = [&](Rect half, Direction to, unsigned state) {
@@ -431,7 +421,6 @@ void spin_arrows(Canvas& canvas, Rect r, unsigned upper_state, unsigned lower_st
   arrow(r, Direction::down, lower_state);
 }
 
-// A selected row is filled with the accent colour while its list has the focus. Without the focus the row is pale.
 Color row(Canvas& canvas, Rect r, unsigned state, Color back, Color text, double radius) {
   const bool selected = state & on;
   if (selected && state & focused) {
@@ -443,8 +432,6 @@ Color row(Canvas& canvas, Rect r, unsigned state, Color back, Color text, double
   return ink_for(state, text);
 }
 
-// Paints the title of a column with a line below it, and a shorter line between it and the next title. If the rows are
-// sorted by this column, the title has an arrow.
 void header(Canvas& canvas, Rect r, std::u16string_view title, draw::Align align, const Font& font, unsigned state,
             Sorted sorted) {
   canvas.fill(r, mix(mix(window, face, .7), accent, shading(state, .17, .07)));
@@ -468,7 +455,6 @@ void scroll_arrow(Canvas& canvas, Rect r, Direction to, unsigned state) {
   chevron(canvas, r, to, arrow_color(state, dark_shadow), 3);
 }
 
-// The thumb is thicker while the pointer is over it.
 void scroll_thumb(Canvas& canvas, Rect r, bool vertical, unsigned state) {
   if (state & disabled) return;
   const int32_t room = vertical ? r.width : r.height;
@@ -485,7 +471,6 @@ void track_rail(Canvas& canvas, Rect rail, Rect filled, unsigned state) {
   canvas.rounded(filled, accent_for(state), 2);
 }
 
-// The thumb is a disc with a dot in it. The dot is larger while the pointer is over the thumb.
 void track_thumb(Canvas& canvas, Rect r, unsigned state) {
   const double radius = std::min(r.width, r.height) / 2.;
   const double gap = radius * (state & (hot | pressed) ? .4 : .5);
@@ -510,7 +495,7 @@ void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertica
   // Each block is 7 pixels long, with a gap of 2 pixels behind it.
   for (int32_t at = 0; at < length; at += 9) {
     canvas.rounded(cut(r, start, 7), strong, 1);
-    cut(r, start, 2);  // the gap
+    cut(r, start, 2);
   }
 }
 
@@ -518,7 +503,6 @@ void progress_bar(Canvas& canvas, Rect r, double done, bool smooth, bool vertica
 
 void tab_page(Canvas& canvas, Rect r, Color back) { plate(canvas, r, back, outline); }
 
-// The selected tab has no line towards its page, and covers the page's line there.
 Color tab(Canvas& canvas, Rect r, Direction side, unsigned state, Color back, Color text) {
   const Direction to_page = opposite(side);
   const bool across = side == Direction::up || side == Direction::down;
@@ -577,8 +561,7 @@ void tool_tip(Canvas& canvas, Rect r, std::u16string_view text) {
 
 // ---- Toolbars and the status line
 
-// Paints two rows of four dots, where a person takes hold of the bar. The rows are 3 pixels apart, and the dots of a
-// row 4 pixels.
+// Two rows of four dots, where a person takes hold of the bar.
 void toolbar_grip(Canvas& canvas, Rect r) {
   const bool upright = r.height >= r.width;
   const Rect dots = upright ? r.middle(5, 14) : r.middle(14, 5);
@@ -590,7 +573,6 @@ void toolbar_grip(Canvas& canvas, Rect r) {
   }
 }
 
-// The button has a plate only while it is on, pressed or under the pointer.
 Color toolbar_button(Canvas& canvas, Rect r, unsigned state) {
   if (state & (pressed | on)) {
     const double part = state & pressed ? .28 : .14;
@@ -617,7 +599,6 @@ Color child_frame(Canvas& canvas, Rect r, bool active) {
   return frame;
 }
 
-// Paints the sign of the button. There is a shade behind the sign only while the pointer is over the button.
 void caption_button(Canvas& canvas, Rect r, Glyph glyph, Color color, unsigned state) {
   if (state & disabled) color = color.faded(.35);
   else if (state & (hot | pressed)) canvas.rounded(r, ink.faded(state & pressed ? .2 : .1), 3);

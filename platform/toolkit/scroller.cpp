@@ -10,7 +10,6 @@ constexpr int32_t shortest_thumb = 18;  // pixels
 
 }  // namespace
 
-// The position after the request, which always lies within the range.
 int32_t Scroller::target(Request request) const {
   const int64_t now = range.position;
   const int64_t page = range.page_step ? range.page_step : std::max(range.page, 1);
@@ -33,7 +32,6 @@ int32_t Scroller::along(Point p) const { return axis_ == Axis::vertical ? p.y - 
 int32_t Scroller::length() const { return axis_ == Axis::vertical ? bounds.height : bounds.width; }
 int32_t Scroller::arrow_length() const { return std::min(thickness, length() / 2); }
 
-// The thumb lies between the arrows. A bar has no thumb if there is nothing to scroll or too little room.
 Scroller::Thumb Scroller::thumb() const {
   const int32_t track = length() - 2 * arrow_length();
   if (!range.last() || track < shortest_thumb / 2) return {length() / 2, 0, 0};
@@ -47,7 +45,6 @@ Scroller::Thumb Scroller::thumb() const {
   return {arrow_length() + int32_t(from_arrow), size, travel};
 }
 
-// First looks for the point in the two arrows, then in the parts between the arrows.
 Scroller::Part Scroller::part_at(Point p) const {
   if (!bounds.contains(p) || !range.last()) return Part::none;
   const int32_t at = along(p);
@@ -80,7 +77,7 @@ void Scroller::paint(Canvas& canvas, Color back, bool enabled, bool focused) con
   if (focused) look::focus_ring(canvas, bounds);
 }
 
-// The first step comes at once. While the button is held, each call of `repeat` makes a further step.
+// The first step comes at once.
 std::optional<Scroller::Request> Scroller::press(Point p) {
   pointer_ = p;
   grip_ = along(p) - thumb().start;
@@ -89,7 +86,7 @@ std::optional<Scroller::Request> Scroller::press(Point p) {
   return repeat();
 }
 
-// The thumb follows the pointer. There is a request only when the thumb has reached another position.
+// There is a request only when the thumb has reached another position.
 std::optional<Scroller::Request> Scroller::drag(Point p) {
   const bool moved = along(p) != along(pointer_);
   pointer_ = p;
@@ -111,15 +108,12 @@ std::optional<Scroller::Request> Scroller::repeat() {
   return Request{code, 0};
 }
 
-// After a drag, the last request says where the thumb was left. After a press on any other part, there is no further
-// request.
 std::optional<Scroller::Request> Scroller::release() {
   const Part released = std::exchange(pressed_, Part::none);
   if (released != Part::thumb) return {};
   return Request{ScrollCode::thumb_placed, dragged_};
 }
 
-// Answers true if the bar has to be painted again.
 bool Scroller::hover(bool over) {
   const bool differs = over != hot_;
   hot_ = over;

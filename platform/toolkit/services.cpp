@@ -25,7 +25,6 @@ std::vector<std::string> clipboard_types() {
   return types;
 }
 
-// The clipboard gets the same thing in several types. The program that pastes takes the type that it understands best.
 void set_clipboard(std::vector<display::Clip> forms) {
   if (display::Display* display = desktop().display()) return display->set_clipboard(std::move(forms));
   Clips clips;
@@ -104,7 +103,7 @@ Ref<Widget> owner_of_boxes() {
 std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   static thread_local int32_t last_request = 0;
   Desktop::State& s = Desktop::State::of_thread();
-  desktop().cancel_modes();  // closes menus, and ends what a person is doing with the mouse
+  desktop().cancel_modes();
   desktop().paint_now();
   if (!desktop().display()) return {};
   const Ref<Widget> owner = owner_of_boxes();

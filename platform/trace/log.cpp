@@ -61,7 +61,6 @@ void write_log(std::u16string_view line) {
 }
 
 void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name) {
-  // Lines that differ in their numbers only are of one kind.
   std::u16string name(kind_name.empty() ? line : kind_name);
   if (kind_name.empty()) std::erase_if(name, is_digit);
   line = line.substr(0, longest);

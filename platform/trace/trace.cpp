@@ -36,7 +36,7 @@ void DebugTrace::switch_on(bool on) {
   update();
 }
 
-// Works out which levels are written now. on() is asked before each line, so it only has to look the answer up.
+// on() is asked before each line, so it only has to look the answer up.
 void DebugTrace::update() {
   const bool is_active = switched_on_ && file_;
   for (const int i : {0, 1}) active_[i].store(is_active ? levels_[i] : 0, std::memory_order_relaxed);

@@ -1,5 +1,4 @@
-// Where a dragged toolbar lands. What people see as one toolbar is a ToolGroup. The widget ToolBar shows all groups at
-// one edge of the frame, in rows, or one group that floats. ToolSet has all groups of the frame.
+// Where a dragged toolbar lands.
 #include "platform/toolkit/bars/bar_drag.h"
 
 #include "platform/toolkit/bars/floating_bar.h"
@@ -15,8 +14,7 @@ int32_t pixels_between(Point a, Point b) { return std::max(std::abs(a.x - b.x), 
 
 }  // namespace
 
-// The outline begins where the group is, so that it seems to be lifted out of its bar. In a frame that reads from the
-// right, as_seen() mirrors the group's place.
+// The outline begins where the group is, so that it seems to be lifted out of its bar.
 BarDrag::BarDrag(Ref<ToolSet> set, Ref<ToolGroup> group, Point at, std::function<void()> give_up)
     : set_(std::move(set)), group_(std::move(group)), target_(group_->place->alignment) {
   const ToolBar& bar = *group_->place->bar;
@@ -54,13 +52,12 @@ Size BarDrag::shape(Alignment where) const {
   if (where == Alignment::floating) return FloatingBar::size_for(*group_, m, group_->place->floating.width);
   int32_t length = 2 * m.separator + 2;  // about as much as the grip and the margin at the end
   for (const Ref<ToolItem>& item : group_->items) {
-    if (item->visible) length += item->space * m.separator;  // `space` counts separators
+    if (item->visible) length += item->space * m.separator;
     if (item->in_bar()) length += is_upright(where) ? m.button.height : m.width_of(*item);
   }
   return is_upright(where) ? Size{m.row.width, length} : Size{length, m.row.height};
 }
 
-// Over another edge, the outline takes the shape that the bar would have there.
 void BarDrag::move(Point on_screen) {
   const Point at = set_->frame().from_screen(on_screen);
   if (pixels_between(at, first_) >= click_distance) moved_ = true;

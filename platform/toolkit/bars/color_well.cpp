@@ -10,8 +10,7 @@ using enum look::ScriptColor;
 
 constexpr int custom_count = 16;  // colours of the user's own palette
 
-// A colour on offer, as scripts write it: with red in the low byte, or with a bit that says which colour of the desktop
-// it follows. Colours of the desktop show the letter.
+// A colour on offer, as scripts write it. Colours of the desktop show the letter.
 struct Swatch {
   int32_t value;
   const char16_t* name;
@@ -92,7 +91,6 @@ ColorWell::ColorWell(int32_t current, bool with_transparent, std::function<void(
   columns_ = 10;
 }
 
-// The swatch stands on a button.
 void ColorWell::paint_cell(Canvas& canvas, size_t cell, Rect bounds, unsigned state) const {
   look::toolbar_button(canvas, bounds, state);
   paint_swatch(canvas, bounds.inset(3), values_[cell]);

@@ -23,8 +23,6 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
     own.remove_prefix(std::min(own.size(), part.size() + 1));
   }
 
-  // The menu has the bars of all active windows (the frame and one window in it), also the hidden bars. Then come the
-  // places where the clicked bar can go, and last the settings for all bars.
   const auto menu = std::make_shared<MenuItem>();
   const auto add = [&](int id, bool on) { menu->add(uint16_t(id), names[id - first_alignment])->checked = on; };
   for (const Ref<ToolGroup>& group : set.groups())
@@ -42,7 +40,7 @@ Ref<MenuItem> make_menu(const ToolSet& set, const ToolGroup& clicked) {
   return menu;
 }
 
-// Does what was chosen. The frame itself does the customizing and makes new bars, so here it is only told.
+// The frame itself does the customizing and makes new bars, so here it is only told.
 void carry_out(ToolSet& set, const ToolGroup& clicked, uint16_t entry) {
   switch (entry) {
     case texts: return set.show_text(!set.text_mode());

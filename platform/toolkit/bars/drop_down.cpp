@@ -32,13 +32,12 @@ class ChoiceGrid final : public GridPopup {
     set_->tell_selected(current);
   }
 
-  // The button shows the choice from now on. A palette also stays down.
   void chosen(size_t cell) override {
     button_->current = choices_[cell];
     if (button_->changed) button_->changed(*button_);
     if (button_->kind == ToolItem::palette) set_->set_down(*group_, *button_, /*down=*/true);
     set_->repaint();
-    if (tell_host(choices_[cell])) return;  // the program around the application has added this choice, and hears of it
+    if (tell_host(choices_[cell])) return;
     const Ref<Widget> owner = Widget::find(group_->owner);
     if (owner) owner->post(WM_COMMAND, choices_[cell]->command);
   }
@@ -49,8 +48,6 @@ class ChoiceGrid final : public GridPopup {
   std::vector<Ref<ToolItem>> choices_;
 };
 
-// The popup of a colour button. The window that owns the button is asked first whether the transparent swatch is to be
-// left out.
 Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, const Ref<ToolItem>& button) {
   const Ref<Widget> owner = Widget::find(owner_handle);
   if (!owner) return nullptr;
@@ -66,8 +63,7 @@ Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, c
 }  // namespace
 
 // Before the popup opens, scripts may run, which may take the button away. If the button stands for a menu item, the
-// frame is told as if a person had clicked this item or opened its menu. For a colour button, make_color_well() asks
-// the owner.
+// frame is told as if a person had clicked this item or opened its menu.
 void ToolSet::open_drop_down(const ToolGroup& its_group, const Ref<ToolItem>& item, Rect button) {
   const Ref<ToolGroup> kept = group(its_group.id);
   if (!item->path.empty()) {

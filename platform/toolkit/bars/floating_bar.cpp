@@ -15,8 +15,7 @@ constexpr int32_t row_gap = 6;
 
 constexpr int32_t usual_buttons = 6;  // buttons in a row, if the bar has no width yet
 
-// Puts the items in rows that fit into the width of the bar. Calls `lay` with each item and its rectangle; gives the
-// size that the whole bar needs.
+// Calls `lay` with each item and its rectangle, and answers the size that the whole bar needs.
 template <class Lay>
 Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay& lay) {
   const int32_t left = edge + m.gap;
@@ -27,7 +26,7 @@ Size wrap(const ToolGroup& group, const ToolMetrics& m, int32_t width, const Lay
   int32_t space = 0;  // the gap between the last item and the next; none if the next item begins a row
   for (const Ref<ToolItem>& item : group.items) {
     if (item->visible) space += item->space * m.separator;
-    if (!item->in_bar()) continue;  // such as a choice, which only its drop-down shows
+    if (!item->in_bar()) continue;
     const int32_t needed = m.width_of(*item);
     const bool row_full = at.x > left && at.x + space + needed > limit;
     if (row_full) at = {left, at.y + m.button.height + row_gap};
@@ -51,13 +50,13 @@ bool FloatingBar::lay_out(ToolGroup& group) {
   for (const Ref<ToolItem>& item : group.items) item->split = false;
   const Size size = wrap(group, set_->metrics(), wanted.width, [](ToolItem& item, Rect bounds) {
     item.bounds = bounds;
-    item.split = item.drops() || item.widget;  // there is room for the arrow beside the button, or for the widget
+    item.split = item.drops() || item.widget;
   });
   wanted = {wanted.x, wanted.y, size.width, size.height};
   // A bar that comes up is moved to where a person can reach it.
   if (!visible()) {
     const Rect whole = set_->frame().client();
-    const Rect area = set_->area();  // the part of the frame that toolbars may cover
+    const Rect area = set_->area();
     if (wanted.origin() == Point{})  // it has never been placed
       wanted = wanted.moved(whole.width / 2 - size.width / 2, whole.height / 3 - size.height / 2);
     if (set_->frame().visible()) {
@@ -68,11 +67,10 @@ bool FloatingBar::lay_out(ToolGroup& group) {
   group.place->bounds = {0, 0, size.width, size.height};  // in the bar, which the group fills
   const bool differs = wanted != bounds();
   set_bounds(wanted);
-  laid_out();  // shows the bar
+  laid_out();
   return differs;
 }
 
-// The group that is shown in the bar's place, as long as the place still has this bar.
 std::vector<Ref<ToolGroup>> FloatingBar::groups() const {
   const Ref<BarPlace> place = place_.lock();
   if (!place || place->bar.get() != this || place->shown.expired()) return {};
@@ -82,7 +80,6 @@ std::vector<Ref<ToolGroup>> FloatingBar::groups() const {
 // The caption is moved up by a pixel, so that it stands in the middle between the outer line and the buttons.
 Rect FloatingBar::caption() const { return client().inset(edge).cut_top(caption_height).moved(0, -1); }
 
-// A frame with a title and a close box around the buttons.
 void FloatingBar::paint(Canvas& canvas) {
   const auto frame = std::dynamic_pointer_cast<Window>(parent());
   const Color ink = look::child_frame(canvas, client(), frame && frame->caption_active());
@@ -141,8 +138,7 @@ void FloatingBar::on_mouse(const Mouse& mouse) {
   invalidate();
 }
 
-// The close box acts when the mouse button is let go. An edge that is held follows the pointer, and the opposite edge
-// stays where it is.
+// The close box acts when the mouse button is let go.
 void FloatingBar::go_on_holding(const ToolGroup& group, const Mouse& mouse) {
   const Part held = held_;
   if (mouse.lets_go()) {  // the button is released, or the bar has lost the mouse

@@ -1,5 +1,5 @@
 // A floating toolbar: one group of tools in a small window within the frame. Its buttons wrap to the width that the bar
-// is given. Then the bar shrinks to fit the buttons. The ToolSet has all toolbars of the frame.
+// is given. Then the bar shrinks to fit the buttons.
 #pragma once
 #include "platform/toolkit/bars/tool_bar.h"
 
@@ -23,7 +23,6 @@ class FloatingBar final : public ToolBar {
   void go_on_holding(const ToolGroup&, const Mouse&);  // moves the edge that is held, or closes the bar
   Part part_at(Point) const;
   Rect caption() const;
-  // In a frame that reads from the right, `as_seen` puts the close box at the left.
   Rect close_box() const { return as_seen(caption().cut_right(18)); }
 
   std::weak_ptr<BarPlace> place_;  // where the bar lies in the frame, its title, and the group that it shows

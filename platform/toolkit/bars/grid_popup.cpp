@@ -1,5 +1,4 @@
-// The cells of a drop-down, and choosing one. A class that derives from GridPopup paints the cells. selected() tells it
-// on which cell the mouse is held down, and chosen() which cell was chosen.
+// The cells of a drop-down, and choosing one.
 #include "platform/toolkit/bars/grid_popup.h"
 
 #include "platform/toolkit/desktop.h"
@@ -11,7 +10,6 @@ constexpr int32_t around_cells = 2;  // pixels
 
 }  // namespace
 
-// Shows the popup at that side of the button, with as many columns as are wanted, unless the screen is too narrow.
 void GridPopup::open(Widget& owner, Rect button, look::Direction side) {
   const auto count = int32_t(cells_.size());
   const int32_t most_columns = desktop().work_area(button).width / cell_size_.width - 1;
@@ -38,7 +36,6 @@ int32_t GridPopup::cell_at(Point at) const {
   return no_cell;
 }
 
-// Only a cell that can be chosen lights up.
 void GridPopup::paint(Canvas& canvas) {
   look::popup(canvas, client());
   for (int32_t cell = 0; size_t(cell) < cells_.size(); ++cell) {
@@ -55,7 +52,7 @@ std::u16string GridPopup::tip_at(Point at) const {
   return cells_[size_t(cell)].tip;
 }
 
-// Makes the cell the selected one. That doesn't choose it yet.
+// Doesn't choose the cell yet.
 void GridPopup::select(int32_t cell) {
   if (!can_choose(cell)) return;
   selected_ = cell;
@@ -63,16 +60,15 @@ void GridPopup::select(int32_t cell) {
   selected(size_t(cell));
 }
 
-// Closes the popup and takes the cell as the choice. With no_cell, nothing is chosen.
+// With no_cell, nothing is chosen.
 void GridPopup::choose(int32_t cell) {
   if (ended()) return;
   const Ref<Widget> kept = ref();  // end() may let go of the last reference
   end();
-  selected({});  // no cell is selected any more
+  selected({});
   if (can_choose(cell)) chosen(size_t(cell));
 }
 
-// While the button is held, the cell under the pointer is selected, and the release chooses it.
 void GridPopup::on_mouse(const Mouse& mouse) {
   const int32_t cell = mouse.action == Mouse::leave ? no_cell : cell_at(mouse.at);
   if (cell != hot_) {

@@ -20,9 +20,9 @@ int32_t lay_out_group(ToolGroup& group, const ToolMetrics& m, int32_t across) {
   if (m.with_text && !upright) ++grip;
   int32_t at = place.offset + grip;
   for (const Ref<ToolItem>& item : group.items) {
-    if (item->visible) at += item->space * m.separator;  // `space` counts the separators in front of the item
-    const bool in_bar = item->in_bar();                  // not hidden, and not a choice that a drop-down offers
-    // A split item has the arrow of its drop-down beside it, or shows its widget. Upright bars are too narrow for that.
+    if (item->visible) at += item->space * m.separator;
+    const bool in_bar = item->in_bar();
+    // Upright bars are too narrow for an arrow beside the button, and for widgets.
     const bool needs_width = item->drops() || item->widget;
     item->split = in_bar && !upright && needs_width;
     if (!in_bar) item->bounds = {};
@@ -62,7 +62,6 @@ int32_t far_edge(const BarPlace& place) {
 
 }  // namespace
 
-// The client area of the frame, less the parts that the bars leave free (`reserve`).
 Rect ToolSet::area() const {
   Rect area = frame_->client();
   area.cut_left(reserve.left);
@@ -108,7 +107,6 @@ void ToolSet::find_room(BarPlace& place) const {
   place.row = next_row(place.alignment);
 }
 
-// Gives the group a bar. All groups at an edge share a bar, which is made for the first of them.
 void ToolSet::put_in(const ToolGroup& group) {
   BarPlace& place = *group.place;
   Ref<ToolBar> bar;
@@ -132,7 +130,7 @@ void ToolSet::put_in(const ToolGroup& group) {
 
 // ---- Layout
 
-// Lays out the groups at an edge, row by row, and takes their room off `rest`. An edge without groups has no bar.
+// Takes the room of the rows off `rest`.
 void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
   const std::vector<Ref<ToolGroup>> groups = shown_at(edge);
   const Ref<ToolBar> bar = edges_[size_t(edge)];
@@ -176,7 +174,6 @@ void ToolSet::lay_out_edge(Alignment edge, Rect& rest) {
   bar->laid_out();
 }
 
-// Brings the screen in line with the places of the groups, and then tells the frame what has changed.
 void ToolSet::lay_out() {
   const Ref<ToolSet> kept = shared_from_this();  // the frame's scripts are told of the changes, and may end the frame
   const std::vector<Ref<ToolGroup>> all = groups_;
@@ -194,7 +191,6 @@ void ToolSet::lay_out() {
   for (const Ref<ToolGroup>& group : all)
     if (wanted(group) && !group->place->bar) put_in(*group);
 
-  // The rows take their room from the edges of the frame, and the client has the rest.
   const Insets before = std::exchange(docked_, {});
   Rect rest = area();
   for (const Alignment edge : {Alignment::top, Alignment::bottom, Alignment::left, Alignment::right})

@@ -1,6 +1,4 @@
-// Painting a bar, and what the mouse does in it. A bar shows groups of items. The groups belong to the ToolSet, which
-// has all toolbars of a frame and places them. A drop-down shows the picture and text of the choice that was made in it
-// last; so the `face` of a drop-down is that choice. The face of any other item is the item itself.
+// Painting a bar, and what the mouse does in it.
 #include "platform/toolkit/bars/tool_bar.h"
 
 #include "platform/toolkit/bars/bar_drag.h"
@@ -36,7 +34,6 @@ Rect ToolBar::as_seen(Rect r) const {
 
 // ---- What lies where
 
-// All items that can be seen, in their order.
 std::vector<ToolBar::Spot> ToolBar::spots() const {
   std::vector<Spot> all;
   for (const Ref<ToolGroup>& group : groups())
@@ -45,7 +42,7 @@ std::vector<ToolBar::Spot> ToolBar::spots() const {
   return all;
 }
 
-// What lies under a point. If that is a group but no item, a press takes hold of the group.
+// If a group but no item lies there, a press takes hold of the group.
 ToolBar::Spot ToolBar::spot_at(Point at) const {
   for (const Ref<ToolGroup>& group : groups()) {
     if (!as_seen(group->place->bounds).contains(at)) continue;
@@ -77,7 +74,6 @@ Ref<ToolGroup> ToolBar::nearest_group(Point at) const {
 
 // ---- Painting
 
-// Paints a line between the bar and the rest of the frame, and then the groups.
 void ToolBar::paint(Canvas& canvas) {
   Rect all = client();
   canvas.fill(look::cut(all, look::opposite(direction_of(alignment_)), /*thickness=*/1), look::light);
@@ -127,7 +123,6 @@ std::u16string ToolBar::tip_at(Point at) const {
   return without_mnemonic(item->face().tip());
 }
 
-// The pointer has come to another item, or to none.
 void ToolBar::hover(const Ref<ToolItem>& item) {
   if (item == hot_) return;
   hot_ = item;
@@ -142,7 +137,6 @@ void ToolBar::hover(const Ref<ToolItem>& item) {
   if (item) set_->refresh_from_menu(*item);
 }
 
-// The tip of an item comes up. While it is shown, the frame's help line explains the item, too.
 void ToolBar::on_timer(uint32_t) {
   stop_timer(tip_timer);
   const Ref<ToolItem> item = hot_;
@@ -171,8 +165,6 @@ void ToolBar::on_mouse(const Mouse& mouse) {
   set_->open_context_menu(*this, group, to_screen(mouse.at));
 }
 
-// A person has pressed an item, the rest of a group, or the bar beside all groups. By the rest of a group, the group is
-// dragged.
 void ToolBar::press(const Mouse& mouse) {
   const Spot spot = spot_at(mouse.at);
   if (alignment_ == Alignment::floating) place_on_top();
@@ -194,7 +186,6 @@ void ToolBar::press_item(const Spot& spot) {
   const bool still_there = std::ranges::count(spot.group->items, spot.item);
   if (ended() || !usable() || !still_there) return;
 
-  // Closes the drop-down that is open, if any, and answers whether it belonged to this item.
   const bool was_open = set_->close_drop_down(spot.item.get());
   pressed_ = spot;
   const bool can_press = spot.on_drop_part || spot.item->face().enabled;
@@ -219,7 +210,6 @@ void ToolBar::show_pressed(bool down) {
   invalidate();
 }
 
-// A click counts when the mouse button is let go over the item that was pressed. Some items stay down.
 void ToolBar::release(Point at) {
   if (const std::unique_ptr<BarDrag> drag = std::move(drag_)) {
     release_mouse();
@@ -254,11 +244,8 @@ void ToolBar::on_end() {
   drag_.reset();
 }
 
-// Tells of a click. The program around the application, its host, can have added items, and is told of clicks on these
-// items. For all other items the frame gets the command, or opens the menu that the item stands for:
-// the last one in `path`.
 void ToolBar::click(const Spot& spot) {
-  const Ref<ToolItem> shown = spot.item->current ? spot.item->current : spot.item;  // the item's face
+  const Ref<ToolItem> shown = spot.item->current ? spot.item->current : spot.item;
   if (tell_host(shown)) return;
   const ToolItem& item = *shown;
   Widget& frame = set_->frame();

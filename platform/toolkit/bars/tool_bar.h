@@ -9,7 +9,7 @@ namespace kx::ui {
 
 class BarDrag;
 
-// The bar keeps no list of its groups: ToolSet, which has all toolbars of the frame, knows where each group lies.
+// The bar keeps no list of its groups: ToolSet knows where each group lies.
 class ToolBar : public Widget {
  public:
   ToolBar(Ref<ToolSet>, Alignment);

@@ -87,7 +87,6 @@ int32_t ToolSet::next_row(Alignment edge) const {
   return row;
 }
 
-// `notify` says whether the frame is told.
 void ToolSet::show(const ToolGroup& group, bool visible, bool notify) {
   if (visible == group.place->visible) return;
   group.place->visible = visible;
@@ -105,7 +104,6 @@ void ToolSet::move(const ToolGroup& group, Alignment to) {
   else dock(group, to, next_row(to), /*offset=*/0, /*new_row=*/false);
 }
 
-// Puts the group at an edge, wherever it was.
 void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t offset, bool new_row) {
   BarPlace& place = *group.place;
   take_out(place);
@@ -121,7 +119,7 @@ void ToolSet::dock(const ToolGroup& group, Alignment edge, int32_t row, int32_t 
   lay_out();
 }
 
-// Moves the group within its edge. A group that floats or is hidden remembers the row and the offset.
+// A group that floats or is hidden only remembers the row and the offset.
 void ToolSet::set_row(const ToolGroup& group, int32_t row, int32_t offset, bool new_row) {
   BarPlace& place = *group.place;
   row = std::max(row, 0);
@@ -157,7 +155,6 @@ void ToolSet::set_title(const ToolGroup& group, std::u16string_view title) {
 
 // ---- Items
 
-// Lets a button stay down or come up. When a button of an exclusive group goes down, the others come up.
 void ToolSet::set_down(const ToolGroup& group, ToolItem& item, bool down) {
   const auto set = [](ToolItem& which, bool to) {
     if (which.down == to) return;
@@ -196,7 +193,7 @@ void ToolSet::tell_selected(const ToolItem* item) {
     frame_->send(WM_MENUSELECT, menu_closed);
     return;
   }
-  const ToolItem& face = item->face();  // for a drop-down: the choice that it shows
+  const ToolItem& face = item->face();
   const std::vector<Ref<MenuItem>> path = face.path;
   if (path.size() > 1) send_item_selected(*frame_, *path[path.size() - 2], path.back(), MF_MOUSESELECT);
   else frame_->send(WM_MENUSELECT, uint32_t(pack_words(face.command, MF_MOUSESELECT)));
@@ -225,12 +222,11 @@ void ToolSet::show_all(bool on) {
 
 // ---- Notices
 
-// Keeps a notice until the end of the next layout. Then the frame gets it once.
 void ToolSet::tell_later(BarNotice notice, uint16_t id) {
   if (!std::ranges::count(pending_, Pending{notice, id})) pending_.push_back({notice, id});
 }
 
-// The place of a group has changed. Several groups can share the place; the frame is told of the one that is active.
+// Several groups can share the place; the frame is told of the one that is active.
 void ToolSet::tell_place_later(const ToolGroup& group) {
   using enum BarNotice;
   constexpr BarNotice notices[] = {at_left, at_top, at_right, at_bottom, floating};  // by Alignment

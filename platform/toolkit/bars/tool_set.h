@@ -1,6 +1,6 @@
-// All toolbars of one frame. A frame is a window that has other windows in it, its sheets. Each window brings its
-// toolbars along as groups of tools. The groups of the frame and of one sheet are shown, in rows along the four edges
-// or floating, and the client, which holds the sheets, gets the rest of the frame.
+// All toolbars of one frame. Each window brings its toolbars along as groups of tools. The groups of the frame and of
+// one sheet are shown, in rows along the four edges or floating, and the client, which holds the sheets, gets the rest
+// of the frame.
 //
 // Each change ends with a layout. Scripts are told of the change only after the layout, so they always find the bars in
 // order.

@@ -12,7 +12,6 @@ Ref<ToolItem> ToolGroup::add(uint16_t command, std::u16string_view text, draw::I
       ToolItem{.command = command, .text = std::u16string(text), .picture = std::move(picture)}));
 }
 
-// If no visible item has an `order`, the items stay as they were added.
 void ToolGroup::sort() {
   if (std::ranges::none_of(items, [](const Ref<ToolItem>& item) { return item->visible && item->order; })) return;
   std::ranges::stable_sort(items, {}, [](const Ref<ToolItem>& item) { return std::pair(item->order, item->command); });
@@ -25,7 +24,6 @@ std::vector<Ref<ToolItem>> ToolGroup::choices_of(const ToolItem& drop_down) cons
   return choices;
 }
 
-// The host's function runs when this thread takes the message, after the caller has finished.
 bool tell_host(const Ref<ToolItem>& item) {
   if (!item->chosen) return false;
   MessageQueue::of_thread()->post(call_message([item] { item->chosen(*item); }));
@@ -62,7 +60,6 @@ int32_t ToolMetrics::width_of(const ToolItem& item) const {
 
 namespace {
 
-// Paints a picture in its own size, or smaller if it doesn't fit.
 void paint_picture(Canvas& canvas, const draw::Image& picture, Rect room, bool disabled) {
   const int32_t width = std::min(picture.size().width, room.width);
   const int32_t height = std::min(picture.size().height, room.height);
@@ -78,10 +75,8 @@ void paint_drop_part(Canvas& canvas, const ToolItem& item, Rect part, unsigned s
 
 }  // namespace
 
-// Paints the drop part if it stands beside the button, then the button with its picture, the signs on the picture, and
-// the text below. An item is `split` if it has a drop part beside it, or shows a widget.
 void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMetrics& metrics, unsigned state) {
-  const ToolItem& face = item.face();  // of a drop-down: the choice that it shows
+  const ToolItem& face = item.face();
   if (item.split) {
     if (item.widget) return;  // the widget paints itself
     paint_drop_part(canvas, item, bounds.cut_right(ToolMetrics::drop_width), state);

@@ -1,5 +1,5 @@
-// What toolbars are made of: items, the groups that windows bring along, and the places where groups are shown. A frame
-// is a window that has others within it, its sheets; frames and sheets both have toolbars.
+// What toolbars are made of: items, the groups that a frame and its sheets bring along, and the places where groups are
+// shown.
 #pragma once
 #include "platform/toolkit/menus/menu.h"
 

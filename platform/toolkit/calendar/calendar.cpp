@@ -27,7 +27,6 @@ Day moved(Day day, int32_t months) {
 
 }  // namespace
 
-// At first today is selected and shown.
 Calendar::Calendar() {
   caret_ = today();
   anchor_ = caret_;
@@ -41,15 +40,13 @@ Calendar::Month Calendar::month_of(Day day) {
   return date.year() / date.month();
 }
 
-// The application may have set another day as today.
 Day Calendar::today() const {
   if (today_) return *today_;
   const DateTime now = datetime_now();
   return time::year(now.year + 1900) / (now.month + 1) / now.day;  // DateTime counts from 1900, and months from 0
 }
 
-// Values from scripts are brought within their limits. The selection is cut if it has more days than may be selected
-// now.
+// The selection is cut if it has more days than may be selected now.
 void Calendar::set_style(const Style& style) {
   style_ = style;
   style_.first_weekday = std::clamp(style.first_weekday, 0, 6);
@@ -90,13 +87,11 @@ bool Calendar::bold(Day day) const {
 
 // ---- What is shown
 
-// The days that can be selected. Without limits, these are the days of all years that a date can have.
+// Without limits, these are the days of all years that a date can have.
 Calendar::Days Calendar::allowed() const {
   return limits_.value_or(Days{time::year(1) / 1 / 1, time::year(9999) / 12 / 31});
 }
 
-// The first and the last day that are seen. Each month has a sheet of six whole weeks. With `whole_weeks`, the days of
-// other months on the sheets count, too.
 Calendar::Days Calendar::shown(bool whole_weeks) const {
   if (whole_weeks) return {sheet(0).start, sheet(months() - 1).start + days(7 * weeks - 1)};
   return {first_ / 1, (first_ + time::months(months() - 1)) / time::last};
@@ -109,14 +104,12 @@ void Calendar::show_from(Month month) {
   invalidate();
 }
 
-// Scrolls as little as is needed to show the day.
 void Calendar::show(Day day) {
   const Month month = month_of(day);
   show_from(std::clamp(first_, month - time::months(months() - 1), month));
 }
 
-// Turns the calendar by some pages, or back with a negative number. However fast the mouse wheel is, it is two pages at
-// most. The style says how many months a page has.
+// However fast the mouse wheel turns, the calendar turns by two pages at most.
 void Calendar::turn(int32_t pages) {
   const int32_t page = style_.scroll_rate ? style_.scroll_rate : months();
   const int32_t way = std::clamp(pages, -2, 2) * page;  // in months
@@ -135,15 +128,13 @@ bool Calendar::select(Days wanted) {
   return true;
 }
 
-// Moves the selection and the months that are shown into the limits.
 void Calendar::set_limits(Days limits) {
   limits_ = limits;
   for (Day* day : {&anchor_, &caret_}) *day = std::clamp(*day, limits.first, limits.last);
   show_from(first_);
 }
 
-// Selects the day, or with `extend` all days from the anchor to that day. The parent is told only if the selection has
-// changed.
+// With `extend`, selects all days from the anchor to that day.
 void Calendar::choose(Day day, bool extend, bool scroll) {
   const Days before = selection();
   const days reach(style_.most_days - 1);
@@ -159,7 +150,6 @@ void Calendar::choose(Day day, bool extend, bool scroll) {
 
 // ---- Input
 
-// The caret moves by days, weeks, months and years.
 bool Calendar::on_key(Key key) {
   if (key.with.alt) return false;
   const int32_t page = key.with.control ? 12 : 1;  // months
@@ -220,7 +210,6 @@ void Calendar::watch_day() {
   start_timer(day_timer, uint32_t(std::clamp(seconds_left, 1, 60)) * 1000);
 }
 
-// The months go on turning while the pointer stays on the arrow that is held.
 void Calendar::on_timer(uint32_t id) {
   if (id == day_timer) {
     if (!showing()) return stop_timer(id);  // painting starts it again

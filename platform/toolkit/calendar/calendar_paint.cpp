@@ -41,7 +41,6 @@ std::u16string title_of(Calendar::Month month) {
   return date_text(format, month / 1);
 }
 
-// The word "today" in the user's language.
 const std::u16string& today_word() {
   static const std::u16string word = country_today();
   return word;
@@ -62,7 +61,6 @@ int32_t week_number(Day first_of_week) {
 
 // ---- Measures
 
-// What a day needs: room for two bold digits, and some space around them.
 Size Calendar::cell_size() const {
   const int32_t width = draw::measure(u"00", heavier(font(), 700)).width;
   return {width + std::max(width * 3 / 4, 8), draw::metrics(font()).height + 4};
@@ -82,7 +80,6 @@ Size Calendar::natural_size() const {
   return {width + around.left + around.right, height + today_height + around.top + around.bottom};
 }
 
-// Shows as many months as fit. If the caret was shown before, it stays shown.
 void Calendar::restyled() {
   const auto [width, height] = sheet_size();
   const bool caret_shown = shown(/*whole_weeks=*/false).contains(caret_);
@@ -92,7 +89,6 @@ void Calendar::restyled() {
   else show_from(first_);
 }
 
-// The line with today's date, at the foot. While it isn't shown, it has no height.
 Rect Calendar::today_line() const {
   const int32_t height = style_.today_line ? cell_size().height : 0;
   return client().cut_bottom(height);
@@ -116,7 +112,6 @@ Calendar::Sheet Calendar::sheet(int32_t index) const {
   const time::weekday first_of_week(unsigned(style_.first_weekday + 1));  // for std::chrono, Monday is 1
   made.start = eve - (time::weekday(eve) - first_of_week);                // the beginning of the eve's week
 
-  // The part of the client area for this month, then the title and the grid within that part.
   const int32_t width = client().width;
   const int32_t height = today_line().y;
   const int32_t column = index % columns_;
@@ -142,7 +137,7 @@ Rect Calendar::arrow(bool back) const {
   return back ? title.cut_left(cell_size().width) : title.cut_right(cell_size().width);
 }
 
-// Visits the days that a sheet shows. Days of other months are seen only before the first month and after the last.
+// Days of other months are seen only before the first month and after the last.
 template <class Visit>
 void Calendar::each_day(int32_t index, const Visit& visit) const {
   const Sheet this_sheet = sheet(index);
@@ -157,7 +152,6 @@ void Calendar::each_day(int32_t index, const Visit& visit) const {
   }
 }
 
-// What can be pressed at that point.
 Calendar::Spot Calendar::spot_at(Point p) const {
   if (arrow(/*back=*/true).contains(p)) return {Spot::back};
   if (arrow(/*back=*/false).contains(p)) return {Spot::next};
@@ -175,7 +169,6 @@ Calendar::Spot Calendar::spot_at(Point p) const {
 
 // ---- The look
 
-// Paints the day's number on its plate, with a ring if the day is today.
 void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) const {
   const Rect plate{cell.x, cell.y, cell.width - 1, cell.height - 1};  // a pixel away from the next day's plate
   unsigned state = look::normal;
@@ -195,7 +188,6 @@ void Calendar::paint_day(Canvas& canvas, Day day, Rect cell, bool trailing) cons
   canvas.label(digits(number), plate, letters, ink, centered);
 }
 
-// Paints one month: the title, the names of the days, the weeks' numbers, and the days.
 void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   const Sheet this_sheet = sheet(index);
   const unsigned state = enabled() ? look::normal : look::disabled;
@@ -224,7 +216,6 @@ void Calendar::paint_sheet(Canvas& canvas, int32_t index) const {
   each_day(index, [&](Day day, Rect cell, bool trailing) { paint_day(canvas, day, cell, trailing); });
 }
 
-// The months, the two arrows, and the line with today's date.
 void Calendar::paint(Canvas& canvas) {
   watch_day();
   for (int32_t index = 0; index < months(); ++index) paint_sheet(canvas, index);
@@ -277,7 +268,7 @@ void Calendar::describe(Accessible& self) const {
     });
 }
 
-// A screen reader presses a part of the calendar. The part 0 is the calendar as a whole, which only gets the focus.
+// The part 0 is the calendar as a whole, which only gets the focus.
 void Calendar::on_invoke(uint16_t part) {
   // The parts of days count on from day to day, so the distance from the first day that is shown tells which day was
   // pressed.

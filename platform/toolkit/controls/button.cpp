@@ -32,8 +32,6 @@ void Button::let_go() {
   invalidate();
 }
 
-// The space bar presses the button, and on_key_up makes it a click. While the mouse holds the button, the space bar
-// does nothing.
 bool Button::on_key(Key key) {
   if (key.code != key_space || by_mouse_) return false;
   by_key_ = true;
@@ -48,7 +46,6 @@ bool Button::on_key_up(Key key) {
   return true;
 }
 
-// While the button is held, it looks pressed only with the pointer over it.
 void Button::on_mouse(const Mouse& mouse) {
   const bool was_pressed = pressed();
   inside_ = client().contains(mouse.at);

@@ -5,8 +5,7 @@
 
 namespace kx::ui {
 
-// The base of all controls that can be clicked. A press counts as a click only if the mouse button is let go over the
-// control.
+// A press counts as a click only if the mouse button is let go over the control.
 class Button : public Widget {
  public:
   enum Code { was_clicked = 0, double_clicked = 5 };  // what the parent is told

@@ -1,4 +1,3 @@
-// Check boxes and radio buttons: a choice is a mark with a text beside it.
 #include "platform/toolkit/controls/choice.h"
 
 #include "platform/toolkit/look.h"
@@ -18,7 +17,6 @@ void Choice::set_mark_style(Border style) {
   invalidate();
 }
 
-// The mark is at the left, or at the right if the text comes first.
 void Choice::paint(Canvas& canvas) {
   constexpr int32_t halo = 2;  // pixels around the mark, which show the focus
   unsigned state = look_state();
@@ -47,7 +45,6 @@ void Choice::describe(Accessible& self) const {
   self.mixed = state_ == State::mixed;
 }
 
-// A click changes the state from off to on, then to `mixed` if the box has three states, and then to off again.
 void CheckBox::clicked() {
   if (automatic_) {
     State next = State::off;

@@ -31,7 +31,6 @@ void Label::set_greys_when_disabled(bool on) {
   invalidate();
 }
 
-// Paints the hatch, the text on it and, if that is wanted, a ring for the focus.
 void Label::paint_text(Canvas& canvas, const Font& font, Color color) {
   if (hatch_ != draw::Hatch::none) canvas.fill(client(), {draw::transparent, hatch_, text_color()});
   const bool greyed = greys_ && !enabled();
@@ -54,17 +53,15 @@ void Label::paint_frame(Canvas& canvas) {
 
 void Label::describe(Accessible& self) const { self.role = "label"; }
 
-// People know a link by its colour and the line below it. A link with a colour that a script has chosen has no line.
 void Link::paint(Canvas& canvas) {
   const bool has_own_color = text_color() != look::ink;
   if (has_own_color) return paint_text(canvas, font(), text_color());
   Font underlined = font();
   underlined.underline = true;
-  const Color behind = ground().back_color();  // a see-through link lies on the colour of what is around it
+  const Color behind = ground().back_color();
   paint_text(canvas, underlined, look::link_on(behind));
 }
 
-// A hand shows that a click leads somewhere.
 Cursor Link::cursor_at(Point at) const {
   const Cursor own = Label::cursor_at(at);
   if (own) return own;

@@ -1,5 +1,4 @@
-// Pictures and clips. A clip plays only when play() is called. An Animator moves the picture of a widget that has
-// several frames; an Animation is the control for a clip.
+// Pictures and clips.
 #include "platform/toolkit/controls/picture.h"
 
 #include <utility>
@@ -51,7 +50,6 @@ class Wiper final : public Filter {
 
 // ---- Animator
 
-// A new picture begins with its first frame.
 void Animator::set(draw::ImageRef image) {
   image_ = std::move(image);
   frame_ = 0;
@@ -75,7 +73,6 @@ void Animator::paint(Canvas& canvas, Rect area, bool moving) {
   owner_.start_timer(timer, image_->delay(frame_));
 }
 
-// The time of this frame is over, and the next one is painted.
 void Animator::on_timer(uint32_t id) {
   if (id != timer || !waiting_) return;
   waiting_ = false;
@@ -157,7 +154,7 @@ void Picture::stamp(Point in_parent) {
 Animation::Animation() {
   opaque = false;
   tells_double_clicks = true;
-  repaints_when_hot = false;  // like a Picture, it looks the same under the pointer
+  repaints_when_hot = false;
 }
 
 void Animation::set_clip(draw::ImageRef clip) {
@@ -171,7 +168,6 @@ void Animation::set_centered(bool on) {
   invalidate();
 }
 
-// The clip begins at once, and goes on from frame to frame by a timer.
 bool Animation::play(int32_t from, int32_t to, int32_t times) {
   if (!clip_ || from < 0 || times == 0) return false;
   // `to` can be -1, which as a size_t is larger than any frame's number.
@@ -206,7 +202,6 @@ void Animation::show(size_t frame) {
   if (goes_on) start_timer(Animator::timer, clip_->delay(frame));
 }
 
-// The time of this frame is over. The next frame is shown, or after the last frame the first one again.
 void Animation::on_timer(uint32_t) {
   stop_timer(Animator::timer);
   if (!times_) return;

@@ -2,7 +2,6 @@
 
 namespace kx::ui {
 
-// The position is cut to the new range.
 void ProgressBar::set_range(int32_t least, int32_t most) {
   least_ = least;
   most_ = std::max(least, most);

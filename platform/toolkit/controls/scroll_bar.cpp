@@ -68,7 +68,6 @@ bool ScrollBar::on_key_up(Key key) {
   return false;
 }
 
-// From the press until the release, the scroller says what each movement of the mouse asks for.
 void ScrollBar::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     const std::optional<Scroller::Request> request = scroller_.press(mouse.at);
@@ -94,7 +93,6 @@ bool ScrollBar::on_wheel(Axis, const Mouse& mouse) {
   return true;
 }
 
-// While a person holds an arrow down, the request is repeated.
 void ScrollBar::on_timer(uint32_t) {
   start_timer(Scroller::repeat_timer, Scroller::next_repeats);
   tell(scroller_.repeat());

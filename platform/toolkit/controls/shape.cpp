@@ -1,4 +1,3 @@
-// Lines, ovals and rectangles.
 #include "platform/toolkit/controls/shape.h"
 
 #include <cstdlib>

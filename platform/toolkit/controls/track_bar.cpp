@@ -64,14 +64,12 @@ Rect TrackBar::thumb() const {
   return Rect{pixel_of(position_), rail().y, 0, rail_thickness}.middle(size, size);
 }
 
-// The pixel at which a position lies, rounded to the nearest.
 int32_t TrackBar::pixel_of(int32_t position) const {
   const int64_t reach = std::max(most_ - least_, 1);
   const int64_t way = std::clamp(position, least_, most_) - least_;
   return rail().x + int32_t((way * (rail().width - 1) + reach / 2) / reach);
 }
 
-// The position that lies at a pixel, rounded to the nearest.
 int32_t TrackBar::position_at(int32_t pixel) const {
   const int64_t length = std::max(rail().width - 1, 1);
   const int64_t way = std::clamp<int64_t>(pixel - rail().x, 0, length);
@@ -84,7 +82,6 @@ int32_t TrackBar::position_at(int32_t pixel) const {
 void TrackBar::paint_ticks(Canvas& canvas) const {
   int32_t step = std::max(tick_step_, 1);
   int32_t factor = 5;
-  // The loop runs as long as two marks are nearer to each other than `closest_ticks`.
   while (int64_t(step) * rail().width < int64_t(most_ - least_) * closest_ticks) {
     step *= factor;
     factor = factor == 5 ? 2 : 5;
@@ -122,14 +119,13 @@ void TrackBar::paint(Canvas& canvas) {
 
 // ---- What a person does
 
-// Only messages about the thumb carry a position.
 void TrackBar::tell(ScrollCode code) {
   const bool of_thumb = code == ScrollCode::thumb_moved || code == ScrollCode::thumb_placed;
   const int32_t position = of_thumb ? position_ : 0;
   if (parent()) send_scroll(*parent(), axis_, {code, position}, handle());
 }
 
-// Moves the thumb, and tells the parent. A scroller of the same range works out where the step leads.
+// A scroller of the same range works out where the step leads.
 void TrackBar::step(ScrollCode code) {
   const int32_t usual_page = std::max((most_ - least_) / 5, 1);
   Scroller scroller(axis_);
@@ -175,7 +171,6 @@ void TrackBar::on_timer(uint32_t) {
   page_to_pointer();
 }
 
-// A person can drag the thumb. A press beside the thumb moves the thumb by pages towards the pointer.
 void TrackBar::on_mouse(const Mouse& mouse) {
   // When the thumb is dragged out of the bar, `leave` comes first, and then the move itself, with the same point. If
   // `leave` changed `pointer_`, the move would look as if the mouse had stood still.

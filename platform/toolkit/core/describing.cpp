@@ -1,5 +1,4 @@
-// A window's widgets as the tree that screen readers get. `Inside` (inside.h) gives access to the private members of
-// widgets.
+// A window's widgets as the tree that screen readers get.
 #include <limits>
 #include <map>
 
@@ -12,7 +11,7 @@
 namespace kx::ui {
 namespace {
 
-using display::AccessNode;  // what the display keeps of a widget, or of a part of one, for screen readers
+using display::AccessNode;
 
 // The key by which a node is known again when the window is described the next time. The widget's handle is in the
 // middle, with 16 bits above and 16 bits below. The lower bits have the number of a part. For an item of a list, the
@@ -139,7 +138,7 @@ class Describer {
     return entry->second;
   }
 
-  Pane& pane_;          // what the toolkit stores of the window
+  Pane& pane_;
   const Point origin_;  // where the window's content begins on the screen; the bounds of nodes count from there
 };
 
@@ -173,8 +172,6 @@ std::u16string label_of(const Widget& field) {
 
 }  // namespace
 
-// The widget describes itself. Names and texts that the application has set take the place of the widget's own. A name
-// that is still missing is guessed from a label.
 Accessible accessible(const Widget& w) {
   constexpr size_t longest_name = 500;
   Accessible about{.name = without_mnemonic(std::u16string_view(w.text()).substr(0, longest_name))};
@@ -192,7 +189,7 @@ Accessible accessible(const Widget& w) {
   return about;
 }
 
-// Tells the display of the window's nodes if they have changed. Most repaints change no nodes.
+// Most repaints change no nodes.
 void Desktop::State::describe(Widget& top) {
   Describer describer(top);
   describer.add_window(top);
@@ -203,9 +200,8 @@ void Desktop::State::describe(Widget& top) {
   display->describe(top.handle(), std::move(describer.nodes));
 }
 
-// A screen reader presses the widget or part for which a node stands. The node's key tells which part that is, but not
-// its current number, since the number of an item changes while the list scrolls. So the widget is asked for its parts
-// again.
+// The node's key tells which part is pressed, but not its current number, since the number of an item changes while the
+// list scrolls. So the widget is asked for its parts again.
 void Desktop::State::invoke(Widget& top, uint32_t node) {
   const auto& ids = Inside::pane(top).node_ids;
   const auto found = std::ranges::find(ids, node, [](const auto& entry) { return entry.second; });

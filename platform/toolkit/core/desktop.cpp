@@ -20,13 +20,13 @@ int64_t share_of(const display::Monitor& monitor, Rect place) {
 
 uint32_t handle_of(const Ref<Widget>& w) { return w ? w->handle() : 0; }
 
-// The window that owns this one. The owner itself may be a control in it.
+// The owner itself may be a control in that window.
 Ref<Widget> owning_window(const Widget& w) {
   const Ref<Widget> owner = w.owner();
   return owner ? owner->top_level() : nullptr;
 }
 
-// Whether a window belongs to another, directly or through windows in between.
+// Directly or through windows in between.
 bool owned_by(const Widget& w, const Widget& owner) {
   const Ref<Widget> next = owning_window(w);
   if (!next) return false;
@@ -69,7 +69,6 @@ void plain_loop(const std::function<bool()>& done) {
 
 }  // namespace
 
-// Popups and tips are `never_active`.
 bool can_be_active(const Ref<Widget>& w) {
   if (!w || w->ending() || never_active(*w)) return false;
   if (!w->visible() || !w->enabled()) return false;
@@ -79,12 +78,9 @@ bool can_be_active(const Ref<Widget>& w) {
 
 Desktop::Desktop() : run_until(plain_loop), state_(std::make_unique<State>(*this)) {}
 Desktop::~Desktop() = default;
-// The thread's queue asks the state for input and paint messages.
 Desktop::State::State(Desktop& desktop) : desktop(desktop) { queue->set_source(this); }
 Desktop::State::~State() { queue->set_source(nullptr); }
 
-// The thread is asked before the user's session ends. `in_place_of` is the desktop of a thread that waits for this
-// thread, and so couldn't answer.
 void Desktop::join_session(Desktop* in_place_of) {
   state_->joins_session = true;
   state_->waits_for_us = in_place_of;
@@ -211,12 +207,10 @@ void Desktop::State::release_input(Widget& w) {
     if (never_active(*window) && window->visible() && within(window->owner())) window->on_dismiss();
 }
 
-// The widget is hidden or ends, so the mouse, the activation and the focus go elsewhere.
 void Desktop::State::withdraw(Widget& w) {
   release_input(w);
   if (const auto client = std::dynamic_pointer_cast<MdiClient>(w.parent())) client->withdraw(w);
 
-  // The window's owner is activated next. If it can't be active, the topmost window that can be is activated.
   if (active.lock().get() == &w) {
     Ref<Widget> next = owning_window(w);
     if (!can_be_active(next)) {
@@ -227,7 +221,6 @@ void Desktop::State::withdraw(Widget& w) {
     else change_active(nullptr);
   }
 
-  // The focus goes to the widget around this one, and from a popup to its owner.
   const Ref<Widget> focused = focus.lock();
   if (!focused || !w.contains(*focused)) return;
   Ref<Widget> heir = w.parent();
@@ -244,8 +237,7 @@ void Desktop::set_focus(Widget* widget) {
     if (next->ended() || next->ending() || !next->usable()) return;
     const Ref<Widget> top = next->top_level();
     if (!never_active(*top) && top != active()) {
-      // A window's pane has what the toolkit stores of the window. When the window becomes active, it gives the focus
-      // to its `last_focus`, so `next` is stored there first.
+      // When the window becomes active, it gives the focus to its `last_focus`, so `next` is stored there first.
       Inside::pane(*top).last_focus = next;
       activate(*top);
       if (top != active() || next->ended()) return;
@@ -322,7 +314,6 @@ void Desktop::cancel_modes() {
   state_->dismiss_popups();
 }
 
-// Watchers that have ended are removed from the list when a new watcher comes.
 Ref<Desktop::Watcher> Desktop::watch_input(Watcher watcher) {
   const auto kept = std::make_shared<Watcher>(std::move(watcher));
   std::erase_if(state_->watchers, [](const auto& other) { return other.expired(); });

@@ -1,6 +1,4 @@
-// Finds the control that takes what is dragged over a window, and lets a person drag things away from one. In comments,
-// the desktop is the user's, with the windows of all programs; this program reaches it through `display`. The functions
-// of `Inside` use private members of widgets.
+// Finds the control that takes what is dragged over a window, and lets a person drag things away from one.
 #include "platform/toolkit/drops.h"
 
 #include <sstream>
@@ -27,11 +25,8 @@ namespace {
 using display::Event;
 constexpr int32_t hesitation = 3;  // pixels that the mouse may move before the movement counts as dragging
 
-// A control on which things can be dropped has a filter, which gets the control's messages first. This filter is a
-// DropTarget, too.
 DropTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<DropTarget*>(filter.get()); }
 
-// The innermost control around a point that takes the cargo.
 Ref<Filter> filter_at(Widget& window, Point on_screen, const Cargo& cargo) {
   if (!window.enabled()) return nullptr;
   for (Ref<Widget> w = Inside::descendant_at(window, on_screen, /*also_disabled=*/false); w; w = w->parent()) {
@@ -42,14 +37,13 @@ Ref<Filter> filter_at(Widget& window, Point on_screen, const Cargo& cargo) {
   return nullptr;
 }
 
-// Without a key things are moved, with Ctrl copied, with Ctrl and Shift linked.
 Drop asked_for(uint32_t modifiers) {
   if (!(modifiers & display::control)) return Drop::move;
   if (modifiers & display::shift) return Drop::link;
   return Drop::copy;
 }
 
-// What another program drags here. Each line of `types` is a form that it offers.
+// Each line of `types` is a form that the other program offers.
 Cargo foreign_cargo(const std::string& types) {
   Cargo cargo;
   std::istringstream lines(types);
@@ -62,7 +56,6 @@ Cargo foreign_cargo(const std::string& types) {
   return cargo;
 }
 
-// What is dragged away from a control of ours.
 Cargo own_cargo(Widget& source, const std::vector<display::Clip>& forms) {
   Cargo cargo{.source = source.filter()};
   for (const display::Clip& form : forms) cargo.types.push_back(form.type);
@@ -91,7 +84,6 @@ void drag_by_toolkit(Event::Kind kind, Modifiers keys) {
   s.drag(window, event);
 }
 
-// The cursor shows what would become of the cargo here.
 void move_by_toolkit(const Cursor& icon) {
   drag_by_toolkit(Event::dragged_over, desktop().modifiers());
   constexpr const char* names[] = {"not-allowed", "copy", "move", "alias"};  // by Drop
@@ -102,9 +94,8 @@ void move_by_toolkit(const Cursor& icon) {
 
 }  // namespace
 
-// Something is moved over a window, leaves it or is dropped there. The window is null when the pointer is over none of
-// our windows. The program from which the cargo comes must be told how a drop has ended, also when no control takes the
-// cargo.
+// The window is null when the pointer is over none of our windows. The program from which the cargo comes must be told
+// how a drop has ended, also when no control takes the cargo.
 void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
   const Cargo cargo = outgoing ? outgoing->cargo : foreign_cargo(event.text);
@@ -138,7 +129,7 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   const bool has_just_come = now != before;
   if (now) drop_effect = target_of(now)->dragged_over(cargo, by_keys, has_just_come);
   if (event.kind == Event::dropped) end_drop(Drop::none);
-  if (over && display) display->welcome(drop_effect);  // tells the desktop what a drop would do
+  if (over && display) display->welcome(drop_effect);
 }
 
 // The desktop tells how a drag has ended: `outcome` is a Drop, or negative if the person has cancelled the drag. If one
@@ -163,8 +154,8 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   // The drag exists only in this function. So however the function ends, `s.outgoing` is cleared.
   const std::shared_ptr<void> forgotten(nullptr, [&](void*) { s.outgoing = nullptr; });
   s.outgoing = &drag;
-  desktop().cancel_modes();             // closes popups, and takes the mouse from the widget that has it
-  desktop().set_capture(source.get());  // now the source has the mouse
+  desktop().cancel_modes();
+  desktop().set_capture(source.get());
 
   // Until the button is up, all input belongs to the drag.
   const auto watcher = desktop().watch_input([&, start = s.pointer](Widget&, const Message& m) {

@@ -1,14 +1,11 @@
 // Turns what the display reports into messages for widgets. Each event waits until its turn has come. Only then is it
-// known for which widget it is, since the events before it may move the focus or open a window. In comments, the
-// desktop is the user's, with the windows of all programs, and "we" are this program.
+// known for which widget it is, since the events before it may move the focus or open a window.
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
 
 namespace kx::ui {
 
-// The wanted window. If it is disabled, the active window keeps the keyboard, or the topmost one that takes input gets
-// it.
 Ref<Widget> usable_window(const Ref<Widget>& wanted) {
   if (wanted->enabled()) return wanted;
   if (const Ref<Widget> active = desktop().active(); can_be_active(active)) return active;
@@ -53,7 +50,7 @@ bool is_echo(const Event& event) {
   return false;
 }
 
-// A window of ours has got the focus. A disabled window passes the focus on to the window for which it waits.
+// A disabled window passes the focus on to the window for which it waits.
 void focus_in(const Ref<Widget>& window) {
   stop_focus_timer();
   const Ref<Widget> usable = usable_window(window);
@@ -61,8 +58,7 @@ void focus_in(const Ref<Widget>& window) {
   else if (usable) desktop().activate(*usable);
 }
 
-// A window of ours has lost the focus. The person has left the application only if none of our other windows gets the
-// focus soon.
+// The person has left the application only if none of our other windows gets the focus soon.
 void focus_out() {
   stop_focus_timer();
   Desktop::State& s = state();
@@ -73,7 +69,7 @@ void focus_out() {
   });
 }
 
-// Whether all windows agree that the application ends. Windows that wait for others are asked, too.
+// Windows that wait for others are asked, too.
 bool agree_to_end(bool logout) {
   for (const Ref<Widget>& window : desktop().windows()) {
     if (window->ended()) continue;
@@ -87,13 +83,12 @@ void answer_end(display::Display::Farewell answer) {
   if (state().display) state().display->answer_end(answer);
 }
 
-// Ends the application by `end_applications`, if that is set, and then closes all windows that are still open.
 void end_all(bool logout) {
   if (const auto end = desktop().end_applications) end(logout);
   for (const Ref<Widget>& window : desktop().windows()) window->end();
 }
 
-// The display is gone. Dialogs count as cancelled, since nobody can answer them any more, and the application ends.
+// Dialogs count as cancelled, since nobody can answer them any more.
 void lose_display() {
   Desktop::State& s = state();
   s.display.reset();
@@ -102,8 +97,7 @@ void lose_display() {
   end_all(/*logout=*/true);
 }
 
-// The desktop's settings have changed, such as its colours. All windows get messages about that, and tell their
-// controls.
+// The windows tell their controls.
 void settings_changed() {
   Desktop::State& s = state();
   if (!s.display) return;
@@ -118,8 +112,7 @@ void settings_changed() {
 
 }  // namespace
 
-// We have asked the desktop to give the keyboard to a window. The desktop may leave the keyboard to another
-// application. Then no window of ours stays active.
+// The desktop may leave the keyboard to another application. Then no window of ours stays active.
 void Desktop::State::await_focus(uint32_t window) {
   constexpr uint32_t refusal = 2000;  // milliseconds, since a busy desktop takes its time
   awaited_focus = window;
@@ -271,8 +264,7 @@ void Desktop::State::handle(const Event& event) {
   }
 }
 
-// Shows the input to all watchers. Answers true if a watcher has taken it, or the widget has ended: then the widget
-// must not get the input.
+// Also answers true if the widget has ended, since it must not get the input then.
 bool Desktop::State::taken_by_watcher(Widget& target, const Message& message) {
   for (const auto& entry : std::vector(watchers)) {
     const Ref<Watcher> watcher = entry.lock();
@@ -281,8 +273,7 @@ bool Desktop::State::taken_by_watcher(Widget& target, const Message& message) {
   return target.ended();
 }
 
-// Handles a message of the keyboard or mouse that has come from the queue with `input` attached. The message then goes
-// to the widget itself without the attachment, so that it doesn't come here again.
+// The message goes to the widget itself without its attachment, so that it doesn't come here again.
 int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
   message.attachment.reset();
   const bool is_key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;

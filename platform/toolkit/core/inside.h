@@ -1,5 +1,6 @@
 // What the files behind Widget and Desktop share. Controls don't include this file. Windows with frames include it, and
-// so does the simulated user of the tests.
+// so does the simulated user of the tests. In comments, the desktop is the user's, with the windows of all programs,
+// and "we" are this program.
 #pragma once
 #include <chrono>
 #include <deque>
@@ -113,14 +114,14 @@ struct Desktop::State final : MessageSource {
   std::weak_ptr<Widget> focus;
   std::weak_ptr<Widget> next_to_tell;  // has the focus, and hears of it once the old widget knows that it has lost it
   std::weak_ptr<Widget> active;
-  std::weak_ptr<Widget> capture;     // the widget that gets all that the mouse does
+  std::weak_ptr<Widget> capture;
   std::weak_ptr<Widget> key_grab;    // the open menu, which gets all keys
   std::weak_ptr<Widget> hot;         // the widget under the pointer
   std::vector<Widget*> ends_untold;  // widgets whose end has begun, but whose filters haven't been told yet
 
   // ---- desktop.cpp
   void change_active(Widget*);
-  uint32_t activations = 0;  // how often `active` has changed
+  uint32_t activations = 0;
   void raise(Widget& top_level);
   void withdraw(Widget&);  // the widget is hidden or ends: focus, activation and mouse go elsewhere
   void release_input(Widget&);
@@ -233,9 +234,8 @@ struct Desktop::State final : MessageSource {
   std::unique_ptr<display::Display> display;
   std::optional<display::Screen> screen;
   bool display_tried = false;  // open_display has looked for one
-  // When the user logs out, the windows are asked first (Desktop::join_session).
   bool joins_session = false;  // join_session was called; the display is told as soon as there is something to show
-  // The desktop of a thread that waits for this one, and so couldn't answer. Once we are asked, it is asked no more.
+  // See Desktop::join_session.
   Desktop* waits_for_us = nullptr;
   // Set by a test, whose display wants no pixels; answers whether the simulated user has more to do.
   std::function<bool()> test_user;

@@ -60,8 +60,6 @@ Modifiers Desktop::modifiers() const {
   return {queue.key_down(key_shift), queue.key_down(key_control), queue.key_down(key_alt)};
 }
 
-// Access keys such as Alt+S also work while the keyboard writes Greek or Russian. This finds the Latin letter on the
-// key that has typed the letter `typed`.
 char16_t Desktop::latin_letter(char16_t typed) const {
   constexpr char16_t first_greek = 0x370;  // all letters before it are Latin
   const auto [letter, code] = state_->last_letter;
@@ -70,7 +68,6 @@ char16_t Desktop::latin_letter(char16_t typed) const {
   return to_lower(code);
 }
 
-// The keys go to an open menu, else to the widget with the focus, else to the active window.
 Ref<Widget> Desktop::State::key_target() const {
   Ref<Widget> target = key_grab.lock();
   if (!target) target = focus.lock();
@@ -110,7 +107,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   }
 
   // While a person drags a frame or works a scroll bar with the mouse, Escape cancels that, and all other keys do
-  // nothing. A `call_message` goes to no widget, but runs a function when its turn comes.
+  // nothing.
   if (tracker) {
     if (!down || code != key_escape) return {};
     return call_message([this] { end_tracking(Mouse::cancel); });
@@ -143,8 +140,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   return call_message([message] { dispatch_message(message); });
 }
 
-// Activates the window, and then translates the key again. The queue first forgets that the key is down, or the key
-// would count as repeated.
+// The queue first forgets that the key is down, or the key would count as repeated.
 void Desktop::State::activate_by_key(Widget& window, const display::Event& event) {
   change_active(&window);
   queue->set_key(uint8_t(event.code), /*down=*/false);
@@ -161,7 +157,6 @@ void Desktop::State::type_what_waits(Widget& next) {
   type(key->target, typed, key->system, key->time);
 }
 
-// The widget has handled the key completely, so the key types no characters.
 void Desktop::use_up_key(const Widget& by) {
   KeyAtWork* const key = state_->key_at_work;
   if (key && by.contains(key->target)) key->typed.clear();
@@ -184,10 +179,8 @@ void Desktop::State::type(Widget& target, std::u16string_view text, bool system,
   }
 }
 
-// Hands the key to its widget, and then types the key's characters unless the widget has used up the key. F1 also asks
-// for help, and the menu key or Shift+F10 for a context menu.
 int32_t Desktop::State::deliver_key(Widget& target, const Message& message, const Input& input) {
-  if (taken_by_watcher(target, message)) return 0;  // watchers are functions that see all input before the widgets
+  if (taken_by_watcher(target, message)) return 0;
 
   // The widget may run scripts, after which the keyboard may be in another state.
   const bool down = message.message == WM_KEYDOWN || message.message == WM_SYSKEYDOWN;

@@ -1,8 +1,5 @@
 // Painting the tree of widgets into the surface of its top-level window; the damage, which is the part that must be
 // painted anew; paint messages; and the caret.
-//
-// Inside has the functions of the toolkit's own files that use private members of widgets. A widget's Extras are
-// members that few widgets need, such as a caret. A top-level widget also has a Pane, with its pixels and its damage.
 #include <algorithm>
 
 #include "platform/toolkit/core/inside.h"
@@ -25,8 +22,8 @@ void render_child(Widget& child, Canvas& canvas, Point offset = {}) {
   child.render(canvas);
 }
 
-// Whether the child hides everything behind it in that area. A backdrop lies behind its siblings, and a child outside
-// the client area lies on the parent's frame. So both hide nothing.
+// A backdrop lies behind its siblings, and a child outside the client area lies on the parent's frame. So both hide
+// nothing.
 bool hides(const Widget& child, Rect area) {
   if (!child.visible() || child.backdrop || child.outside_client) return false;
   if (!child.opaque || child.back_color().alpha != 255) return false;
@@ -35,7 +32,6 @@ bool hides(const Widget& child, Rect area) {
   return inside_border.intersection(area) == area;
 }
 
-// Only the caret's own pixels are painted anew when it blinks.
 void damage_caret(Widget& w) {
   const Inside::Extras* extras = Inside::extras_if_any(w);
   if (!extras || !extras->caret) return;
@@ -47,8 +43,7 @@ void damage_caret(Widget& w) {
 
 // ---- Damage
 
-// Adds a rectangle, which counts from the window's outer corner, to the damage. Rectangles that overlap become one. If
-// there are too many, all of them become one.
+// The rectangle counts from the window's outer corner.
 void Desktop::State::damage(Widget& top, Rect outer) {
   const Insets around = Inside::decoration(top);
   const Rect content = Inside::content(top);
@@ -79,7 +74,6 @@ void Inside::damage(Widget& start, Rect rect) {
   }
 }
 
-// Damages the four strips around the client area.
 void Inside::damage_frame(Widget& w) {
   const Insets around = w.insets();
   Rect rest{0, 0, w.bounds_.width, w.bounds_.height};
@@ -152,8 +146,6 @@ bool Desktop::State::next_paint(Message& message, bool remove) {
 
 void Desktop::paint_now() { state_->present(); }
 
-// Paints at once, but only within a limited time. So a text such as "Please wait" is seen before a long query, but a
-// script that changes a text ten thousand times doesn't paint ten thousand times.
 void Widget::update() {
   Desktop::State& all = state();
   if (all.test_user) return;  // what a test sees mustn't depend on how long anything takes
@@ -212,9 +204,9 @@ void Widget::paint_frame(Canvas& canvas) {
   look::border(canvas, {0, 0, bounds_.width, bounds_.height}, border_, back_color_, looks);
 }
 
-// The background, the backdrops, the other children from the bottom to the top, and the caret. What lies behind a child
-// that covers the whole area isn't painted. Extensions and components paint some widgets, and may add or end other
-// widgets while they paint. So the loops go by index, and check after each child how many children are left.
+// What lies behind a child that covers the whole area isn't painted. Extensions and components paint some widgets, and
+// may add or end other widgets while they paint. So the loops go by index, and check after each child how many children
+// are left.
 void Inside::paint_client(Widget& w, Canvas& canvas) {
   const Rect area = canvas.clip();
   const std::vector<Ref<Widget>>& children = w.children_;
@@ -240,8 +232,7 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
   if (has_caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
 }
 
-// The area to be painted may touch the frame, the inside, or both. Children outside the client area come last, since
-// they lie on the frame.
+// Children outside the client area come last, since they lie on the frame.
 void Widget::render(Canvas& canvas) {
   const Rect inner = shrunk({0, 0, bounds_.width, bounds_.height}, insets());
   const Rect area = canvas.clip();
@@ -260,7 +251,6 @@ void Widget::render(Canvas& canvas) {
   }
 }
 
-// If the window has another size or scale now, all of it is painted afresh. Else only the damaged parts are painted.
 Ref<draw::Surface> Desktop::State::pixels(Widget& top, std::vector<Rect>* repainted) {
   Pane& pane = Inside::pane(top);
   const Rect content = Inside::content(top);

@@ -23,7 +23,7 @@ int32_t after_or_before(int32_t edge, int32_t other_edge, int32_t length, int32_
 
 }  // namespace
 
-// look::inside() knows how thick each border is. The size of `outer` doesn't matter.
+// The size of `outer` doesn't matter.
 Insets Widget::frame_insets() const {
   constexpr Rect outer{0, 0, 100, 100};
   const Rect inner = look::inside(outer, border_);
@@ -46,7 +46,6 @@ Rect Widget::client() const {
   return {0, 0, inner.width, inner.height};
 }
 
-// Adds up where the client areas begin, from this widget up to its window.
 Point Widget::to_screen(Point p) const {
   for (const Widget* w = this; w; w = w->parent_) p = p + shrunk(w->bounds_, w->insets()).origin();
   return p;
@@ -71,7 +70,6 @@ Rect Inside::content(const Widget& w) { return shrunk(w.bounds_, decoration(w));
 
 // ---- Moving and sizing
 
-// A minimized window has no client area.
 void Inside::send_size(Widget& w) {
   const auto* window = dynamic_cast<const Window*>(&w);
   const Window::State state = window ? window->state() : Window::State::normal;
@@ -94,7 +92,6 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
     w.send(WM_WINDOWPOSCHANGING, 0, 0, area);
   }
 
-  // The place that the widget leaves is painted anew, and so is the widget itself.
   if (w.parent_) damage(w, {0, 0, w.bounds_.width, w.bounds_.height});
   const Rect old = std::exchange(w.bounds_, bounds);
   const bool sized = old.size() != bounds.size() || new_state;
@@ -149,7 +146,6 @@ void Desktop::place_popup(Widget& popup, Rect beside, Size size, look::Direction
 
 // ---- Under a point
 
-// Outside the client area, a point can be on a scroll bar. Everything else counts as border.
 Hit Widget::hit_test(Point p) const {
   if (client().contains(p)) return Hit::client;
   const Insets around = insets();
@@ -162,13 +158,11 @@ Hit Widget::hit_test(Point p) const {
   return Hit::border;
 }
 
-// The innermost widget at a point. A disabled child counts only with `also_disabled`. Else the widget behind it is
-// found.
+// Without `also_disabled`, the widget behind a disabled child is found.
 Ref<Widget> Inside::descendant_at(Widget& w, Point on_screen, bool also_disabled) {
   const Point p = w.from_screen(on_screen);
   const bool in_client = w.client().contains(p);
   for (const Ref<Widget>& child : w.children_) {
-    // Backdrops are lines and ovals, which take no input.
     if (!child->visible_ || child->backdrop || !child->bounds_.contains(p)) continue;
     if (!in_client && !child->outside_client) continue;
     if (!child->enabled_ && !also_disabled) continue;

@@ -24,7 +24,6 @@ Mouse::Button button_of(int32_t code) {
   }
 }
 
-// The buttons and keys that are held, each with its MouseFlag.
 uint32_t mouse_flags() {
   const MessageQueue& keys = *state().queue;
   uint32_t flags = 0;
@@ -106,7 +105,6 @@ std::optional<Message> wheel_message(const Widget& target, int32_t turn) {
                  .attachment = std::make_shared<Input>()};
 }
 
-// While there is a tracker (inside.h), it gets all that the mouse does, and widgets get nothing.
 std::optional<Message> tracked(const Event& event) {
   Desktop::State& s = state();
   // The button has come up, now or earlier over another program.
@@ -141,7 +139,6 @@ bool prepare_press(Widget& target, uint32_t number, Hit hit) {
   return !eaten && target.usable();
 }
 
-// The CSS name of the cursor over a part of a window's frame.
 const char* cursor_for(Hit hit) {
   switch (hit) {
     case Hit::left:
@@ -156,13 +153,12 @@ const char* cursor_for(Hit hit) {
   }
 }
 
-// Scroll bars and caption buttons look different under the pointer.
 void hover(Widget& w, Hit hit) {
   Inside::hover_bars(w, hit);
   if (auto* window = dynamic_cast<Window*>(&w)) window->hover(hit);
 }
 
-// The number of the message for a movement or a button in the client area. Nothing: a button that we don't know.
+// Nothing: a button that we don't know.
 std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& target) {
   if (event.kind == Event::pointer_move) return WM_MOUSEMOVE;
   const Mouse::Button button = button_of(event.code);
@@ -175,8 +171,7 @@ std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& t
 
 }  // namespace
 
-// Makes the message for an event of the mouse. The event goes to a tracker, else to the widget that has captured the
-// mouse, else to the widget under the pointer.
+// The event goes to a tracker, else to the widget that has captured the mouse, else to the widget under the pointer.
 std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
   if (event.kind == Event::pointer_leave)
@@ -249,8 +244,6 @@ bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {
   return true;
 }
 
-// Hands a message of the mouse to its widget. Before that, this function does all that a press or a movement does to
-// tips, watchers, popups, the active window and the cursor.
 int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const Input& input) {
   const bool in_client = input.hit == Hit::client;
   const uint32_t number = in_client ? m.message : m.message - WM_NCMOUSEMOVE + WM_MOUSEMOVE;
@@ -264,7 +257,7 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   follow_with_tip(in_client ? hot.lock().get() : nullptr);
   const bool only_looks = number == WM_MOUSEMOVE && !(m.wparam & (left_held | right_held));
   if (!only_looks) put_tip_away();
-  if (taken_by_watcher(target, m)) return 0;  // a watcher gets all input before the widgets do, and may keep it
+  if (taken_by_watcher(target, m)) return 0;
 
   const std::optional<ButtonMessage> button = ButtonMessage::of(number);
   const bool is_press = button && button->action != Mouse::up;
@@ -295,7 +288,6 @@ void Desktop::State::end_press(Widget& pressed) {
   else pressed.send(WM_CAPTURECHANGED);  // on_mouse() of the widget gets `cancel`
 }
 
-// Notes the widget under the pointer. The widget that was under the pointer before gets WM_MOUSELEAVE.
 void Desktop::State::set_hot(Widget* widget) {
   const Ref<Widget> old = hot.lock();
   const Ref<Widget> next = widget ? widget->ref() : nullptr;
@@ -344,8 +336,6 @@ void Desktop::State::end_tracking(Mouse::Action how) {
 
 // ---- The cursor
 
-// A forced cursor is shown before all others. Else the cursor is that of the frame under the pointer, else that of the
-// innermost widget that has a cursor.
 void Desktop::State::choose_cursor() {
   Ref<Widget> w = capture.expired() ? hot.lock() : capture.lock();
   cursor = forced_cursor;
@@ -357,7 +347,6 @@ void Desktop::State::choose_cursor() {
   show_cursor();
 }
 
-// For example an hourglass, which must stay when the pointer moves to another widget.
 void Desktop::force_cursor(Cursor cursor, bool until_input) {
   state_->forced_cursor = std::move(cursor);
   state_->forced_until_input = until_input;

@@ -14,7 +14,7 @@
 namespace kx::ui {
 namespace {
 
-// Whether the environment has the variable. An empty variable counts as missing.
+// An empty variable counts as missing.
 bool is_set(const char* variable) {
   const char* value = std::getenv(variable);
   return value && *value;
@@ -24,7 +24,7 @@ display::Pixels pixels_of(const draw::Surface& s) {
   return {s.data(), s.device_size().width, s.device_size().height, s.stride(), s.scale()};
 }
 
-// Draws the picture in that size, and calls `use` with the pixels. The pixels exist only during that call.
+// The pixels exist only during the call of `use`.
 template <class Use>
 void with_pixels(const draw::Image& image, Size size, Use use) {
   draw::Surface surface(size);
@@ -32,7 +32,6 @@ void with_pixels(const draw::Image& image, Size size, Use use) {
   use(pixels_of(surface));
 }
 
-// All that the display has to know of a window. `beside` is the place on the screen that a popup must not cover.
 display::WindowSpec spec_of(Widget& top) {
   display::WindowSpec spec{
       .role = display::Role(top.role()), .content = Inside::content(top), .beside = Inside::pane(top).beside};
@@ -126,7 +125,6 @@ void Inside::repaint_with_palette(Widget& w) {
   w.invalidate();
 }
 
-// Tells the display everything that has changed.
 void Desktop::State::present() {
   damaged = false;
   const bool anything_visible = std::ranges::any_of(windows, &Widget::visible);
@@ -134,8 +132,6 @@ void Desktop::State::present() {
     to_activate = 0;
     return;
   }
-  // A thread with windows is asked before the user's session ends. A thread that waits for this thread couldn't answer,
-  // so it is no longer asked.
   if (joins_session) {
     joins_session = false;
     display->join_session();
@@ -169,8 +165,7 @@ void Desktop::State::present() {
   show_cursor();
 }
 
-// Tells the display which window we have activated. This is also done right after a window has gone, since the script
-// that has closed the window may run on for long.
+// This is also done right after a window has gone, since the script that has closed the window may run on for long.
 void Desktop::State::hand_over_keyboard() {
   const Ref<Widget> top = Widget::find(to_activate);
   if (!display || !top) return;
@@ -180,8 +175,7 @@ void Desktop::State::hand_over_keyboard() {
   if (!test_user) await_focus(top->handle());  // the desktop may refuse
 }
 
-// Takes the window off the screen, and forgets what the display was told of it. When the window is shown again, the
-// display is told everything anew.
+// Forgets what the display was told of the window. When the window is shown again, the display is told everything anew.
 void Desktop::State::take_off_screen(Widget& top) {
   if (!top.extras_ || !top.extras_->pane) return;
   Pane& pane = *top.extras_->pane;

@@ -1,5 +1,4 @@
-// The scroll bars at a widget's edges. The functions of `Inside` are for the toolkit's own files, and use the private
-// members of widgets. One of these members is `extras_`, which holds what few widgets have, such as scroll bars.
+// The scroll bars at a widget's edges.
 #include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
@@ -13,8 +12,7 @@ void damage_bar(Widget& w, Axis axis) {
 
 }  // namespace
 
-// What a scroll message asks for. A message that a script has sent has no ScrollNotice, and so only 16 bits of the
-// position.
+// A message that a script has sent has no ScrollNotice, and so only 16 bits of the position.
 Scroller::Request scroll_request(const Message& m) {
   if (const auto* notice = m.attached<ScrollNotice>()) return notice->request;
   // `end` is the last code; a script may send any number.
@@ -22,7 +20,6 @@ Scroller::Request scroll_request(const Message& m) {
   return {ScrollCode(code), uint16_t(m.wparam >> 16)};
 }
 
-// `control`: the handle of the scroll bar or slider if it is a widget of its own; 0 for a bar at the edge of `to`.
 int32_t send_scroll(Widget& to, Axis axis, Scroller::Request request, uint32_t control) {
   const auto notice = std::make_shared<ScrollNotice>();
   notice->request = request;
@@ -33,7 +30,6 @@ int32_t send_scroll(Widget& to, Axis axis, Scroller::Request request, uint32_t c
 Bar Widget::bar(Axis axis) const { return extras_ ? extras_->bars[int(axis)] : Bar::never; }
 ScrollRange Widget::scroll(Axis axis) const { return extras_ ? extras_->scrollers[int(axis)].range : ScrollRange(); }
 
-// A bar that comes only when needed is shown while there is anything to scroll.
 bool Widget::bar_shown(Axis axis) const {
   if (!extras_) return false;
   if (bar(axis) == Bar::always) return true;
@@ -59,7 +55,6 @@ void Widget::set_bar(Axis axis, Bar mode) {
   reframe();
 }
 
-// A bar that comes or goes changes the room for the contents, so the widget is laid out anew.
 void Widget::set_scroll(Axis axis, ScrollRange range) {
   range.total = std::max(range.total, 0);
   range.page = std::max(range.page, 0);
@@ -90,7 +85,6 @@ bool Widget::on_wheel(Axis axis, const Mouse& mouse) {
   return true;
 }
 
-// The vertical bar takes the whole side where lines end, except for the corner between the two bars.
 Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
   if (!w.bar_shown(axis)) return nullptr;
   Rect room = shrunk({0, 0, w.bounds_.width, w.bounds_.height}, w.frame_insets());
@@ -103,7 +97,6 @@ Scroller* Inside::placed_scroller(const Widget& w, Axis axis) {
   return &bar;
 }
 
-// If both bars are shown, the corner between them is painted separately.
 void Inside::paint_bars(Widget& w, Canvas& canvas) {
   const Scroller* across = placed_scroller(w, Axis::horizontal);
   const Scroller* down = placed_scroller(w, Axis::vertical);

@@ -47,7 +47,7 @@ class Tip final : public Widget {
 
 }  // namespace
 
-// Called with each movement of the pointer. The widget may have other texts for other places.
+// The widget may have other texts for other places.
 void Desktop::State::follow_with_tip(Widget* under) {
   std::u16string text;
   if (under) text = under->tip_at(under->from_screen(pointer));

@@ -19,7 +19,6 @@ constexpr int32_t widest_text = 480;
 constexpr Size button_size{75, 23};
 constexpr draw::Label caption_style{.mnemonic = true};
 
-// Whether the letter is marked by an & in the text.
 bool has_mnemonic(std::u16string_view text, char16_t letter) {
   const size_t at = text.find(u'&');
   if (at == text.npos || at + 1 == text.size()) return false;
@@ -48,7 +47,6 @@ Dialog::Dialog(std::u16string_view title) {
   set_back_color(look::window);
 }
 
-// A text that is too long for the screen goes into an edit that scrolls.
 void Dialog::add_text(std::u16string_view text) {
   const Rect room = desktop().work_area();
   const Size most{room.width * 3 / 4, room.height - 4 * strip_height};  // leaves room for frame, margins and buttons
@@ -82,7 +80,6 @@ void Dialog::show_page(int32_t index) {
   if (handle()) page_changed();  // without a window yet, run() will begin with this page
 }
 
-// The fields of the new page are shown, and the first field that can be used gets the focus.
 void Dialog::page_changed() {
   for (const Row& row : rows_)
     if (row.field) row.field->set_visible(row.page == page());
@@ -140,7 +137,6 @@ Size Dialog::lay_out() {
   const int32_t title = width_of(text()) + 6 * around_rows;  // the title, and room for the rest of the caption
   const int32_t right = std::max({left + width, around_rows + buttons, narrowest, std::min(title, widest_text)});
 
-  // The rows, the tabs around them, and the buttons below.
   const int32_t sign_foot = sign_ ? around_rows + sign_size : 0;
   int32_t y = std::max(place_rows(left, right, labels), sign_foot) + around_rows;
   if (tabs_) {
@@ -156,7 +152,7 @@ Size Dialog::lay_out() {
   return {right + around_rows, y + strip_height};
 }
 
-// Places the rows below each other. Each page begins at the top. Answers where the lowest one ends.
+// Each page begins at the top. Answers where the lowest one ends.
 int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
   int32_t top = around_rows;
   if (tabs_) top += tab_height;
@@ -187,7 +183,6 @@ int32_t Dialog::place_rows(int32_t left, int32_t right, int32_t label_width) {
   return lowest - gap;
 }
 
-// Paints the strip for the buttons, the sign and the texts. All other parts are widgets.
 void Dialog::paint(Canvas& canvas) {
   look::status_line(canvas, client().cut_bottom(strip_height));
   if (sign_) canvas.image(*sign_, {around_rows, around_rows, sign_size, sign_size});
@@ -234,7 +229,6 @@ void Dialog::describe(Accessible& self) const {
 
 // ---- Running
 
-// Places the dialog in the middle of its owner, as far as there is room on the screen.
 void Dialog::place_over_owner() {
   const Size inner = lay_out();
   const Insets around = insets();
@@ -258,7 +252,6 @@ void Dialog::begin_parts() {
   if (tabs_) add_child(*tabs_, true);
 }
 
-// Takes all input until a button is pressed, and leaves focus and activation as they were.
 int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferred, int32_t cancel) {
   const Ref<Widget> keep = ref();
   const Ref<Widget> owner = owner_of_boxes();
@@ -271,7 +264,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
     preferred_ = actions_.back().button;
     preferred_->set_default(true);
   }
-  desktop().cancel_modes();  // closes open menus and lists, and ends what the mouse is doing
+  desktop().cancel_modes();
   const std::vector<Ref<Widget>> others = desktop().windows();
 
   set_frame({.edge = Frame::fixed, .caption = true, .control_menu = cancel_ != none});
@@ -294,7 +287,6 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   const auto run_until = desktop().run_until;  // a copy, since the runtime may put in another loop meanwhile
   run_until([&] { return result_ || ended(); });
 
-  // The other windows take input again, and the owner becomes active and gets back the focus.
   for (const Ref<Widget>& window : others) window->block(false);
   end();
   if (owner && !owner->ended()) desktop().activate(*owner);
@@ -303,7 +295,6 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   return result_.value_or(cancel_);
 }
 
-// Cancelling is always possible. For any other button, `may_finish` can keep the dialog open.
 void Dialog::finish(int32_t button) {
   if (button == none) return;  // a person has pressed Escape, but no button of this dialog cancels
   if (button != cancel_ && may_finish && !may_finish(button)) return;
@@ -316,7 +307,6 @@ void Dialog::on_focus(bool gained) {
   if (const Ref<Widget> field = last_focus_.lock()) field->focus();
 }
 
-// Handles the close box, the tabs, and the messages that fields and buttons send.
 int32_t Dialog::on_other(const Message& m) {
   if (m.message == WM_CLOSE) {
     finish(cancel_);
@@ -357,8 +347,7 @@ std::vector<Ref<Widget>> Dialog::stops() const {
   return all;
 }
 
-// Moves the focus to the next field or button, and from the last one to the first. A field that is reached by keys has
-// its text selected, to be typed over.
+// A field that is reached by keys has its text selected, to be typed over.
 void Dialog::move_focus(bool backward) {
   const std::vector<Ref<Widget>> all = stops();
   if (all.empty()) return;
@@ -372,7 +361,7 @@ void Dialog::move_focus(bool backward) {
   next->focus();
 }
 
-// Handles the keys that work in every dialog. Answers true if the key was used.
+// True: the dialog has used the key.
 bool Dialog::take_key(Widget& target, uint32_t key) {
   const Modifiers with = desktop().modifiers();
   const bool on_button = is_button(target);
@@ -424,7 +413,6 @@ bool Dialog::take_mnemonic(char16_t letter) {
     auto* button = dynamic_cast<Button*>(row.field.get());
     const std::u16string& label = button ? button->text() : row.text;
     if (!has_mnemonic(label, letter)) continue;
-    // A text that is reached by keys is selected, as in move_focus().
     if (auto* edit = dynamic_cast<Edit*>(row.field.get())) edit->select_all();
     row.field->focus();
     if (button) button->click();
@@ -457,7 +445,6 @@ bool Dialog::comes_unasked() {
   return !active && std::ranges::any_of(desktop().windows(), &Widget::visible);
 }
 
-// Whether the message is about a key that the box must ignore.
 bool Dialog::was_meant_for_another(const Message& m) {
   if (!unasked_ || m.message < WM_KEYDOWN || m.message > WM_SYSCHAR) return false;
   if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) {

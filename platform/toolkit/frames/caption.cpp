@@ -1,5 +1,4 @@
-// Frame and caption of a window: their look, and what the mouse does on them. A sheet is a window within a larger one;
-// see window.h.
+// Frame and caption of a window: their look, and what the mouse does on them.
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/mdi_client.h"
 #include "platform/toolkit/menus/menu.h"
@@ -48,7 +47,7 @@ bool is_caption_button(Hit hit) {
 void paint_plain_icon(Canvas& canvas, Rect place, Color color) {
   const Rect outline = place.middle(12, 10);
   canvas.ring(outline, color, 1.5);
-  canvas.fill(outline.inset(1).cut_top(2), color);  // cut_top() takes a strip off a rectangle, and answers the strip
+  canvas.fill(outline.inset(1).cut_top(2), color);
 }
 
 // Where a window lies after it has been moved, or pulled at an edge or corner, by `way`. The opposite edge or corner
@@ -115,7 +114,6 @@ Hit Window::edge_at(Point p) const {
   return edges[third(p.y, bounds().height)][third(p.x, bounds().width)];
 }
 
-// What lies under a point that isn't in the client area: a button, the icon, the caption, or an edge.
 Hit Window::hit_test(Point in_client) const {
   const Hit inner = Widget::hit_test(in_client);
   if (inner != Hit::border) return inner;
@@ -136,7 +134,6 @@ Hit Window::hit_test(Point in_client) const {
 
 // ---- The look
 
-// Paints the frame with its caption, the row of the menu bar, and a sunken edge around the contents.
 void Window::paint_frame(Canvas& canvas) {
   const Rect outer{0, 0, bounds().width, bounds().height};
   const Ref<Widget> focus = desktop().focus();
@@ -165,7 +162,6 @@ void Window::paint_frame(Canvas& canvas) {
   paint_caption(canvas, ink, active);
 }
 
-// Paints the caption and all buttons, also those of a maximized sheet, which stand in the menu's row.
 void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
   Rect caption = caption_rect();
   if (frame_.edge > Frame::line)
@@ -202,19 +198,16 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
                {.align = look::start_align(right_to_left()), .ellipsis = true, .right_to_left = right_to_left()});
 }
 
-// Buttons light up under the pointer.
 void Window::hover(Hit hit) {
   if (!is_caption_button(hit)) hit = Hit::nothing;
   if (hit == hot_button_) return;
   hot_button_ = hit;
-  Inside::damage_frame(*this);  // the frame will be painted anew
+  Inside::damage_frame(*this);
 }
 
-// ---- The mouse. A Tracker gets all that the mouse does until the button is up. The Tracker ends with its widget, so
-// its function `follow` can use `this`.
+// ---- The mouse. A Tracker ends with its widget, so its function `follow` can use `this`.
 
-// A person has pressed the frame: closing, the system menu, the three states, moving and sizing. Top-level windows are
-// moved and sized by the desktop. `twice`: it was a double click.
+// Top-level windows are moved and sized by the desktop. `twice`: it was a double click.
 void Window::press_frame(Hit hit, Point at, bool twice) {
   if (is_caption_button(hit)) return press_button(hit);
   if (hit == Hit::system_menu) {

@@ -68,7 +68,6 @@ void MdiClient::change_active(const Ref<Window>& next) {
   const auto overtaken = [&] { return active() != next; };
   active_ = next;
 
-  // The old sheet gets its messages. Then the new sheet comes to the top, and is maximized if the old one was.
   if (old && old->caption_active()) old->send(WM_NCACTIVATE, 0, int32_t(to));
   if (old) old->send(WM_MDIACTIVATE, from, int32_t(to));
   if (next && !overtaken()) {
@@ -82,7 +81,6 @@ void MdiClient::change_active(const Ref<Window>& next) {
   if (maximized || next_is_maximized) refresh_frame();
   if (!next) return;
 
-  // The new sheet gets its messages and the focus.
   if (frame_is_active() && !overtaken() && !next->caption_active()) next->send(WM_NCACTIVATE, 1, int32_t(from));
   const Ref<Widget> focus = desktop().focus();
   const bool holds_focus = focus && next->contains(*focus);
@@ -91,7 +89,6 @@ void MdiClient::change_active(const Ref<Window>& next) {
   fit_bars();
 }
 
-// A disabled sheet can't become active.
 void MdiClient::activate(Window& sheet) {
   if (ended() || sheet.parent().get() != this) return;
   if (sheet.ending() || !sheet.enabled()) return;
@@ -109,7 +106,6 @@ void MdiClient::activate_next(bool backward) {
   activate(*others.front());
 }
 
-// Called when a sheet is hidden or ends. If that was the active sheet, the next one becomes active.
 void MdiClient::withdraw(Widget& sheet) {
   if (active().get() == &sheet) {
     const std::vector<Ref<Window>> all = sheets();
@@ -157,7 +153,6 @@ void MdiClient::refresh_frame() {
   if (frame && !frame->ending()) frame->set_menu_bar(frame->menu_bar());
 }
 
-// The client passes the focus to the active sheet, unless that is minimized.
 void MdiClient::on_focus(bool gained) {
   if (!gained) return;
   const Ref<Window> sheet = active();
@@ -202,8 +197,7 @@ Rect MdiClient::cascade_place(int32_t step) const {
 
 Rect MdiClient::next_place() { return cascade_place(cascade_step_++); }
 
-// Answers the sheets that are visible, enabled and not minimized, after restoring a maximized one. The client area is
-// scrolled back to its start, and the minimized sheets are lined up.
+// Answers the sheets that are visible, enabled and not minimized.
 std::vector<Ref<Window>> MdiClient::sheets_to_arrange() {
   std::vector<Ref<Window>> all = sheets();
   std::erase_if(all, [](const Ref<Window>& sheet) { return !can_take_over(*sheet); });
@@ -228,8 +222,7 @@ void MdiClient::cascade() {
   fit_bars();
 }
 
-// Up to three sheets lie side by side or one above the other, and more sheets lie in a grid. If the columns can't have
-// equal numbers of sheets, the last columns have one more.
+// If the columns can't have equal numbers of sheets, the last columns have one more.
 void MdiClient::tile(bool horizontal) {
   const std::vector<Ref<Window>> all = sheets_to_arrange();
   const auto count = int32_t(all.size());
@@ -253,7 +246,6 @@ void MdiClient::tile(bool horizontal) {
   fit_bars();
 }
 
-// Each sheet fills the whole client area.
 void MdiClient::layer() {
   sheets_to_arrange();
   for (const Ref<Window>& sheet : sheets())
@@ -276,7 +268,6 @@ void MdiClient::arrange_icons() {
   }
 }
 
-// Sheets that filled the old client area also fill the new one.
 void MdiClient::fill(Rect room) {
   const Rect before = client();
   set_bounds(room);
@@ -296,7 +287,6 @@ void MdiClient::restyled() {
 
 // ---- Scrolling
 
-// Sets the scroll bars so that people can reach all sheets, also those at the left or above the client area.
 void MdiClient::fit_bars() {
   const bool never_scrolls = bar(Axis::horizontal) == Bar::never && bar(Axis::vertical) == Bar::never;
   if (ended() || never_scrolls) return;

@@ -31,7 +31,6 @@ Rect place_for_icon(const Window& window) {
 
 }  // namespace
 
-// Sheets are listed by these numbers, the oldest first.
 uint64_t Window::next_serial_number() {
   static thread_local uint64_t count = 0;
   return ++count;
@@ -161,7 +160,6 @@ Ref<MdiClient> Window::mdi_client() const {
 
 Ref<MdiClient> Window::client_around() const { return std::dynamic_pointer_cast<MdiClient>(parent()); }
 
-// The caption and the menu bar of the frame show the title and the buttons of a maximized sheet.
 Ref<Window> Window::maximized_sheet() const {
   const Ref<MdiClient> client = mdi_client();
   if (!client) return nullptr;
@@ -170,7 +168,6 @@ Ref<Window> Window::maximized_sheet() const {
   return sheet;
 }
 
-// A sheet that gets the focus becomes the active one. A frame passes the focus to its sheets.
 void Window::on_focus(bool gained) {
   if (!gained) return;
   const Ref<MdiClient> around = client_around();
@@ -255,7 +252,6 @@ bool Window::agrees_to(State wanted) {
   return question->allowed;
 }
 
-// Called when the desktop has given the window this state, and its contents this place.
 void Window::configured(State state, Rect content) {
   const Rect place = grown(content, Inside::decoration(*this));
   std::optional<display::WindowSpec>& shown = Inside::pane(*this).shown;

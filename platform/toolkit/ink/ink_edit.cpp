@@ -1,6 +1,4 @@
-// An edit that people write on with a pen. A stroke may be a gesture, such as "delete", or a part of a letter. A stroke
-// that looks like a gesture is `undecided_` for a moment. All other strokes are `waiting_` until they are read
-// together.
+// An edit that people write on with a pen. A stroke may be a gesture, such as "delete", or a part of a letter.
 #include "platform/toolkit/ink/ink_edit.h"
 
 #include <dlfcn.h>
@@ -52,7 +50,6 @@ InkEdit::InkEdit() {
   set_scrolls_across(false);
 }
 
-// The status is `collecting` if there are strokes that haven't been read yet.
 InkEdit::Status InkEdit::status() const {
   if (recognizing_) return Status::recognizing;
   const bool collects = pen.stroke || undecided_ || !waiting_.empty();
@@ -60,7 +57,6 @@ InkEdit::Status InkEdit::status() const {
   return Status::idle;
 }
 
-// Turns the waiting strokes into text, or keeps them as ink.
 bool InkEdit::recognize() {
   stop_timer(recognition_timer);
   take_undecided_as_writing();
@@ -83,8 +79,8 @@ bool InkEdit::recognize() {
   return true;
 }
 
-// Replaces the selection by the text. A blank is put between the text and a word before it. But if the edit expects
-// something special, such as a date or a number, that may be written in several pieces, so there is no blank.
+// A blank is put between the text and a word before it. But if the edit expects something special, such as a date or a
+// number, that may be written in several pieces, so there is no blank.
 void InkEdit::insert(const std::vector<ink::Line>& lines) {
   std::u16string text;
   for (const ink::Line& line : lines) {
@@ -105,7 +101,6 @@ void InkEdit::insert(const std::vector<ink::Line>& lines) {
   replace_selection(text);
 }
 
-// Words are separated by blanks.
 Edit::Offers InkEdit::offers_at(size_t position) const {
   const std::u16string& text = editor_.text();
   Range word{position, position};
@@ -122,7 +117,6 @@ void InkEdit::on_timer(uint32_t id) {
   else Edit::on_timer(id);
 }
 
-// Setting a new text removes the ink and the other readings.
 void InkEdit::on_text(std::u16string_view text) {
   kept_.clear();
   readings_.clear();
@@ -130,7 +124,6 @@ void InkEdit::on_text(std::u16string_view text) {
   Edit::on_text(text);
 }
 
-// Over the text lie the strokes that stay as ink, those that wait to be read, and the one that is being drawn.
 void InkEdit::paint(Canvas& canvas) {
   Edit::paint(canvas);
   for (const Ink* ink : {&kept_, &waiting_})
@@ -164,7 +157,6 @@ void InkEdit::on_mouse(const Mouse& mouse) {
   start_timers();
 }
 
-// Starts the timer after which an undecided stroke counts as a gesture, or the timer after which the strokes are read.
 void InkEdit::start_timers() {
   if (undecided_) start_timer(gesture_timer, gesture_pause);
   else if (!waiting_.empty() && delay_ > 0) start_timer(recognition_timer, uint32_t(delay_));
@@ -192,7 +184,6 @@ void InkEdit::take_undecided_as_writing() {
   take_as_writing(std::move(stroke));
 }
 
-// The stroke is a part of letters, so it waits to be read, unless the parent refuses it.
 void InkEdit::take_as_writing(Stroke stroke) {
   invalidate(stroke.bounds());
   const bool refused = notify(notice_of(stroked));

@@ -35,7 +35,6 @@ void put(Bytes& bytes, bool packed, int32_t number) {
   bytes.push_back(uint8_t(rest));
 }
 
-// Leaves out the points in the middle of straight lines.
 std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   std::vector<InkPoint> kept;
   for (const InkPoint& point : points) {
@@ -54,7 +53,6 @@ std::vector<InkPoint> corners_of(const std::vector<InkPoint>& points) {
   return kept;
 }
 
-// Writes the mark of the format, whether numbers are packed, and the strokes with their style and points.
 Bytes write_strokes(const Ink& ink, InkPacking packing) {
   const bool packed = packing != InkPacking::none;
   Bytes bytes(magic.begin(), magic.end());
@@ -126,7 +124,6 @@ class Reader {
     return sound_ ? int32_t(value) : least;
   }
 
-  // Each point is stored as the difference from the point before.
   Stroke stroke() {
     Stroke stroke;
     stroke.style.color = Color::from_number(uint32_t(number(0, 0, 0xFFFFFF)));
@@ -228,7 +225,6 @@ Bytes from_gif(std::span<const uint8_t> file) {
 
 }  // namespace
 
-// The strokes can be put into a GIF, and the result can be written in base64.
 std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking packing) {
   Bytes bytes = write_strokes(ink, packing);
   const bool in_gif = format == InkFormat::gif || format == InkFormat::base64_gif;

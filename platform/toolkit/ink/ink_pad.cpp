@@ -11,7 +11,6 @@ namespace {
 // How bright the colour looks, from 0 to 255. Green looks brighter than red, and red brighter than blue.
 int32_t brightness(Color c) { return (c.red * 3 + c.green * 6 + c.blue) / 10; }
 
-// Answers the colour itself, or black or white if the colour is hard to tell from the background.
 Color standing_out(Color color, Color back) {
   constexpr Color black;
   constexpr Color white = Color::hex(0xFFFFFF);
@@ -57,7 +56,6 @@ void InkPad::set_picture(draw::ImageRef picture) {
   set_fit(fit_);
 }
 
-// With Fit::sizes_widget, the widget gets the size of the picture.
 void InkPad::set_fit(Fit fit) {
   fit_ = fit;
   invalidate();
@@ -86,7 +84,6 @@ Rect InkPad::selection_bounds() const {
   return all;
 }
 
-// Paints the picture, then the ink, and then a ring around the selected strokes.
 void InkPad::paint(Canvas& canvas) {
   paint_picture(canvas);
   const Canvas::Clipped clipped(canvas, paper());
@@ -116,7 +113,6 @@ draw::ImageRef InkPad::snapshot(bool with_ink) {
   return surface.image();
 }
 
-// Over selected strokes, the pointer shows that they can be moved.
 Cursor InkPad::cursor_at(Point at) const {
   const Cursor own = Widget::cursor_at(at);
   if (own || !takes_ink_ || !paper().contains(at)) return own;
@@ -125,12 +121,11 @@ Cursor InkPad::cursor_at(Point at) const {
 
 // ---- Work
 
-// When the button is released, a stroke of the pen becomes ink, and a stroke of the lasso selects other strokes.
 void InkPad::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) return begin_work(mouse);
   if (work_ == Work::none) return;
   if (mouse.action == Mouse::move || mouse.releases()) work_at(mouse.at);
-  if (!mouse.lets_go()) return;  // true when the button is released, and when the press is cancelled
+  if (!mouse.lets_go()) return;
   const Work work = std::exchange(work_, Work::none);
   std::optional<Stroke> stroke = std::exchange(pen.stroke, std::nullopt);
   release_mouse();
@@ -183,8 +178,6 @@ void InkPad::work_at(Point at) {
   }
 }
 
-// A stroke may count as a gesture. If a script refuses the gesture, the stroke becomes ink, unless only gestures are
-// collected.
 void InkPad::finish_drawing(Stroke stroke) {
   const bool tap = gesture_of(stroke) == Gesture::tap;
   const bool only_gestures = collects_ == Collects::gestures;
@@ -202,7 +195,6 @@ void InkPad::finish_drawing(Stroke stroke) {
   invalidate(stroke.bounds());
 }
 
-// Removes whole strokes, or only the parts under the eraser.
 void InkPad::erase_at(Point at) {
   const int32_t radius = std::max(eraser_width_ / 2, 1);
   for (size_t i = ink_.size(); i-- > 0;) {
@@ -215,8 +207,7 @@ void InkPad::erase_at(Point at) {
   }
 }
 
-// Selects the strokes that the lasso encircles. If the lasso is only a tap, it selects the strokes that it touches.
-// Without a lasso, no stroke stays selected.
+// If the lasso is only a tap, it selects the strokes that it touches. Without a lasso, no stroke stays selected.
 void InkPad::choose(const Stroke* lasso) {
   const bool tap = lasso && gesture_of(*lasso) == Gesture::tap;
   const auto chosen = [&](const Stroke& stroke) {
@@ -232,7 +223,6 @@ void InkPad::choose(const Stroke* lasso) {
   tell(*this, selection_changed);
 }
 
-// The key Delete removes the selected strokes.
 bool InkPad::on_key(Key key) {
   if (key != Key{key_delete} || std::ranges::none_of(ink_, &Stroke::selected)) return false;
   tell(*this, selection_changing);

@@ -43,14 +43,12 @@ char heading(std::span<const InkPoint> points) {
 
 }  // namespace
 
-// The tip paints beyond the points on all sides.
 Rect Stroke::bounds() const {
   Rect all;
   for (const InkPoint& point : points) all = all.united({point.at.x, point.at.y, 1, 1});
   return all.inset(-reach_of(style));
 }
 
-// Whether a circle of that radius touches the ink.
 bool Stroke::touches(Point at, int32_t radius) const {
   const double reach = radius + style.width / 2.;
   Point from = points[0].at;
@@ -123,7 +121,6 @@ void Stroke::paint(Canvas& canvas, Color color) const {
     const InkPoint& from = i > 0 ? points[i - 1] : points[0];
     const double half_width = style.width / 2.;
     const double half_height = style.height / 2.;
-    // These are the sizes of the tip at this point and at the point before.
     const double weight = weight_of(to);
     const double weight_before = weight_of(from);
     const double round = style.square ? 0 : weight;
@@ -177,7 +174,6 @@ Gesture gesture_of(const Stroke& stroke) {
   return second == 'l' ? Gesture::down_left : Gesture::down_right;
 }
 
-// Only the part between the last two points has to be painted.
 Rect InkPen::draw_to(Point at) {
   const Stylus stylus = desktop().stylus();
   uint8_t pressure = InkPoint::even;

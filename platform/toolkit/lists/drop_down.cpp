@@ -1,6 +1,4 @@
-// A drop-down list has a field, and a list that opens below the field. Whatever a person does may run a script, which
-// may end the widget. So a function that still needs the widget after that holds a Ref to it (`keep`), unless the
-// caller does.
+// The field of a drop-down list, and the list that opens below the field.
 #include "platform/toolkit/lists/drop_down.h"
 
 #include <utility>
@@ -9,8 +7,7 @@
 
 namespace kx::ui {
 
-// ---- The list. The field keeps the focus and gets all keys. While the list is open, the item under the pointer is
-// marked.
+// ---- The list. The field keeps the focus and gets all keys.
 
 class DropDown::List : public ListBox {
  public:
@@ -20,7 +17,7 @@ class DropDown::List : public ListBox {
 
   DropDown* field;  // null after the field has gone
 
-  // The item that looks selected. This is the item to which the pointer has come, or else the chosen item.
+  // The item that looks selected.
   int32_t marked() const { return has(pointed_) ? pointed_ : current(); }
   void mark(int32_t index) {
     if (index == pointed_) return;
@@ -43,7 +40,6 @@ class DropDown::List : public ListBox {
  private:
   int32_t item_of(uint16_t part) const { return top() + part - 1; }  // the parts are the visible rows, numbered from 1
 
-  // The list is painted in the colours of its field.
   void paint(Canvas& canvas) override {
     if (!field) return;
     const unsigned state = field->enabled() ? look::normal : look::disabled;
@@ -116,7 +112,7 @@ void DropDown::tell(Code code) {
   const Ref<Widget> keep = ref();
   const std::function<void(Code)> hears = on_code;  // a copy, since it may be replaced meanwhile
   if (hears) hears(code);
-  else command(code);  // sends a message to the parent
+  else command(code);
 }
 
 // ---- Settings and measures
@@ -160,7 +156,6 @@ int32_t DropDown::field_height() const {
   return inside + insets().top + insets().bottom;
 }
 
-// The client area, without the list if that always shows below the field.
 Rect DropDown::field() const {
   if (!shows_list_) return client();
   return client().cut_top(field_height() - insets().top - insets().bottom);
@@ -173,11 +168,10 @@ Rect DropDown::arrow() const {
   return look::cut_end(room, width, right_to_left());
 }
 
-// The part of the field without the arrow.
 Rect DropDown::view() const {
   Rect room = field();
   look::cut_end(room, arrow().width, right_to_left());
-  if (editable_) return room.inset(3, 0);  // leaves 3 pixels at the left and right of the text
+  if (editable_) return room.inset(3, 0);
   return room;
 }
 
@@ -208,7 +202,6 @@ const std::u16string& DropDown::text() const {
   return chosen_text_;
 }
 
-// If nobody can type in the field, the text names the item to choose. The text may be only the beginning of the item.
 void DropDown::on_text(std::u16string_view text) {
   if (editable_) return Edit::on_text(text);
   int32_t index = list_->find_exact(text);
@@ -216,7 +209,6 @@ void DropDown::on_text(std::u16string_view text) {
   if (index >= 0 || text.empty()) choose(index);
 }
 
-// In an editable field, the text of the item replaces the typed text.
 bool DropDown::choose(int32_t index) {
   list_->mark_chosen();
   list_->set_current(list_->has(index) ? index : -1);
@@ -251,7 +243,7 @@ void DropDown::edited(Edit::Code code) {
   tell(edit_updating);
 }
 
-// A key or the wheel leads to this item, or to none (-1). An open list stays open.
+// -1: the key leads to no item. An open list stays open.
 void DropDown::step_to(int32_t index) {
   if (index < 0) return;
   if (index == chosen()) return list_->mark_chosen();  // the pointer may have marked another item
@@ -260,7 +252,6 @@ void DropDown::step_to(int32_t index) {
   tell(selection_changed);
 }
 
-// A click or Enter chooses this item, and closes the list.
 void DropDown::pick(int32_t index) {
   const Ref<Widget> keep = ref();
   choose(index);
@@ -280,7 +271,6 @@ void DropDown::open() {
   if (popup_ || shows_list_) return;
   if (!showing() || !usable()) return;
 
-  // The list is as high as its items need, but not higher than the settings and the screen allow.
   constexpr int32_t lines = 2;  // pixels; the popup has a line on each side
   constexpr int32_t usual_rows = 10;
   const Rect field = screen_bounds();
@@ -305,14 +295,12 @@ void DropDown::open() {
   list_->set_parent(*popup);
   list_->set_bounds(popup->client());
   list_->set_visible(true);
-  // If the typed text is the text of an item, that item is selected.
   if (editable_ && chosen() < 0 && !text().empty()) list_->set_current(list_->find_exact(text()));
   list_->reveal(chosen());
   popup->set_visible(true);
   invalidate();
 }
 
-// Closes the popup, and makes the list a child of the field again.
 void DropDown::close(bool accept) {
   const Ref<Widget> popup = std::exchange(popup_, nullptr);  // done first, since the lines below may call this again
   if (!popup) return;
@@ -332,7 +320,6 @@ void DropDown::close(bool accept) {
 
 // ---- Painting
 
-// If nobody can type in the field, it shows the chosen item with its picture, as the list does.
 void DropDown::paint(Canvas& canvas) {
   const unsigned state = enabled() ? look::normal : look::disabled;
   if (editable_) {
@@ -378,8 +365,6 @@ void DropDown::on_invoke(uint16_t) {
 
 // ---- Keys and the mouse
 
-// F4 opens and closes the list, and so does Alt with an arrow key. Arrow keys alone choose an item. All other keys go
-// to the edit.
 bool DropDown::on_key(Key key) {
   const std::function<bool(Key)> owner_takes = takes_key;  // a copy, since it may be replaced meanwhile
   if (owner_takes && owner_takes(key)) return true;
@@ -425,7 +410,6 @@ bool DropDown::on_key(Key key) {
   return target >= 0;
 }
 
-// If nobody can type in the field, letters choose the item that begins with them, and a blank opens the list.
 void DropDown::on_character(char16_t c) {
   if (editable_) return Edit::on_character(c);
   const int32_t target = list_->typed_target(c, list_->marked());
@@ -433,8 +417,6 @@ void DropDown::on_character(char16_t c) {
   else step_to(target);
 }
 
-// A press opens the list. While the button is held, the mouse can be moved into the list. Releasing the button over an
-// item picks that item.
 void DropDown::on_mouse(const Mouse& mouse) {
   const bool on_arrow = !editable_ || arrow().contains(mouse.at);  // without typing, the whole field opens the list
   if (mouse.presses() && !shows_list_ && on_arrow) {

@@ -24,8 +24,7 @@ bool TypeAhead::under_way() const {
   return !typed_.empty() && int32_t(desktop().input_time() - time_) < pause;
 }
 
-// Typing the same letter several times leads from item to item. Any other letter makes the typed word longer. In that
-// case the search begins with the current item, which may also begin with the longer word.
+// When the typed word gets longer, the search begins with the current item, which may also begin with the longer word.
 TypeAhead::Search TypeAhead::type(char16_t c, int32_t current) {
   if (!under_way()) typed_.clear();
   time_ = desktop().input_time();

@@ -33,7 +33,6 @@ ListBox::ListBox() {
 
 // ---- Settings
 
-// Sorts the items, and from then on puts each new item into its place. The selected item stays selected.
 void ListBox::set_sorted(bool on) {
   const bool was_sorted = sorted_;
   sorted_ = on;
@@ -87,7 +86,6 @@ int32_t ListBox::add(std::u16string_view text, int16_t picture) {
   return insert(items_.place(comes_after), text, picture);
 }
 
-// Inserts an item. If the selected item lies behind the new one, it stays selected.
 int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture) {
   if (index < 0 || index > count()) return -1;
   items_.insert(index, {std::u16string(text), picture});
@@ -99,7 +97,7 @@ int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture
   return index;
 }
 
-// Removes an item. If it was selected, no other item is selected in its place.
+// If the item was selected, no other one is selected in its place.
 bool ListBox::remove(int32_t index) {
   if (!has(index)) return false;
   const Item gone = items_.remove(index);
@@ -137,7 +135,7 @@ int32_t ListBox::find_exact(std::u16string_view text, int32_t after) const {
 
 // ---- Selection
 
-// Only programs call this, so the listener isn't told. When a person selects an item, go_to() is called.
+// Only programs call this. When a person selects an item, go_to() is called.
 bool ListBox::set_current(int32_t index) {
   if (index != -1 && !has(index)) return false;
   select_all(false);
@@ -155,7 +153,6 @@ bool ListBox::selected(int32_t index) const {
   return items_[index].selected;
 }
 
-// With single selection, only the current item is selected, and `set_current` sets that.
 void ListBox::set_selected(int32_t index, bool on) {
   if (mode_ == Selection::single || !has(index)) return;
   Item& item = items_[index];
@@ -232,8 +229,6 @@ void ListBox::measure_all() {
   items_.each([&](const Item& it) { ++widths_[width_of(it.text)]; });
 }
 
-// The width that the widest item needs. The first call measures all items. From then on, each new item is measured when
-// it is added.
 int32_t ListBox::widest() {
   if (!ruler_ || ruler_->font() != font()) measure_all();
   if (widths_.empty()) return 0;
@@ -245,8 +240,7 @@ int32_t ListBox::hidden_across() const {
   return range.from_start(range.position, right_to_left());
 }
 
-// Tells the scroll bars how much there is to scroll. When a scroll bar appears, the client area gets smaller, and this
-// function is called again.
+// When a scroll bar appears, the client area gets smaller, and this function is called again.
 void ListBox::set_scroll_ranges() {
   int32_t page = 1;
   if (count()) page = std::max(client().height / row_height(), 1);
@@ -288,7 +282,6 @@ void ListBox::reveal(int32_t index) {
 
 // ---- Painting
 
-// Paints only the rows in the part that has to be painted again.
 void ListBox::paint(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::field_back(look::disabled, back_color()));
   const Rect damage = canvas.clip();
@@ -369,7 +362,6 @@ void ListBox::describe(Accessible& self) const {
   describe_unseen(self, count(), item);  // the items above and below, unless they are too many
 }
 
-// A screen reader presses a row.
 void ListBox::on_invoke(uint16_t part) {
   if (takes_focus) focus();
   if (!part || !has(top() + part - 1)) return;
@@ -405,14 +397,14 @@ int32_t ListBox::key_target(Key key, int32_t from) const {
   }
 }
 
-// The item to which a typed letter leads. This is the next item that begins with all typed letters, or -1.
+// The next item that begins with all typed letters, or -1.
 int32_t ListBox::typed_target(char16_t c, int32_t from) {
   if (!type_ahead_.takes(c)) return -1;
   const TypeAhead::Search search = type_ahead_.type(c, from);
   return find(search.prefix, search.after);
 }
 
-// A person goes to another item. Which items are selected then depends on the mode and on the keys that are held.
+// Called when a person goes to another item.
 void ListBox::go_to(int32_t index, Modifiers with) {
   const bool adds = with.shift || with.control;
   const bool selects_only_it = mode_ == Selection::single || (mode_ == Selection::extended && !adds);
@@ -420,7 +412,6 @@ void ListBox::go_to(int32_t index, Modifiers with) {
     set_current(index);
     return;
   }
-  // With Shift, all items between the anchor and this item are selected.
   if (mode_ == Selection::extended && with.shift) {
     if (anchor_ < 0) anchor_ = index;
     if (!with.control) select_all(false);
@@ -445,7 +436,6 @@ void ListBox::press(int32_t index, Modifiers with) {
   anchor_ = index;
 }
 
-// The left and right arrow keys scroll the list if it is too wide. Other keys move through the items or select them.
 bool ListBox::on_key(Key key) {
   const bool sideways = key.code == key_left || key.code == key_right;
   if (sideways && !key.with.alt && scroll(Axis::horizontal).last()) {
@@ -472,7 +462,6 @@ bool ListBox::on_key(Key key) {
   return true;
 }
 
-// A letter goes to the next item that begins with it.
 void ListBox::on_character(char16_t c) {
   const int32_t target = typed_target(c, current_);
   if (target < 0) return;
@@ -502,8 +491,7 @@ void ListBox::finish_press() {
   tell(selection_changed);
 }
 
-// A press selects an item, and while the button is held the selection follows the mouse. The parent is told when the
-// button is released.
+// The parent is told when the button is released.
 void ListBox::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     const int32_t index = item_at(mouse.at);

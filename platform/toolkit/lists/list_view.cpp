@@ -24,7 +24,6 @@ size_t column_start(std::u16string_view label, int32_t column) {
   return at;
 }
 
-// The text of a column ends at the next tab.
 std::u16string_view column_text(std::u16string_view label, int32_t column) {
   // If there is no such column, the rest is empty.
   label.remove_prefix(std::min(column_start(label, column), label.size()));
@@ -42,7 +41,6 @@ namespace {
 
 constexpr uint16_t all_states = 0xFFFF;
 
-// Items are compared by their labels from this column to the end.
 std::u16string_view sort_key(const ListView::Item& item, ListView::Order order) {
   const std::u16string_view label = item.label;
   return label.substr(std::min(column_start(label, order.column), label.size()));
@@ -96,7 +94,6 @@ int32_t ListView::tell(Code code, int32_t item, int32_t column) {
 
 // ---- Settings
 
-// If `view` changes, the items are laid out anew, and the view is scrolled back to its start.
 void ListView::set_options(const Options& wanted) {
   const Options old = std::exchange(options_, wanted);
   const bool other_view = old.view != wanted.view;
@@ -126,8 +123,6 @@ void ListView::set_pictures(PictureKind kind, ItemPictures pictures) {
   restyled();
 }
 
-// An overlay is drawn over the picture of an item, such as an arrow for a link. The state of an item has four bits for
-// the number of its overlay.
 bool ListView::set_overlay(int32_t number, int32_t picture) {
   const bool exists = pictures_[large].at(picture) || pictures_[small].at(picture);
   if (number < 1 || number > 15 || !exists) return false;
@@ -177,7 +172,6 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
     move_item(index, place);
   }
   set_scroll_ranges();
-  // If the item lies below the visible part, nothing has to be painted.
   const bool in_sight = placed_ || grid_cell(index).moved(shift()).y < client().height;
   if (in_sight) invalidate(body());
 
@@ -190,7 +184,6 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
   return index_of(added.get(), index);
 }
 
-// The parent is told before the item is removed.
 bool ListView::remove(int32_t index) {
   if (!has(index)) return false;
   const Ref<Item> gone = items_[index];
@@ -419,7 +412,7 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
 
 bool ListView::set_state(int32_t index, uint16_t mask, uint16_t state) { return change(index, mask, state, {}); }
 
-// Deselects all items except those from `keep_from` to `keep_to`.
+// Deselects all items except those from `first` to `last`.
 void ListView::deselect_except(int32_t first, int32_t last) {
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected))
     if (i < first || i > last) set_state(i, selected, 0);
@@ -476,7 +469,6 @@ void ListView::set_column(int32_t index, Column column) {
   restyled();
 }
 
-// The texts and pictures of later columns move up by one column.
 bool ListView::remove_column(int32_t index) {
   if (size_t(index) >= columns_.size()) return false;
   columns_.erase(columns_.begin() + index);
@@ -492,7 +484,6 @@ bool ListView::remove_column(int32_t index) {
   return true;
 }
 
-// Without columns, an item only has its first text.
 void ListView::remove_columns() {
   columns_.clear();
   shown_order_.clear();

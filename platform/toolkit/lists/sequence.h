@@ -35,7 +35,6 @@ class Sequence {
     if (runs_[run].size() > longest) split(run);
   }
 
-  // Removes an item and answers it. If its run is empty then, the run is removed, too.
   T remove(int32_t index) {
     const size_t run = run_of(index);
     const auto place = runs_[run].begin() + (index - starts_[run]);
@@ -49,7 +48,6 @@ class Sequence {
     return item;
   }
 
-  // Removes all items and answers them.
   std::vector<T> take_all() {
     std::vector<T> all;
     all.reserve(size_t(size_));
@@ -101,7 +99,6 @@ class Sequence {
     size_ += by;
   }
 
-  // Splits a run that has become too long into two.
   void split(size_t run) {
     const auto middle = runs_[run].begin() + longest / 2;
     std::vector<T> second(std::make_move_iterator(middle), std::make_move_iterator(runs_[run].end()));

@@ -1,5 +1,4 @@
-// Handles keys and the mouse for a list view, and the editing of labels. The layout always counts from the left. If the
-// view is right to left, `seen` mirrors a place of the layout to the client area, or back.
+// Handles keys and the mouse for a list view, and the editing of labels.
 #include <utility>
 
 #include "platform/toolkit/lists/list_view.h"
@@ -95,8 +94,7 @@ void ListView::end_edit(bool accept) {
 
 // ---- Keys
 
-// A person goes to an item by a key or the mouse. Without Shift and Ctrl, only this item is selected. With Shift, all
-// items from the anchor to this one are selected. With Ctrl alone, only the focus moves.
+// A person goes to an item by a key or the mouse. With Ctrl alone, only the focus moves.
 void ListView::go_to(int32_t index, Modifiers with) {
   const bool adds = with.shift || with.control;
   if (!options_.selects_several || !adds) {
@@ -159,8 +157,7 @@ void ListView::toggle_check(int32_t index) {
   set_state(index, state_picture, item(index).ticked() ? empty_box : ticked_box);
 }
 
-// The parent is told of each key before the key does anything. In a report, the left and right arrow keys scroll. Other
-// keys move the focus, or activate, select, tick and rename items.
+// The parent is told of each key before the key does anything.
 bool ListView::on_key(Key key) {
   if (key.with.alt) return false;
   stop_timer(edit_timer);
@@ -203,7 +200,6 @@ bool ListView::on_key(Key key) {
   return false;
 }
 
-// Goes to the next item that begins with what has been typed.
 void ListView::on_character(char16_t c) {
   if (!type_ahead_.takes(c)) return;
   const TypeAhead::Search search = type_ahead_.type(c, focus_);
@@ -213,7 +209,7 @@ void ListView::on_character(char16_t c) {
 
 // ---- The mouse
 
-// The pointer has come to an item or to the title of a column. Either number is -1 if there is none under the pointer.
+// Either number is -1 if there is none under the pointer.
 void ListView::set_hot(int32_t index, int32_t column) {
   if (column != hot_column_) {
     hot_column_ = column;
@@ -321,8 +317,7 @@ void ListView::stretch_band() {
   }
 }
 
-// Called when the mouse moves with its button held. If a person drags an item, this press ends, and the parent is told
-// to begin the drag.
+// If a person drags an item, this press ends, and the parent is told to begin the drag.
 void ListView::drag(Point at) {
   press_.now = at;
   const Point way = at - press_.at;
@@ -388,8 +383,7 @@ void ListView::release(const Press& press, Point at) {
   if (activates && has(press.index)) tell(activated, press.index);
 }
 
-// While a button is held, all movements of the mouse belong to that press. At all other times, the item or title under
-// the mouse is lit.
+// While a button is held, all movements of the mouse belong to that press.
 void ListView::on_mouse(const Mouse& mouse) {
   const bool in_header = mouse.at.y < header_height();
   if (press_.kind != Press::none) {
@@ -413,8 +407,6 @@ void ListView::on_mouse(const Mouse& mouse) {
   }
 }
 
-// There are three timers. The first edits a label if no second click has followed. The second selects the item on which
-// the pointer rests. The third scrolls while the band reaches beyond the view.
 void ListView::on_timer(uint32_t id) {
   if (id != band_timer) stop_timer(id);
   if (id == edit_timer && focused()) edit_label(focus_);

@@ -18,8 +18,6 @@ constexpr int32_t farthest_down = 100 * farthest_across;  // many icons may stan
 
 }  // namespace
 
-// The layout always counts from the left. In a widget that is right to left, this function mirrors a place of the
-// layout to where people see it, and the other way round.
 Rect ListView::seen(Rect r) const {
   if (right_to_left()) r.x = client().width - r.right();
   return r;
@@ -29,7 +27,6 @@ Point ListView::seen(Point p) const { return seen(Rect{p.x, p.y, 1, 1}).origin()
 
 // ---- The header
 
-// Only reports with columns have a header.
 int32_t ListView::header_height() const {
   if (options_.view != View::report || !options_.shows_header || columns_.empty()) return 0;
   return line_height_ + 7;  // pixels
@@ -54,7 +51,6 @@ int32_t ListView::column_at(int32_t x) const {
   return -1;
 }
 
-// The width of all columns together.
 int32_t ListView::report_width() const {
   int32_t width = columns_.empty() ? client().width : 0;
   for (const Column& column : columns_) width += column.width;
@@ -67,18 +63,15 @@ Rect ListView::body() const {
   return rest;
 }
 
-// The distance from a cell's place in the layout to its place in the client area.
 Point ListView::shift() const { return Point{0, header_height()} - offset_; }
 
 // ---- Cells
 
-// How much room the check box or the state picture of an item needs.
 Size ListView::state_room() const {
   if (options_.check_boxes) return Size{look::mark_size + 2, look::mark_size};
   return pictures_[states].room();
 }
 
-// Large icons stand over their labels; in all other views the label is beside the picture.
 Size ListView::cell_size() const {
   const Size picture = pictures().room();
   const Size state = state_room();
@@ -95,7 +88,6 @@ Size ListView::cell_size() const {
   return {state.width + picture.width + widest_label_ + 2 * label_padding + 4 * around_items, height};
 }
 
-// How many cells a line has. Even in a very narrow view it has one.
 int32_t ListView::per_line() const {
   if (options_.view == View::report) return 1;
   const Size cell = cell_size();
@@ -113,15 +105,13 @@ Rect ListView::grid_cell(int32_t slot) const {
   return {across * cell.width, down * cell.height, cell.width, cell.height};
 }
 
-// Once an icon has been moved, every icon has a place of its own.
 Rect ListView::cell_of(int32_t index) const {
   if (placed_) return grid_cell(0).moved(item(index).place);
   return grid_cell(index);
 }
 
-// Where the parts of an item lie. The parts of a large icon lie in the middle of its cell. In all other views the parts
-// stand side by side, and in a report they lie within the first column. `label` is all the room for the label, and
-// `text` is the part of this room that the text covers.
+// The parts of a large icon lie in the middle of its cell. In all other views the parts stand side by side, and in a
+// report they lie within the first column.
 ListView::Parts ListView::parts_of(int32_t index) const {
   const Size picture = pictures().room();
   const Size state = state_room();
@@ -156,7 +146,6 @@ ListView::Parts ListView::parts_of(int32_t index) const {
   return parts;
 }
 
-// The items whose cells touch this area of the layout. Scrolling doesn't change the area's coordinates.
 std::vector<int32_t> ListView::cells_in(Rect area) const {
   std::vector<int32_t> found;
   const Size cell = cell_size();
@@ -182,7 +171,6 @@ std::vector<int32_t> ListView::cells_in(Rect area) const {
   return found;
 }
 
-// The items whose cells touch this part of the client area.
 std::vector<int32_t> ListView::items_in(Rect r) const {
   return cells_in(seen(r).intersection(body()).moved(Point() - shift()));
 }
@@ -273,7 +261,6 @@ void ListView::move_selected(Point by) {
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected)) move_item(i, place_of(i) + by);
 }
 
-// Puts all icons back into rows, in the order of their indexes.
 void ListView::arrange() {
   placed_ = false;
   placed_extent_ = {};
@@ -284,8 +271,7 @@ void ListView::arrange() {
 
 // ---- Measuring and scrolling
 
-// Remembers the width of an item's label if it is the widest so far. In the list view and with small icons, all cells
-// are wide enough for the widest label.
+// In the list view and with small icons, all cells are wide enough for the widest label.
 void ListView::note_width(const Item& it) {
   if (options_.view != View::list && options_.view != View::small_icons) return;
   const int32_t width = std::min(ruler_.of(column_text(it.label, 0)), label_limit);
@@ -301,8 +287,8 @@ void ListView::measure_labels() {
   items_.each([&](const Ref<Item>& it) { note_width(*it); });
 }
 
-// Tells the scroll bars how much there is to scroll. A report counts rows, all other views count pixels. When a scroll
-// bar appears or disappears, the client area changes, and this function is called again.
+// A report counts rows, all other views count pixels. When a scroll bar appears or disappears, the client area changes,
+// and this function is called again.
 void ListView::set_scroll_ranges() {
   const auto extent = [&] {  // called for each bar, since the vertical bar may change the width
     const Size cell = cell_size();
@@ -328,8 +314,6 @@ void ListView::set_scroll_ranges() {
   if (editor_) place_editor();
 }
 
-// Called when the font, the client area, the pictures or the columns have changed. Only another font makes it necessary
-// to measure the labels again.
 void ListView::restyled() {
   line_height_ = std::max(draw::metrics(font()).height, 1);
   if (ruler_.font() != font()) {
@@ -354,7 +338,7 @@ bool ListView::on_wheel(Axis axis, const Mouse& mouse) {
   return Widget::on_wheel(options_.view == View::list ? Axis::horizontal : axis, mouse);
 }
 
-// Scrolls as little as is needed to show the item. A report scrolls only up and down.
+// A report scrolls only up and down.
 void ListView::reveal(int32_t index) {
   if (!has(index)) return;
   const Rect cell = cell_of(index);

@@ -1,5 +1,4 @@
-// Paints a list view, and describes it to screen readers. Items and titles are laid out from the left. Where the view
-// runs from right to left, seen() mirrors these places.
+// Paints a list view, and describes it to screen readers.
 #include "platform/toolkit/lists/list_view.h"
 
 namespace kx::ui {
@@ -13,7 +12,6 @@ draw::Label ListView::label_style(draw::Align align) const {
   return {.align = seen_align, .ellipsis = true, .right_to_left = options_.text_right_to_left};
 }
 
-// Items that a click activates can be underlined like links.
 Font ListView::font_of(int32_t index) const {
   Font own = font();
   if (!options_.one_click && !options_.two_clicks) return own;
@@ -22,7 +20,6 @@ Font ListView::font_of(int32_t index) const {
   return own;
 }
 
-// Paints the header, the items in the part that has to be painted again, and the band that a person draws around items.
 void ListView::paint(Canvas& canvas) {
   if (!enabled()) canvas.fill(client(), look::field_back(look::disabled, back_color()));
   if (canvas.shows(client().cut_top(header_height()))) paint_header(canvas);
@@ -38,8 +35,6 @@ void ListView::set_text_back(Color color) {
   invalidate();
 }
 
-// First paints what lies behind the item, which is the colour behind its label and the mark of the selection. Then it
-// paints the pictures and texts.
 void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const Item& it = item(index);
   const Parts parts = parts_of(index);
@@ -54,15 +49,12 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   if (index == hot_) state |= look::hot;
   if (!enabled()) state |= look::disabled;
 
-  // Labels may have a background colour of their own.
   Color usual = text_color();
   if (text_back_.alpha && enabled()) {
     canvas.fill(seen(parts.text), text_back_);
     usual = look::readable(text_color(), text_back_);
   }
 
-  // The mark of a selected item covers its label or the whole row. look::row() paints it, and answers the colour for a
-  // text on it.
   const bool whole_row = report && options_.full_rows;
   const Rect mark = seen(whole_row ? parts.cell : parts.text);
   const double radius = whole_row ? 0 : 2;  // pixels: a label's mark has round corners
@@ -75,7 +67,6 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   if (on_dark && has_pictures) lighten(canvas, parts.picture.united(parts.state), parts.cell);
   if (index == focus_ && focused() && !marked) look::focus_ring(canvas, mark);
 
-  // The pictures and the label come first. In a report they are the first column, and the other columns follow.
   {
     const Rect first = report ? header_bounds(0) : parts.cell;
     const Canvas::Clipped clipped(canvas, seen({first.x, parts.cell.y, first.width, parts.cell.height}));
@@ -91,7 +82,6 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   }
 }
 
-// A cell of the second or a later column has a picture and a text, but no mark of its own.
 void ListView::paint_further_column(Canvas& canvas, int32_t index, int32_t column, Rect cell, Color ink,
                                     bool on_dark) const {
   const Item& it = item(index);
@@ -115,7 +105,6 @@ void ListView::lighten(Canvas& canvas, Rect pictures, Rect cell) const {
   look::row(canvas, seen({pictures.x - 4, cell.y, pictures.width + 6, cell.height}), look::on, ground());
 }
 
-// Paints the check box or the state picture, and then the item's own picture.
 void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts) const {
   if (options_.check_boxes) {
     const Rect mark = seen(parts.state).middle(look::mark_size, look::mark_size);
@@ -127,7 +116,6 @@ void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts
     canvas.image(*image, seen(parts.state), /*frame=*/0, /*disabled=*/!enabled());
   }
 
-  // The overlay that the item's state names is painted over the item's picture.
   const int16_t overlaid = overlays_[it.overlay_number()];
   for (const int32_t number : {it.picture, overlaid}) {
     const draw::Image* const image = pictures().at(number);
@@ -137,7 +125,7 @@ void ListView::paint_pictures(Canvas& canvas, const Item& it, const Parts& parts
   }
 }
 
-// Paints the first text of the item. It has one line beside the picture, or up to two lines below a large icon.
+// The label has one line beside the picture, or up to two lines below a large icon.
 void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Color ink) const {
   std::u16string_view text = column_text(item(index).label, 0);
   if (item(index).state & cut) ink = ink.faded(.6);
@@ -165,7 +153,6 @@ void ListView::paint_label(Canvas& canvas, int32_t index, const Parts& parts, Co
   canvas.label(text, seen(room), font_of(index), ink, style);
 }
 
-// Paints a line below each row, also below the last item, and a line at the right of each column.
 void ListView::paint_grid(Canvas& canvas) const {
   const Rect area = body();
   const Color line = draw::mix(ground(), look::shadow, .25);
@@ -175,7 +162,6 @@ void ListView::paint_grid(Canvas& canvas) const {
     canvas.fill(seen({header_bounds(column).right() - 1, area.y, 1, area.height}), line);
 }
 
-// Titles change under the mouse only if they are buttons. An arrow marks the column by which the items are sorted.
 void ListView::paint_header(Canvas& canvas) const {
   constexpr int32_t narrowest_with_arrow = 48;
   const unsigned usual = enabled() ? look::normal : look::disabled;
@@ -203,8 +189,7 @@ void ListView::paint_header(Canvas& canvas) const {
     look::drag_outline(canvas, seen(header_bounds(press_.index)).moved(press_.now.x - press_.at.x, 0));
 }
 
-// Makes a picture of the selected item, which follows the pointer while the item is dragged. The picture has twice the
-// usual resolution, for screens with very small pixels.
+// The picture has twice the usual resolution, for screens with very small pixels.
 draw::ImageRef ListView::image_of(int32_t index) const {
   const Rect all = picture_bounds(index).united(label_bounds(index));
   draw::Surface surface(all.size(), /*scale=*/2);
@@ -219,8 +204,6 @@ draw::ImageRef ListView::image_of(int32_t index) const {
   return surface.image();
 }
 
-// The pointer changes its shape over an edge in the header. It also does over items that a click activates, or that are
-// selected when the pointer rests on them.
 Cursor ListView::cursor_at(Point at) const {
   const bool on_edge = press_.kind == Press::none && edge_at(at) >= 0;
   if (press_.kind == Press::header_edge || on_edge) return {"ew-resize"};
@@ -229,7 +212,6 @@ Cursor ListView::cursor_at(Point at) const {
   return Widget::cursor_at(at);
 }
 
-// If a label is cut short, its tip shows the whole text.
 std::u16string ListView::tip_at(Point at) const {
   if (editor_) return Widget::tip_at(at);
   const int32_t index = item_at(at);
@@ -240,8 +222,7 @@ std::u16string ListView::tip_at(Point at) const {
   return Widget::tip_at(at);
 }
 
-// Describes the view to screen readers. Its parts are the titles of the columns, followed by the items that are in
-// sight. The other items are described apart from these, unless there are too many.
+// The parts are the titles of the columns, followed by the items that are in sight.
 void ListView::describe(Accessible& self) const {
   self.role = "list";
   const auto add = [&](Accessible part, Rect bounds) {
@@ -273,7 +254,6 @@ void ListView::describe(Accessible& self) const {
   describe_unseen(self, count(), describe_item);
 }
 
-// A screen reader presses a header or an item.
 void ListView::on_invoke(uint16_t part) {
   focus();
   if (part == 0) return;

@@ -23,7 +23,6 @@ void MenuItem::changed() {
   if (const Ref<MenuView> view = view_.lock()) view->refresh();
 }
 
-// Scripts count only the visible items.
 int32_t MenuItem::position_of(const MenuItem& child) const {
   int32_t position = 0;
   for (const Ref<MenuItem>& item : items) {
@@ -48,12 +47,10 @@ uint32_t MenuItem::handle() {
   return handle_;
 }
 
-// Tells the owner that the menu of this item is about to open. Scripts then bring its items up to date.
 void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t position) {
   owner.send(WM_INITMENUPOPUP, item->handle(), position, std::make_shared<MenuNotice>(item));
 }
 
-// Tells the owner that this item has become the current one. The owner may show a help text for the item.
 void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item, uint16_t more_flags) {
   const int32_t id = item->has_popup() ? menu.position_of(*item) : item->command;
   const auto about = uint32_t(pack_words(id, item->flags() | more_flags));
@@ -66,8 +63,7 @@ namespace {
 
 using Path = std::vector<Ref<MenuItem>>;  // from the root to an item
 
-// Finds all items with this shortcut below the end of the path, since several items may have the same one. The search
-// changes the path, but restores it.
+// Several items may have the same shortcut. The search changes the path, but restores it.
 void find_shortcuts(Path& path, Key key, std::vector<Path>& found) {
   const MenuItem& item = *path.back();
   if (!item.has_popup() && item.shortcut == key) found.push_back(path);
@@ -78,7 +74,7 @@ void find_shortcuts(Path& path, Key key, std::vector<Path>& found) {
   }
 }
 
-// The name of a key as it stands in a menu. The name is empty if menus show no shortcuts with this key.
+// Empty if menus show no shortcuts with this key.
 std::u16string key_name(uint8_t code) {
   static constexpr std::pair<uint8_t, const char16_t*> names[] = {
       {key_back, u"Backspace"}, {key_tab, u"Tab"},     {key_enter, u"Enter"},  {key_pause, u"Pause"},
@@ -98,7 +94,6 @@ std::u16string key_name(uint8_t code) {
 
 }  // namespace
 
-// Answers whether an item has this shortcut, even if the item is disabled.
 bool run_shortcut(Widget& owner, const Ref<MenuItem>& root, Key key) {
   std::vector<Path> found;
   Path from_root{root};

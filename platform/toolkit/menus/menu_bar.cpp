@@ -17,7 +17,7 @@ void MenuBar::set_menu(Ref<MenuItem> menu) {
   refresh();
 }
 
-// Called when items have changed. If the bar now needs more or fewer rows, its window has to lay itself out anew.
+// If the bar now needs more or fewer rows, its window has to lay itself out anew.
 void MenuBar::refresh() {
   restyled();
   if (current_ && !current_->visible) on_dismiss();
@@ -31,7 +31,6 @@ void MenuBar::restyled() {
   invalidate();
 }
 
-// Places the visible items side by side. If the window is too narrow for all, the bar gets more rows.
 std::vector<MenuView::Row> MenuBar::rows_for(int32_t width) const {
   std::vector<Row> rows;
   if (!menu_) return rows;
@@ -54,7 +53,6 @@ int32_t MenuBar::height_for(int32_t width) const {
   return rows.back().bounds.bottom();
 }
 
-// While a person is in the menu, its current item is lit. At all other times the item under the pointer is lit.
 void MenuBar::paint(Canvas& canvas) {
   for (const Row& row : rows_) {
     unsigned state = look::normal;
@@ -67,7 +65,6 @@ void MenuBar::paint(Canvas& canvas) {
   }
 }
 
-// A person enters the menu. Until an item is chosen or the menu is left, a tracker gets the keys and the mouse.
 Ref<MenuTracker> MenuBar::enter() {
   if (tracker_) return tracker_;
   const Ref<Widget> window = parent();
@@ -79,8 +76,7 @@ Ref<MenuTracker> MenuBar::enter() {
   return tracker;
 }
 
-// Alt with a letter opens the menu of the item with that letter. Alt alone comes with the letter 0, and only lights the
-// first item.
+// Alt alone only lights the first item.
 bool MenuBar::open_by_key(char16_t mnemonic) {
   if (ended() || rows_.empty()) return false;
   if (!mnemonic) {
@@ -93,7 +89,6 @@ bool MenuBar::open_by_key(char16_t mnemonic) {
   return true;
 }
 
-// Items light up under the pointer. A press on an item enters the menu, and from then on the tracker gets the mouse.
 void MenuBar::on_mouse(const Mouse& mouse) {
   if (tracker_) return MenuWidget::on_mouse(mouse);
   const Ref<MenuItem> item = mouse.action == Mouse::leave ? nullptr : item_at(mouse.at);
@@ -109,7 +104,6 @@ void MenuBar::describe(Accessible& node) const {
   describe_rows(node);
 }
 
-// A screen reader opens the menu of an item. Parts are numbered from 1.
 void MenuBar::on_invoke(uint16_t part) {
   if (ended() || part < 1 || part > rows_.size()) return;
   const Ref<MenuItem> item = rows_[part - 1].item;

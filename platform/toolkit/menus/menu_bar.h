@@ -1,6 +1,5 @@
 // The menu bar of a window. It wraps into more rows when the window is narrow, and posts the command that is chosen to
-// its window. MenuStrip is what a window knows of its bar, MenuWidget what the bar has in common with a popup: the
-// items with their places (`rows_`), the current item, and the tracker, which follows a person through an open menu.
+// its window.
 #pragma once
 #include "platform/toolkit/frames/window.h"
 #include "platform/toolkit/menus/tracker.h"

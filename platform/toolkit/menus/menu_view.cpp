@@ -6,8 +6,7 @@
 namespace kx::ui {
 namespace {
 
-// The letter behind "&", which chooses the item when it is typed. The answer is 0 if no letter is marked. letter_of()
-// makes a capital and its small letter the same.
+// The letter behind "&"; 0 if no letter is marked.
 char16_t marked_letter(std::u16string_view label) {
   for (size_t i = 0; i + 1 < label.size(); ++i) {
     if (label[i] != u'&') continue;
@@ -44,7 +43,6 @@ Rect MenuView::bounds_of(const MenuItem& item) const {
   return {};
 }
 
-// The search leaves out the lines between items.
 Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, int direction) const {
   const auto count = int32_t(rows_.size());
   auto at = int32_t(std::ranges::find(rows_, from, &Row::item) - rows_.begin());
@@ -58,8 +56,7 @@ Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, int direction) cons
   return nullptr;
 }
 
-// The items that a typed letter chooses. These are the items in which this letter is marked. If there are none, the
-// answer has the items that begin with this letter and have no marked letter.
+// The items in which this letter is marked. If there are none, those that begin with it and have no marked letter.
 std::vector<Ref<MenuItem>> MenuView::items_for(char16_t mnemonic) const {
   std::vector<Ref<MenuItem>> marked;
   std::vector<Ref<MenuItem>> beginning;
@@ -117,7 +114,6 @@ const Font& font_of(const MenuItem& item) {
   return look::font();
 }
 
-// Removes the sign that marks a letter.
 std::u16string without_mnemonic(std::u16string_view label) {
   std::u16string plain;
   for (size_t i = 0; i < label.size(); ++i) {

@@ -13,7 +13,6 @@ constexpr int32_t column_gap = 28;   // between the labels and the shortcuts
 constexpr int32_t arrow_width = 20;  // of the arrow that shows that an item opens a popup
 constexpr int32_t right_margin = 8;
 
-// All rows have the same width. It has room for the marks, the widest label and the widest shortcut.
 int32_t width_of(std::span<const Ref<MenuItem>> items) {
   int32_t labels = 0;
   int32_t keys = 0;
@@ -44,7 +43,6 @@ void MenuPopup::refresh() {
   invalidate();
 }
 
-// Places the rows below each other. Where the screen ends, a new column begins.
 Size MenuPopup::lay_out() {
   const int32_t width = width_of(menu_->items);
   const int32_t lowest = desktop().work_area(anchor_).height - margin;
@@ -73,7 +71,6 @@ void MenuPopup::paint(Canvas& canvas) {
   }
 }
 
-// A row has a mark or a picture, the label, and at its end the shortcut or the arrow of a further popup.
 void MenuPopup::paint_row(Canvas& canvas, const Row& row) const {
   const MenuItem& item = *row.item;
   const bool mirrored = right_to_left();
@@ -109,7 +106,6 @@ void MenuPopup::describe(Accessible& node) const {
   describe_rows(node);
 }
 
-// A screen reader presses a row. Parts are numbered from 1.
 void MenuPopup::on_invoke(uint16_t part) {
   const Ref<MenuTracker> tracker = tracker_;
   if (!tracker || part < 1 || part > rows_.size()) return;

@@ -1,6 +1,5 @@
 // Keys and the mouse in open menus. The bar and the popups that are open are called views, and counted as levels from
-// the outermost: level 0 is the bar, or the first popup of a menu without one. Most steps send a message to the owner
-// of the menu, whose script may close views. After each message the code checks whether its level is still open.
+// the outermost: level 0 is the bar, or the first popup of a menu without one.
 #include "platform/toolkit/menus/tracker.h"
 
 #include "platform/toolkit/desktop.h"
@@ -21,7 +20,6 @@ constexpr int to_previous = -1;
 
 // ---- Beginning and end
 
-// Begins in a menu bar, which is the first level until the menu is left. Other open menus are closed before.
 void MenuTracker::begin_in_bar(Ref<MenuView> bar) {
   desktop().cancel_modes();
   bar->tracker_ = shared_from_this();
@@ -30,8 +28,7 @@ void MenuTracker::begin_in_bar(Ref<MenuView> bar) {
   owner_->send(WM_INITMENU, bar->menu()->handle());
 }
 
-// Begins with a popup, which is the first level. If a script has removed all items, no popup opens and there is no
-// level.
+// If a script has removed all items, no popup opens and there is no level.
 void MenuTracker::begin_with_popup(const Ref<MenuItem>& menu, Point at) {
   desktop().cancel_modes();
   owner_->send(WM_INITMENU, menu->handle());
@@ -73,20 +70,18 @@ void MenuTracker::finish(Ref<MenuItem> chosen) {
   done_(chosen);
 }
 
-// Called when a widget that shows a menu has ended. If the tracker itself has ended the widget, that is no level any
-// more. Otherwise the menu is left.
+// If the tracker itself has ended the widget, that is no level any more. Otherwise the menu is left.
 void MenuTracker::view_ended(const MenuView& view) {
   if (level_of(view) < levels_.size()) cancel();
 }
 
 // ---- Levels
 
-// The level of a view, or the number of levels if the view isn't open.
+// The number of levels if the view isn't open.
 size_t MenuTracker::level_of(const MenuView& view) const {
   return size_t(std::ranges::find(levels_, &view, &Ref<MenuView>::get) - levels_.begin());
 }
 
-// Opens a popup as a further level, beside the item that it belongs to.
 void MenuTracker::show_popup(const Ref<MenuItem>& menu, Rect anchor, look::Direction side) {
   if (finished_ || owner_->ended()) return;
   if (std::ranges::none_of(menu->items, &MenuItem::visible)) return;
@@ -99,8 +94,7 @@ void MenuTracker::show_popup(const Ref<MenuItem>& menu, Rect anchor, look::Direc
   hold_mouse();
 }
 
-// Closes this level and all further ones, the innermost first. The bar only stops being a level, and stays on the
-// screen.
+// The innermost level is closed first. The bar only stops being a level, and stays on the screen.
 void MenuTracker::close_from(size_t level) {
   while (levels_.size() > level) {
     const Ref<MenuView> view = std::move(levels_.back());
@@ -137,8 +131,6 @@ void MenuTracker::open_current(size_t level, bool select_first) {
 
 // ---- The current item
 
-// Makes an item the current one of its level, and tells the owner. The answer is false if the owner's script has closed
-// the level.
 bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags) {
   if (level >= levels_.size()) return false;
   const Ref<MenuView> view = levels_[level];
@@ -151,13 +143,10 @@ bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags) {
 
 void MenuTracker::select(const MenuView& view, const Ref<MenuItem>& item) { select(level_of(view), item); }
 
-// Goes from an item to the next or the previous one. From null, it goes to the first or the last item.
 void MenuTracker::step(size_t level, Ref<MenuItem> from, int direction) {
   if (level < levels_.size()) select(level, levels_[level]->neighbour(from, direction));
 }
 
-// Goes to the next or the previous item of the bar. If the popup of the old item was open, the popup of the new item
-// opens.
 void MenuTracker::step_in_bar(int direction) {
   const bool popup_was_open = levels_.size() > 1;
   close_from(1);
@@ -165,7 +154,7 @@ void MenuTracker::step_in_bar(int direction) {
   if (popup_was_open) open_current(0, /*select_first=*/true);
 }
 
-// A person has chosen an item by Enter or its letter. The item's popup opens or, if the item has none, the menu closes.
+// A person has chosen an item by Enter or its letter.
 void MenuTracker::activate(size_t level, Ref<MenuItem> item) {
   if (!item) return;
   const bool still_open = select(level, item);
@@ -178,7 +167,6 @@ void MenuTracker::invoke(const MenuView& view, const Ref<MenuItem>& item) { acti
 
 // ---- Keys
 
-// Closes the innermost level. If that is the only level, the menu is left.
 void MenuTracker::go_back() {
   if (levels_.size() == 1) return cancel();
   close_from(levels_.size() - 1);
@@ -201,7 +189,6 @@ void MenuTracker::go_sideways(bool inwards) {
   if (in_bar()) step_in_bar(inwards ? to_next : to_previous);
 }
 
-// Keys go to the innermost open menu.
 void MenuTracker::key(Key key) {
   if (levels_.empty()) return;
   last_key_ = key.code;
@@ -261,8 +248,7 @@ void MenuTracker::character(char16_t c) {
 
 // ---- The mouse
 
-// The pointer has come to an item. The popup of an item in the bar opens at once, that of any other item after a
-// moment.
+// The popup of an item in the bar opens at once, that of any other item after a moment.
 void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
   // The pointer may have crossed other items on its way. So each outer level marks the item whose popup is open again.
   for (size_t outer = 0; outer < level; ++outer) levels_[outer]->set_current(levels_[outer + 1]->menu());
@@ -298,8 +284,7 @@ size_t MenuTracker::level_at(Point at) const {
   return levels_.size();
 }
 
-// Finds the level and the item under the mouse for the functions below. The item is null if the pointer is between rows
-// or outside of all views.
+// The item is null if the pointer is between rows or outside of all views.
 void MenuTracker::mouse(const Mouse& mouse, Point at) {
   if (mouse.action == Mouse::cancel) return cancel();
   if (levels_.empty()) return;

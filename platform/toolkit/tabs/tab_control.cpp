@@ -7,7 +7,6 @@ namespace kx::ui {
 
 using look::Direction;
 
-// A program sets the tabs, so no notice is sent.
 void TabControl::set_tabs(std::vector<Tab> tabs, int32_t selected) {
   tabs_ = std::move(tabs);
   selected_ = selected < count() ? selected : -1;
@@ -73,7 +72,6 @@ std::u16string TabControl::tip_at(Point p) const {
   return tabs_[index].tip;
 }
 
-// A press on an arrow scrolls the tabs, and a press on a tab selects the tab.
 void TabControl::press(Point at) {
   for (const Arrow& arrow : arrows_) {
     if (!arrow.bounds.contains(at)) continue;
@@ -141,7 +139,6 @@ bool TabControl::on_key(Key key) {
 
 // ---- The look
 
-// Paints the picture and the text of a tab, aligned in the room of the tab.
 void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink) const {
   const Tab& tab = tabs_[index];
   const Font letters = font_of(index == selected_);
@@ -166,7 +163,6 @@ void TabControl::paint_label(Canvas& canvas, Rect room, int32_t index, Color ink
   if (style_.texts) canvas.label(tab.text, room, letters, ink, {.mnemonic = true, .ellipsis = true});
 }
 
-// Paints a tab and its label. For a label that runs up or down, the canvas is turned.
 void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   const auto [r, side] = places_[index];
   if (r.empty()) return;  // hidden, or scrolled away
@@ -176,7 +172,6 @@ void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   if (index == hot_) state |= look::hot;
   if (focused()) state |= look::focused;
   if (!tab.enabled || !enabled()) state |= look::disabled;
-  // Paints the tab without its label.
   const Color ink = look::tab(canvas, r, side, state, tab.back_color, tab.text_color);
   const Canvas::Within within(canvas, r);
   if (!turned(side)) return paint_label(canvas, {0, 0, r.width, r.height}, index, ink);
@@ -191,7 +186,6 @@ void TabControl::paint_tab(Canvas& canvas, int32_t index) const {
   paint_label(canvas, {0, 0, r.height, r.width}, index, ink);
 }
 
-// The page is painted first, since the selected tab covers a part of the line around the page.
 void TabControl::paint(Canvas& canvas) {
   const Color page = selected_ < 0 ? back_color() : tabs_[selected_].page_color;
   canvas.fill(client(), back_color());

@@ -55,7 +55,6 @@ int32_t first_to_reach(const std::vector<int32_t>& lengths, int32_t last, int32_
 
 }  // namespace
 
-// Labels usually run along their side of the page. In the perpendicular style they point at the page.
 bool TabControl::turned(Direction side) const { return upright(side) != style_.perpendicular; }
 
 Font TabControl::font_of(bool selected) const {
@@ -65,7 +64,6 @@ Font TabControl::font_of(bool selected) const {
   return result;
 }
 
-// The size of the text together with the picture beside it.
 Size TabControl::label_size(const Tab& tab, const Font& font) const {
   const bool has_text = style_.texts && !tab.text.empty();
   const bool has_picture = style_.pictures && tab.picture;
@@ -131,7 +129,6 @@ void TabControl::lay_out_strip(int32_t strip, const std::vector<int32_t>& tabs, 
   }
 }
 
-// Places the tabs in one row that is too short for them, with two arrows at its end.
 void TabControl::lay_out_scrolling(int32_t strip, const std::vector<int32_t>& tabs, const std::vector<int32_t>& lengths,
                                    Rect row, Direction side, bool show_selected) {
   const auto length_of = [side](Rect r) { return upright(side) ? r.height : r.width; };
@@ -160,14 +157,12 @@ void TabControl::lay_out_scrolling(int32_t strip, const std::vector<int32_t>& ta
   }
 }
 
-// The tabs take their room from the client area, and the page gets the rest.
 void TabControl::lay_out(bool show_selected) {
   const auto [first_side, second_side] = sides[size_t(style_.position)];
   std::vector<int32_t> first;
   std::vector<int32_t> second;
   for (int32_t i = 0; i < count(); ++i) {
     if (!tabs_[i].visible) continue;
-    // If the tabs are on two sides, those that follow the selected tab lie on the second side.
     const bool on_first_side = first_side == second_side || i <= selected_;
     if (on_first_side) first.push_back(i);
     else second.push_back(i);

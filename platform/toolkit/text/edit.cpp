@@ -73,11 +73,9 @@ Rect Edit::view() const {
   return {margins.left, margins.top, std::max(width, 0), std::max(height, 0)};
 }
 
-// Passes the settings of the widget to the editor. Every function that changes such a setting calls this one.
 void Edit::restyled() {
   TextEditor::Options options = wanted_;
   options.wrap = options.multiline && !scrolls_across_;
-  // If true, typed text must fit into the view.
   options.confined = options.multiline ? !scrolls_down_ : !scrolls_across_;
   // The text can have another direction than the widget. The widget's direction decides at which side the text stands.
   options.right_to_left = runs_from_right();
@@ -87,7 +85,6 @@ void Edit::restyled() {
   options.tab_stops = look::tab_stops(tab_stops_, font());
   editor_.configure(options);
   if (focused() && !options.multiline) editor_.reveal_caret();  // an edit with many lines doesn't scroll here
-  // The whole edit is painted again, whatever has changed.
   editor_.forget_damage();
   invalidate();
   refresh();
@@ -95,7 +92,6 @@ void Edit::restyled() {
 
 // ---- Showing and telling what the editor has done
 
-// Updates the scroll bars and the caret, and has changed parts painted again.
 void Edit::refresh() {
   if (wanted_.multiline) {
     const TextEditor::Extent extent = editor_.extent();
@@ -142,14 +138,12 @@ void Edit::settle() {
 void Edit::tell(Code code) {
   if (ended()) return;
   const Ref<Widget> keep = ref();
-  // If the owner has set a listener, that is told in place of the parent. The listener is copied, since it may be
-  // replaced while it runs.
+  // The listener is copied, since it may be replaced while it runs.
   const std::function<void(Code)> tell_owner = listener;
   if (tell_owner) tell_owner(code);
   else command(code);
 }
 
-// Without the focus, the selection is hidden or pale.
 void Edit::paint(Canvas& canvas) {
   const unsigned state = look::when(!enabled(), look::disabled);
   const Color back = look::field_back(state, back_color());
@@ -164,7 +158,6 @@ void Edit::paint(Canvas& canvas) {
   editor_.paint(canvas, colors);
 }
 
-// Over an edit the pointer has the shape for texts, unless another shape has been set.
 Cursor Edit::cursor_at(Point at) const {
   const Cursor own = Widget::cursor_at(at);
   if (own || !client().contains(at)) return own;
@@ -265,8 +258,7 @@ void Edit::scroll_lines(int32_t by) {
 
 // ---- Keys and the mouse
 
-// Handles keys with Ctrl or Shift that stand for a command. Most of them send the same message as the context menu, so
-// a script can handle the message for both.
+// Most of these keys send the same message as the context menu, so a script can handle the message for both.
 bool Edit::shortcut(Key key) {
   constexpr Modifiers control{.control = true};
   constexpr Modifiers shift{.shift = true};
@@ -333,7 +325,6 @@ void Edit::on_word(bool begins) {
   if (!begins) settle();
 }
 
-// The editor gets a press and all movements until the release, and selects text by them.
 void Edit::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
     capture_mouse();
@@ -377,14 +368,12 @@ void Edit::on_scroll(Axis axis, int32_t position) {
 // A password can't be copied, since it would be readable on the clipboard.
 bool Edit::can_copy() const { return !editor_.selection().empty() && !editor_.options().password; }
 
-// An edit of one line takes only the first line of the clipboard's text.
 void Edit::paste() {
   std::u16string text = clipboard_text().value_or(u"");
   if (!wanted_.multiline) text.resize(std::min(text.find_first_of(u"\r\n"), text.size()));
   if (!text.empty()) replace_selection(text);
 }
 
-// Handles the commands for the clipboard and undo, and opens the context menu.
 int32_t Edit::on_other(const Message& m) {
   switch (m.message) {
     case WM_COPY:
@@ -430,8 +419,7 @@ static std::u16string menu_text(std::u16string_view text) {
   return result;
 }
 
-// Shows the context menu for that position in the text. The command of an item is the message that the item sends. Only
-// the two kinds of commands below are no messages.
+// The command of an item is the message that the item sends. Only the two kinds of commands below are no messages.
 void Edit::show_menu(Point on_screen, size_t position) {
   constexpr uint16_t all = 1;               // selects the whole text
   constexpr uint16_t first_offer = 0x8000;  // commands from here on stand for the offered texts

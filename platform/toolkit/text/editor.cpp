@@ -42,7 +42,6 @@ void TextEditor::configure(const Options& options) {
   keep_top_in_text();
 }
 
-// Changes before a new text can't be undone.
 void TextEditor::set_text(std::u16string_view text) {
   text_ = text;
   paragraphs_ = split(0, text_.size(), /*last=*/true);
@@ -76,8 +75,6 @@ bool TextEditor::replace_selection(std::u16string_view text, bool undoable) {
 
 void TextEditor::apply(const Change& change) { carry_out(change, /*joins=*/false); }
 
-// Makes the change unless it is refused or doesn't fit. With `joins`, the change may become a part of the last step of
-// undo.
 bool TextEditor::enter(Change change, bool joins) {
   if (admit && !admit(change)) return false;
   if (options_.confined && change.text.size() > change.replaced.size()) {
@@ -159,7 +156,6 @@ void TextEditor::replace(Range range, std::u16string_view text) {
   for (size_t i = behind; i < paragraphs_.size(); ++i) paragraphs_[i].start += growth;
   const size_t end = last ? text_.size() : paragraphs_[behind].start;
   std::vector<Paragraph> made = split(paragraphs_[first].start, end, last);
-  // Replaces the old paragraphs by the new ones.
   const size_t replaced = behind - first;
   const auto at = paragraphs_.begin() + ptrdiff_t(first);
   if (made.size() > replaced) paragraphs_.insert(at, made.size() - replaced, {});
@@ -188,8 +184,7 @@ std::vector<TextEditor::Paragraph> TextEditor::split(size_t from, size_t to, boo
     add(to - from);
     return made;
   }
-  // Each typed character lays out its whole paragraph again, so very long paragraphs are cut into pieces. Each piece
-  // begins a new line, which is hardly noticed if lines wrap.
+  // Each piece of a very long paragraph begins a new line, which is hardly noticed if lines wrap.
   const size_t longest = options_.wrap ? 4096 : 65536;
   const char16_t* const text = text_.data();
   while (from < to || last) {

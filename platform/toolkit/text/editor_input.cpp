@@ -38,7 +38,7 @@ size_t TextEditor::word_step(size_t position, int direction) const {
   return paragraph.start + layout(index)->word_edge(own, direction);
 }
 
-// The word, or the blanks or signs, at that position. A password is all one word.
+// The word, or the blanks or signs, at that position.
 Range TextEditor::word_at(size_t position) const {
   if (options_.password) return {0, text_.size()};
   const size_t index = paragraph_of(position);
@@ -85,7 +85,6 @@ std::optional<size_t> TextEditor::destination(Key key) {
   }
 }
 
-// With Shift, the anchor stays where it is and the selection grows.
 bool TextEditor::key(Key key) {
   if (key.with.alt) return false;
   if (key.code == key_back || key.code == key_delete) {
@@ -120,8 +119,6 @@ void TextEditor::erase(int direction, bool word) {
   enter(std::move(change), /*joins=*/false);  // undo takes this back as a step of its own
 }
 
-// Enters a character that a person has typed. A character beyond 0xFFFF arrives in two halves: the first half is kept
-// until the second one comes.
 void TextEditor::type(char16_t unit) {
   const char16_t first_half = first_half_;
   first_half_ = begins_pair(unit) ? unit : 0;
@@ -151,8 +148,7 @@ void TextEditor::compose(const Composition& shown) {
   reveal_caret();
 }
 
-// A press puts the caret where the mouse is. With Shift, or while the mouse moves, the selection grows instead. After a
-// double click it grows by whole words, to both sides of the word that was clicked.
+// After a double click, the selection grows by whole words, to both sides of the word that was clicked.
 void TextEditor::mouse(const Mouse& mouse) {
   const size_t position = position_at(mouse.at);
   if (mouse.action == Mouse::double_click) held_word_ = word_at(position);

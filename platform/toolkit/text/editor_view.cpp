@@ -36,7 +36,6 @@ void TextEditor::guess_size(const Paragraph& paragraph) const {
   if (options_.wrap) paragraph.lines += paragraph.width / std::max(options_.view.width, narrowest_view);
 }
 
-// Makes the layout of a text as it is to be seen, with all that the options say of it.
 TextEditor::Layout TextEditor::shape(std::u16string text) const {
   disguise(text, options_.password);
   draw::TextStyle style;
@@ -49,8 +48,6 @@ TextEditor::Layout TextEditor::shape(std::u16string text) const {
   return std::make_shared<draw::TextLayout>(text, options_.font, style);
 }
 
-// A paragraph's layout, which is made when somebody first asks for it. Of a long text, only the layouts that were used
-// lately are kept.
 TextEditor::Layout TextEditor::layout(size_t index) const {
   const Paragraph& paragraph = paragraphs_[index];
   if (paragraph.layout) return paragraph.layout;
@@ -74,7 +71,7 @@ int32_t TextEditor::indent(const draw::TextLayout& layout) const {
   return room;
 }
 
-// Whether the view shows all of the text. The first line counts as shown however low the view is.
+// The first line counts as shown however low the view is.
 bool TextEditor::fits() const {
   int32_t height = 0;
   for (size_t i = 0; i < paragraphs_.size(); ++i) {
@@ -88,14 +85,13 @@ bool TextEditor::fits() const {
 
 // ---- Lines
 
-// In how many lines the paragraph is shown. Where lines wrap, only its layout can tell.
+// Where lines wrap, only the paragraph's layout can tell.
 size_t TextEditor::lines_in(size_t index) const {
   const Paragraph& paragraph = paragraphs_[index];
   if (options_.wrap && !paragraph.measured && paragraph.size > 0) layout(index);
   return size_t(paragraph.lines);
 }
 
-// The line in which that position is shown.
 TextEditor::Line TextEditor::line_at(size_t position) const {
   const size_t index = paragraph_of(position);
   const Paragraph& paragraph = paragraphs_[index];
@@ -155,7 +151,7 @@ size_t TextEditor::position_in(Line line, int32_t x) const {
   return paragraphs_[line.paragraph].start + position;
 }
 
-// The position that is nearest to a point. Points above and below the view are in the lines that would be seen there.
+// Points above and below the view are in the lines that would be seen there.
 size_t TextEditor::position_at(Point at) const {
   const int32_t x = at.x + left_;
   if (at.y < 0) return position_in(moved(top_, at.y / metrics_.height - 1), x);
@@ -173,7 +169,6 @@ size_t TextEditor::position_at(Point at) const {
 
 // ---- Scrolling
 
-// The line with which the view must begin so that `line` is the last whole line in it.
 TextEditor::Line TextEditor::top_for_bottom(Line line) const {
   const auto height = [&](Line l) { return layout(l.paragraph)->lines()[l.index].bounds.height; };
   int32_t used = height(line);
@@ -202,7 +197,6 @@ void TextEditor::scroll_lines(int64_t by) {
   keep_top_in_text();
 }
 
-// How much there is to scroll, and where the view stands. Paragraphs that were never laid out count with their guesses.
 TextEditor::Extent TextEditor::extent() const {
   // The lines in the view are never guessed, so it is certain whether one can scroll further down. A view that begins
   // with the very last line can't be scrolled down, even if that line is higher than the view.
@@ -349,7 +343,6 @@ std::vector<Rect> TextEditor::covering(Range range) const {
   return all;
 }
 
-// A rectangle for each unit of the range. It is empty if the view doesn't show the unit.
 std::vector<Rect> TextEditor::places(Range range) const {
   std::vector<Rect> all(range.size());
   const Rect view{0, 0, options_.view.width, options_.view.height};
@@ -412,7 +405,6 @@ void TextEditor::paint_row(Canvas& canvas, const Row& row, const Colors& colors)
   canvas.text(*row.layout, row.corner, colors.selected_text);
 }
 
-// The part of the view that looks different since the last call, and so has to be painted again.
 Rect TextEditor::take_damage() {
   constexpr int32_t overhang = 2;  // pixels by which accents and tails may reach beyond their line
   std::vector<Row> now = rows();

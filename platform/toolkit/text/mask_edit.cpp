@@ -41,7 +41,6 @@ void MaskEdit::set_spin(bool on, int32_t increment, std::u16string_view limits) 
 
 // ---- The text
 
-// A program sets the text: the mask shows as much of it as it can.
 void MaskEdit::on_text(std::u16string_view text) {
   // The mask takes the century of a short year from this text. The text that is shown may have lost the century
   // already.
@@ -56,7 +55,6 @@ void MaskEdit::text_changed() {
   if (mask_->is_empty(editor_.text())) text_.clear();
 }
 
-// An empty mask shows signs that can be selected, but has no text.
 std::u16string MaskEdit::part(Range r) const {
   if (text_.empty()) return text_;
   return text_.substr(r.start, r.size());
@@ -102,7 +100,6 @@ bool MaskEdit::admit(Change& change) {
   return true;
 }
 
-// Tells the owner when this key has filled the last place, so that the focus may move on.
 void MaskEdit::on_character(char16_t c) {
   full_ = false;  // until `admit` says otherwise
   const bool is_point = point_key_ && (c == u'.' || c == u',');
@@ -153,7 +150,7 @@ Rect MaskEdit::view() const {
   return area;
 }
 
-// Up and down step the value. The decimal key types the point that the mask wants.
+// The decimal key types the point that the mask wants.
 bool MaskEdit::on_key(Key key) {
   point_key_ = key.code == key_decimal;
   const bool moves_or_erases = key.code == key_back || (key.code >= key_page_up && key.code <= key_delete);
@@ -168,7 +165,6 @@ bool MaskEdit::on_key(Key key) {
   return true;
 }
 
-// An arrow steps the value when it is pressed, and again and again while it is held.
 void MaskEdit::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) typed_.reset();
   if (mouse.presses() && arrows().contains(mouse.at)) {

@@ -19,7 +19,6 @@ uint32_t rank(Item item) {
 
 // ---- Walking
 
-// Follows one side down to its end.
 Item Branches::outermost(Item top, bool side) const {
   while (top && nodes_[top].side[side]) top = nodes_[top].side[side];
   return top;
@@ -77,8 +76,6 @@ int32_t Branches::row_of(Item item) const {
   return row;
 }
 
-// Goes down from the top of the search tree. At each node, the row is before the item, the item itself, within it, or
-// behind it.
 Item Branches::at_row(int32_t row) const {
   if (row < 0 || row >= rows()) return none;
   Item at = nodes_[none].children;  // `none` is the parent of the top level

@@ -44,8 +44,7 @@ class TreeView::LabelEdit final : public Edit {
   std::weak_ptr<TreeView> tree_;
 };
 
-// Opens an edit over the label. False when the parent refuses it, or when the item can't be seen. Scripts may end the
-// item meanwhile, so a mark tells whether this very item is still alive.
+// Opens an edit over the label. False when the parent refuses it, or when the item can't be seen.
 bool TreeView::edit_label(Item item) {
   if (!style_.editable || !branches_.has(item)) return false;
   const Mark marked = mark(item);
@@ -110,7 +109,7 @@ void TreeView::end_edit(bool accept) {
   set_content(marked.item, std::move(changed));
 }
 
-// Tells the parent when the focus comes or goes. To those outside, the edit of a label is a part of the tree.
+// To those outside, the edit of a label is a part of the tree.
 void TreeView::tell_of_focus() {
   const Ref<Widget> holder = desktop().focus();
   const bool within = holder && contains(*holder);
@@ -134,8 +133,6 @@ void TreeView::on_timer(uint32_t timer) {
 
 // ---- The mouse
 
-// The item that a press at this point selects. The press must be on the picture or the label or, with `full_row`,
-// anywhere in the row.
 TreeView::Item TreeView::item_hit(Point p) const {
   const Item item = item_at(p);
   if (!item) return none;
@@ -150,7 +147,6 @@ Cursor TreeView::cursor_at(Point p) const {
   return own;
 }
 
-// Opens the item if it is closed, else closes it.
 void TreeView::toggle(Item item) {
   if (!branches_.has(item)) return;
   const Mark marked = mark(item);
@@ -164,7 +160,7 @@ void TreeView::toggle(Item item) {
   scroll_into_view(item);
 }
 
-// Goes from one state picture to the next, and after the last one to the first. Without pictures there are two states.
+// Without pictures there are two states.
 void TreeView::next_state(Item item) {
   constexpr size_t most_states = 15;
   size_t count = 2;
@@ -219,7 +215,6 @@ void TreeView::release(const Mouse& mouse) {
   }
   const bool refused = tell(clicked, item_at(mouse.at));
   if (refused || !alive(press.on)) return;
-  // With `single_expand`, selecting an item also opens it. If it is selected already, a click closes or opens it.
   if (style_.single_expand && press.on.item == current_) toggle(current_);
   else select(press.on.item);
   if (!press.renames || !style_.editable) return;
@@ -227,7 +222,6 @@ void TreeView::release(const Mouse& mouse) {
   start_timer(rename_timer, rename_delay);
 }
 
-// The pointer has moved or left: another item may now look like a link, and the item that is held may be dragged.
 void TreeView::follow(const Mouse& mouse) {
   const bool moves = mouse.action == Mouse::move;
   Item under = none;
@@ -237,7 +231,7 @@ void TreeView::follow(const Mouse& mouse) {
     invalidate(client());
   }
 
-  // An item that is pulled far enough is dragged. The parent carries out the drag.
+  // The parent carries out the drag.
   if (!press_ || !moves) return;
   if (!style_.draggable || !alive(press_->on)) return;
   const Point way = mouse.at - press_->at;
@@ -264,7 +258,7 @@ void TreeView::on_mouse(const Mouse& mouse) {
   just_focused_ = false;
 }
 
-// A screen reader presses a row. Rows count from 1, at the top of the view; 0 is the tree itself.
+// Rows count from 1, at the top of the view; 0 is the tree itself.
 void TreeView::on_invoke(uint16_t part) {
   focus();
   if (!part) return;
@@ -276,7 +270,7 @@ void TreeView::on_invoke(uint16_t part) {
 
 // ---- Keys
 
-// Keys that go up and down through the rows. With Ctrl the tree scrolls, and the selection stays.
+// With Ctrl the tree scrolls, and the selection stays.
 bool TreeView::move_by_key(Key key) {
   const int32_t position = scroll(Axis::vertical).position;
   const int32_t page = std::max(page_rows() - 1, 1);  // one row of the old page stays in sight
@@ -297,7 +291,6 @@ bool TreeView::move_by_key(Key key) {
   return true;
 }
 
-// Arrows to the sides open, close, and go in and out. Signs on the keypad do the same.
 bool TreeView::on_key(Key key) {
   if (key.with.alt) return false;
   tell(key_pressed, key.code);
@@ -344,7 +337,6 @@ bool TreeView::on_key(Key key) {
   }
 }
 
-// Goes to the next row whose label begins with what has been typed.
 void TreeView::on_character(char16_t c) {
   constexpr std::u16string_view commands = u" +-*";  // on_key has a use for these, unless they belong to a word
   const bool is_command = commands.find(c) != commands.npos && !type_ahead_.under_way();

@@ -1,13 +1,7 @@
 // A tree's items: inserting, removing, sorting, opening and selecting them, and the notices that go with that.
 //
-// An item is a number. `branches_` knows how the items hang together, which of them are open, and in which row each is
-// seen. `entries_` has the rest of each item, such as its label, and the order in which its children are known to be.
-// The item `none` stands for the tree itself, as the parent of the outermost items. It has an entry, too, which nobody
-// sees.
-//
-// A notice may run a script, which can remove any item, and the number of a removed item is given to a new one. So
-// whoever sends a notice takes a mark of the item before, and afterwards asks whether the marked item is still alive.
-// The mark has the item's number and its `birth`, which no two items share.
+// A notice may run a script, which can remove any item. So whoever sends a notice takes a mark of the item before, and
+// afterwards asks whether the marked item is still alive.
 #include "platform/text/text.h"
 #include "platform/toolkit/tree/tree_view.h"
 
@@ -52,8 +46,7 @@ int32_t TreeView::tell(Code code, Item item, Item other, std::optional<std::u16s
   return notify(notice);
 }
 
-// Carries out a change of the rows. When rows come or go above the view, the rows in the view stay where they are. But
-// if the tree stands at its very top, new first rows are seen.
+// If the tree stands at its very top, it stays there, and new first rows are seen.
 template <class Change>
 void TreeView::keeping_top(const Change& change) {
   Mark first;
@@ -121,7 +114,6 @@ void TreeView::set_open(Item item, bool open) {
   keeping_top([&] { branches_.set_open(item, open); });
 }
 
-// Only one item shows that something may be dropped on it.
 bool TreeView::set_drop_target(Item item) {
   if (item && !branches_.has(item)) return false;
   entries_[drop_target_].content.drop_highlighted = false;
@@ -172,7 +164,6 @@ void TreeView::remove_branch(Mark branch) {
   }
 }
 
-// When the selected item goes, another one near it is selected.
 bool TreeView::remove(Item item) {
   const Ref<Widget> keep = ref();
   const bool loses_edited = !item || (branches_.has(item) && branches_.contains(item, edited_.item));
@@ -198,7 +189,6 @@ bool TreeView::remove(Item item) {
 
 // ---- Sorting
 
-// Sorts by the labels, whatever their letter case.
 void TreeView::sort(Item parent, Order order) {
   if (order == Order::any || entries_[parent].order == order) return;
   std::vector<Item> items = branches_.children(parent);
@@ -257,8 +247,7 @@ void TreeView::expand_all(Item branch) {
   }
 }
 
-// Closes an item. With `may_refuse`, the notice `collapsing` is sent before, and may be refused. Otherwise it only
-// tells of what has happened. The label that is being edited may go out of sight, so the editing ends first.
+// The label that is being edited may go out of sight, so the editing ends first.
 bool TreeView::collapse(Item item, bool may_refuse) {
   if (!branches_.has(item) || !branches_.is_open(item)) return false;
   const Mark marked = mark(item);
@@ -279,7 +268,6 @@ bool TreeView::collapse(Item item, bool may_refuse) {
 
 // ---- Selecting
 
-// Opens what is closed around the item, beginning with the outermost.
 void TreeView::reveal(Item item) {
   std::vector<Mark> closed;
   for (Item around = branches_.parent(item); around; around = branches_.parent(around))
@@ -299,7 +287,7 @@ void TreeView::scroll_into_view(Item item) {
   scroll_to(Axis::vertical, std::clamp(position, first_that_shows_it, number));
 }
 
-// Scrolls until the item is in the first row, as far as possible. False: it lies in an item that can't be opened.
+// False: the item lies in one that can't be opened.
 bool TreeView::scroll_to_top(Item item) {
   if (!branches_.has(item)) return false;
   const Mark marked = mark(item);

@@ -27,7 +27,6 @@ TreeView::TreeView() : entries_(1) {  // the top level, around all items
   set_vscrollbar(true);
 }
 
-// With check boxes, every item has a state: 1 is an empty box, 2 a ticked one.
 void TreeView::set_style(const Style& style) {
   if (style.check_boxes && !style_.check_boxes)
     for (Entry& entry : entries_) entry.content.state_picture = std::max<uint8_t>(entry.content.state_picture, 1);
@@ -59,8 +58,8 @@ void TreeView::set_overlay(int32_t overlay, int32_t picture) {
 
 // ---- Measures
 
-// Measures again everything that depends on the font, the pictures and the direction. When the direction changes, the
-// rows begin at the other side, and the tree stays scrolled equally far away from that side.
+// When the direction changes, the rows begin at the other side, and the tree stays scrolled equally far away from that
+// side.
 void TreeView::restyled() {
   constexpr int32_t lowest_row = 17;
   if (measured_font_ != font()) {
@@ -87,7 +86,6 @@ void TreeView::refresh() {
   place_edit();
 }
 
-// Measures the rows that are in view, and makes the horizontal scroll bar reach to the widest one so far.
 void TreeView::measure_page() {
   const int32_t first = scroll(Axis::vertical).position;
   const int32_t way = shift();
@@ -105,7 +103,6 @@ void TreeView::measure_page() {
   if (shift() != way) invalidate(client());
 }
 
-// How far the tree is scrolled across.
 int32_t TreeView::shift() const {
   const ScrollRange range = scroll(Axis::horizontal);
   return range.from_start(range.position, right_to_left());
@@ -117,7 +114,6 @@ int32_t TreeView::on_other(const Message& m) {
   return Widget::on_other(m);
 }
 
-// An item that the pointer is over looks like a link, if the tree tracks it.
 Font TreeView::font_of(Item item) const {
   Font result = font();
   if (content(item).bold) result.weight = std::max<int16_t>(result.weight, 700);
@@ -140,8 +136,6 @@ int32_t TreeView::column_x(int32_t level) const {
   return beside_tree + columns * indent_ - shift();
 }
 
-// Lays out the parts of a row from where the row begins: the button, the state or check box, the picture and the label,
-// as far as there are any.
 TreeView::Row TreeView::row(Item item, int32_t number) const {
   const Content& shown = content(item);
   // Rows far out of the view needn't have their exact place, which might be too large a number.
@@ -180,7 +174,6 @@ bool TreeView::looks_selected(Item item) const {
   return content(item).selected && (!style_.hides_selection || has_focus);
 }
 
-// An item that has been cut is pale until it is pasted.
 void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
   const Content& shown = content(item);
   const auto draw = [&](const Pictures& list, int32_t number, Rect room) {
@@ -203,7 +196,6 @@ void TreeView::paint_pictures(Canvas& canvas, Item item, const Row& r) const {
   if (shown.overlay) draw(pictures_, overlays_[shown.overlay & 15], r.picture);
 }
 
-// Paints the mark of the selection, the lines, the button, the pictures and the label.
 void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
   const Content& shown = content(item);
   const bool target = shown.drop_highlighted;
@@ -241,7 +233,6 @@ void TreeView::paint_row(Canvas& canvas, Item item, const Row& r) const {
                {.align = draw::Align::center, .right_to_left = style_.reads_right_to_left});
 }
 
-// Paints only the rows within the damage.
 void TreeView::paint(Canvas& canvas) {
   const Rect area = canvas.clip();
   if (!enabled()) canvas.fill(area, look::field_back(look::disabled, back_color()));
