@@ -52,8 +52,7 @@ class TermReader {
  public:
   TermReader(const Store& store, Text text) : store_(store), at_(text.data()), end_(text.data() + text.size()) {}
 
-  // False when the condition has anything but such terms. In a loop mostly only the values are new. So `heads` keeps
-  // what stood before each value last time (such as "and year ="), and which column and operator that means.
+  // False when the condition has anything but such terms. `heads` keeps what stood before each value last time.
   bool read(Terms& terms, std::span<TermHead> heads) {
     // `is_open`: the reader is within parentheses, where further terms are alternatives.
     for (bool is_open = false; at_ < end_; ++terms.count) {
