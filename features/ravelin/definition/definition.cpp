@@ -95,7 +95,7 @@ const Block* Definition::named(Text name) const {
   return found == names_.end() ? nullptr : found->second.block;
 }
 
-// By the names that their entries in a library would have.
+// The names are those that entries of a library would have.
 std::vector<std::u16string> Definition::names_used() const {
   std::vector<std::u16string> names;
   add_files(root_, names);

@@ -134,7 +134,7 @@ class Writer {
   std::vector<DbaseField> fields_;
 };
 
-// Without the padding that fills the field. `kind` is the kind of the field.
+// The text of a value, without padding. `kind` is the kind of its field.
 std::string Writer::cell(int32_t row, size_t column, char kind) {
   const Value value = table_.at(row, column);
   const Table::Heading& heading = table_.headings[column];

@@ -57,7 +57,7 @@ class Lines final : public Table {
   Datum last_;                                     // the last answer of at()
 };
 
-// Empty when the person chooses none.
+// The answer is empty when the person chooses no file.
 std::u16string ask_for_file(ObThis* s, FileQuestion::Kind kind) {
   const bool saves = kind == FileQuestion::save;
   FileQuestion question{kind, saves ? u"Save Graph As" : u"Import Graph Data"};

@@ -246,7 +246,7 @@ Value Calculator::call(const Expression& e) {
   return call_function(store_.session, e, values, room, too_large_);
 }
 
-// Formulas within formats may ask for other items in the same way, but not without end.
+// Formulas within formats may ask how other items are displayed, but not without end.
 std::u16string Calculator::displayed(int index) {
   struct Nesting {
     explicit Nesting(int& depth) : depth(depth) { ++depth; }

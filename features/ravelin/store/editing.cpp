@@ -352,8 +352,8 @@ void Store::store_typed(int32_t id, int column, const Value& value) {
   if (hidden) rows_->set(rows_->slot(Buffer::filtered, hidden), column - 1, value, 0);
 }
 
-// Other stores that share the rows may have such a text, too. If one is refused, the answer is false, and the rows must
-// stay.
+// Other stores that share the rows may have a pending text, too. If one is refused, the answer is false, and the rows
+// must stay.
 bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
   std::vector<std::weak_ptr<Store>> users;
   for (RowsUser* user : rows_->users) users.push_back(static_cast<Store*>(user)->weak_from_this());

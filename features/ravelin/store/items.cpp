@@ -89,7 +89,7 @@ int32_t Store::modified_count() const {
 
 int32_t Store::next_modified(int32_t after, Buffer buffer) const {
   if (after < 0 || buffer > last_buffer) return -1;
-  // `after` may be the highest number there is.
+  // Not from `after + 1`, since `after` may be the highest number there is.
   for (int32_t before = after; before < rows_->count(buffer); ++before) {
     if (is_changed(rows_->status(rows_->slot(buffer, before + 1)))) return before + 1;
   }

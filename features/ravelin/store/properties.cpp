@@ -115,7 +115,6 @@ void Store::use_definition(DefinitionPtr definition) {
   tell({Change::definition});
 }
 
-// mistake() throws a Mistake.
 int32_t Store::take_top_row(Block& root) const {
   const Setting* const given = root.find(u"toprow");
   if (!given) return 0;

@@ -332,7 +332,7 @@ bool Store::select_row(int32_t row, bool on) {
 
 int32_t Store::next_selected(int32_t after) const {
   if (after < 0) return -1;
-  // `after` may be the highest number there is.
+  // Not from `after + 1`, since `after` may be the highest number there is.
   for (int32_t before = after; before < row_count(); ++before) {
     if (rows_->selected(rows_->slot(Buffer::primary, before + 1))) return before + 1;
   }

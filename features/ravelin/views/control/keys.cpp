@@ -162,8 +162,8 @@ void Viewer::tab(bool backward) {
   if (record && has_focus() && same_row) FN_TabFrom(*record, backward);
 }
 
-// In a form, this first goes through the items of the row. With `extend`, the selection is extended to the new row, as
-// with Shift.
+// A direction of -1 leads up. In a form, this first goes through the items of the row. With `extend`, the selection is
+// extended to the new row, as with Shift.
 void Viewer::move_down(int direction, bool extend) {
   const StorePtr store = store_;
   const int32_t row = store->current_row();
