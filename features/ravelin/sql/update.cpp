@@ -209,7 +209,6 @@ class Update final : RowOperation {
   int32_t deleted = 0;
 
  private:
-  // One row to be written.
   struct Step {
     StatementKind kind;
     Buffer buffer;

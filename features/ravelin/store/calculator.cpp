@@ -52,7 +52,6 @@ Place Calculator::place(int32_t row, Buffer buffer) const {
   return {rows_->slot(buffer, row), buffer == Buffer::primary ? row : 0};
 }
 
-// Turns to another row, and frees the texts that the last value was made of.
 void Calculator::begin(Place place) {
   at_ = place;
   too_large_ = false;
@@ -167,7 +166,6 @@ Value Calculator::argument(const Expression& e) {
   return value;
 }
 
-// Values that are no items: the row's number, page and status, and how many rows and pages there are.
 Value Calculator::of_row(Op op) {
   if (op == Op::rows) return int64_t(rows_->count(Buffer::primary));
   if (op == Op::row) return int64_t(at_.row);

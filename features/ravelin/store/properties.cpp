@@ -4,7 +4,6 @@
 namespace kx::ravelin {
 namespace {
 
-// Adds the names of all that lies below `parent`, in the order of the definition.
 void add_names(const Block& parent, std::u16string& names) {
   for (const Block& block : parent.children) {
     if (block.kind != Kind::argument && !block.name().empty()) {
