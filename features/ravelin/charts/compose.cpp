@@ -1,7 +1,4 @@
 // Composes a graph: first the title and the legend, which all types have, then the data in the room that is left.
-//
-// Each text can have an expression that gives what is shown in its place: `shown` asks for that. Besides the text, the
-// expression gets what the text is about, such as a series (`TextAbout`).
 #include "features/ravelin/charts/scene.h"
 
 namespace kx::ravelin {
@@ -39,7 +36,6 @@ class Legend {
  public:
   Legend(Scene& scene, const GraphModel& model, const GraphLook& look) : scene_(scene), model_(model), look_(look) {}
 
-  // Adds the legend, which takes its room from one side of the graph.
   void add(Rect& room) {
     const bool beside = look_.legend == GraphLook::left || look_.legend == GraphLook::right;
     if (beside) fill_beside(room);
@@ -88,14 +84,12 @@ class Legend {
     }
   }
 
-  // How many entries there are to show.
   size_t count() const {
     const bool by_category = is_pie(look_.type) && !model_.series().empty();
     if (by_category) return model_.categories().size();
     return model_.series().size();
   }
 
-  // The entry for a series or category.
   Entry entry(size_t index, int32_t widest) const {
     const bool pie = is_pie(look_.type);
     const Datum& label = pie ? model_.categories()[index] : model_.series()[index].label;
@@ -113,7 +107,7 @@ class Legend {
     return {scene_.caption(text, look_.legend_text, widest - swatch_room, hit), index};
   }
 
-  // Sets an entry behind the last one, or into a new row. False if there is no room for the entry.
+  // False if there is no room for the entry.
   bool append(Entry entry, draw::Size most, bool own_row) {
     const int32_t height = entry.caption.extent().height + row_gap;
     const bool fits_behind = !rows_.empty() && rows_.back().width + entry_gap + entry.width() <= most.width;
@@ -137,7 +131,6 @@ class Legend {
     if (row.entries.empty()) rows_.pop_back();
   }
 
-  // Fills the rows with as many entries as fit into `most`. With `own_rows`, each entry has a row of its own.
   void fill_rows(draw::Size most, bool own_rows) {
     // An entry without a swatch.
     const auto plain = [&](std::u16string text, const TextLook& how, GraphPart part) {
@@ -185,11 +178,10 @@ class Legend {
     }
   }
 
-  // Adds a piece of the line with its symbol, or a little square.
   void add_swatch(size_t index, ScenePoint at, GraphHit hit) {
     const bool pie = is_pie(look_.type);
     const Paint paint = pie ? Paint(model_, /*series=*/0, /*point=*/index) : Paint(model_, index, /*point=*/{});
-    const bool is_overlay = !pie && model_.style(index, {}, Style::overlay);  // drawn as a line over other series
+    const bool is_overlay = !pie && model_.style(index, {}, Style::overlay);
     const bool is_line = look_.type == GraphType::line || look_.type == GraphType::scatter || is_overlay;
     if (is_line) {
       // The line is a hair off the horizontal: add_line() would move an exactly horizontal line away from the symbol's

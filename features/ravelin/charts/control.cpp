@@ -14,8 +14,6 @@ namespace {
 
 namespace f = ids::graph;  // the numbers of the fields of class graph
 
-// Reads the look of a graph from the fields of its object, and of the objects within that object. A path such as
-// "values.dispattr.format" names a field.
 class Fields final : public Properties {
  public:
   Fields(ObThis* s, OB_OBJECT_BASE* graph) : s_(s), graph_(graph) {}
@@ -67,7 +65,7 @@ class Fields final : public Properties {
     }
   }
 
-  // Follows the path from part to part. Null if a script has destroyed an object on the way.
+  // Null if a script has destroyed an object on the way.
   OBDATA field(Text path) const {
     OB_OBJECT_BASE* object = graph_;
     for (;;) {
@@ -80,7 +78,7 @@ class Fields final : public Properties {
   }
 
  private:
-  // The number of a field. Searching by name is slow, and built-in fields never move, so the numbers are remembered.
+  // Searching by name is slow, and built-in fields never move, so the numbers are remembered.
   uint16_t slot_of(OB_OBJECT_BASE* object, Text name) const {
     thread_local std::map<std::pair<uint16_t, std::u16string>, uint16_t> slots;
     const auto [known, fresh] = slots.try_emplace({ob_get_obinst_system_class(s_, object), std::u16string(name)});
@@ -95,7 +93,6 @@ class Fields final : public Properties {
   std::u16string problem_;
 };
 
-// The graph as a widget. It can be clicked like a button, and lets its GraphRecord paint and describe it.
 class GraphWidget final : public ui::Button {
  public:
   GraphWidget() {
@@ -133,12 +130,10 @@ class GraphWidget final : public ui::Button {
   bool shows_focus_ = false;
 };
 
-// What links the object of a script with its widget. It keeps the scene, which is the graph laid out as shapes and
-// texts. After a change of fields, data or size, a new scene is made as soon as one is needed.
+// Keeps the scene. After a change of fields, data or size, a new one is made as soon as it is needed.
 class GraphRecord final : public CtlData, public GraphControl {
  public:
   bool begin() override {
-    // Functions for graphs look here for the control that belongs to a script's object.
     add_graph_control(runtime, std::static_pointer_cast<GraphRecord>(self()));
     GraphWidget& shown = as<GraphWidget>();
     shown.painter = [this](ui::Canvas& canvas) { paint(canvas); };

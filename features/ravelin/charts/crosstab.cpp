@@ -73,7 +73,6 @@ class Ruler {
   std::unordered_map<std::u16string, int32_t> widths_;
 };
 
-// The width of the names, and of each series with its heading.
 TableMeasures measured(const GraphModel& model, const draw::Font& font, const draw::Font& bold, Text format,
                        bool for_paper) {
   TableMeasures all{font, std::u16string(format), for_paper, display_of(format, model)};
@@ -100,7 +99,6 @@ draw::Font bold(draw::Font font) {
   return font;
 }
 
-// The measures that the model keeps, or else new ones.
 std::shared_ptr<const TableMeasures> measures_of(const GraphElement& element, GraphModel& model) {
   const Text format = element.block.text(u"format");
   const auto holds = [&](const TableMeasures& measures) {
@@ -114,7 +112,6 @@ std::shared_ptr<const TableMeasures> measures_of(const GraphElement& element, Gr
 
 std::u16string label_of(const GraphModel::Series& series) { return TextLook().formatted(series.label); }
 
-// The block in which another one stands, somewhere below `root`.
 const Block* parent_of(const Block& wanted, const Block& root) {
   for (const Block& child : root.children) {
     if (&child == &wanted) return &root;
@@ -123,7 +120,6 @@ const Block* parent_of(const Block& wanted, const Block& root) {
   return nullptr;
 }
 
-// The first cross table in this part of a store's definition.
 Block* first_crosstab(Block& block) {
   if (block.kind == Kind::crosstab) return &block;
   for (Block& child : block.children)
@@ -157,7 +153,6 @@ Crosstab::Crosstab(const GraphElement& element, ModelPtr model, int32_t width, i
   arrange(widths, width, widest);
 }
 
-// Decides how many columns stand beside each other, and where.
 void Crosstab::arrange(std::span<const int32_t> widths, int32_t width, int32_t widest) {
   const size_t count = widths.size() - 1;  // of series
   int64_t total = 0;
@@ -231,7 +226,6 @@ Crosstab::Stretch Crosstab::headings_for(int32_t y) const {
 
 // ---- Painting
 
-// Paints the title and all lines, with `area` as the place of the whole table.
 void Crosstab::paint(draw::Canvas& canvas, Rect area) const {
   const draw::Canvas::Clipped clipped(canvas, area);
   const Rect seen = canvas.clip();

@@ -10,8 +10,6 @@
 namespace kx::ravelin {
 namespace {
 
-// The look of a graph from the attributes of its element. The element's `block` has the attributes that the definition
-// sets, such as GRAPH(backcolor=255 ...).
 class Attributes final : public Properties {
  public:
   explicit Attributes(const GraphElement& element) : element_(element) {}
@@ -36,7 +34,6 @@ class Attributes final : public Properties {
             .italic = number(part + u"italic") != 0,
             .underline = number(part + u"underline") != 0};
   }
-  // The function that gives what is shown in place of a text, by an expression; empty if there is no expression.
   Display display(Text path) override {
     const Setting* const setting = element_.block.find(path);
     if (!setting || !setting->expression) return {};

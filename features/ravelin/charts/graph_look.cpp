@@ -14,7 +14,6 @@ namespace {
 bool is_usual_ink(int32_t color) { return color == 0 || color == 0x2000000; }
 bool is_usual_back(int32_t color) { return color == 0xFFFFFF || color == 0x40000000; }
 
-// The base of a logarithmic scale; 0 for a linear one.
 double logarithm_base(int32_t scale_type) {
   switch (scale_type) {
     case 1: return 10;
@@ -169,9 +168,8 @@ std::u16string TextLook::formatted(const Datum& datum, Text usual_format) const 
 
 Display display_by(Store& store, std::shared_ptr<const Expression> expression) {
   return [store = store.shared_from_this(), expression](Text text, const TextAbout& about) {
-    // `stopped`: a script has ended the store or the run, or thrown an exception.
     if (store->stopped()) return std::u16string(text);
-    // What the expression can use: text, series, category, value and percent, in the order of graph_variables.
+    // In the order of graph_variables.
     const Value variables[] = {text, about.series, about.category, Datum(about.value).value(),
                                Datum(about.percent).value()};
     Calculator calculator(*store);

@@ -99,7 +99,6 @@ struct AxisLook {
   Ticks minor_ticks = no_ticks;
 };
 
-// The look of a whole graph.
 struct GraphLook {
   enum Legend { no_legend, left, right, top, bottom };  // where the legend stands
   static constexpr double usual_gap = .705;  // for `gap`; scripts can't choose it, since they give whole percentages

@@ -44,7 +44,6 @@ std::optional<std::pair<ScenePoint, ScenePoint>> clipped(ScenePoint a, ScenePoin
 // The colour of a solid's top, which gets more light than its sides.
 Color lit(Color color) { return mix(color, Color::hex(0xFFFFFF), .25); }
 
-// Draws the data.
 class Marks {
  public:
   explicit Marks(const Plot& plot) : plot_(plot), data_(plot.data), project_(plot.project) {}
@@ -158,7 +157,6 @@ class Marks {
     add_shape({.points = std::move(front), .fill = paint.fill, .stroke = paint.edge, .hit = paint.hit});
   }
 
-  // Lines from a point to the axes.
   void add_drop_lines(ScenePoint place, double z) {
     const GraphLook& look = plot_.look;
     if (!in_box(place)) return;
@@ -197,7 +195,6 @@ class Marks {
                .hit = bar.paint.hit});
   }
 
-  // Adds bars of one depth. The bars of a category stand beside each other, or on each other in a stack.
   void add_bars(std::span<const Series> all, Depth z) {
     // Both are in widths of a bar: `step` leads from one bar of a category to its next, and `together` from the left of
     // its first bar to the right of its last.

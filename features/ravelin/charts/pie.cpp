@@ -76,12 +76,11 @@ class Pie {
       }
       const TextAbout about{model_.series()[series_].name, name, value, slice.share() * 100};
       const GraphHit hit{GraphPart::category, int32_t(series_) + 1, int32_t(slice.point) + 1};
-      // The definition can have an expression that gives another text for the label: shown() asks it.
       slice.label = scene_.caption(look.shown(text, about), look, widest, hit);
     }
   }
 
-  // Decides where the pie lies and how large it is. Around it there must be room for the largest label on each side.
+  // Around the pie there must be room for the largest label on each side.
   void fit(Rect room) {
     draw::Size label;  // as wide as the widest and as high as the highest
     double out = 0;

@@ -13,7 +13,6 @@ constexpr int32_t neighbour_gap = 6;  // at least, between the labels of an axis
 
 bool is_one_of(GraphType type, std::initializer_list<GraphType> types) { return std::ranges::count(types, type); }
 
-// Each value becomes the sum of all values up to it.
 void accumulate(std::vector<Plotted::Point>& points) {
   double sum = 0;
   for (Plotted::Point& p : points) {
@@ -70,7 +69,7 @@ class Axis {
 
   Rect cut_beside(Rect& room, int32_t width) const { return right_ ? room.cut_right(width) : room.cut_left(width); }
 
-  // Adds the title at the outer edge of the room. A title that would take more than a quarter of the room is left out.
+  // A title that would take more than a quarter of the room is left out.
   void add_title(Rect& room) const {
     const GraphPart part = part_ == GraphPart::values_axis ? GraphPart::values_label : GraphPart::category_label;
     const int32_t longest = below_ ? room.width : room.height;
@@ -155,8 +154,6 @@ class Axis {
     for (const double place : major_places(scale)) add_across(p, place, {look_.major_grid, graph_.ink.faded(.1)});
   }
 
-  // The axis itself, the edge opposite, the line through zero, and the ticks. at() takes the way along the axis,
-  // the way from it to the opposite edge, and the depth, each from 0 to 1.
   void add_lines(const Projection& p, const Scale& scale) const {
     const Color color = graph_.faint(.38);
     scene_.add_line(at(p, 0, 0, 0), at(p, 1, 0, 0), {look_.primary, color}, {part_});
@@ -171,7 +168,7 @@ class Axis {
     if (look_.minor_ticks) add_ticks(look_.minor_ticks, 2, scale.places_between(look_.minor_divisions));
   }
 
-  // Sets the chosen labels beside the axis. A label that would touch another text is left out.
+  // A label that would touch another text is left out.
   void add_labels(const Projection& p) {
     const int32_t column = largest().width;
     for (Label& label : labels_) {
@@ -361,7 +358,6 @@ class SeriesAxis {
     return int32_t(most);
   }
 
-  // The lines of the grid and the ticks, then the axis itself and the edge opposite, which is the top of the side wall.
   void add_grid(const Projection& p) const {
     const double side = p.shift.x < 0 ? 1 : 0;  // 0: the side wall stands at the left, and the axis at the right
     for (const auto& [label, z] : labels_) {
@@ -417,8 +413,7 @@ ScenePoint Projection::in_box(double across, double up, double z) const {
 
 ScenePoint Projection::vanishing_point() const { return in_box(.5, .5, 0) + shift * (1 / std::max(shrink, 1e-4)); }
 
-// Reads the type of the graph, then the numbers, and last what the axes have to hold. `xs` and `values` turn whatever
-// is plotted into numbers: moments and texts, too.
+// `xs` and `values` turn whatever is plotted into numbers: moments and texts, too.
 Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   using enum GraphType;
   const GraphType type = look.type;
@@ -466,8 +461,7 @@ Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
   }
 }
 
-// First titles, depth and labels take their room, then all is drawn from the back to the front. In a lying graph the
-// categories stand beside the box and the values below it, else the other way round.
+// First titles, depth and labels take their room, then all is drawn from the back to the front.
 void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect room) {
   const Plotted data(model, look);
   Axis categories(scene, look, look.category, /*below=*/!data.lying, /*of_values=*/false);
@@ -487,7 +481,6 @@ void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect
   else room.cut_left(sideways + series.room_needed(shift.x));
   room.cut_top(int32_t(-shift.y) + line / 2);
 
-  // How many labels there is room for.
   const int32_t steps_across = room.width / (5 * line);
   const int32_t steps_up = room.height / (2 * line);
   const bool from_zero = data.form == Plotted::bar || data.form == Plotted::area;

@@ -49,7 +49,6 @@ struct Plotted {
   Extent values;
 };
 
-// All that is needed to draw the data.
 struct Plot {
   Scene& scene;
   const GraphModel& model;

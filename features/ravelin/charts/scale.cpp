@@ -144,7 +144,7 @@ Scale::Scale(const Extent& extent, const AxisLook& look, bool from_zero, int ste
   if (type_ == type_double) choose_number_format();
 }
 
-// Takes the ends that the script has chosen. False if it has chosen none that an axis can have.
+// False if the script has chosen no ends that an axis can have.
 bool Scale::take_bounds(const AxisLook& look) {
   if (look.autoscale) return false;
   double least = std::max(look.least, -vast);
@@ -322,7 +322,6 @@ void Scale::choose_number_format() {
   if (places) format_ += u'.' + std::u16string(size_t(places), log_base_ ? u'#' : u'0');
 }
 
-// 0 at the lower end of the axis, 1 at the upper one.
 double Scale::at(double number) const {
   if (log_base_ && !(number > 0)) return NAN;
   double part = (number - least_) / (most_ - least_);
@@ -345,8 +344,6 @@ std::vector<double> Scale::places_between(int divisions) const {
   return places;
 }
 
-// The text at a mark: a category, a number, a moment or a percentage. look.shown() answers what the graph's
-// `displayexpression` makes of that text, or the text itself if there is no such expression.
 std::u16string Scale::label(double mark, const TextLook& look) const {
   if (type_ == type_string) {
     const auto index = size_t(mark);

@@ -1,4 +1,4 @@
-// Painting a scene, which is a graph laid out as shapes and texts, and finding what lies at a point of it.
+// Painting a scene, and finding what lies at a point of it.
 #include "features/ravelin/charts/scene.h"
 
 #include "platform/draw/paths.h"
@@ -55,7 +55,6 @@ void trace(cairo_t* cr, const Shape& shape) {
   if (shape.closed) cairo_close_path(cr);
 }
 
-// Paints the ground, then a pattern on the ground, then the line around the shape.
 void paint_shape(draw::Canvas& canvas, const Shape& shape) {
   cairo_t* const cr = canvas.cairo();
   if (shape.closed && shape.fill.color.alpha) {

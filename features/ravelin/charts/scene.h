@@ -37,7 +37,6 @@ struct Shape {
   GraphHit hit = {};
 };
 
-// A text at its place.
 struct Caption {
   std::u16string text;
   draw::Size size;  // before it is turned; a text that is longer is cut short

@@ -27,8 +27,7 @@ constexpr uint32_t of(Kinds... kinds) {
 
 using Attributes = std::unordered_map<Text, const Attribute*, NameHash, NameEqual>;
 
-// The attributes that one kind of block can have. There is a table for each kind, made when first needed, since most
-// definitions use few kinds.
+// There is a table for each kind of block, made when first needed, since most definitions use few kinds.
 class Table {
  public:
   explicit Table(Kind kind) : own_kind_(of(kind)) {
@@ -253,8 +252,6 @@ const Attributes& attributes_of(Kind kind) {
   return own.table->by_path;
 }
 
-// The next three read the value of an attribute as a number. They answer nothing if the text doesn't have that form.
-
 std::optional<double> read_number(Text text) {
   if (!is_number(text)) return {};
   const double number = parse_double(text);
@@ -287,7 +284,7 @@ std::optional<double> read_word(Text words, Text text) {
   if (!number || *number != std::trunc(*number) || *number < 0) return {};
   if (*number >= 100) return {};  // no list is that long
   const Text word = nth_word(words, int64_t(*number));
-  if (word.empty() || word == u"-") return {};  // "-" stands for a number that isn't used
+  if (word.empty() || word == u"-") return {};
   return number;
 }
 
@@ -381,7 +378,6 @@ bool is_name(Text text) {
   return std::ranges::all_of(text, is_name_character);
 }
 
-// First reads the number by the attribute's form, then checks its range, and last writes the value in its one spelling.
 std::optional<std::u16string> Attribute::read(std::u16string& value, double& as_number) const {
   const auto wrong = [&](Text wanted) { return format_text(u"%s takes %s, not '%s'", path, wanted, value); };
   if (form == name && !is_name(value)) return wrong(u"letters, digits and _");

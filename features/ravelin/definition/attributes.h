@@ -81,7 +81,6 @@ enum class ColumnType {
 uint16_t item_type(ColumnType);  // the type code of a column's values
 ColumnType column_type(db::Type);
 
-// An attribute that a kind of block can have.
 struct Attribute {
   enum Form : uint8_t {
     text,

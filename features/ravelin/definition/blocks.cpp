@@ -1,5 +1,5 @@
-// Blocks, such as "COLUMN(name=city ...)", are what the definition of a store is made of. Here their attributes are
-// read and set, and blocks are found by their paths. mistake() throws what is wrong with a definition or a change.
+// Setting and reading the attributes of blocks, and finding blocks by their paths. mistake() throws what is wrong with
+// a definition or a change.
 #include <algorithm>
 #include <stdexcept>
 
@@ -10,7 +10,6 @@ namespace {
 
 constexpr Text formula_prefix = u"formula.";
 
-// The attribute with this path, which must exist.
 const Attribute& attribute_of(Kind kind, Text path) {
   if (const Attribute* found = find_attribute(kind, path)) return *found;
   throw std::logic_error(to_utf8(format_text(u"%s has no attribute %s", word_of(kind), path)));
@@ -114,7 +113,6 @@ void Block::set(Text path, std::u16string value, size_t value_at) {
 
 namespace {
 
-// Removes the part up to the next point from a path, and answers it.
 Text take_step(Text& path) {
   const Text step = path.substr(0, path.find(u'.'));
   path.remove_prefix(std::min(step.size() + 1, path.size()));
@@ -135,13 +133,12 @@ std::optional<Kind> inner_kind(Kind outer, Text path) {
   return {};
 }
 
-// A block that was searched for, with the block in which it stands. Both are null if there is none.
+// Both are null if nothing was found.
 struct Found {
   Block* parent = nullptr;
   Block* block = nullptr;
 };
 
-// The first block below `parent` for which `wanted` is true.
 template <class Wanted>
 Found search(Block& parent, Wanted&& wanted) {
   for (Block& child : parent.children) {
@@ -151,8 +148,7 @@ Found search(Block& parent, Wanted&& wanted) {
   return {};
 }
 
-// The column or formula that "#3" stands for: formulas are counted behind the columns. `left` counts down with each
-// column or formula that search() comes to, and is 0 at the wanted one.
+// The column or formula that "#3" stands for: formulas are counted behind the columns.
 Found search_number(Block& root, Text number) {
   size_t used = 0;
   int64_t left = parse_longlong(number, &used);
@@ -199,7 +195,6 @@ Block take_out(const Found& found) {
 
 }  // namespace
 
-// The first step is a name or "ravelin", the second may be a band, and the rest is the attribute.
 Target find_target(const Definition& definition, Text path) {
   const Text first = take_step(path);
   const Block* block = same_name(first, u"ravelin") ? &definition.root() : definition.named(first);
@@ -231,12 +226,11 @@ void add_block(Block& parent, Block child) {
   if (parent.kind == Kind::ravelin && is_element(child.kind))
     return add_block(parent.own_child(Kind::detail), std::move(child));
   if (!inner_kind(parent.kind, word_of(child.kind))) return parent.children.push_back(std::move(child));
-  // There can be only one such block, so the new one is merged with the old one.
   Block& merged = parent.own_child(child.kind);
   if (merged.at == nowhere) merged.at = child.at;
   for (Setting& setting : child.settings) merged.set(setting.attribute->path, std::move(setting.text), setting.at);
   const bool has_new_arguments = child.kind == Kind::retrieve && !child.children.empty();
-  if (has_new_arguments) merged.children.clear();  // new arguments replace the old ones
+  if (has_new_arguments) merged.children.clear();
   for (Block& inner : child.children) add_block(merged, std::move(inner));
 }
 

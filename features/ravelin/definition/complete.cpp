@@ -1,12 +1,11 @@
-// A definition is read as blocks, such as "COLUMN(name=city)". Here it is completed: names, columns and arguments are
-// collected and checked, and expressions compiled.
+// Completes a definition that was read as blocks: names, columns and arguments are collected and checked, and
+// expressions compiled.
 #include <algorithm>
 
 #include "features/ravelin/expression/expression.h"
 
 namespace kx::ravelin {
 
-// Completes a definition that has only its blocks yet.
 class Completion {
  public:
   Completion(ObThis* s, Definition& definition)
@@ -29,7 +28,7 @@ class Completion {
   void check(const Block&);
 
   Definition& definition_;
-  const Scope scope_;               // what names mean in the expressions
+  const Scope scope_;
   std::vector<int> open_formulas_;  // each of these formulas is compiled because the one before it needs it
 };
 
@@ -68,7 +67,6 @@ void read_dbtype(Text dbtype, Field& field) {
 }
 
 // The value of an attribute, in the type of the column. An empty text is null, unless it was set for a column of texts.
-// A Kept is a Value with its own copy of a text.
 Kept typed_value(const Block& block, Text path, const Field& field) {
   const Text text = block.text(path);
   const bool is_set_for_texts = field.type == type_string && block.find(path);
@@ -138,7 +136,6 @@ void Completion::add_column(const Block& block) {
   field.nullable = block.on(u"nulls_allowed");
   field.automatic = block.on(u"automatic");
   field.written = block.on(u"write");
-  // In an expression, these words have another meaning, and can't be the name of a column.
   field.is_word = word_number(u"if not true false", field.name).has_value();
   if (field.key && field.type == type_blob) mistake(place_of(block, u"key"), u"a blob can't be a key");
   field.initial = typed_value(block, u"initial_value", field);
@@ -169,7 +166,6 @@ void Completion::add_arguments() {
   }
 }
 
-// Collects groups and elements, wherever they stand. Formulas become fields behind the columns.
 void Completion::add_elements(const Block& parent) {
   for (const Block& block : parent.children) {
     if (block.kind == Kind::formula) {
@@ -204,11 +200,10 @@ void Completion::compile_formula(int index, size_t at) {
   if (field.type == type_boolean) field.type = type_long;  // no field is a truth value; the formula gives 1 or 0
 }
 
-// The format and the mask of a field.
 void Completion::finish_field(Field& field) {
   std::u16string format = definition_.effective_text(*field.block, u"format");
   const bool has_mask = field.block->kind == Kind::column && field.block->choice<Editor>(u"editor") == Editor::mask;
-  if (has_mask) {  // without a format, numbers and dates are shown as they are typed
+  if (has_mask) {
     field.mask = EditMask::compile(mask_type(field.type), field.block->text(u"mask"));
     if (field.mask && format.empty() && field.type != type_string) format = field.block->text(u"mask");
   }
@@ -218,7 +213,6 @@ void Completion::finish_field(Field& field) {
   field.format = compiled ? *compiled : *compile_format(/*format=*/{}, field.type);
 }
 
-// Compiles the expressions of a block and of all blocks within it, and checks what they need.
 void Completion::compile_settings(Block& block) {
   for (Setting& setting : block.settings) {
     const bool has_formula = setting.computed || setting.attribute->is_expression();
@@ -228,7 +222,6 @@ void Completion::compile_settings(Block& block) {
   for (Block& child : block.children) compile_settings(child);
 }
 
-// Compiles the expression of a setting. What the expression may use, and what it must give, depends on the attribute.
 void Completion::compile(const Block& block, Setting& setting) {
   const Attribute& attribute = *setting.attribute;
   Scope scope = scope_;

@@ -30,7 +30,7 @@ void add_files(const Block& block, std::vector<std::u16string>& names) {
   for (const Block& child : block.children) add_files(child, names);
 }
 
-// The usual width of a column. A text has room for as many letters as its size says, within reason.
+// A text has room for as many letters as its size says, within reason.
 double width_in_pixels(const Field& field) {
   switch (field.type) {
     case type_string:
@@ -48,7 +48,6 @@ double width_in_pixels(const Field& field) {
 
 DefinitionPtr Definition::read(ObThis* s, Text text) {
   Block root = read_blocks(text);
-  // Scripts can ask for the attributes of the window and modify them, but no definition has them.
   for (const Setting& setting : root.settings)
     if (setting.attribute->flags & Attribute::of_window)
       mistake(setting.at, u"%s can only be modified", setting.attribute->path);
@@ -72,7 +71,6 @@ std::vector<uint16_t> Definition::column_types() const {
   return types;
 }
 
-// "#3" is the third field, whatever its name.
 int Definition::field_number(Text name) const {
   if (name.starts_with(u'#')) {
     size_t used = 0;
@@ -97,7 +95,7 @@ const Block* Definition::named(Text name) const {
   return found == names_.end() ? nullptr : found->second.block;
 }
 
-// The files and global functions that the definition needs, by the names that their entries in a library would have.
+// The names are those that entries of a library would have.
 std::vector<std::u16string> Definition::names_used() const {
   std::vector<std::u16string> names;
   add_files(root_, names);
@@ -117,8 +115,6 @@ double Definition::pixels_per_unit() const {
   }
 }
 
-// Looks first at attributes of bands and pages, then at attributes that all elements have, and last at those that
-// follow from a column.
 std::u16string Definition::standard_text(const Block& block, const Attribute& attribute) const {
   const Text path = attribute.path;
   const auto in_units = [&](double pixels) { return double_text(std::round(pixels / pixels_per_unit())); };

@@ -1,7 +1,6 @@
-// A definition says which columns a data store has, how its rows are read and written, and how they look. It consists
-// of blocks, such as "COLUMN(name=city type=varchar)". The blocks are kept as they were written, but they have been
-// checked, and their expressions are compiled. A definition never changes: a modification makes another definition. So
-// whoever holds a definition may keep pointers into it.
+// A definition says which columns a data store has, how its rows are read and written, and how they look. Its blocks
+// are kept as they were written, but they have been checked, and their expressions are compiled. A definition never
+// changes: a modification makes another definition. So whoever holds a definition may keep pointers into it.
 #pragma once
 #include <functional>
 #include <memory>
@@ -41,8 +40,8 @@ struct Setting {
   size_t at = nowhere;  // where the value stands in the text
 };
 
-// A piece of a definition: "COLUMN(name=city ...)". Attributes are asked for by their paths; asking for one that the
-// block can't have is the programmer's mistake, and throws.
+// Attributes are asked for by their paths; asking for one that the block can't have is the programmer's mistake, and
+// throws.
 struct Block {
   Kind kind;
   size_t at = nowhere;
@@ -81,7 +80,7 @@ struct Field : ItemType {
   bool automatic = false;  // the database gives the value
   bool written = false;    // updates write the value to the database
   bool is_word = false;    // expressions use its name as a word, such as `not`, so the name can't mean the column there
-  Kept initial;            // a Kept is a value with its own copy of a text or blob
+  Kept initial;
   const Expression* initial_formula = nullptr;
   std::vector<std::pair<Kept, Text>> choices;  // values with their labels
 };

@@ -7,7 +7,6 @@
 namespace kx::ravelin {
 namespace {
 
-// Whether one kind of block can stand in another.
 bool may_hold(Kind outer, Kind inner) {
   switch (outer) {
     case Kind::ravelin: return inner != Kind::ravelin && inner != Kind::column && inner != Kind::choice;
@@ -18,7 +17,7 @@ bool may_hold(Kind outer, Kind inner) {
   }
 }
 
-// Reads blocks from a text. Wherever something can't be read, the reading ends with a Mistake.
+// Wherever something can't be read, the reading ends with a Mistake.
 class Reader {
  public:
   explicit Reader(Text text) : text_(text) {}
@@ -79,7 +78,6 @@ bool Reader::closes(const Item& block) {
   return true;
 }
 
-// Reads the beginning of an attribute or a block, up to its "=" or "(".
 Reader::Item Reader::item() {
   const size_t start = at_;
   at_ = end_of_path(start);
@@ -144,7 +142,6 @@ Block Reader::block(Kind outer, const Item& opening) {
   return block;
 }
 
-// Reads all settings and inner blocks, up to the parenthesis that closes the block.
 void Reader::contents(Block& block, const Item& opening) {
   while (!closes(opening)) {
     const Item next = item();
@@ -183,7 +180,6 @@ void Reader::arguments(Block& retrieve, const Item& opening) {
   }
 }
 
-// The head "ravelin(...)", and all blocks behind it.
 Block Reader::definition() {
   constexpr Text wanted = u"a definition begins with ravelin(";
   if (at_end()) mistake(at_, wanted);
@@ -199,7 +195,7 @@ Block Reader::definition() {
   return root;
 }
 
-// Takes blocks out of the definition: REMOVE(name=NAME ...)
+// REMOVE(name=NAME ...)
 void Reader::remove(Block& root, const Item& opening) {
   while (!closes(opening)) {
     const Item next = item();

@@ -17,7 +17,7 @@ Value no_room(bool& too_large) {
   return {};
 }
 
-// A floating number as a value of that type. NAN is no result, and becomes null.
+// NAN is no result, and becomes null.
 Value floating(double number, uint16_t type, bool& too_large) {
   const double limit = type == type_real ? FLT_MAX : DBL_MAX;
   const bool has_room = std::fabs(number) < limit;
@@ -26,7 +26,6 @@ Value floating(double number, uint16_t type, bool& too_large) {
   return no_room(too_large);
 }
 
-// The result is null for 0 to a negative power.
 Value whole_power(int64_t base, int64_t exponent, bool& too_large) {
   if (exponent == 0) return int64_t(1);
   if (base == 0 && exponent < 0) return {};
@@ -83,7 +82,6 @@ bool decimal_math(Op op, Decimal& result, const Decimal& a, const Decimal& b) {
   }
 }
 
-// The whole part of a decimal or floating number, rounded down or cut off.
 Value whole_part(Op op, const Value& number, bool& too_large) {
   const auto* const decimal = std::get_if<Decimal>(&number);
   if (!decimal) {
@@ -124,7 +122,6 @@ Value calculate(Op op, uint16_t type, const Value& a, const Value& b, bool& too_
   return no_room(too_large);
 }
 
-// Operations on a single number: its sign, its whole part, and some functions.
 Value calculate(Op op, uint16_t type, const Value& a, bool& too_large) {
   if (op == Op::round_down || op == Op::cut_off) return whole_part(op, a, too_large);
   if (const auto* number = std::get_if<int64_t>(&a)) {
@@ -143,8 +140,6 @@ Value calculate(Op op, uint16_t type, const Value& a, bool& too_large) {
 
 // ---- Comparing
 
-// Dates and times are compared down to the second, as in scripts. `only_equality` means that the order doesn't matter,
-// and texts can be compared more quickly.
 int compare_operands(const Value& a, const Value& b, bool only_equality) {
   if (const auto* moment = std::get_if<DateTime>(&a)) {
     const int64_t x = pack(*moment) >> fraction_bits;

@@ -66,7 +66,6 @@ enum class Op : uint8_t {
 // For a sum, Expression::index is the level of the group that is summed: 0 for all rows, or `per_page`.
 constexpr int per_page = -1;
 
-// A node of the tree, with the nodes below it.
 struct Expression {
   // What the expression looks at besides the items of its row, either itself or through formulas and operands.
   enum Use : uint8_t { uses_order = 1, uses_sums = 2, uses_pages = 4, uses_selection = 8, uses_variables = 16 };
@@ -77,8 +76,8 @@ struct Expression {
   int index = 0;
   bool descending = false;  // for an operand of a sort
   uint8_t uses = 0;
-  int depth = 1;        // of the tree below; leaves have 1
-  Kept constant;        // a Value with a copy of its text
+  int depth = 1;  // of the tree below; leaves have 1
+  Kept constant;
   uint64_t serial = 0;  // for a sum: the number by which its results are remembered
   NativeFunction native = nullptr;
   OB_CLASS_HNDL function_class{};  // for a global function, whose slot is `index`

@@ -82,7 +82,7 @@ static_assert(std::ranges::all_of(built_ins, [](const BuiltIn& function) {
   return function.parameters.size() <= most_parameters;
 }));
 
-// Whether an argument of that type can stand for a parameter, which is a letter as in BuiltIn.
+// `parameter` is a letter as in BuiltIn.
 bool goes_with(char16_t parameter, uint16_t type) {
   switch (parameter) {
     case u'n':
@@ -97,13 +97,11 @@ bool goes_with(char16_t parameter, uint16_t type) {
   }
 }
 
-// Whether a function with these parameters can be called with these arguments.
 bool takes(Text parameters, std::span<const Expression> arguments) {
   return std::ranges::equal(parameters, arguments, goes_with, {}, &Expression::type);
 }
 
-// Whether the number fits into the parameter of the native. If not, it would lose its high bits: 40,000 would become
-// -25,536.
+// A number that doesn't fit into the parameter of the native would lose its high bits: 40,000 would become -25,536.
 bool has_room(const BuiltIn& function, size_t parameter, const Value& argument) {
   if (is_null(argument)) return true;
   bool too_large = false;
@@ -190,7 +188,7 @@ Expression narrowed(Expression argument, uint16_t wanted, size_t at) {
   return make_node(Op::convert, wanted, list_of(argument), at);
 }
 
-// A call of a global function. The function is searched for in the same way as for a script.
+// The function is searched for in the same way as for a script.
 Expression make_global(const Scope& scope, Text name, std::vector<Expression> arguments, size_t at) {
   ObThis* const s = scope.session;
   const std::u16string lower = to_lower(name);
@@ -220,7 +218,7 @@ Expression make_global(const Scope& scope, Text name, std::vector<Expression> ar
   return call;
 }
 
-// The value that a function has returned. Texts and blobs are copied into `text`, since the node will be freed.
+// Texts and blobs are copied into `text`, since the node will be freed.
 Value take_result(const OBDATA& node, uint16_t type, std::u16string& text, bool& too_large) {
   std::u16string buffer;
   Value value = value_of(node, buffer);
@@ -243,10 +241,9 @@ Value take_result(const OBDATA& node, uint16_t type, std::u16string& text, bool&
   return db::Bytes(copy, std::ranges::copy(*bytes, copy).out);
 }
 
-// Calls a native. Another native may be running at this time, such as one of a store that needs the expression. That
-// native gets its own arguments and result back afterwards.
+// Another native may be running at this time, such as one of a store that needs the expression. That native gets its
+// own arguments and result back afterwards.
 Value call_native(ObThis* s, const Expression& call, std::span<OBDATA> nodes, std::u16string& text, bool& too_large) {
-  // What belongs to the other native, to be put back at the end.
   struct Outer {
     ObThis* s;
     std::span<OBDATA> nodes;
@@ -276,7 +273,6 @@ std::u16string alike_for_everybody(Text text) {
   return plain_text(moment, type_datetime);
 }
 
-// Runs a global function of the application, like any other call from outside the interpreter.
 Value call_global(ObThis* s, const Expression& call, std::span<const Value> values, std::u16string& text,
                   bool& too_large) {
   if (s->debug_trace.on(debug_calls)) {
@@ -296,7 +292,6 @@ bool is_settled(const BuiltIn& function, std::span<const Expression> arguments) 
   return !arguments.empty() && are_constant(arguments) && function.care != BuiltIn::runs_each_time;
 }
 
-// Calls the function now and puts the result in place of the call.
 Expression call_once(ObThis* s, const Expression& call) {
   if (s->engine.pending_exception || s->engine.halt_flag()) return call;
   std::vector<Value> values(call.operands.size());
@@ -309,7 +304,6 @@ Expression call_once(ObThis* s, const Expression& call) {
 
 }  // namespace
 
-// Looks for an operator (Op) of that name first, then for a native, and last for a global function.
 Expression make_call(const Scope& scope, Text name, std::vector<Expression> arguments, size_t at) {
   // For long(), a text first becomes a decimal.
   if (same_name(name, u"long") && takes(u"s", arguments))

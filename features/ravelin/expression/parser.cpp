@@ -205,7 +205,6 @@ Expression Parser::among(Expression value, size_t at) {
     const ArgumentType& argument = scope_.definition.arguments()[size_t(index)];
     if (argument.array) {
       expect(u")");
-      // To require(), type_double means any number.
       require(value, is_numeric(argument.type) ? uint16_t(type_double) : argument.type, at);
       Expression wanted = converted(std::move(value), argument.type);
       Expression node = make_node(Op::among_argument, type_boolean, list_of(wanted), at);
@@ -217,7 +216,7 @@ Expression Parser::among(Expression value, size_t at) {
   std::vector<Expression> all = list();
   if (all.empty()) mistake(at, u"the list is empty");
   all.insert(all.begin(), std::move(value));
-  unify(all, at);  // converts the value and the list to one type
+  unify(all, at);
   return make_node(Op::among, type_boolean, std::move(all), at);
 }
 
@@ -266,7 +265,6 @@ Expression Parser::power() {
 
 // ---- Values
 
-// A single value: a constant, an argument, a name, a call, or anything in parentheses.
 Expression Parser::primary() {
   const size_t at = here();
   const bool is_number = is_digit(peek()) || (peek() == u'.' && is_digit(peek(1)));
@@ -386,14 +384,12 @@ Expression Parser::choice(size_t at) {
   return make_node(Op::choose, type, std::move(all), at);
 }
 
-// @row, @page and the like: what is known of the row besides its items.
 Expression Parser::special(size_t at) {
   const Text name = take_word();
   const auto number = word_number(u"row rows page pages current selected new changed", name);
   if (!number) mistake(at, u"there is no @%s", name);
   const Op op = Op(int(Op::row) + *number);  // the words above are in the order of Op
 
-  // What the result depends on besides the row's items.
   int uses = 0;
   if (op == Op::row) uses = Expression::uses_order;
   else if (op == Op::page || op == Op::pages) uses = Expression::uses_pages;
@@ -410,7 +406,6 @@ int Parser::argument_index(size_t at) {
   return int(found - all.begin());
 }
 
-// Reads what begins with a name: a choice, a truth value, a variable, a column or formula, or a call.
 Expression Parser::named(Text name, size_t at) {
   if (same_name(name, u"if")) return choice(at);
   if (const auto truth = word_number(u"false true", name)) return make_constant(int64_t(*truth), type_boolean);
@@ -427,8 +422,7 @@ Expression Parser::named(Text name, size_t at) {
   return make_call(scope_, name, list(), at);
 }
 
-// A column or a formula. While a definition is made, a formula that is used here is compiled first, since its type is
-// needed.
+// While a definition is made, a formula that is used here is compiled first, since its type is needed.
 Expression Parser::field(Text name, size_t at) {
   const int index = scope_.definition.field_number(name) - 1;
   if (index < 0) mistake(at, u"there is no column or formula '%s'", name);

@@ -52,7 +52,6 @@ Expression make_node(Op op, uint16_t type, std::vector<Expression> operands, siz
     if (whole && *whole == int32_t(*whole)) type = type_long;  // as if the number stood there
     if (!too_large) return make_constant(value, type);         // else each row has to learn of it
   }
-  // The whole expression also looks at what its operands look at.
   for (const Expression& operand : node.operands) {
     node.uses |= operand.uses;
     node.depth = std::max(node.depth, operand.depth + 1);
@@ -94,8 +93,6 @@ uint16_t unify(std::span<Expression> all, size_t at) {
   return type;
 }
 
-// The node of an operator with two operands. The result depends on the types of the operands: for two texts, "+" joins
-// them.
 Expression make_binary(Op op, Expression left, Expression right, size_t at) {
   std::vector<Expression> both = list_of(left, right);
   uint16_t type = unify(both, at);
@@ -118,8 +115,6 @@ Expression make_binary(Op op, Expression left, Expression right, size_t at) {
   return make_node(op, type, std::move(both), at);
 }
 
-// The node of a value that is calculated over many rows. `level` is the level of a group, 0 for all rows, or
-// `per_page`.
 Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t at) {
   if (operands.empty() && op != Op::count) mistake(at, u"a value to work on is missing");
   uint16_t type = op == Op::count ? uint16_t(type_long) : operands[0].type;
@@ -133,7 +128,7 @@ Expression make_sum(Op op, std::vector<Expression> operands, int level, size_t a
   }
   Expression sum = make_node(op, type, std::move(operands), at);
   static std::atomic<uint64_t> made;  // how many sums were made so far, in all sessions
-  sum.serial = ++made;                // a store remembers the results of the sum by this number
+  sum.serial = ++made;
   sum.index = level;
   sum.uses |= Expression::uses_sums;
   if (level == per_page) sum.uses |= Expression::uses_pages;

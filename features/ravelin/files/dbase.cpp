@@ -48,9 +48,9 @@ constexpr char file_end = '\x1A';
 
 struct DbaseField {
   std::string name;
-  char kind = 'C';    // C text, N number, D date, L truth value, M memo
-  size_t width = 1;   // in bytes
-  size_t places = 0;  // how many digits stand behind the point
+  char kind = 'C';   // C text, N number, D date, L truth value, M memo
+  size_t width = 1;  // in bytes
+  size_t places = 0;
 };
 
 // Numbers begin with their lowest byte. `count` is how many bytes they have.
@@ -90,8 +90,7 @@ constexpr CodePage code_pages[] = {
     {0x4E, 949, {}}, {0x4F, 950, {}}, {0x50, 874, {}}, {0x57, 1252, {}}, {0x58, 1252, {}}, {0x59, 1252, {}}};
 // clang-format on
 
-// These two functions find the mark of the code page in which a file is written, and the page for a mark. They answer 0
-// when the table has none.
+// Both answer 0 when the table has none.
 uint8_t mark_of_code_page(Encoding encoding) {
   if (encoding != Encoding::ansi) return 0;
   const auto* const found = std::ranges::find(code_pages, ansi_code_page_label(), &CodePage::label);
@@ -116,7 +115,7 @@ std::string unique_name(Text wanted, std::span<const DbaseField> earlier) {
   return name;
 }
 
-// Writes a table. All values are looked at twice, since the fields' widths must be known before the first record.
+// All values are looked at twice, since the fields' widths must be known before the first record.
 class Writer {
  public:
   Writer(Table& table, bool version_2, Encoding encoding)
@@ -135,7 +134,7 @@ class Writer {
   std::vector<DbaseField> fields_;
 };
 
-// The text of a value, without the padding that fills its field. `kind` is the kind of the field.
+// The text of a value, without padding. `kind` is the kind of its field.
 std::string Writer::cell(int32_t row, size_t column, char kind) {
   const Value value = table_.at(row, column);
   const Table::Heading& heading = table_.headings[column];
@@ -176,7 +175,6 @@ void Writer::measure(size_t column, DbaseField& field) {
   if (field.width > 254) throw_file_problem(u"%s is too wide for a field of dBASE", heading.name);
 }
 
-// The head with the descriptors of all fields.
 std::string Writer::head(size_t record_length) const {
   const DateTime today = datetime_now();
   const size_t own_length = layout_.head + fields_.size() * layout_.descriptor + 1;

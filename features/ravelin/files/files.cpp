@@ -1,4 +1,4 @@
-// Saving and importing the rows of a store, which has a definition that says what its columns are.
+// Saving and importing the rows of a store.
 #include "features/ravelin/files/files.h"
 
 #include <algorithm>
@@ -8,7 +8,7 @@
 namespace kx::ravelin {
 namespace {
 
-// Runs `work`. If it throws a FileProblem, the problem becomes the store's error, and the answer is false.
+// If `work` throws a FileProblem, the problem becomes the store's error, and the answer is false.
 template <class Work>
 bool attempt(Store& store, Work&& work) try {
   work();
@@ -27,7 +27,6 @@ std::vector<int> file_columns(const Definition& definition) {
 
 // ---- Saving
 
-// The table of a store's columns, with the values as they are stored.
 class StoredValues final : public Table {
  public:
   explicit StoredValues(Store& store) : stored_rows_(store.rows()), columns_(file_columns(store.definition())) {
@@ -140,13 +139,12 @@ class Import {
     if (knows_a_name) order_ = std::move(order);
   }
 
-  bool by_person = false;  // a person pastes without a script, so the columns' checks are applied
+  bool by_person = false;
 
-  // Imports all records that `read` finds, and appends them to the rows. `read` gets the names of all columns, which it
-  // needs for XML, and a function for each record. Answers how many rows were added, or -1.
+  // `read` gets the names of all columns, which it needs for XML, and a function for each record.
   template <class Read>
   int32_t run(Read&& read) {
-    if (!store_.may_move_rows()) return -1;  // somebody is working on the rows, or the store has ended
+    if (!store_.may_move_rows()) return -1;
     std::vector<std::u16string> names;
     for (const int index : columns_) names.emplace_back(definition_.field(index).name);
     if (pasted_) reader_.emplace(store_);
@@ -164,10 +162,9 @@ class Import {
   }
 
  private:
-  // Takes away the columns in front of the range. Throws if the range has no lines, fields or columns.
+  // Takes away the columns in front of the range.
   void apply_range() {
     const auto is_empty = [](int first, int last) {
-      // Lines and fields count from 1, and a negative number leaves the choice open.
       if (first == 0 || last == 0) return true;
       return last > 0 && last < first;
     };
@@ -177,7 +174,7 @@ class Import {
     if (range_.first_column == 0 || columns_.empty()) throw_file_problem(u"there is no column to import into");
   }
 
-  // Makes a row from a record. False when this was the last record of the range.
+  // False when this was the last record of the range.
   bool add(std::span<const Cell> cells) {
     ++line_;
     std::vector<Cell> ordered;
@@ -217,7 +214,7 @@ class Import {
     }
   }
 
-  // Sets an item of a new row. Blanks stand for null, unless the column has texts.
+  // Blanks stand for null, unless the column has texts.
   void fill(RowSlot slot, int index, Text text, size_t field_index) {
     const Field& field = definition_.field(index);
     const bool blank = text.find_first_not_of(u' ') == Text::npos;
@@ -229,8 +226,7 @@ class Import {
     rows_->fill(slot, index, value);
   }
 
-  // The value that a text means for a column. A person may have copied a value, the label of a value, or the text in
-  // which a value is shown.
+  // A person may have copied a value, the label of a value, or the text in which a value is shown.
   bool read(Text text, int index, Value& value) {
     const Field& field = definition_.field(index);
     if (!pasted_) return parse(text, field, value);

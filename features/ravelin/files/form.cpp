@@ -33,7 +33,7 @@ Choices choices_of(Store& store, int column, const std::u16string& present) {
   const Field& field = definition.field(column - 1);
   const Editor editor = field.block->choice<Editor>(u"editor");
   Choices choices;
-  if (const StorePtr child = store.child(column)) {  // the rows of a lookup
+  if (const StorePtr child = store.child(column)) {
     const int value = child->column_number(field.block->text(u"lookup.value"));
     const int label = child->column_number(definition.effective_text(*field.block, u"lookup.label"));
     // If there is no column for the values (0), none of the rows can be chosen.
@@ -71,8 +71,7 @@ std::u16string text_in_form(Calculator& calculator, int column, Place place) {
 // ---- Writing
 
 // Writes the rows as a form in which each item is a field. The field's name has the id of the row, and behind it the
-// name of the column: "17.city". What the definition says of a column, such as whether it is visible, is in the
-// column's Block.
+// name of the column: "17.city".
 class FormWriter {
  public:
   FormWriter(Store& store, const FormRange& range) : store_(store), calculator_(store), range_(range) {
@@ -88,7 +87,6 @@ class FormWriter {
  private:
   std::u16string input(int32_t row, int column);
   std::u16string choice_input(int column, Text name, const std::u16string& value);
-  // `effective_text` is the text that the definition sets, or else the standard one, such as the column's name.
   std::u16string label(int column) const { return escaped(definition_.effective_text(block(column), u"label")); }
   const Block& block(int column) const { return *definition_.field(column - 1).block; }
   void add_buttons(const Block&, std::u16string& html);
@@ -100,7 +98,6 @@ class FormWriter {
   std::vector<int> columns_;  // the columns that are shown; they count from 1
 };
 
-// A check box, radio buttons or a list, in which the item's value is chosen.
 std::u16string FormWriter::choice_input(int column, Text name, const std::u16string& value) {
   const Choices choices = choices_of(store_, column, value);
   const Editor editor = block(column).choice<Editor>(u"editor");
@@ -152,8 +149,7 @@ std::u16string FormWriter::input(int32_t row, int column) {
   return format_text(u"<input type=\"text\" %s value=\"%s\">", attributes, escaped(value));
 }
 
-// Adds the buttons of a block and of all blocks within it. A button posts the word for the action that it would run in
-// a window.
+// A button posts the word for the action that it would run in a window.
 void FormWriter::add_buttons(const Block& parent, std::u16string& html) {
   for (const Block& block : parent.children) {
     add_buttons(block, html);
@@ -168,7 +164,7 @@ void FormWriter::add_buttons(const Block& parent, std::u16string& html) {
   }
 }
 
-// The whole form. If the definition is a grid, there is a line for each row, else there is a line for each item.
+// A grid has a line for each row, a form a line for each item.
 std::u16string FormWriter::form(Text action) {
   const bool grid = definition_.root().choice<Processing>(u"processing") != Processing::form;
   std::u16string html =
@@ -194,8 +190,7 @@ std::u16string FormWriter::form(Text action) {
   return html;
 }
 
-// The widths, alignments and colours of the columns as CSS. There are only numbers and words of our own in it, so
-// nothing needs to be escaped.
+// There are only numbers and words of our own in the CSS, so nothing needs to be escaped.
 std::u16string FormWriter::style() const {
   std::u16string css = format_text(
       u".ravelin { background: %s; }\n.ravelin table { border-collapse: collapse; }\n.ravelin th { text-align: left; }\n"
@@ -234,7 +229,6 @@ std::u16string url_decoded(Text text) {
   return to_utf16(bytes);
 }
 
-// An item that was posted.
 struct Posted {
   int32_t id;  // of the row
   std::u16string column;
@@ -283,7 +277,6 @@ bool is_offered(Store& store, int column, const std::u16string& text, const std:
   });
 }
 
-// Changes one item as a person would do it, with all checks and events.
 bool take_posted(Store& store, int32_t row, int column, std::u16string text) {
   const DefinitionPtr definition = store.hold_definition();
   const Field& field = definition->field(column - 1);
@@ -309,7 +302,6 @@ bool take_posted(Store& store, int32_t row, int column, std::u16string text) {
 
 bool write_html_form(Store& store, Text action, FormRange range, std::u16string& form, std::u16string& style) {
   if (range.buffer > last_buffer) return store.fail(u"there is no such buffer");
-  // A bound of 0 or less is open.
   const bool no_rows = range.last_row > 0 && range.first_row > range.last_row;
   const bool no_columns = range.last_column > 0 && range.first_column > range.last_column;
   if (no_rows || no_columns) return store.fail(u"the range is empty");

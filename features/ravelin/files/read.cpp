@@ -64,8 +64,6 @@ bool DelimitedReader::end_field(char16_t ending) {
   return more;
 }
 
-// Each round of the loop takes one of these: the inside of quotes, a line feed behind a return, a quote, or plain text
-// with its ending.
 bool DelimitedReader::feed(Text text) {
   size_t at = 0;
   while (at < text.size()) {
@@ -119,7 +117,6 @@ std::u16string take_text(std::string& bytes, Encoding encoding, bool all) {
   const std::string_view lines(bytes.data(), used);
   if (is_wide(encoding)) {
     used = bytes.size() / 2 * 2;  // lines don't matter here: each unit has two bytes
-    // Which of the two bytes has the lower bits, and which has the higher bits.
     const size_t low = encoding == Encoding::utf16be ? 1 : 0;
     const size_t high = 1 - low;
     for (size_t at = 0; at < used; at += 2) text += char16_t(uint8_t(bytes[at + low]) | uint8_t(bytes[at + high]) << 8);
@@ -226,7 +223,6 @@ class XmlRows final : public XmlContent {
     return more;
   }
 
-  // Where the name stands among those of the columns; names_.end() if no column has it.
   std::vector<std::u16string>::const_iterator column(std::string_view name) const {
     const std::u16string wanted = to_utf16(name);
     return std::ranges::find_if(names_, [&](Text known) { return same_name(known, wanted); });

@@ -32,12 +32,10 @@ void replace_file(const std::string& path, const std::function<void(const ByteSi
   throw_file_problem(u"%s can't be written: %s", path, error.code().message());
 }
 
-// Collects text, and writes it into a file in pieces.
 class TextOutput {
  public:
   // The file begins with a byte order mark, if the encoding has one.
   TextOutput(const ByteSink& sink, Encoding encoding) : sink_(sink), encoding_(encoding) { sink(mark_of(encoding)); }
-  // Is called after each row.
   void row_ends() {
     constexpr size_t enough = 30'000;  // characters for one piece
     if (text.size() > enough) flush();
@@ -75,12 +73,11 @@ bool needs_quotes(Text field, const Delimiters& with) {
   return false;
 }
 
-// Appends a value, in quotes if that is needed. Quotes within it are doubled.
+// Quotes within the value are doubled.
 void append_field(std::u16string& text, const Value& value, uint16_t type, const Delimiters& with) {
   const size_t start = text.size();
   append_plain(text, value, type);
   if (with.quote.empty()) return;
-  // With `null_apart`, an empty text gets quotes, since it would be read as null without them.
   const bool looks_like_null = text.size() == start && !is_null(value) && with.null_apart;
   if (!looks_like_null && !needs_quotes(Text(text).substr(start), with)) return;
   const std::u16string field = text.substr(start);
@@ -150,7 +147,6 @@ void append_lines(std::u16string& markup, Text text) {
   }
 }
 
-// A web page with nothing but the table.
 void write_html(TextOutput& out, Table& table, bool headings, Encoding encoding, Text title) {
   out.text += format_text(u"<!DOCTYPE html>\r\n<html%s>\r\n<head><meta charset=\"%s\"><title>",
                           table.right_to_left ? u" dir=\"rtl\"" : u"", encoding_name(encoding));

@@ -8,7 +8,6 @@
 
 namespace kx::ravelin {
 
-// Finds the graph's data, its model. Without a graph, `model` stays null.
 GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
   if (self && ob_get_obinst_system_class(s, self) == ids::type::graph) {
@@ -17,7 +16,6 @@ GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s
     return;
   }
 
-  // Else the object is a data store or the like, and the first argument names an element of its definition.
   const Text name = text();
   if (null) return;
   store_ = FN_ZQGetEngineObject(s, self);
@@ -36,7 +34,6 @@ GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s
   if (store_->stopped()) model = nullptr;
 }
 
-// A control is a picture itself. For an element, the library that draws is loaded now, and makes the picture.
 std::shared_ptr<GraphPicture> GraphCall::picture() {
   if (!ready()) return nullptr;
   if (control_) return control_;

@@ -7,7 +7,6 @@
 
 namespace kx::ravelin {
 
-// A call of such a native: the graph that it is for, and its further arguments.
 class GraphCall : public Arguments {
  public:
   using Place = GraphModel::Place;

@@ -1,7 +1,4 @@
-// Natives for the series, categories and values of graphs. A GraphCall reads the arguments in order, and also finds the
-// graph that is meant; `call->` works on the graph's model. call.changed() repaints the graph if its argument says that
-// something was done, and answers that argument. call.number_of() answers a place as scripts count it: from 1, and -1
-// for none. A point is the place of a value in its series.
+// Natives for the series, categories and values of graphs. A point is the place of a value in its series.
 #include "features/ravelin/graphs/call.h"
 #include "runtime/typedef/ids/types.h"
 

@@ -57,7 +57,7 @@ class Lines final : public Table {
   Datum last_;                                     // the last answer of at()
 };
 
-// Asks a person for the name of a file. The answer is empty when the person chooses none.
+// The answer is empty when the person chooses no file.
 std::u16string ask_for_file(ObThis* s, FileQuestion::Kind kind) {
   const bool saves = kind == FileQuestion::save;
   FileQuestion question{kind, saves ? u"Save Graph As" : u"Import Graph Data"};
@@ -96,7 +96,6 @@ struct ImportCall : GraphCall {
       if (more()) *bound = whole();
   }
 
-  // Adds the value of one line. False if the graph can't take it.
   bool add(GraphModel& to, std::span<const Cell> cells) const {
     if (cells.size() < size_t(first_field) + 1) return false;  // only the value may be missing
     cells = cells.subspan(size_t(first_field - 1));
@@ -112,7 +111,6 @@ struct ImportCall : GraphCall {
 
   // Imports all lines or none, and gives their number to the script; -1 when one can't be added.
   int32_t run(const std::function<void(const RecordSink&)>& read) {
-    // The call isn't ready if there is no graph or an argument was null.
     if (!ready() || first_line < 1 || first_field < 1) return answer(node_long(-1));
     if (last_line >= 0 && last_line < first_line) return answer(node_long(-1));
     GraphModel draft = *model;
@@ -151,8 +149,7 @@ struct ImportCall : GraphCall {
   int32_t first_field = 1;
 };
 
-// Saves the picture as a PDF, or the data as a file of any other type. After a failure, call.fail() leaves the reason
-// in the data store and answers false.
+// A PDF gets the picture, a file of any other type the data.
 bool save(GraphCall& call, const std::string& path, FileType type, bool headings, Encoding encoding) {
   if (type == FileType::pdf) {
     const std::shared_ptr<GraphPicture> picture = call.picture();

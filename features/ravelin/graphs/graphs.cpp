@@ -1,6 +1,4 @@
-// A graph that is an element of a data store's definition gets its data from the store's rows. This file builds and
-// keeps these data, which are called the graph's model. It also finds the control that belongs to a script's graph
-// object.
+// Builds and keeps the models of graphs that are elements, and finds the control of a script's graph object.
 #include "features/ravelin/graphs/graphs.h"
 
 #include "features/ravelin/store/calculator.h"
@@ -31,7 +29,6 @@ struct ElementGraphs {
 
 namespace {
 
-// The graph controls of a session.
 struct Controls : FeatureState {
   std::vector<std::weak_ptr<GraphControl>> all;
 };
@@ -54,7 +51,7 @@ class Builder {
   Builder(Store& store, const Block& element, GraphModel& model)
       : store_(store), calculator_(store), element_(element), model_(model) {}
 
-  // Fills the empty model from these rows. A script that is called can stop the store, and then the rest is left out.
+  // A script that is called can stop the store, and then the rest is left out.
   void fill(int32_t first, int32_t last) {
     const GraphModel::Settings settings = settings_of(element_);
     GraphModel::Settings unsorted = settings;  // sorting once at the end is quicker
@@ -82,8 +79,7 @@ class Builder {
 
   Datum evaluate(const Expression& e, int32_t row) { return {calculator_(e, calculator_.place(row)), e.type}; }
 
-  // The row's series, which is added if it is new. Nothing if the model can't take the series, for example when it has
-  // too many.
+  // Nothing if the model can't take the series, for example when it has too many.
   GraphModel::Place series_of(int32_t row) {
     if (!series_) return model_.series().empty() ? GraphModel::Place() : 0;
     const Datum label = evaluate(*series_, row);
@@ -92,7 +88,6 @@ class Builder {
     return known->second;
   }
 
-  // Adds a row to its crossing.
   void take(int32_t row) {
     const GraphModel::Place series = series_of(row);
     if (!series) return;
@@ -120,8 +115,8 @@ class Builder {
   std::vector<Crossing> crossings_;                                          // in the order in which they first appear
 };
 
-// Raises the event that a graph was built. If the event's script changes something, the event isn't raised again.
-// Otherwise a script that modifies the definition there would run for ever.
+// If the event's script changes something, the event isn't raised again. Otherwise a script that modifies the
+// definition there would run for ever.
 void announce_creation(Store& store) {
   store.graphs->announcing = true;
   store.raise(kxm_zqngraphcreate);
@@ -129,7 +124,6 @@ void announce_creation(Store& store) {
   store.graphs->announced = store.data_version();
 }
 
-// Raises the event later, when scripts may run again.
 class PostedCreation final : public ObRequest {
  public:
   explicit PostedCreation(Store& store) : store_(store.weak_from_this()) {}
@@ -143,7 +137,6 @@ class PostedCreation final : public ObRequest {
   const std::weak_ptr<Store> store_;
 };
 
-// What is remembered of this element. It is made if there is nothing yet.
 ElementGraph& graph_of(ElementGraphs& graphs, const Store& store, const Block& element) {
   if (!element.name().empty()) return graphs.named[std::u16string(element.name())];
   // Without a name, an element is known only as long as its definition is there.
@@ -182,7 +175,6 @@ ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_
   return model;
 }
 
-// Looks for the group around the element's band, then for the rows of that group around the current row.
 std::pair<int32_t, int32_t> current_rows_of(Store& store, const Block& element) {
   const auto is_element = [&](const Block& child) { return &child == &element; };
   const auto has_element = [&](const Block& band) { return std::ranges::any_of(band.children, is_element); };

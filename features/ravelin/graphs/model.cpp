@@ -1,5 +1,4 @@
-// The data of a graph, and its styles. Series are either rows of a table that has the categories as its columns, or,
-// for scatter graphs, "lists": each point has an x of its own. A "key" is a category or an x.
+// The data of a graph, and its styles. A "key" is a category or, in lists, an x.
 #include "features/ravelin/graphs/model.h"
 
 #include <algorithm>
@@ -10,13 +9,11 @@
 namespace kx::ravelin {
 namespace {
 
-// Whether `a` stands in front of `b` in a sorted graph.
 bool before(Order order, const Datum& a, const Datum& b) {
   if (order == Order::descending) return precedes(b, a);
   return precedes(a, b);
 }
 
-// The iterator for an index.
 template <class List>
 auto at(List& list, size_t index) {
   return list.begin() + ptrdiff_t(index);
@@ -55,8 +52,7 @@ void GraphModel::configure(const Settings& settings) {
   if (has_new_order) sort();
 }
 
-// A model without data becomes a table or lists again, whichever the graph's type needs, and can take data of other
-// types than before.
+// A model without data can take data of other types than before.
 void GraphModel::settle_shape() {
   const bool is_empty = std::ranges::all_of(series_, [](const Series& s) { return s.points.empty(); });
   if (!is_empty) return;
@@ -65,7 +61,6 @@ void GraphModel::settle_shape() {
   lists_ = settings_.type == GraphType::scatter && categories_.empty();
 }
 
-// Brings series and categories, or the points of lists, into the order that the settings ask for.
 void GraphModel::sort() {
   const Order series_order = settings_.series_order;
   const auto by_label = [&](const Series& a, const Series& b) { return before(series_order, a.label, b.label); };
@@ -92,11 +87,9 @@ void GraphModel::sort() {
   };
   rearrange(categories_);
   for (Series& s : series_) rearrange(s.points);
-  category_places_.clear();  // the list is made anew when it is next needed
+  category_places_.clear();
 }
 
-// Makes a table of lists. In the table, each different x is a category, and the categories are in ascending order. The
-// table has the same styles.
 GraphModel GraphModel::as_table() const {
   GraphModel table(styles_);
   table.settings_.type = settings_.type == GraphType::scatter ? GraphType::column : settings_.type;
@@ -158,10 +151,10 @@ GraphModel::Place GraphModel::add_series(const Datum& given, Place place) {
   // Scripts find a series by the text that they have given, even if it is sorted as a value of another type.
   std::u16string name = given.name();
   const Place known = find_series(name);
-  if (known && place) return {};  // only a new series can be put at a certain place
+  if (known && place) return {};
   if (known) return known;
-  if (series_.size() >= INT16_MAX) return {};                        // scripts number series with integers
-  if (!has_room(series_.size() + 1, categories_.size())) return {};  // the table would get too many cells
+  if (series_.size() >= INT16_MAX) return {};  // scripts number series with integers
+  if (!has_room(series_.size() + 1, categories_.size())) return {};
   auto where = at(series_, place.value_or(series_.size()));
   const Order order = settings_.series_order;
   const auto stays_before = [&](const Series& other) { return !before(order, *label, other.label); };
@@ -199,7 +192,6 @@ GraphModel::Place GraphModel::add_category(const Datum& given, Place place) {
   return index;
 }
 
-// Adds a category for a value that comes without one. The category is named by its number.
 GraphModel::Place GraphModel::add_numbered_category() {
   double number = double(categories_.size() + 1);
   while (find_category(number)) ++number;
@@ -339,8 +331,7 @@ void GraphModel::clear(bool series, bool categories) {
 
 // ---- Styles
 
-// The name by which a point's style is kept. It is the name of the point's category. In lists, several points can have
-// the same x, so the point's id is used.
+// In lists, several points can have the same x, so the point's id is used.
 std::u16string GraphModel::point_key(size_t series, size_t point) const {
   if (lists_) return u'#' + longlong_text(series_[series].points[point].id);
   return categories_[point].name();
@@ -358,8 +349,7 @@ bool GraphModel::has_own_style(size_t series, size_t point) const {
   return styles->second.points.contains(point_key(series, point));
 }
 
-// The style that was chosen for the point or its series; else the standard style, in which colours and symbols differ
-// from series to series.
+// In the usual style, colours and symbols differ from series to series.
 int32_t GraphModel::style(size_t series, Place point, Style::Key key) const {
   const bool is_pie = settings_.type == GraphType::pie || settings_.type == GraphType::pie_3d;
   const bool is_slice = point && is_pie;

@@ -30,14 +30,12 @@ struct StyleCall : GraphCall {
   }
   int32_t get(Style::Key key) const { return model->style(*series, point, key); }
   void set(Style::Key key, int32_t value) { model->own_style(*series, point).chosen[key] = value; }
-  // Sets a variable of an enumerated type.
   void give_choice(RefPackage* variable, Style::Key key, uint16_t type) {
     ot_assign_ref_any(session, variable, node_enumerated(uint16_t(get(key)), type, session->typedef_group_id));
   }
 };
 
-// Sets a variable to one of the enumerated styles. For a line there can be a second variable, which gets the width.
-// Like all functions here, it answers 1, or -1 when it fails: the `status` of a call.
+// For a line there can be a second variable, which gets the width.
 int32_t get_choice(ObThis* s, uint32_t count, Of of, Style::Key key, uint16_t type) {
   StyleCall call(s, count, of);
   RefPackage* const variable = call.place();
@@ -58,8 +56,7 @@ int32_t get_color(ObThis* s, uint32_t count, Of of) {
   return call.status(true);
 }
 
-// Sets a style. The type of the next argument tells which one. A number behind it is the colour, or the width of a
-// line.
+// The type of the next argument tells which style is set. A number behind it is the colour, or the width of a line.
 int32_t set_style(ObThis* s, uint32_t count, Of of) {
   StyleCall call(s, count, of);
   const OBDATA what = call.any();

@@ -1,5 +1,4 @@
-// Natives that connect a store, fill it from the database and write it back. `call->` works on the store of the object.
-// call.ready() says that there is one, and that no argument so far was null.
+// Natives that connect a store, fill it from the database and write it back.
 #include "features/ravelin/natives/call.h"
 #include "features/ravelin/sql/link.h"
 #include "platform/text/errors.h"
@@ -102,8 +101,7 @@ int32_t fnGetTrans(ObThis* s, uint32_t count) {
   return call.status(true);
 }
 
-// (statement, head, ref error), called for a transaction object: answers a definition for the rows of a SELECT. `head`
-// has settings that go into it.
+// (statement, head, ref error), called for a transaction object: answers a definition for the rows of a SELECT.
 int32_t fnzqSyntaxFromSQL(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   const Text statement = arguments.text();

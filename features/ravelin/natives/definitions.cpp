@@ -1,8 +1,4 @@
-// Natives that give a store its definition, and read and change that. A definition consists of blocks, such as one for
-// each column, and the blocks have attributes.
-//
-// Scripts call most of them for a host, which is a data store or a control. `call.` reads the arguments and gives the
-// answer, and `call->` works on the host's store. `call.ready()` says that there is a store, and no argument was null.
+// Natives that give a store its definition, and read and change that.
 #include "features/ravelin/natives/call.h"
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
@@ -35,7 +31,7 @@ int32_t get_text(ObThis* s, uint32_t count, Text attribute) {
 
 bool set_attribute(Call& call, int column, Text attribute, Text value) {
   if (!block_with(call, column, attribute)) return false;
-  return call->set_property(format_text(u"#%d.%s", column, attribute), value);  // "#3" is the third column
+  return call->set_property(format_text(u"#%d.%s", column, attribute), value);
 }
 
 int32_t set_text(ObThis* s, uint32_t count, Text attribute) {
@@ -44,7 +40,7 @@ int32_t set_text(ObThis* s, uint32_t count, Text attribute) {
   return call.status(set_attribute(call, column, attribute, call.text()));
 }
 
-// Changes the choices of a column, the values that its editor offers. They are the children of its block.
+// The choices of a column, the values that its editor offers, are the children of its block.
 bool change_choices(Call& call, int column, const std::function<void(std::vector<Block>&)>& change) {
   if (!block_with(call, column, u"editor")) return false;
   return call->change_definition([&](Block& root) { change(column_block(root, column - 1).children); });
@@ -74,7 +70,7 @@ int32_t fnzqCreate(ObThis* s, uint32_t count) {
   if (reason && !definition) ot_assign_ref_string(s, reason, error);
   StorePtr store;
   if (definition) store = std::make_shared<Store>(s, definition);
-  return call.status(call.install(store, error));  // without a store, the object keeps the error for scripts that ask
+  return call.status(call.install(store, error));
 }
 
 // (column, ref child): the variable gets the child of a lookup, the store in which the column looks its values up. The
@@ -202,7 +198,6 @@ int32_t fnzqSetPosition(ObThis* s, uint32_t count) {
   return call.status(call->change_definition([&](Block& root) { move_element(root, name, band, to_front); }));
 }
 
-// (long first, long last, long height): sets the height of these rows.
 int32_t fnzqSetDetailHeight(ObThis* s, uint32_t count) {
   Call call(s, count);
   const int32_t first = call.whole();
@@ -232,7 +227,7 @@ int32_t fnSetValue(ObThis* s, uint32_t count) {
   const int index = call.integer();
   const Text entry = call.text();
   return call.status(change_choices(call, column, [&](std::vector<Block>& choices) {
-    // mistake() throws, and change_definition() then fails. `nowhere`: the mistake isn't in the text of a definition.
+    // mistake() throws, and change_definition() then fails.
     if (index < 1 || size_t(index) > choices.size() + 1) mistake(nowhere, u"there is no choice %d", index);
     Block choice{Kind::choice};
     const size_t equals = entry.find(u'=');

@@ -9,9 +9,6 @@ namespace kx {
 
 using namespace ravelin;
 
-// Each native reads its arguments from a Call, in order. call.ready() says whether the object has a store and no
-// argument was null, call.status() answers 1 or -1 to the script, and `call->` works on the store.
-//
 // Arguments by reference are read in two ways: with call.variable(), a variable that holds null is a null argument, for
 // which nothing is done; with call.place() its value doesn't matter.
 
@@ -58,8 +55,6 @@ int32_t fnzqGetFullState(ObThis* s, uint32_t count) {
   return call.long_result(rows);
 }
 
-// The object gets the new store in place of its own. If the state can't be read, `store` is null: then install() leaves
-// the object its own store, and notes the error there.
 int32_t fnSetFullState(ObThis* s, uint32_t count) {
   Call call(s, count);
   const std::optional<Bytes> bytes = bytes_in(call.any());
@@ -69,8 +64,7 @@ int32_t fnSetFullState(ObThis* s, uint32_t count) {
   return call.status(call.install(store, error));
 }
 
-// (ref changes [, cookie]). A cookie comes from the store that is to get the changes, and tells which ones have arrived
-// there.
+// (ref changes [, cookie])
 int32_t fnzqGetChanges(ObThis* s, uint32_t count) {
   Call call(s, count);
   RefPackage* const variable = call.variable();

@@ -1,5 +1,4 @@
-// Natives that read and set items and their statuses, and that type into the current item. An item is what a row has in
-// a column. A call is `ready()` if its object has a store and no argument was null.
+// Natives that read and set items and their statuses, and that type into the current item.
 //
 // Many natives stand here twice: loops call a quick form with a QuickCall (runtime/h/native.h), and whenever that
 // answers false, the usual form follows.
@@ -51,7 +50,6 @@ struct ItemCall : Call {
   bool wrong = false;
 };
 
-// What the natives do that answer an item in the type of its column.
 int32_t FN_ZQGetItem(ObThis* s, uint32_t count, uint16_t type) {
   ItemCall call(s, count, type);
   const Value value = call.read();

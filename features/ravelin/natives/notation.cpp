@@ -72,8 +72,6 @@ class Access {
   const DefinitionPtr definition_;
   const std::u16string path_;
   const int column_;  // that the path begins with; 0: it begins with something else
-  // What the path leads to. `block` is the column, element or band that the path names, and `rest` is what follows that
-  // name in the path. If `rest` is an attribute, `attribute` describes it.
   const Target target_;
 };
 
@@ -115,7 +113,6 @@ OBDATA Access::all_items() {
   return node_array(array, type);
 }
 
-// What a path without a subscript stands for.
 OBDATA Access::get() {
   if (target_.attribute) return attribute();
   if (names(u"items")) return all_items();
@@ -171,7 +168,6 @@ OBDATA Access::get_item(const ScriptArray* subscripts) {
   return node_of(s_, *value, definition_->field(column_ - 1).type);
 }
 
-// The value that the item is to have. It throws for what the column doesn't take.
 Value Access::checked(const OBDATA& node, std::u16string& buffer) const {
   const bool is_formula = !store_.has_column(column_);  // formulas are numbered behind the columns
   if (is_formula || names(u"was")) throw Failure{other_fault, u"it can only be read"};
@@ -264,7 +260,7 @@ int32_t without_result(ObThis* s, int32_t status) {
 
 // A list comes as two arguments: its length, which nobody needs, and an array.
 const ScriptArray* list_argument(Arguments& arguments) {
-  arguments.integer();  // its length
+  arguments.integer();
   const OBDATA list = arguments.any();
   return list.is_array() ? list.array : nullptr;
 }

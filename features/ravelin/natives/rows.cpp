@@ -1,8 +1,7 @@
-// Natives that count, add, drop, move, select, order and share rows. A Call reads their arguments in order. It is
-// ready() if the object has a store and no argument was null.
+// Natives that count, add, drop, move, select, order and share rows.
 //
 // Some have a quick form for loops, with a QuickCall (runtime/h/native.h). When that answers false, the usual form
-// follows. The store's functions called `plainly` are for quick forms: they do nothing if a script may have to run.
+// follows.
 #include "features/ravelin/natives/call.h"
 
 namespace kx {

@@ -1,7 +1,4 @@
-// Natives that are for those who show a store: the view, which is its window, and its pages.
-//
-// A Call is the call of a native. `call.` reads its arguments and answers; `call->` works on the store behind the
-// script object. The call is ready() if there is a store, and no argument so far was null.
+// Natives for the window that shows a store, and for its pages.
 #include "features/ravelin/natives/call.h"
 
 namespace kx {
@@ -24,7 +21,6 @@ int32_t scroll(ObThis* s, Scroll how) {
   return call.long_result(call->scroll(how, /*row=*/0));
 }
 
-// Answers the text that a function of the window gives.
 int32_t text_from_view(ObThis* s, std::u16string (View::*ask)()) {
   Call call(s, /*count=*/0);
   const auto view = view_of(call);

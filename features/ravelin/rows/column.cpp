@@ -1,6 +1,5 @@
-// Storing the items of a column: numbers and moments in its cells, texts and blobs in its arena. The arena is allocated
-// in blocks of one page or more, and a text lies within one block. Replaced texts stay there as dead bytes until there
-// are enough of them to make a new arena worth while.
+// The arena is allocated in blocks of one page or more, and a text lies within one block. Replaced texts stay there as
+// dead bytes until there are enough of them to make a new arena worth while.
 #include "features/ravelin/rows/column.h"
 
 #include <algorithm>
@@ -8,7 +7,6 @@
 
 namespace kx::ravelin {
 
-// Copies the bytes behind the others, and answers their place. Places and lengths count in characters of two bytes.
 uint32_t Arena::add(const void* data, size_t bytes) {
   const size_t length = (bytes + 1) / sizeof(char16_t);  // a blob can have half a character more
   // One character always stays free, so that an empty text, too, has a place within the arena.
@@ -42,8 +40,8 @@ Column::Column(uint16_t type) : type_(type), width_(width_of_cells(type)) {}
 
 void Column::reserve(RowSlot slots) {
   while (chunks_.size() * chunk_cells < slots) {
-    filled_.resize((chunks_.size() + 1) * chunk_cells / 64);  // a bit for each cell
-    marked_.resize(filled_.size());  // a second bit for each cell; rows mark the items that have changed
+    filled_.resize((chunks_.size() + 1) * chunk_cells / 64);
+    marked_.resize(filled_.size());
     chunks_.emplace_back(new std::byte[chunk_cells * width_]);
   }
 }
@@ -84,7 +82,6 @@ void Column::put(RowSlot slot, Text text) {
   write(slot, piece);
 }
 
-// Copies the texts that are still in use into a new arena.
 void Column::remove_dead() {
   // This takes a look at every cell, which a few dead bytes aren't worth. So there must be half an arena of them, and
   // four for each cell.

@@ -30,7 +30,6 @@ class Arena {
   size_t used_ = 0;
 };
 
-// The items of a column, each found by the slot of its row.
 class Column {
  public:
   explicit Column(uint16_t type);

@@ -1,5 +1,4 @@
-// Values of items: keeping, converting, comparing and writing them. A Value only refers to its text or blob, which lies
-// elsewhere; a Kept has a copy of its own.
+// Values of items: keeping, converting, comparing and writing them.
 #include "features/ravelin/rows/item.h"
 
 #include <algorithm>
@@ -42,7 +41,6 @@ double to_double(const Value& number) {
 // ---- Dates and times
 
 // From the highest bits to the lowest: year, month (4 bits), day (5), hour (5), minute (6), second (6), microseconds.
-// unpack() takes them off from the other end.
 int64_t pack(const DateTime& moment) {
   int64_t day = 0;
   int64_t second = 0;

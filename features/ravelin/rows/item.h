@@ -59,7 +59,6 @@ inline bool is_same(Text a, Text b) {  // in every character; sorting takes some
   return a.size() == b.size() && (a.empty() || !std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)));
 }
 // Whether two values of one type are the same. Null is the same as null, and texts must agree in every character.
-// Numbers are compared at once; same_payload compares all others.
 bool same_payload(const Value&, const Value&);
 inline bool same(const Value& a, const Value& b) {
   if (a.index() != b.index()) return false;

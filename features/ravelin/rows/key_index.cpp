@@ -54,7 +54,6 @@ void KeyIndex::add(SearchKey key, RowSlot slot) {
     return;
   }
 
-  // There is a row with this key. From the second one on, all of them are in a list.
   SlotList& rows = several_[key];
   if (entry.slot != no_slot) insert_into(rows, entry.slot);
   entry.slot = no_slot;
@@ -118,8 +117,7 @@ void KeyIndex::drop_entry(size_t place) {
 
 // ---- Lists
 
-// Where in the list the first row with this mark or a higher one is; marks grow from one row of the buffer to the next.
-// Mostly that is the beginning or the end.
+// Where in the list the first row with this mark or a higher one is. Mostly that is the beginning or the end.
 size_t KeyIndex::place_in(const SlotList& rows, uint64_t mark) const {
   size_t first = 0;
   size_t end = rows.size();

@@ -80,7 +80,6 @@ int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
 
 // ---- Searching
 
-// Remembers how much work searches for values of these columns have been.
 void Rows::note_search(KeyColumns columns, int32_t looked_at) {
   Searched* known = searched(columns);
   if (!known) {
@@ -93,7 +92,6 @@ void Rows::note_search(KeyColumns columns, int32_t looked_at) {
   known->looked_at += looked_at;
 }
 
-// The index for these columns, made or completed as far as there are rows.
 const KeyIndex* Rows::keys(KeyColumns columns) try {
   Searched* const known = searched(columns);
   if (!known) return nullptr;
@@ -111,14 +109,14 @@ const KeyIndex* Rows::keys(KeyColumns columns) try {
   return nullptr;
 }
 
-// Calls `change` for each index. When memory runs out, some may have missed the change, so all are given up.
+// When memory runs out, some indexes may have missed the change, so all are given up. They can be made again.
 template <class ChangeOne>
 void Rows::change_indexes(const ChangeOne& change) try {
   for (Searched& known : searched_) {
     if (known.indexed) change(known);
   }
 } catch (const std::bad_alloc&) {
-  searched_.clear();  // the indexes can be made again
+  searched_.clear();
 }
 
 // An index has the first `indexed` rows. If the new ones lie behind these, keys() adds them when it is next called.
@@ -153,7 +151,6 @@ void Rows::change_in_indexes(RowSlot slot, int column, const Value& before, int3
 
 // ---- Making and moving rows
 
-// A slot that a dropped row has left is used first.
 RowSlot Rows::make(Status status) {
   RowSlot slot = slots();
   if (free_.empty()) {
@@ -183,8 +180,7 @@ void Rows::give_id(RowSlot slot) {
   set_id(slot, last_id_ + 1);
 }
 
-// The rows lie in the buffer from now on, and the stores that work on them hear of it. Other stores that exchange
-// changes are to hear of a deletion, even if the row had come back from an earlier one.
+// Other stores that exchange changes are to hear of a deletion, even if the row had come back from an earlier one.
 void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   if (slots.empty()) return;
   if (!has(buffer, before)) before = count(buffer) + 1;
@@ -212,7 +208,7 @@ std::vector<RowSlot> Rows::take(Buffer buffer, int32_t first, int32_t last) {
   return slots;
 }
 
-// The rows leave their buffer. Those that are no longer deleted are noted for an exchange of changes.
+// Rows that are no longer deleted are noted for an exchange of changes.
 void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots) {
   if (buffer == Buffer::primary) take_from_indexes(first, slots);
   if (buffer == Buffer::deleted) {
@@ -254,7 +250,6 @@ void Rows::drop(std::span<const RowSlot> slots) {
   for (Column& column : columns_) column.tidy();
 }
 
-// Deletes a row. A new one was never stored, and so is dropped at once.
 void Rows::remove(Buffer buffer, int32_t row) {
   const RowSlot taken = slot(buffer, row);
   take_out(buffer, row, {&taken, 1});
@@ -287,7 +282,6 @@ void Rows::clear() {
 
 // ---- Items
 
-// A changed item without an original was null.
 Value Rows::original(RowSlot slot, int column) const {
   if (!changed(slot, column)) return get(slot, column);
   const auto all = originals_.find(slot);
@@ -341,7 +335,6 @@ void Rows::note_storing(RowSlot slot) {
   note_edit(slot);
 }
 
-// A row that is no longer new counts as stored.
 void Rows::set_status(RowSlot slot, Status status) {
   if (is_new(this->status(slot)) && !is_new(status)) note_storing(slot);
   records_[slot].status = status;
@@ -365,8 +358,7 @@ void Rows::mark_unchanged(RowSlot slot, int column) {
   std::erase_if(all->second, [&](const Original& original) { return original.column == column; });
 }
 
-// All is in the database now: deleted rows are dropped, and changed ones unchanged. A new row in which nothing was set
-// wasn't inserted, and stays new.
+// A new row in which nothing was set wasn't inserted, and stays new.
 void Rows::reset_statuses() {
   const std::vector<RowSlot> deleted = list(Buffer::deleted).all();
   buffers_[size_t(Buffer::deleted)] = {};

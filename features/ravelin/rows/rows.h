@@ -95,8 +95,7 @@ struct Exchange {
   void note_own_value(int32_t id, int column, const Value& before);
 };
 
-// All rows of one or more stores: their items by column, and in which buffer and place each row is. The slot of a row
-// stays the same and says where its items are; its number is its place in the buffer.
+// A row's slot stays the same; its number is its place in the buffer.
 class Rows {
  public:
   explicit Rows(std::span<const uint16_t> types);
@@ -209,7 +208,7 @@ class Rows {
   Exchange exchange;
 
  private:
-  // What is known of each slot. Packed, since there may be millions.
+  // Packed, since there may be millions.
   struct Record {
     uint64_t last_edit : 48 = 0;
     Status status : 8 = Status::unchanged;

@@ -10,7 +10,7 @@
 
 namespace kx::ravelin {
 
-// The slots of the rows, each at the row's place. An index counts from 0, without the gap.
+// An index counts from 0, without the gap.
 class SlotList {
  public:
   size_t size() const { return slots_.size() - gap_size_; }

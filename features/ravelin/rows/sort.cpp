@@ -39,8 +39,7 @@ void SortKeys::add_decimal(const Decimal& number) {
   add_number(uint64_t(digits), 8);
 }
 
-// Adds a value to the key of the row that has begun. Null is a byte 0, with which no other value begins, so null comes
-// first. Texts are in the order of the language.
+// Null is a byte 0, with which no other value begins, so null comes first. Texts are in the order of the language.
 void SortKeys::add(const Value& value, uint16_t type, bool descending) {
   constexpr uint64_t top = uint64_t(1) << 63;  // when this bit of signed numbers is inverted, negative ones come first
   const size_t start = bytes_.size();

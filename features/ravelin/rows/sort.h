@@ -7,7 +7,6 @@
 
 namespace kx::ravelin {
 
-// The keys of all rows. A row is known by its slot, the number of its cell in every column.
 class SortKeys {
  public:
   explicit SortKeys(RowSlot slots) : keys_(slots) {}

@@ -8,7 +8,7 @@
 namespace kx::ravelin {
 namespace {
 
-// Whether something below `parent` has the name already. Arguments have names of their own.
+// Arguments have names of their own.
 bool has_name(const Block& parent, Text name) {
   return std::ranges::any_of(parent.children, [&](const Block& block) {
     const bool has_it = block.kind != Kind::argument && same_name(block.name(), name);
@@ -16,8 +16,7 @@ bool has_name(const Block& parent, Text name) {
   });
 }
 
-// The columns of the statement's result. Some databases know the type of a calculated column only once the statement
-// runs.
+// Some databases know the type of a calculated column only once the statement runs.
 bool describe(db::Connection& connection, Text statement, std::vector<db::Column>& columns) {
   // For the server, markers with names such as `:year` become `?`, and all their values are null.
   std::u16string text;
@@ -157,7 +156,7 @@ Block& add_column(Block& root, Text wanted, ColumnType type) {
 std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text statement, Text head,
                                std::u16string& error) try {
   Block root{Kind::ravelin};
-  read_modifications(root, head);  // `head` has settings of the definition, as the function modify takes them
+  read_modifications(root, head);
   std::vector<db::Column> columns;
   if (!describe(connection, statement, columns)) {
     error = connection.outcome().message;

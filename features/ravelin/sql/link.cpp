@@ -1,5 +1,4 @@
-// A Link is the connection of a store: its own, or one that a transaction object lends it. An Operation retrieves or
-// updates rows by it, and raises the events around each statement.
+// The connections of stores, and the events around each statement.
 #include "features/ravelin/sql/link.h"
 
 #include "platform/db/driver.h"
@@ -53,9 +52,9 @@ void Link::failed() {
   if (own_ && !own_->alive()) connection_ends();
 }
 
-// The names of the definition's table and columns as they stand in statements. They are remembered as long as the
-// definition names the same table and columns. The catalog knows in which letter case names are stored. A name that it
-// doesn't know is written as the server would store a name from a statement.
+// The names are remembered as long as the definition names the same table and columns. The catalog knows in which
+// letter case names are stored. A name that it doesn't know is written as the server would store a name from a
+// statement.
 const SqlNames& Link::names(db::Connection& connection, const Definition& definition) {
   const Text table = definition.part(Kind::source).text(u"name");
   std::vector<std::u16string> origins;
@@ -129,8 +128,6 @@ db::Connection* Operation::connect() {
   return connection;
 }
 
-// Shows the statement to a script, which may refuse or replace it. While the script runs, `sql` says which row the
-// statement is about.
 bool Operation::preview(StatementKind kind) {
   SqlStatus& sql = store_.sql;
   sql.preview = text_;
@@ -160,7 +157,6 @@ bool Operation::preview(StatementKind kind) {
   return connection;
 }
 
-// Runs `text_` with `values_`, as parameters if the driver can do that, else written into the text.
 bool Operation::execute(db::StatementPtr* result) {
   db::Connection* const connection = connect();
   if (!connection) return false;
@@ -180,12 +176,12 @@ bool Operation::execute(db::StatementPtr* result) {
   return report(outcome);
 }
 
-// Tells of a failure: in the store, to its script, and to the user if the script has nothing to say.
+// The user is told only if the script has nothing to say.
 bool Operation::report(const db::Outcome& outcome) {
   if (quiet_) return false;
   const int32_t code = outcome.code;
   const std::u16string message = outcome.message;  // the outcome ends with the next statement
-  undo();                                          // what is half done, before the script hears of it
+  undo();
   link_->failed();
   store_.sql.code = code;
   store_.sql.message = message;

@@ -70,7 +70,7 @@ class Operation {
   const Rows::Hold rows_;
   const std::shared_ptr<Link> link_;
   std::u16string text_;
-  std::vector<Kept> values_;  // for the markers in `text_`; a Kept has its own copy of a text or blob
+  std::vector<Kept> values_;  // for the markers in `text_`
   Buffer buffer_ = Buffer::primary;
   int32_t row_ = 0;        // the row that the statement is about; 0: none
   bool replaced_ = false;  // a script has put another statement into `text_`

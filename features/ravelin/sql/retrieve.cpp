@@ -20,7 +20,6 @@ bool is_of_type(const Value& value, uint16_t type) {
   return is_number && type == type_decimal;
 }
 
-// The definition may declare the arguments of its statement. Then each one given must have the declared type.
 bool check_arguments(Store& store, std::vector<Argument>& given) {
   const std::vector<ArgumentType>& declared = store.definition().arguments();
   if (given.size() < declared.size())
@@ -42,8 +41,7 @@ bool check_arguments(Store& store, std::vector<Argument>& given) {
   return true;
 }
 
-// Runs the statement, and puts its rows into the store in place of the old ones. An Operation (link.h) holds the
-// statement's text and values, and raises the events `sqlpreview`, which may refuse the statement, and `dberror`.
+// Puts the rows of the statement into the store, in place of the old ones.
 class Retrieval final : Operation {
  public:
   explicit Retrieval(Store& store) : Operation(store, Request::retrieve) {}
@@ -55,7 +53,6 @@ class Retrieval final : Operation {
   void add_row(std::span<const Value>);
   void undo() override;
 
-  // `*result_` becomes null if the connection ends.
   const std::shared_ptr<db::StatementPtr> result_ = link_->new_result();
   bool emptied_ = false;  // the store's old rows are gone
 };
@@ -91,7 +88,6 @@ bool Retrieval::write_statement(db::Connection& connection, std::span<const Argu
   return true;
 }
 
-// Runs the statement. False if a script refuses it, or if its columns aren't those of the definition.
 bool Retrieval::open(std::span<const Argument> arguments) {
   db::Connection* const connection = connect();
   if (!connection || !write_statement(*connection, arguments)) return false;
@@ -107,7 +103,6 @@ bool Retrieval::open(std::span<const Argument> arguments) {
   return true;
 }
 
-// Adds a row of the result to the store, with decimals rounded to the places of their column.
 void Retrieval::add_row(std::span<const Value> values) {
   const RowSlot slot = rows_->make(Status::unchanged);
   for (int index = 0; const Field& column : definition_->columns()) {
@@ -121,8 +116,8 @@ void Retrieval::add_row(std::span<const Value> values) {
   rows_->append_quietly(Buffer::primary, slot);
 }
 
-// Takes one row after the other. A script that is told of each row may end the retrieval, and any script may cancel it.
-// The rows that have come by then stay. False after an error of the database or an exception in a script.
+// A script that is told of each row may end the retrieval, and any script may cancel it. The rows that have come by
+// then stay. False after an error of the database or an exception in a script.
 bool Retrieval::read() {
   rows_->clear();
   emptied_ = true;
@@ -137,7 +132,7 @@ bool Retrieval::read() {
     rows_->tell({Change::inserted, row, 1});
     if (store_.raise(kxm_zqnretrieverow, {node_long(row)})) break;
   }
-  if (store_.stopped()) {  // an exception, or the store or the run has ended
+  if (store_.stopped()) {
     undo();
     return false;
   }
@@ -194,8 +189,7 @@ void Store::use_link(std::shared_ptr<Link> wanted) {
   if (rows_->users.front() != this) retrieve_lookups();
 }
 
-// The columns of a store can look up the labels of their values in the rows of another definition: a child. Retrieves
-// the children that have no rows yet, over this store's connection, which their scripts may take away.
+// Retrieves the children that have no rows yet, over this store's connection, which their scripts may take away.
 void Store::retrieve_lookups() {
   for (int column = 1; link && column <= definition_->column_count(); ++column) {
     const StorePtr inner = child(column);

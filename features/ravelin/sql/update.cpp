@@ -13,7 +13,7 @@ namespace {
 // A part of a WHERE: the value that the row to be found has in a column.
 struct Condition {
   int column;
-  Kept value;  // a `Value` with its own copy of a text
+  Kept value;
 };
 
 // A real is written as the number that people see: 0.1, not 0.100000001.
@@ -33,7 +33,6 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
   Value stored = value;
   if (!db::convert(stored, whole ? db::Type::int64 : column.type, there)) return false;
 
-  // What the column makes of the value, by its kind.
   auto* const floating = std::get_if<double>(&stored);
   if (floating && column.type == db::Type::real32) *floating = float(*floating);
   auto* const decimal = std::get_if<Decimal>(&stored);
@@ -61,8 +60,7 @@ struct FilledItem {
   bool is_changed;
   Kept before;
   Kept now;
-  // Stores can send each other their changes, and note in Exchange::authors which store an item's value came from. This
-  // is what was noted for `before`, if anything.
+  // What Exchange::authors had noted for `before`, if anything.
   std::optional<uint64_t> author;
 };
 
@@ -70,8 +68,7 @@ struct FilledItem {
 // their old values back. An item that a script has set since keeps its value. So does a new row that a script has
 // marked as unchanged, which counts as written.
 void take_back(Rows& rows, uint64_t rows_number, std::span<const FilledItem> items) {
-  // `exchange.sender` is the number of this set of rows. When all rows are cleared, it changes, and new rows get the
-  // old ids.
+  // When all rows were cleared, new rows may have the old ids.
   if (rows.exchange.sender != rows_number) return;
   // Backwards, since an item that was filled twice must get its first value back.
   for (size_t i = items.size(); i-- > 0;) {
@@ -86,9 +83,7 @@ void take_back(Rows& rows, uint64_t rows_number, std::span<const FilledItem> ite
   rows.tell({Change::rows});
 }
 
-// Statements about single rows of the table. An Operation (link.h) has the statement in `text_`, with the values for
-// its markers in `values_`. preview() shows the statement to the script, execute() runs it, and report() raises the
-// event dberror and answers false.
+// Statements about single rows of the table.
 class RowOperation : protected Operation {
  protected:
   using Operation::Operation;
@@ -117,7 +112,6 @@ class RowOperation : protected Operation {
   SqlNames names_;
 };
 
-// Connects, and looks up how the table and its columns are called in statements.
 bool RowOperation::prepare() {
   db::Connection* const connection = connect();
   if (!connection) return false;
@@ -209,13 +203,12 @@ class Update final : RowOperation {
     undo();
     rows_->journal = nullptr;
   }
-  bool run(bool reset);  // `reset`: all rows are unchanged afterwards
+  bool run(bool reset);
   int32_t inserted = 0;  // rows
   int32_t updated = 0;
   int32_t deleted = 0;
 
  private:
-  // One row to be written.
   struct Step {
     StatementKind kind;
     Buffer buffer;
@@ -325,7 +318,7 @@ bool Update::write(const Step& step) {
   return step.kind == StatementKind::insert ? insert(slot) : change(slot, step.kind);
 }
 
-// Puts the values that were read back into the rows. This is only called when nothing can fail any more.
+// Only called when nothing can fail any more.
 void Update::finish(bool reset) {
   rows_->journal = nullptr;
   std::u16string unused;
@@ -375,7 +368,6 @@ void Update::finish(bool reset) {
   for (const Rows::Edit& edit : edits_) rows_->mark_changed(edit.slot, edit.column, edit.before);
 }
 
-// Writes an INSERT that gives values for these columns.
 void Update::write_insert(RowSlot slot, std::span<const int> given) {
   values_.clear();
   text_.assign(u"insert into ").append(names_.table);
@@ -432,7 +424,7 @@ bool Update::insert(RowSlot slot) {
     text_.append(joint).append(names_.columns[size_t(index)]);
     joint = u", ";
   }
-  if (!preview(StatementKind::insert)) return false;  // a script may replace the statement or refuse it
+  if (!preview(StatementKind::insert)) return false;
   if (returns) {
     std::optional<std::vector<Kept>> row = fetch_one(read);
     if (!row) return false;
@@ -478,7 +470,7 @@ void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
 // Reads back the rows that were noted. Otherwise the next update would take the table's own changes in them for those
 // of somebody else. If the user may write to the table but not read it, the update goes on without reading.
 void Update::read_changes() {
-  quiet_ = true;  // a failure isn't reported
+  quiet_ = true;
   for (const Written& row : written_) {
     write_select(row.columns, row.key);
     std::optional<std::vector<Kept>> now = fetch_one(row.columns);
@@ -516,7 +508,7 @@ void Update::write_change(RowSlot slot, std::span<const int> set, std::span<cons
   write_where(conditions);
 }
 
-// Updates or deletes a row. The statement must find exactly one row in the table.
+// The statement must find exactly one row in the table.
 bool Update::change(RowSlot slot, StatementKind kind) {
   const bool removes = kind == StatementKind::remove;
   std::vector<int> set;
@@ -542,7 +534,6 @@ bool Update::change(RowSlot slot, StatementKind kind) {
     ++deleted;
     return true;
   }
-  // Only rounded values have to be read back.
   std::erase_if(set, [&](int index) { return !rounds(slot, index); });
   expect_changes(slot, std::move(set));
   ++updated;
@@ -577,7 +568,6 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
 
 // ---- Reselecting
 
-// Fetches a row anew, by its key.
 class Reselection final : RowOperation {
  public:
   explicit Reselection(Store& store) : RowOperation(store, Request::reselect) {}
@@ -609,7 +599,6 @@ class Reselection final : RowOperation {
   }
 };
 
-// Whether there is a table and a connection, and nobody holds the rows (Rows::Hold).
 bool may_write(Store& store) {
   if (store.definition().part(Kind::source).text(u"name").empty()) return store.fail(u"the definition names no table");
   if (!store.may_move_rows()) return false;

@@ -50,7 +50,6 @@ void BlobWriter::text(Text text) {
   raw(text.data(), text.size() * sizeof(char16_t));
 }
 
-// Writes a byte for the value's kind, and then the value.
 void BlobWriter::value(const Value& value) {
   if (const auto* whole = std::get_if<int64_t>(&value)) {
     number(Tag::whole, 1);
@@ -132,8 +131,7 @@ std::u16string BlobReader::text() {
   return text;
 }
 
-// Reads a byte for the kind, then the value. Damaged decimals and dates are refused here, since calculating with them
-// isn't safe.
+// Damaged decimals and dates are refused here, since calculating with them isn't safe.
 Value BlobReader::value() {
   switch (const uint64_t tag = number(1)) {
     case Tag::null: return {};

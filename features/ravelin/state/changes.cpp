@@ -77,8 +77,7 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   return {};
 }
 
-// All that has been edited since the receiver last heard of this store. `arrived` is the last edit that the receiver
-// knows.
+// `arrived` is the last edit that the receiver knows.
 std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
   const Rows& rows = store.rows();
   std::vector<Telling> all;
@@ -90,7 +89,6 @@ std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
         all.push_back({*told, rows.last_edit(slot), rows.id(slot), slot});
     }
   }
-  // New rows that were dropped here, while other stores still have them.
   for (const auto& [id, row] : rows.exchange.withdrawn) {
     if (row.edit <= arrived) continue;
     const bool is_settled = row.edit <= rows.exchange.settled;
@@ -100,7 +98,6 @@ std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
   return all;
 }
 
-// Writes the names that other stores have for the row: the number of the store, and the row's id there.
 void write_names(BlobWriter& out, const Exchange& exchange, int32_t id) {
   const auto [first, last] = exchange.names.equal_range(id);
   out.number(uint64_t(std::distance(first, last)), 4);
@@ -139,7 +136,6 @@ struct Sent {
   bool was_here = false;     // we had the row, and it is gone by our own doing
 };
 
-// Applies changes to a store. All of them are read and judged before the first one is applied.
 class Merge {
  public:
   explicit Merge(Store& store) : store_(store), rows_(store.rows()), exchange_(rows_.exchange) {}
@@ -176,7 +172,7 @@ class Merge {
   std::multimap<std::u16string, RowSlot> by_key_;  // our rows that no row from the sender has claimed yet
 };
 
-// Reads the rows that are news to us. False if the sender's columns have other types than ours.
+// Takes only the rows that are news to us.
 bool Merge::read(db::Bytes bytes) {
   const bool has_names = !BlobReader::is_kind(bytes, BlobKind::older_changes);
   BlobKind kind = has_names ? BlobKind::changes : BlobKind::older_changes;
@@ -230,7 +226,6 @@ std::u16string Merge::key_of(Original&& original) const {
   return key;
 }
 
-// Prepares finding our rows by their ids and, if they are stored, by their keys.
 void Merge::index_rows() {
   for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
     for (int32_t row = 1; row <= rows_.count(buffer); ++row) {
@@ -243,8 +238,8 @@ void Merge::index_rows() {
   }
 }
 
-// Finds our row for one from the sender. Any name that the row has had in an exchange will do, even if its key has
-// changed since. Only a row without a known name is found by its key.
+// Any name that the row has had in an exchange will do, even if its key has changed since. Only a row without a known
+// name is found by its key.
 void Merge::find_target(Sent& sent) {
   int32_t id = 0;  // our id for the row, even if our row has gone
   for (const Exchange::Name& name : sent.names) {
@@ -256,7 +251,6 @@ void Merge::find_target(Sent& sent) {
     }
   }
   if (!id) {
-    // We know none of the row's names, so only its key can tell.
     if (is_new(sent.row.status)) return;
     const std::u16string key = key_of([&](size_t i) { return sent.row.original(i); });
     if (key.empty()) return;
@@ -375,7 +369,7 @@ bool Merge::conflicts(const Sent& sent) const {
 void Merge::take_key(const Sent& sent) {
   const RowSlot slot = sent.target;
   const bool was_new = is_new(rows_.status(slot));
-  std::u16string text;  // fit() may have to turn a value into one
+  std::u16string text;
   bool changed = false;
   for (size_t column = 0; column < columns_.size(); ++column) {
     Value stored = sent.row.original(column);
@@ -391,14 +385,13 @@ void Merge::take_key(const Sent& sent) {
   rows_.set_status(slot, changed ? Status::changed : Status::unchanged);
 }
 
-// Puts what the sender has set into our row, or into a new one, and notes who has set it.
 void Merge::set_items(const Sent& sent) {
   const bool appends = sent.target == no_slot;
   const RowSlot slot = appends ? rows_.make(Status::new_changed) : sent.target;
   if (appends) {
     rows_.append_quietly(Buffer::primary, slot);
   }
-  std::u16string text;  // fit() may have to turn a value into one
+  std::u16string text;
   for (size_t column = 0; column < columns_.size(); ++column) {
     if (!wants(sent, column) || is_outdated(sent, column)) continue;
     Value value = sent.row.values[column];
@@ -416,7 +409,7 @@ void Merge::set_items(const Sent& sent) {
     }
     const bool is_stored = sent.settled && !rows_.changed(slot, int(column));
     if (is_stored) rows_.fill_from_database(slot, int(column), value);
-    else rows_.set(slot, int(column), value, /*row=*/0);  // 0: the row's number isn't known here
+    else rows_.set(slot, int(column), value, /*row=*/0);
     // Setting null where the item is null already changes nothing, so set() hasn't marked the item as changed.
     const bool counts_as_set = appends || is_news;
     if (counts_as_set && is_null(value)) rows_.mark_changed(slot, int(column), value);
@@ -435,7 +428,6 @@ void Merge::set_items(const Sent& sent) {
   }
 }
 
-// Deletes these rows, in whichever buffer they are by now.
 void Merge::remove(const std::unordered_set<RowSlot>& slots) {
   for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
     for (int32_t row = 1; row <= rows_.count(buffer) && !slots.empty();) {
@@ -445,9 +437,7 @@ void Merge::remove(const std::unordered_set<RowSlot>& slots) {
   }
 }
 
-// Applies the rows that were read. Answers 1 plus the number of rows that were left out for conflicts, or -2 if there
-// are conflicts and no row may be left out. All rows are judged before any is applied, since they are compared with our
-// rows as they were.
+// All rows are judged before any is applied, since they are compared with our rows as they were.
 int32_t Merge::apply(bool skip_conflicts) {
   if (!sent_.empty()) index_rows();
   for (Sent& sent : sent_) find_target(sent);
@@ -462,7 +452,7 @@ int32_t Merge::apply(bool skip_conflicts) {
   for (const Sent& sent : sent_) {
     if (sent.restores) {
       const std::vector<RowSlot> back = rows_.take(Buffer::deleted, /*first=*/sent.restores, /*last=*/sent.restores);
-      rows_.put(Buffer::primary, /*before=*/0, back);  // 0: at the end
+      rows_.put(Buffer::primary, /*before=*/0, back);
     }
     if (!sent.deleted) {
       if (brings_key(sent)) take_key(sent);
@@ -515,7 +505,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
     write_row(out, rows, row.slot, row.told ? status : as_changed(status), kind == BlobKind::answers);
   }
   bytes = out.finish();
-  rows.note_sending();  // from now on, other stores may have any of these rows
+  rows.note_sending();
   return int32_t(int64_t(all.size()) - settled);
 } catch (const DamagedBlob&) {
   store.fail(u"this is no cookie, or a damaged one");

@@ -163,7 +163,7 @@ StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try
 
 namespace {
 
-// An item as a cell of a result set. Result sets know fewer kinds of numbers.
+// Result sets know fewer kinds of numbers.
 ResultCell result_cell(const Value& value, uint16_t type) {
   if (const auto* whole = std::get_if<int64_t>(&value)) {
     if (type == type_decimal) return dec_from_longlong(*whole);
@@ -177,7 +177,6 @@ ResultCell result_cell(const Value& value, uint16_t type) {
   return {};
 }
 
-// The type of a column for values of this script type.
 ColumnType column_type_of(uint16_t type) {
   switch (type) {
     case type_boolean: return ColumnType::bit;
@@ -194,8 +193,6 @@ ColumnType column_type_of(uint16_t type) {
   return ColumnType::varchar;
 }
 
-// A definition with the columns that the result set describes. It throws a Mistake if the result set can't describe a
-// column.
 DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
   Block root{Kind::ravelin};
   const uint32_t count = source.GetColumnCount();

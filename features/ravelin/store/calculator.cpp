@@ -38,7 +38,6 @@ std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat&
   return text;
 }
 
-// What people are expected to type for a value of the type.
 Typed kind_of(uint16_t type) {
   if (type == type_date) return Typed::date;
   if (type == type_time) return Typed::time;
@@ -53,7 +52,6 @@ Place Calculator::place(int32_t row, Buffer buffer) const {
   return {rows_->slot(buffer, row), buffer == Buffer::primary ? row : 0};
 }
 
-// Turns to another row, and frees the texts that the last value was made of.
 void Calculator::begin(Place place) {
   at_ = place;
   too_large_ = false;
@@ -77,7 +75,6 @@ std::u16string Calculator::shown(int index, Place place) {
   return displayed(index);
 }
 
-// Has memory load the items that the expression will need.
 void Calculator::prefetch(const Expression& e, RowSlot slot) const {
   if (e.op == Op::column) rows_->prefetch(slot, e.index);
   for (const Expression& operand : e.operands) prefetch(operand, slot);
@@ -93,7 +90,7 @@ double Calculator::number(const Block& block, Text path, Place place) {
     } else if (!is_null(value)) {
       return to_double(value);
     } else if (find_attribute(block.kind, path)->form == Attribute::yes_no) {
-      return 0;  // a condition that isn't known doesn't hold
+      return 0;
     }
   }
   return definition_->effective_number(block, path);
@@ -109,7 +106,7 @@ std::u16string Calculator::text(const Block& block, Text path, Place place) {
 
 // ---- Nodes
 
-// Most operations give null as soon as an operand is null. The `switch` runs the other ones.
+// The operations that the `switch` leaves over give null as soon as an operand is null.
 Value Calculator::run(const Expression& e) {
   switch (e.op) {
     case Op::constant: return e.constant;
@@ -140,7 +137,6 @@ Value Calculator::run(const Expression& e) {
   return calculate(e.op, e.type, a, b, too_large_);
 }
 
-// The item of the row, or the new value for it that is being checked (`candidate`).
 Value Calculator::column(int index) {
   if (candidate && candidate->first == index) return candidate->second;
   if (at_.slot == no_slot) return {};
@@ -170,7 +166,6 @@ Value Calculator::argument(const Expression& e) {
   return value;
 }
 
-// Values that are no items: the row's number, page and status, and how many rows and pages there are.
 Value Calculator::of_row(Op op) {
   if (op == Op::rows) return int64_t(rows_->count(Buffer::primary));
   if (op == Op::row) return int64_t(at_.row);
@@ -249,8 +244,7 @@ Value Calculator::call(const Expression& e) {
   return call_function(store_.session, e, values, room, too_large_);
 }
 
-// The item as it is displayed: a label, or the text with its mask or format. Formulas within formats may ask for other
-// items in the same way, but not without end.
+// Formulas within formats may ask how other items are displayed, but not without end.
 std::u16string Calculator::displayed(int index) {
   struct Nesting {
     explicit Nesting(int& depth) : depth(depth) { ++depth; }
@@ -274,7 +268,6 @@ std::u16string Calculator::displayed(int index) {
   return formatted(value, field.type, format_of(index));
 }
 
-// The format for this row, which a formula may decide.
 DisplayFormat Calculator::format_of(int index) {
   const Field& field = definition_->field(index);
   if (const Expression* picture = field.block->formula(u"format")) {

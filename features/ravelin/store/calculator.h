@@ -10,7 +10,7 @@ namespace kx::ravelin {
 
 // The row that an expression is calculated for.
 struct Place {
-  RowSlot slot = no_slot;  // where its items are (rows/rows.h); without a slot, all columns are null
+  RowSlot slot = no_slot;  // without a slot, all columns are null
   int32_t row = 0;         // its number, from 1; 0 for a deleted or filtered row, or if nobody needs the number
 };
 
@@ -34,7 +34,7 @@ class Total {
   bool too_large_ = false;
   int64_t count_ = 0;
   Value sum_;
-  Kept best_;  // the lowest or highest value so far, with its own copy of a text
+  Kept best_;  // the lowest or highest value so far
 };
 
 // The results of one sum, average or the like in an expression: one for each group or page of rows, or one for each row

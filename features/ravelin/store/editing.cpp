@@ -71,7 +71,6 @@ bool Store::move_to(int32_t row, int column) {
   announce_current_row();
   if (!current_row_ || !current_column_) return !stopped();  // there is no new item to tell of
 
-  // Scripts are told of the new item: of its name, and then of its hint.
   const DefinitionPtr definition = definition_;
   const Field& field = definition->field(current_column_ - 1);
   message_text_ = field.block->text(u"hint");
@@ -115,7 +114,6 @@ int32_t Store::run_action(Action action) {
     case Action::scrollpriorrow: return scroll(Scroll::prior_row, 0);
     case Action::insertrow: break;
   }
-  // The new row is added behind all others, and the window scrolls to it.
   const int32_t row = accept_text() ? insert_row(/*before=*/0) : -1;
   if (row > 0) scroll(Scroll::to_row, row);
   return row;
@@ -240,7 +238,7 @@ bool Store::is_typed(Text typed, bool by_person) {
   return read_text(calculator, text, by_person, value) && same(value, item(current_row_, current_column_));
 }
 
-// Says why the text is wrong for the current item. If it is right, there is no answer, and `value` gets its value.
+// If the text is right, `value` gets its value.
 std::optional<std::u16string> Store::objection(Text text, Value& value) {
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
@@ -263,8 +261,7 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
   return std::u16string(complaint);
 }
 
-// Selects a refused text, so that the next key replaces it. If a timer's script has asked to accept the text, somebody
-// may still be typing, so nothing is selected.
+// If a timer's script has asked to accept the text, somebody may still be typing, so nothing is selected.
 void Store::select_refused() {
   if (stopped() || TimerWork::goes_on()) return;
   if (const auto shown = view()) shown->select_text();
@@ -355,8 +352,8 @@ void Store::store_typed(int32_t id, int column, const Value& value) {
   if (hidden) rows_->set(rows_->slot(Buffer::filtered, hidden), column - 1, value, 0);
 }
 
-// Accepts a text that is being typed into a row before the row goes. `goes` tells for each row whether it will. Other
-// stores that share the rows may have such a text, too. If one is refused, the answer is false, and the rows must stay.
+// Other stores that share the rows may have a pending text, too. If one is refused, the answer is false, and the rows
+// must stay.
 bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
   std::vector<std::weak_ptr<Store>> users;
   for (RowsUser* user : rows_->users) users.push_back(static_cast<Store*>(user)->weak_from_this());

@@ -50,12 +50,12 @@ bool Store::right_to_left() const {
 
 bool Store::has_script(SystemEvent event) const { return event_slot(object(), event) != kx::no_slot; }
 
-// Runs the script of the event. What it returns counts more than what it has set with setactioncode.
+// What the script returns counts more than what it has set with setactioncode.
 int32_t Store::raise(SystemEvent event, std::vector<OBDATA> arguments) {
   ActionCode code(session);
   const int32_t returned = FN_TriggerTokenEvent(session, object(), event, std::move(arguments)).value_or(0);
   const int32_t set = code.take().value_or(0);
-  if (stopped()) return -1;  // the script has ended the store or the run, or thrown an exception
+  if (stopped()) return -1;
   if (returned) return returned;
   return set;
 }

@@ -52,8 +52,7 @@ class TermReader {
  public:
   TermReader(const Store& store, Text text) : store_(store), at_(text.data()), end_(text.data() + text.size()) {}
 
-  // False when the condition has anything but such terms. In a loop mostly only the values are new. So `heads` keeps
-  // what stood before each value last time (such as "and year ="), and which column and operator that means.
+  // False when the condition has anything but such terms. `heads` keeps what stood before each value last time.
   bool read(Terms& terms, std::span<TermHead> heads) {
     // `is_open`: the reader is within parentheses, where further terms are alternatives.
     for (bool is_open = false; at_ < end_; ++terms.count) {
@@ -64,8 +63,6 @@ class TermReader {
       }
       if (terms.count == terms.all.size()) return false;
 
-      // The joint (`and` or `or`), the column and the operator stand before the value. If they are the same as last
-      // time, they needn't be read again.
       TermHead& head = heads[terms.count];
       const bool is_known = !head.text.empty() && head.is_alternative == is_open;
       if (is_known && common_prefix(rest(), head.text) == head.text.size()) {
@@ -81,7 +78,6 @@ class TermReader {
         head.text.assign(begin, at_);
       }
 
-      // The value, and perhaps the end of the parentheses.
       Term& term = terms.all[terms.count];
       term.column = head.column;
       term.op = head.op;
@@ -276,7 +272,6 @@ int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to
     if (all_hold(terms, rows, slot) && (!others_hold || (*others_hold)(Place{slot, row}))) found = row;
     if (index && others_hold) index = rows.keys(wanted.columns);  // a script may have changed the index
   }
-  // After such searches have taken long enough, rows.keys() makes an index for these columns.
   constexpr int few = 8;  // for so few rows, no index would be quicker
   if (looked_at > few && !has_index && !wanted.columns.empty()) rows.note_search(wanted.columns, looked_at);
   return found;
@@ -332,8 +327,6 @@ std::optional<int32_t> Store::find_plainly(Text text, int32_t from, int32_t to) 
   return search(*rows_, std::span(terms.all).first(terms.count), from, std::clamp(to, 1, row_count()));
 }
 
-// Compiles the rest of a condition that begins with plain terms. Mostly this rest is the same as last time. Null if it
-// has to be compiled together with the terms.
 std::shared_ptr<const Expression> Store::other_condition(Text text) try {
   if (text.empty()) return nullptr;
   if (other_condition_.text == text) return other_condition_.condition;
@@ -356,7 +349,6 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
   const bool is_plain = reader.read(terms, term_heads_);
   if (is_plain) return find_plainly(text, from, to).value_or(0);
 
-  // The rest behind the plain terms is compiled by itself if possible. Otherwise the whole condition is compiled.
   Calculator calculator(*this);
   std::shared_ptr<const Expression> condition = other_condition(reader.others(terms));
   if (!condition) {
@@ -368,7 +360,7 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
       return -1;
     }
   }
-  if (!row_id(from)) return 0;  // there is no such row
+  if (!row_id(from)) return 0;
 
   Search wanted{{terms.all.begin(), terms.all.begin() + terms.count}, {}};
   // Script functions may count on being called row after row, so a condition with one isn't taken apart.

@@ -75,7 +75,6 @@ std::optional<std::u16string> read_definition_file(ObThis* s, Text name) {
   return decode(*bytes, encoding);
 }
 
-// A running application keeps its libraries as they were, but it must see the definitions that it has imported itself.
 std::optional<std::u16string> read_imported_entry(ObThis* s, Text entry) {
   for (const std::u16string& path : ob_get_liblist(s)) {
     try {

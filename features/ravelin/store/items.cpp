@@ -11,7 +11,7 @@ std::optional<Value> Store::item(int32_t row, int column, Buffer buffer, bool or
     const RowSlot slot = rows_->slot(buffer, row);
     return original ? rows_->original(slot, column - 1) : rows_->get(slot, column - 1);
   }
-  if (!has_field(column)) return {};  // a formula is a field, too, but no column
+  if (!has_field(column)) return {};
   if (!rows_->has(buffer, row)) {
     // A formula may be a total, which can be read even when there are no rows.
     const bool of_nothing = buffer == Buffer::primary && !row_count() && (row == 0 || row == 1);
@@ -47,7 +47,6 @@ bool Store::set_item(int32_t row, int column, const Value& given) {
 
 // ---- Statuses
 
-// Column 0 stands for the whole row.
 std::optional<Status> Store::status(int32_t row, int column, Buffer buffer) const {
   if (!rows_->has(buffer, row)) return {};
   if (column && !has_column(column)) return {};
@@ -68,7 +67,7 @@ bool Store::set_status(int32_t row, int column, Buffer buffer, Status wanted) {
   if (!column) rows_->set_status(slot, wanted);
   else if (wanted == Status::changed) rows_->mark_changed(slot, column - 1, rows_->get(slot, column - 1));
   else rows_->mark_unchanged(slot, column - 1);
-  const int32_t told_row = buffer == Buffer::primary ? row : 0;  // 0: the row lies in another buffer
+  const int32_t told_row = buffer == Buffer::primary ? row : 0;
   rows_->tell({.kind = Change::item, .row = told_row, .count = 1, .column = column});
   return true;
 }
@@ -90,14 +89,13 @@ int32_t Store::modified_count() const {
 
 int32_t Store::next_modified(int32_t after, Buffer buffer) const {
   if (after < 0 || buffer > last_buffer) return -1;
-  // Counts the row before the one that is looked at, since `after` may be the highest number there is.
+  // Not from `after + 1`, since `after` may be the highest number there is.
   for (int32_t before = after; before < rows_->count(buffer); ++before) {
     if (is_changed(rows_->status(rows_->slot(buffer, before + 1)))) return before + 1;
   }
   return 0;
 }
 
-// `row` and `column` say with which item to begin, and afterwards which item was found.
 bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates_only) {
   if (buffer > last_buffer || row < 0 || column < 0) return fail(u"there is no such item");
   const std::span<const Field> columns = definition_->columns();
@@ -119,7 +117,6 @@ bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates
 
 // ---- Lists and lookups
 
-// The store in which the column looks up its values. It is made when somebody first asks for it.
 StorePtr Store::child(int column) {
   constexpr int most_generations = 3;  // a definition may use itself for a lookup
   const bool has_ended = !attached_;
@@ -175,7 +172,6 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   return inner.shown(row->second, label_column, Buffer::primary, false);
 }
 
-// The value that has this label, if there is one.
 std::optional<Kept> Store::value_labelled(int column, Text label) {
   const DefinitionPtr definition = definition_;  // showing the rows of a lookup may run scripts
   const Field& field = definition->field(column - 1);

@@ -43,7 +43,6 @@ void each_place(const Rows& rows, std::span<const RowSlot> slots, size_t numbere
   }
 }
 
-// Calculates the keys of each row once, and sorts the rows by these keys.
 void sort_slots(Calculator& calculator, std::span<const Expression* const> keys, std::vector<RowSlot>& slots) {
   uint8_t uses = 0;
   for (const Expression* key : keys) uses |= key->uses;
@@ -104,8 +103,7 @@ bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> 
   return true;
 }
 
-// Takes the mark in `passes` from each row for which the condition isn't true. The two sides of an `and` are applied
-// one after the other.
+// Takes the mark in `passes` from each row for which the condition isn't true.
 void strike(Calculator& calculator, const Expression& e, std::span<const RowSlot> slots, size_t numbered,
             std::span<uint8_t> passes) {
   const Rows& rows = calculator.rows();
@@ -182,7 +180,6 @@ bool Store::sort() {
 
 bool Store::filter() {
   if (!may_move_rows()) return false;
-  // Whether the filter takes a row out. If somebody types in such a row, the text is accepted first.
   const auto goes = [this](int32_t row) {
     Calculator calculator(*this);
     const Expression* const filter = calculator.definition().root().expression(u"filter");
@@ -190,7 +187,7 @@ bool Store::filter() {
   };
   if (!accept_if(goes)) return false;
   arrange(/*apply_filter=*/true, /*always_sort=*/false);
-  announce_current_row();  // the filter may have made another row the current one
+  announce_current_row();
   return !stopped();
 }
 
@@ -205,7 +202,7 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
   // Without keys all rows are one group, and the first one tells where it begins.
   const int32_t rows = keys.empty() ? std::min(row_count(), 1) : row_count();
   auto starts = std::make_shared<std::vector<int32_t>>();
-  std::vector<Kept> previous(keys.size());  // the keys of the row before, with their own copies of texts
+  std::vector<Kept> previous(keys.size());  // the keys of the row before
   constexpr int32_t ahead = 8;              // how many rows early memory is asked to load a row
   for (int32_t row = 1; row <= rows; ++row) {
     bool begins = row == 1;

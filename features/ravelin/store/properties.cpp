@@ -4,7 +4,6 @@
 namespace kx::ravelin {
 namespace {
 
-// Adds the names of all that lies below `parent`, in the order of the definition.
 void add_names(const Block& parent, std::u16string& names) {
   for (const Block& block : parent.children) {
     if (block.kind != Kind::argument && !block.name().empty()) {
@@ -69,8 +68,7 @@ std::u16string Store::property(const Target& target) {
 
 const Store::Named Store::nothing_;
 
-// The slower part of Store::named(), for a name that isn't among those asked for last (`recent_names_`). All other
-// names that scripts have used are in `known_names_`, so that the definition needn't be searched again.
+// The slower part of named(), for a name that isn't among those asked for last.
 const Store::Named& Store::search_column(Text name) const {
   auto known = known_names_.find(name);
   if (known == known_names_.end()) {
@@ -93,8 +91,8 @@ void Store::forget_names() const {
   recent_names_ = {};
 }
 
-// Takes on another definition. If the current column can't be the current one there, the first column in the order of
-// the tab key becomes the current one.
+// If the current column can't be the current one in the new definition, the first column in the order of the tab key
+// becomes the current one.
 void Store::use_definition(DefinitionPtr definition) {
   definition_ = std::move(definition);
   forget_names();
@@ -116,8 +114,6 @@ void Store::use_definition(DefinitionPtr definition) {
   tell({Change::definition});
 }
 
-// Takes the attribute `toprow` out of a changed definition, and answers it: the row that shall be at the top of the
-// window, or 0 if it wasn't given. mistake() throws a Mistake.
 int32_t Store::take_top_row(Block& root) const {
   const Setting* const given = root.find(u"toprow");
   if (!given) return 0;

@@ -1,5 +1,4 @@
-// How a store begins and ends, and how its rows are added, dropped, moved and shared. Scripts hear of each new current
-// row: announce_current_row() raises their event, and `announced_id_` is the id of the row that was announced last.
+// How a store begins and ends, and how its rows are added, dropped, moved and shared.
 #include "features/ravelin/store/store.h"
 
 #include <dlfcn.h>
@@ -180,10 +179,10 @@ RowSlot Store::make_row() {
   return slot;
 }
 
-// Calculates the initial values that have a formula. The formulas see the plain initial values of all columns.
+// The formulas see the plain initial values of all columns.
 void Store::calculate_initial_values(RowSlot slot) {
   Calculator calculator(*this);
-  std::u16string buffer;  // has the text of a value that fit() converts to the type of the column
+  std::u16string buffer;
   for (int index = 0; const Field& column : calculator.definition().columns()) {
     if (column.initial_formula) {
       Value value = calculator(*column.initial_formula, {.slot = slot});
@@ -193,14 +192,12 @@ void Store::calculate_initial_values(RowSlot slot) {
   }
 }
 
-// Puts a new row in front of the row `before`, or behind the last one if there is no such row. Answers its number.
 int32_t Store::put_row(int32_t before, RowSlot slot) {
   const int32_t row = rows_->has(Buffer::primary, before) ? before : row_count() + 1;
   rows_->put(Buffer::primary, row, {&slot, 1});
   return row;
 }
 
-// This only works for a store without a connection to a database (`link`), and where no script or formula takes part.
 std::optional<int32_t> Store::insert_plainly(int32_t before) {
   if (before < 0 || !attached_ || rows_->held()) return {};             // insert_row() tells what is wrong
   const bool announces = !current_id_ || current_id_ != announced_id_;  // scripts would be told of a new current row
@@ -228,10 +225,8 @@ int32_t Store::insert_row(int32_t before) {
   return row;
 }
 
-// This only works where no script would be told of a new current row.
 bool Store::delete_plainly(int32_t row) {
   if (!attached_ || rows_->held() || !rows_->has(Buffer::primary, row)) return false;
-  // Whether there will be a new current row to announce.
   const bool announces = row == current_row_ || current_id_ != announced_id_;
   if (announces && has_script(kxm_zqnrowchange)) return false;
   rows_->remove(Buffer::primary, row);
@@ -279,7 +274,6 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   before_typing_ = std::move(before_typing);
 }
 
-// Copies or moves rows to a place in this store, or in another one with the same types of columns.
 bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move) {
   // A text that is being typed into a row is accepted before the row goes to another store or is filtered out. A row
   // that only gets another place keeps the text, and a row that is deleted loses it.
@@ -338,7 +332,7 @@ bool Store::select_row(int32_t row, bool on) {
 
 int32_t Store::next_selected(int32_t after) const {
   if (after < 0) return -1;
-  // Counts the row before the one that is looked at, since `after` may be the highest number there is.
+  // Not from `after + 1`, since `after` may be the highest number there is.
   for (int32_t before = after; before < row_count(); ++before) {
     if (rows_->selected(rows_->slot(Buffer::primary, before + 1))) return before + 1;
   }
@@ -365,7 +359,7 @@ std::optional<int32_t> Store::height_of(int32_t row) const {
 
 // ---- Sharing
 
-// Takes these rows as the store's own. There is no current row until follow_current_row() finds one.
+// There is no current row until follow_current_row() finds one.
 void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_ = std::move(rows);
   forget_names();
@@ -378,7 +372,7 @@ void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_changed({Change::rows});
 }
 
-// Gives up the store's rows. If this store owns them, all other stores that share them get empty rows.
+// If this store owns the rows, all other stores that share them get empty ones.
 void Store::leave_rows() {
   std::vector<RowsUser*>& users = rows_->users;
   const bool owner = !users.empty() && users.front() == this;

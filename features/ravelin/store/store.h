@@ -23,7 +23,7 @@ using StorePtr = std::shared_ptr<Store>;
 
 // A retrieval argument.
 struct Argument {
-  std::vector<Kept> values;  // each is a Value with its own copy of a text or blob
+  std::vector<Kept> values;
   bool array = false;
 };
 

@@ -1,9 +1,6 @@
 // Totals of many rows: sums, averages, counts, the lowest and highest value. All of these are called sums in this file.
 // Each sum is computed for all groups of rows at once, and remembered until something changes. The `index` of its
 // expression tells which groups: it is their level, 0 for one group of all rows, or per_page.
-//
-// Where possible, a sum of all rows is added up from the totals of stretches of a few hundred rows. When an item
-// changes, only the total of its stretch is made anew.
 #include <algorithm>
 
 #include "features/ravelin/store/calculator.h"
@@ -102,8 +99,7 @@ static bool is_of_row(const Definition& definition, const Expression& e) {
   return std::ranges::all_of(e.operands, [&](const Expression& operand) { return is_of_row(definition, operand); });
 }
 
-// Takes note of a change. False when more has changed than one item, or when there are no stretches. Then all of these
-// results are wrong.
+// False when more has changed than one item, or when there are no stretches.
 bool Sums::follow(const Change& change) {
   if (change.kind != Change::item || !change.row || stretches.empty()) return false;
   const size_t changed = size_t((change.row - 1) / stretch);
@@ -126,7 +122,6 @@ Total Calculator::total_of_rows(const Expression& e, int32_t first, int32_t last
   return total;
 }
 
-// Makes the totals of the outdated stretches anew, and adds up the totals of all stretches.
 void Calculator::renew_stretches(const Expression& e, Sums& sums) {
   const int32_t rows = rows_->count(Buffer::primary);
   for (const size_t index : std::exchange(sums.outdated, {})) {
@@ -136,7 +131,7 @@ void Calculator::renew_stretches(const Expression& e, Sums& sums) {
   Total all(e);
   for (const Total& stretch : sums.stretches) all.add(stretch);
   sums.set(0, all);
-  sums.values.tidy();  // frees the room of replaced texts
+  sums.values.tidy();
 }
 
 // All results of the sum `e`, which may be known from earlier. Null when they can't be computed.
@@ -155,7 +150,7 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const auto first_rows = e.index == per_page ? page_starts() : store_.group_starts(e.index);
   if (!first_rows) return nullptr;
   auto sums = std::make_shared<Sums>(Sums{.starts = first_rows, .values = Column(e.type), .columns = {}});
-  sums->columns.add(*definition_, e);  // changes in other columns don't change the sums
+  sums->columns.add(*definition_, e);
   const std::vector<int32_t>& starts = *first_rows;
   const int32_t rows = rows_->count(Buffer::primary);
   const bool is_running = e.op == Op::running;
@@ -187,8 +182,7 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   return sums;
 }
 
-// The value of a sum for the current place: the sum of the row's group or page, or a running sum up to the row.
-// keep_value() keeps the text of an answer alive.
+// The sum of the row's group or page, or a running sum up to the row.
 Value Calculator::sum(const Expression& e) {
   Total total(e);  // a total of no rows so far
   const auto result_of = [&] {

@@ -1,5 +1,4 @@
-// The dialog in which a person types the arguments of a statement before its rows are retrieved. The arguments stand in
-// a small grid, with a row for each. The grid belongs to no script object.
+// The arguments stand in a small grid, with a row for each. The grid belongs to no script object.
 #include "features/ravelin/views/arguments_dialog.h"
 
 #include "features/ravelin/views/control/viewer.h"
@@ -16,7 +15,7 @@ constexpr int name_column = 1;
 constexpr int type_column = 2;
 constexpr int value_column = 3;
 
-// Whether all values fit their arguments. Tells the person of the first value that doesn't fit, and goes to its row.
+// Tells the person of the first value that doesn't fit, and goes to its row.
 bool values_fit(Viewer& viewer, Store& store, const std::vector<AskedArgument>& arguments) {
   if (!store.accept_text()) return false;
   for (int32_t row = 1; const AskedArgument& argument : arguments) {
@@ -43,7 +42,7 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
   }
   const auto viewer = std::make_shared<Viewer>();
   store->child_view = viewer;  // where every store without a script object has its view
-  viewer->replaced(store);     // the viewer shows this store from now on
+  viewer->replaced(store);
   viewer->set_border(ui::Border::lowered);
   viewer->set_vscrollbar(true);
 
@@ -70,7 +69,7 @@ extern "C" bool kx_ravelin_ask_for_arguments(ObThis* s, std::vector<AskedArgumen
     argument.text = store->shown(row, value_column);
     ++row;
   }
-  store->detach();  // whoever still holds the store finds it empty
+  store->detach();
   viewer->replaced(nullptr);
   return accepted;
 }

@@ -1,14 +1,10 @@
 // The buttons of a definition. Usually the current item has the keys: what is typed goes to it. A button can have them
 // instead. Meanwhile there is no editor, and the current item stays what it was.
-//
-// Nearly everything here can run a script, which may close the window or give it another store. So a function keeps the
-// store that it began with, and goes on only while the viewer still `shows` that store.
 #include "features/ravelin/views/control/viewer.h"
 
 namespace kx::ravelin {
 
-// The button that has the keys, as the scene's layout has it now; null without one. `button_` says in which band of the
-// layout it is, and its name there. Of buttons without a name, the index tells which it is.
+// The button that has the keys, as the scene's layout has it now; null without one.
 const Item* Viewer::focused_button() const {
   if (!button_.band || !scene_.layout) return nullptr;
   const std::vector<Item>& items = (*scene_.layout.*button_.band).items;
@@ -20,7 +16,6 @@ const Item* Viewer::focused_button() const {
   return nullptr;
 }
 
-// Gives the keys to a button, which is an item of the scene's layout, and brings it into sight.
 void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   const StorePtr store = store_;
   // Accepting the text can run a script that changes the layout and ends `item`, so what is needed of it is copied
@@ -35,7 +30,7 @@ void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   int32_t& left = panes_[active_pane_].left;
   left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x);
   button_ = place;
-  make_stale();  // so that refresh() composes the scene anew
+  make_stale();
   refresh();
 }
 
@@ -58,7 +53,6 @@ bool Viewer::key_for_button(ui::Key key) {
     case ui::key_enter:
       // A button that is hidden in this row is no stop, and can't be pressed.
       if (std::ranges::count(tab_stops(band, store_->current_row()), button))
-        // `band_row` is the row that the band shows, and `row` counts only for the detail. Here they are the same.
         push_button({*button, layout, &band, /*band_row=*/row, /*row=*/row});
       return true;
     case ui::key_left:
@@ -69,9 +63,8 @@ bool Viewer::key_for_button(ui::Key key) {
   }
 }
 
-// Presses the button: a script may refuse, the button's action runs, and a script hears of it. A button whose action
-// moves to another row keeps the keys, so that it can be pressed again. But a new row wants to be filled in, so the
-// keys go there.
+// A button whose action moves to another row keeps the keys, so that it can be pressed again. But a new row wants to be
+// filled in, so the keys go there.
 void Viewer::push_button(const Found& button) {
   const StorePtr store = store_;
   const Ref<Widget> keep = ref();  // scripts may close the window

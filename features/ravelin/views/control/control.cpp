@@ -21,7 +21,6 @@ class RavelinRecord final : public CtlData {
  public:
   Viewer& viewer() const { return as<Viewer>(); }
 
-  // The object gets a store, which the viewer shows from now on.
   bool begin() override {
     ravelin::FN_ZQBeginHost(runtime, obj(), std::static_pointer_cast<Viewer>(widget));
     return true;

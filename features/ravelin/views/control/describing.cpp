@@ -1,7 +1,5 @@
-// Describes a grid or form to screen readers. What is in sight, the scene, consists of strips, such as one row. A strip
-// has a stripe, which is what the row shows, and the stripe's place in the window. The stripe consists of pieces, such
-// as one cell. A reader names a part by its number: pieces are numbered from 1, in the order in which the scene has
-// them.
+// Describes a grid or form to screen readers. A reader names a part by its number: pieces are numbered from 1, in the
+// order in which the scene has them.
 #include "features/ravelin/views/control/viewer.h"
 #include "platform/toolkit/menus/menu_view.h"
 
@@ -27,7 +25,7 @@ const char* role_of(const Piece& piece) {
   return is_typed ? "entry" : "combo box";
 }
 
-// What a reader says of a piece. The name of a cell is its text, that of a field in a form is its label.
+// The name of a cell is its text, that of a field in a form is its label.
 ui::Accessible describe_piece(const Piece& piece, const Definition& definition) {
   ui::Accessible about{.role = role_of(piece), .name = piece.text};
   for (const Option& option : piece.options) {

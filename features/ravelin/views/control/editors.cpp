@@ -1,8 +1,5 @@
 // The editor that lies over the current item, and the items that are chosen rather than typed. In the enumeration
 // Editor, those for typing come first: all from `check` on are for choosing.
-//
-// What the viewer paints is its scene. A change makes the scene stale, and refresh() composes it anew. What somebody
-// types is the store's pending text until it is accepted as the item's value.
 #include "features/ravelin/views/control/viewer.h"
 #include "platform/toolkit/lists/drop_down.h"
 #include "platform/toolkit/services.h"
@@ -104,7 +101,7 @@ Ref<ui::Edit> Viewer::editor() {
   return editor_;
 }
 
-// One of the two editors, made when first needed. Null for an item that isn't typed.
+// Null for an item that isn't typed.
 Ref<ui::Edit> Viewer::editor_for(const Item& item) {
   if (item.editor >= Editor::check || layout_->definition->field(item.field).type == type_blob) return nullptr;
   Ref<ui::Edit>& edit = item.mask ? mask_edit_ : plain_edit_;
@@ -153,14 +150,14 @@ void Viewer::follow_with_editor() {
   if (before && before != editor_) before->set_visible(false);  // last, since what is hidden loses the focus
 }
 
-// Gives the editor the text of the current item. Text, caret and undo stay as long as the editor has the same item and
-// what was typed there, also when that has been accepted: somebody may be in the middle of a number.
+// Text, caret and undo stay as long as the editor has the same item and what was typed there, also when that has been
+// accepted: somebody may be in the middle of a number.
 void Viewer::load_editor(const Item& item) {
   const StorePtr store = store_;
   const Ref<ui::Edit> edit = editor_;
   const int32_t row = store->current_row();
   const bool writable = store->can_be_typed_in(row, item.column());
-  const bool waits = store->pending_text().has_value();  // typed text that hasn't been accepted
+  const bool waits = store->pending_text().has_value();
   // A mask gets the plain text, and adds its own signs. Any other editor gets the text in the form that people type, or
   // if they can't change it, the text that the cell shows.
   std::u16string text;
@@ -169,8 +166,7 @@ void Viewer::load_editor(const Item& item) {
   else text = store->shown(row, item.column());
   const bool same_item =
       edited_.editor == edit && edited_.row_id == store->row_id(row) && edited_.column == item.column();
-  // "1.50" stays as it was typed, though the accepted value may be written "1.5". With `by_person`, the store reads a
-  // text in the form in which the item is shown, else as scripts write it.
+  // "1.50" stays as it was typed, though the accepted value may be written "1.5".
   bool same_text = same_item && edited_.text == text;
   if (same_item && !same_text && writable && !waits)
     same_text = store->is_typed(edited_.text, /*by_person=*/!item.mask);
@@ -198,7 +194,7 @@ void Viewer::load_editor(const Item& item) {
   edited_.layout = scene_.layout;
 }
 
-// Sets the editor up as the definition says. With `same_item` it already lies over the item, and has its font.
+// With `same_item` the editor already lies over the item, and has its font.
 void Viewer::fit_editor(const Item& item, bool same_item) {
   const Ref<ui::Edit> edit = editor_;
   const DefinitionPtr definition = scene_.layout->definition;
@@ -233,8 +229,7 @@ void Viewer::select_text() {
   if (const Ref<ui::Edit> edit = editor()) edit->select_all();
 }
 
-// Puts the editor over the current item. Its piece is what the window shows of it in the current row, and the strip is
-// the band of that row. Without the focus, or when the item is out of sight, the editor waits outside the window.
+// Without the focus, or when the item is out of sight, the editor waits outside the window.
 void Viewer::place_editor() {
   ui::Edit& edit = *editor_;
   const auto [strip, piece] = current_piece();
@@ -284,7 +279,6 @@ bool Viewer::give_to_editor(const Message& m) {
   return used;
 }
 
-// The text of the editor has changed: the store keeps it as the pending one, and a script hears of it.
 void Viewer::typed() {
   const StorePtr store = store_;
   if (!shows(store) || !editor_) return;
@@ -323,7 +317,6 @@ void Viewer::typed() {
 
 // ---- Choosing
 
-// What can be chosen in the current column: the definition's list, or the rows of a lookup.
 Viewer::Choices Viewer::choices() {
   Choices all;
   const StorePtr store = store_;
@@ -357,8 +350,8 @@ void Viewer::choose(const Value& value) {
   if (store->pending_text() == text) store->drop_pending_text();
 }
 
-// Chooses by the index among all choices. The chosen row of a lookup becomes the current row of the lookup's store, so
-// that the event `itemchanged` can read its other columns.
+// The chosen row of a lookup becomes the current row of the lookup's store, so that the event `itemchanged` can read
+// its other columns.
 void Viewer::choose_from(const Choices& all, size_t index) {
   const StorePtr store = store_;
   if (!shows(store)) return;
@@ -370,14 +363,12 @@ void Viewer::choose_from(const Choices& all, size_t index) {
   choose(all[index].first);
 }
 
-// Opens the list as a person's wish, which an event can refuse.
 void Viewer::open_list() {
   const StorePtr store = store_;
   if (list_ || !shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
   if (!raise(kxm_zqndropdown) && shows(store)) show_list();
 }
 
-// Opens the list below the current item, which is brought into sight first. Choosing closes it.
 void Viewer::show_list() {
   const StorePtr store = store_;
   const auto all = std::make_shared<const Choices>(choices());
@@ -422,7 +413,7 @@ void Viewer::close_list() {
   if (list) list->end();
 }
 
-// The letters typed so far to find a choice for the current item. Those that were typed for another item are forgotten.
+// Letters that were typed for another item are forgotten.
 ui::TypeAhead& Viewer::type_ahead() {
   const std::pair item(store_->row_id(store_->current_row()), store_->current_column());
   if (type_ahead_item_ != item) type_ahead_.end();

@@ -1,8 +1,4 @@
 // Clicks, selecting rows, buttons, and dragging the edges of columns, rows and panes.
-//
-// at() tells what lies at a point, after it has brought the scene up to date; target_at() takes the scene as it was
-// last composed. The scripts of events may close the window or give it another store. shows(store) tells whether it is
-// still open with the same one.
 #include <cmath>
 
 #include "features/ravelin/views/control/viewer.h"
@@ -233,7 +229,6 @@ void Viewer::on_timer(uint32_t) {
   else stop_timer(scroll_timer);
 }
 
-// What was dragged takes its new size or place.
 void Viewer::end_drag() {
   const StorePtr store = store_;
   const Drag drag = std::exchange(drag_, {});

@@ -1,10 +1,5 @@
-// Panes, scroll bars, and keeping the current item in sight. A split window has two panes side by side: both show the
-// same rows, and each scrolls sideways by itself. The second one begins with the columns that the first one leaves off.
-//
-// The rows follow each other as bands: headers of groups, details, footers. A Composer fills these bands with values,
-// and its `flow` is their order. A Mark is a place in the flow: a band for one row (`spot`), and pixels below its top.
-// `top_` is the mark at the top of the window, and a Viewport finds the mark that comes there when the window scrolls.
-// A layout with `form` shows the current row alone.
+// Panes, scroll bars, and keeping the current item in sight. The second pane of a split window begins with the columns
+// that the first one leaves off.
 #include <cmath>
 
 #include "features/ravelin/views/control/viewer.h"
@@ -103,7 +98,6 @@ Rect Viewer::body_of(Composer& composer) const {
 
 // ---- Following the current item
 
-// Scrolls down and across as far as the current item needs to be seen, if something has asked for that.
 void Viewer::reveal_current(Composer& composer, Viewport& port) {
   const Layout& layout = composer.layout();
   const Reveal how = std::exchange(reveal_, Reveal::no);
@@ -146,7 +140,7 @@ void Viewer::limit_scrolling(int32_t width) {
 
 // ---- Bars
 
-// Tells the scroll bars of the new scene. Two panes have a bar each in place of the viewer's own.
+// Two panes have a bar each in place of the viewer's own.
 void Viewer::set_bars() {
   const int32_t width = scene_.width;
   const auto across = [&](int pane) {
@@ -177,7 +171,6 @@ void Viewer::set_bars() {
   }
 }
 
-// Raises the events for what has been scrolled since scripts last heard of it.
 void Viewer::tell_of_scrolling() {
   const Mark before = std::exchange(told_top_, top_);
   const bool is_first_scene = before == Mark();

@@ -25,8 +25,7 @@ std::u16string with_row(Text name, int32_t row) { return name.empty() ? u"" : fo
 
 }  // namespace
 
-// What the pointer is on, by the name that its block in the definition has. A column without a name is called by its
-// number.
+// A column without a name is called by its number.
 std::u16string Found::name() const {
   if (!block) return {};
   if (block->name().empty() && field >= 0) return format_text(u"#%d", field + 1);
@@ -84,7 +83,6 @@ void Viewer::changed(const Change& change) {
       button_ = {};
       work_ = Work::none;
       reveal_ = Reveal::row;
-      // `change` has the row and column that were the current ones before.
       if (change.column != store_->current_column()) reveal_across_ = true;
       type_ahead();  // forgets the letters that were typed for another item
       break;
@@ -93,7 +91,6 @@ void Viewer::changed(const Change& change) {
   make_stale();
 }
 
-// Another store, or none: nothing of what was remembered about the old one holds.
 void Viewer::replaced(const StorePtr& store) {
   close_list();
   if (const Ref<Widget> document = std::exchange(document_, nullptr)) document->end();  // before its store goes
@@ -124,8 +121,7 @@ void Viewer::replaced(const StorePtr& store) {
   }
 }
 
-// ---- Lookups. A column can have its choices in another store, the child: its rows give the labels for the values, and
-// the items of the list that a person opens.
+// ---- Lookups
 
 struct Viewer::LookupWatch final : Listener {
   LookupWatch(Viewer& viewer, const StorePtr& child) : viewer(viewer), child(child) {}
@@ -142,7 +138,7 @@ struct Viewer::LookupWatch final : Listener {
   bool moved = false;       // another row has become the current one since then
 };
 
-// Listens to the store behind each lookup. A modify can give a column another lookup.
+// A modify can give a column another lookup.
 void Viewer::watch_lookups() {
   for (int column = 1; store_ && column <= store_->definition().column_count(); ++column) {
     const StorePtr child = store_->child(column);
@@ -165,7 +161,6 @@ bool Viewer::set_lookup_redraw(Store& child, bool on) {
   return child.fail(u"there is no window");
 }
 
-// Brings an open list up to date with the rows of its lookup.
 void Viewer::follow_with_list() {
   const auto found = store_ ? lookups_.find(store_->current_column()) : lookups_.end();
   if (found == lookups_.end() || !found->second->redraws) return;
@@ -203,7 +198,6 @@ void Viewer::show_document() {
   if (document_) document_->set_bounds(client());
 }
 
-// Composes the scene anew if something has changed, and lets bars, editor and list follow.
 void Viewer::refresh() {
   if (composing_ || ended() || !stale_) return;
   const Ref<Widget> keep = ref();
@@ -235,8 +229,7 @@ void Viewer::restyled() {
 
 // ---- Events
 
-// Raises an event of the control. The store does so, if there is one, since scripts can also answer it by
-// setactioncode.
+// The store raises the event, if there is one, since scripts can also answer it by setactioncode.
 int32_t Viewer::raise(SystemEvent event, std::vector<OBDATA> arguments) {
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   if (!record) return 0;
@@ -340,13 +333,10 @@ std::optional<View::GraphSpot> Viewer::graph_at_pointer(const Block& block) {
   const Found found = at(pointer);
   const StorePtr store = store_;
   if (found.block != &block || !shows(store)) return {};
-  // The graph shows the rows of the group in whose band it lies, or all rows.
   const auto [first, last] = Flow(*store, *found.layout, store->row_count()).rows_of(*found.band, found.band_row);
   return GraphSpot{pointer.x - found.box.x, pointer.y - found.box.y, found.box.width, found.box.height, first, last};
 }
 
-// What marks the current row: the picture of a picture control, or a number of Indicator. The offsets are in the units
-// of scripts.
 bool Viewer::set_indicator(const OBDATA& given, std::optional<int> x, std::optional<int> y) {
   if (given.is_object()) {
     const Ref<CtlData> record = FN_GetObjectWindowRecord(given.object);

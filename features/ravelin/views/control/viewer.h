@@ -45,7 +45,6 @@ struct Strip {
   bool selected = false;
 };
 
-// All that is visible, ready to be painted.
 struct GridScene {
   LayoutPtr layout;  // null: there is nothing to show
   std::vector<Strip> strips;
@@ -211,7 +210,7 @@ class Viewer final : public ui::Window, public View {
   void place_editor();
   void typed();
   bool give_to_editor(const Message&);  // keys
-  // Values with their labels. A Kept is a Value with its own copy of a text or blob.
+  // Values with their labels.
   using Choices = std::vector<std::pair<Kept, std::u16string>>;
   Choices choices();
   void choose(const Value&);

@@ -1,7 +1,3 @@
-// Which part of a grid or report a window shows, and how that changes when it scrolls. The flow has the bands of all
-// rows below each other. A Spot is one of these bands. A Mark is a height in the flow: a band, and an offset of some
-// pixels into it. The smaller one of two marks is the upper one.
-//
 // Low bands scroll whole, tall ones by a few pixels.
 #include "features/ravelin/views/control/viewport.h"
 
@@ -14,7 +10,6 @@ constexpr int32_t tall = 64;  // higher bands are tall, and in a low window thos
 
 }  // namespace
 
-// `last_` is the mark at the top of the window when the end of the flow is at its foot.
 Viewport::Viewport(Composer& composer, int32_t height, int32_t only_row)
     : composer_(composer), flow_(composer.flow()), height_(std::max(height, 1)), one_row_(only_row != 0),
       first_(only_row ? flow_.first_of(only_row) : flow_.first()),
@@ -48,7 +43,7 @@ Mark Viewport::snapped(Mark at, int direction) {
   return {next < end_ ? next : at.spot};
 }
 
-// The top of the window, after rows or heights have changed: the same band if it is still there, else the next one.
+// The same band if it is still there, else the next one.
 Mark Viewport::settled(Mark at) {
   const Spot spot = flow_.first_from(at.spot);
   // If only one row is shown, the old top can lie in another row. Then the window begins with the first band again.
@@ -72,8 +67,6 @@ Mark Viewport::page(Mark from, int direction) {
   return to;
 }
 
-// The top of the window, after it has scrolled as little as needed to show a row: of its detail at least what lies
-// between `top` and `bottom`, and with `context` also the other bands of the row, if they fit.
 Mark Viewport::revealing(Mark now, int32_t row, int32_t top, int32_t bottom, bool context) {
   const Spot detail = flow_.detail_of(row);
   // What shall be seen from where to where, the best first: all bands of the row, the detail with those above it, the
@@ -107,7 +100,6 @@ int32_t Viewport::position(Mark at) {
   return int32_t((flow_.distance(at.spot) - flow_.distance(first_) + within) / unit_);
 }
 
-// The reverse of position().
 Mark Viewport::at_position(int32_t wanted) {
   if (wanted >= position(last_)) return last_;
   const int64_t distance = wanted * unit_ + flow_.distance(first_);

@@ -1,5 +1,4 @@
-// Which part of the flow a window shows, and how that changes. The flow has the bands of all rows below each other. A
-// Spot is one of these bands, and a Mark a height in the flow (layout/flow.h). However many rows there are, only as
+// Which part of the flow (layout/flow.h) a window shows, and how that changes. However many rows there are, only as
 // many bands are measured as fill the window.
 #pragma once
 #include "features/ravelin/views/layout/composer.h"

@@ -1,5 +1,4 @@
-// Makes the pieces of a stripe from the items of a band. A stripe is the band for one row, with the values of the row,
-// what the formulas say for it, and what grows.
+// Makes the pieces of a stripe from the items of a band.
 #include "features/ravelin/views/layout/composer.h"
 
 #include <cairo.h>
@@ -13,7 +12,6 @@
 namespace kx::ravelin {
 namespace {
 
-// The layout, made anew if the definition has changed since.
 const LayoutPtr& current_layout(Store& store, LayoutPtr& layout) {
   if (!layout || layout->definition != store.hold_definition())
     layout = std::make_shared<Layout>(store.session, store.hold_definition());
@@ -79,7 +77,7 @@ void widen_total(Piece& total, std::span<const Piece> pieces) {
   total.box.width += more;
 }
 
-// Breaks a text into lines. A text that can't grow is cut short at the foot of its box.
+// A text that can't grow is cut short at the foot of its box.
 void wrap(Piece& piece, bool grows) {
   const int32_t room = std::max(piece.inner().width, 1);
   if (surely_fits(piece.text, piece.look.font, room)) return;
@@ -142,8 +140,8 @@ Rect Piece::inner() const {
   return all;
 }
 
-// Where the first line begins. A single line stands in the middle of its box. A box for many lines is filled from the
-// top, as is a very tall one, so that addresses beside each other begin alike.
+// A single line stands in the middle of its box. A box for many lines is filled from the top, as is a very tall one, so
+// that addresses beside each other begin alike.
 int32_t Piece::lines_top() const {
   const int32_t line = draw::metrics(look.font).height;
   const int32_t spare = first_height - line;
@@ -186,7 +184,7 @@ std::optional<int32_t> Composer::own_height(const Band& band, int32_t row) const
   return int32_t(std::lround(std::min(*units * layout_->definition->pixels_per_unit(), most)));
 }
 
-// Whether the item's height follows its text. On paper, that is also so for titles that are wider than the page.
+// On paper, titles that are wider than the page grow, too.
 bool Composer::grows(const Item& item) const {
   return item.grows || (medium_ == Medium::paper && item.wraps_on_paper() && item.bounds.right() > room_);
 }
@@ -216,7 +214,6 @@ void Composer::stretch(Piece& piece) const {
   if (wraps) piece.box.width = std::min(piece.box.width, std::max(room_ - piece.box.x, 1));
 }
 
-// How a piece looks in this row, and on which side its text stands.
 void Composer::set_look(Piece& piece, const Item& item, const Attributes& get) const {
   if (item.computed && !item.caption) get.restyle(piece.look, *item.block);
   const bool of_number = item.field >= 0 && is_number(item);
@@ -230,7 +227,7 @@ void Composer::set_look(Piece& piece, const Item& item, const Attributes& get) c
   else if (piece.look.align == draw::Align::right) piece.look.align = draw::Align::left;
 }
 
-// Composes a band. With `measuring`, only the height of the result is of use, so only what can grow is filled in.
+// With `measuring`, only the height of the result is of use, so only what can grow is filled in.
 Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   const Place place = calculator_.place(row);
   const Attributes get(calculator_, place);
@@ -276,7 +273,6 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   return stripe;
 }
 
-// Gives a piece its text, picture or table, and the height that these need.
 void Composer::fill(Piece& piece, const Item& item, const Band& band, Place place) {
   const Block& block = *item.block;
   piece.image = item.image;
@@ -302,7 +298,7 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   piece.box.height = std::max(piece.box.height, piece.lines->size().height + std::max(around, 0));
 }
 
-// The value of a column or formula, as text, marks or drawing. On the screen one also sees whether it can be changed.
+// On the screen one also sees whether the value can be changed.
 void Composer::fill_field(Piece& piece, const Item& item, Place place) {
   const bool is_mark = item.editor == Editor::check || item.editor == Editor::radio;
   if (medium_ == Medium::screen && item.column()) {
@@ -325,8 +321,7 @@ void Composer::fill_field(Piece& piece, const Item& item, Place place) {
   piece.text = calculator_.shown(item.field, place);
 }
 
-// Adds a check box or the radio buttons of a column, of which `value` says which are on. Radio buttons stand below each
-// other if there is the height for it.
+// Radio buttons stand below each other if there is the height for it.
 void Composer::add_options(Piece& piece, const Value& value) const {
   const Field& field = layout_->definition->field(piece.field);
   if (piece.editor == Editor::check) {
@@ -357,8 +352,8 @@ static Color ink_of_drawing(const Layout& layout, const Look& look) {
   return ui::look::readable(look.ink, look.back.alpha ? look.back : layout.ground);
 }
 
-// Adds a graph. Graphs calculate while they are painted, which may run scripts. On the screen no script may run at that
-// time, so for the screen the graph is painted now, and recorded.
+// Graphs calculate while they are painted, which may run scripts. On the screen no script may run at that time, so for
+// the screen the graph is painted now, and recorded.
 void Composer::add_drawing(Piece& piece, const Band& band, int32_t row) {
   const auto draw = [&store = store_, layout = layout_, block = piece.block, font = piece.look.font,
                      ink = ink_of_drawing(*layout_, piece.look), rows = flow_.rows_of(band, row),

@@ -61,7 +61,7 @@ class Composer {
   Calculator& calculator() { return calculator_; }
 
   Stripe compose(const Band& band, int32_t row) { return make(band, row, /*measuring=*/false); }
-  Stripe compose(Spot spot) { return compose(flow_.band(spot), spot.row); }  // a Spot is one band for one row
+  Stripe compose(Spot spot) { return compose(flow_.band(spot), spot.row); }
   int32_t height(const Band&, int32_t row);
   int32_t height(Spot spot) { return height(flow_.band(spot), spot.row); }
 
@@ -73,7 +73,7 @@ class Composer {
   bool is_number(const Item&) const;  // whether the column or formula has numbers
   void stretch(Piece&) const;
   void set_look(Piece&, const Item&, const Attributes&) const;
-  void fill(Piece&, const Item&, const Band&, Place);  // a Place is the row, for expressions
+  void fill(Piece&, const Item&, const Band&, Place);
   void fill_field(Piece&, const Item&, Place);
   void add_options(Piece&, const Value&) const;
   void add_drawing(Piece&, const Band&, int32_t row);

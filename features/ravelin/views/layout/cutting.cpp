@@ -1,5 +1,4 @@
-// Where a band that is too high for its page may be cut. A Stripe is the band as laid out for one row, and its pieces
-// are what it shows: texts, pictures, cross tables.
+// Where a band that is too high for its page may be cut.
 #include "features/ravelin/charts/crosstab.h"
 #include "features/ravelin/views/layout/composer.h"
 
@@ -31,8 +30,6 @@ std::vector<Rect> whole_parts(const Stripe& stripe) {
 
 }  // namespace
 
-// Answers where the page that begins at `from` in the band ends: at `limit`, or higher if that would cut something. If
-// nothing fits in between, the answer is `from`. `page` is the height of a whole page.
 int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int32_t page) {
   const std::vector<Rect> whole = whole_parts(stripe);
   // The limit moves up to the top of whatever it would cut, until it cuts nothing.
@@ -60,8 +57,7 @@ int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int
   return shows_something ? limit : from;  // a page shall not end with an empty strip of the band
 }
 
-// How much of the band a page must have room for if it begins the band: the topmost part with all that overlaps it in
-// height, directly or by way of others.
+// The topmost part with all that overlaps it in height, directly or by way of others.
 int32_t beginning_of(const Stripe& stripe, int32_t page) {
   std::vector<Rect> parts = whole_parts(stripe);
   for (const Piece& piece : stripe.pieces) {
@@ -91,8 +87,6 @@ int32_t end_of_content(const Stripe& stripe) {
   return std::min(end, stripe.height);
 }
 
-// If a page begins at `offset` in the band, it shows the headings of a cross table there once more. They are answered
-// as a stripe of their own.
 Stripe repeated_at(const Stripe& stripe, int32_t offset) {
   Stripe repeated{stripe.band, stripe.row};
   for (const Piece& piece : stripe.pieces) {

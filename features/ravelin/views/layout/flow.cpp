@@ -1,6 +1,5 @@
-// The flow of all bands below each other, row after row. A spot in it is one band of one row. Its step counts the group
-// headers from the outermost, the detail, the footers from the innermost, the totals. With two levels of groups, 0 and
-// 1 are headers, 2 is the detail, 3 and 4 are footers, 5 the totals. Without rows there are only the totals, in row 0.
+// The step of a Spot counts the group headers from the outermost, the detail, the footers from the innermost, the
+// totals. With two levels of groups, 0 and 1 are headers, 2 is the detail, 3 and 4 are footers, 5 the totals.
 #include "features/ravelin/views/layout/flow.h"
 
 namespace kx::ravelin {
@@ -47,8 +46,7 @@ Spot Flow::prior(Spot spot) const {
   return first();
 }
 
-// Whether this is the first band of a row where a group with a page of its own begins. It can be the header of another
-// group, which begins there, too.
+// The first band of the row can be the header of another group, which begins there, too.
 bool Flow::begins_page(Spot spot) const {
   if (spot.step > levels_) return false;
   for (int level = 1; level <= levels_; ++level) {

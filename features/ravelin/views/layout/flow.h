@@ -55,7 +55,7 @@ class Flow {
 
   const Layout& layout_;
   const int32_t rows_;
-  const int levels_;                                                 // how many levels there are
+  const int levels_;
   std::vector<std::shared_ptr<const std::vector<int32_t>>> starts_;  // the first rows of the groups, by level - 1
 };
 

@@ -74,7 +74,7 @@ struct Band {
 class Attributes {
  public:
   explicit Attributes(const Definition& definition) : definition_(definition) {}
-  Attributes(Calculator& calculator, Place place)  // `place` says which row
+  Attributes(Calculator& calculator, Place place)
       : definition_(calculator.definition()), calculator_(&calculator), place_(place) {}
 
   bool given(const Block&, Text path) const;  // whether the attribute has a value of its own
@@ -89,7 +89,6 @@ class Attributes {
   Place place_;
 };
 
-// All bands of a definition, with their items in place.
 class Layout {
  public:
   Layout(ObThis*, DefinitionPtr);

@@ -1,6 +1,5 @@
-// Paints a stripe: a band of the layout as it is for one row, with a piece for each cell, label and so on (composer.h).
-// The screen has the look of the toolkit's lists and fields; paper has hairlines, and nothing that is only there to be
-// pressed.
+// Paints stripes. The screen has the look of the toolkit's lists and fields; paper has hairlines, and nothing that is
+// only there to be pressed.
 #include <cairo.h>
 
 #include "features/ravelin/views/layout/composer.h"
@@ -16,7 +15,6 @@ namespace look = ui::look;
 // A sum has a line above it. A `border` that the definition gives the sum, even `none`, takes the place of that line.
 bool has_rule(const Piece& piece) { return piece.sum && !piece.block->find(u"border"); }
 
-// Paints one band: its ground, then cells and texts, and on paper the rules between the rows.
 class Painter {
  public:
   Painter(Canvas& canvas, const Layout& layout, const Stripe& stripe, Rect area, const Manner& manner)
@@ -66,7 +64,6 @@ void Painter::paint() {
   if (paper_ && !layout_.form) paint_rules_on_paper();
 }
 
-// The band's own colour; on the screen also the strip behind headings and the edge of the footer.
 void Painter::paint_ground() {
   const Band* const band = stripe_.band;
   if (band->color.alpha) canvas_.fill(area_, band->color);
@@ -83,8 +80,7 @@ void Painter::paint_ground() {
   }
 }
 
-// The ground of a piece and, on the screen, the lines between cells and above sums. The sums of the footer have none,
-// only the edge of the whole footer.
+// The sums of the footer have no lines above them, only the edge of the whole footer.
 void Painter::paint_back(const Piece& piece) {
   if (piece.look.back.alpha) {
     const bool is_field = piece.look.rim == Rim::lowered;
@@ -114,7 +110,6 @@ void Painter::paint_rim(const Piece& piece) {
                look::when(piece.inactive && layout_.form, look::disabled));
 }
 
-// What lies behind the text of a piece.
 Color Painter::ground_of(const Piece& piece) const {
   if (piece.block->kind == Kind::button) return look::face;
   if (piece.look.back.alpha) return piece.look.back;
@@ -152,7 +147,6 @@ void Painter::paint_content(const Piece& piece) {
   if (piece.arrow) {
     int32_t x = piece.box.right() - look::arrow_width - 2;
     if (piece.right_to_left) x = piece.box.x + 2;
-    // `first_height` is the height that the box had before it grew.
     look::drop_arrow(canvas_, {x, piece.box.y, look::arrow_width, piece.first_height}, look::normal);
   }
   paint_options(piece);
@@ -192,7 +186,6 @@ void Painter::paint_text(const Piece& piece) {
                  .for_paper = paper_});
 }
 
-// The marks of a column, a check box or radio buttons, with their labels.
 void Painter::paint_options(const Piece& piece) {
   if (piece.options.empty()) return;
   const Canvas::Within within(canvas_, piece.box);  // from here on, places count from the corner of the box
@@ -222,7 +215,7 @@ void Painter::paint_options(const Piece& piece) {
 
 // ---- Paper
 
-// A line above `y`. Its thickness is a part of a pixel, which only paper can show.
+// The thickness is a part of a pixel, which only paper can show.
 void Painter::paint_rule(int32_t left, int32_t right, double y, double thickness, Color color) {
   cairo_t* const cairo = canvas_.cairo();
   cairo_set_source_rgb(cairo, color.red / 255., color.green / 255., color.blue / 255.);
@@ -230,7 +223,6 @@ void Painter::paint_rule(int32_t left, int32_t right, double y, double thickness
   cairo_fill(cairo);
 }
 
-// One line below the cells, a stronger one below headings, and one above each sum.
 void Painter::paint_rules_on_paper() {
   Rect cells;
   for (const Piece& piece : stripe_.pieces) {

@@ -77,7 +77,7 @@ class Placer {
   int line_ = 0;  // the number of the line that is being filled
 };
 
-// The columns and elements of the band. What a formula hides in some rows keeps its place.
+// What a formula hides in some rows keeps its place.
 std::vector<const Block*> Placer::blocks() const {
   std::vector<const Block*> all;
   if (detail_)
@@ -87,7 +87,6 @@ std::vector<const Block*> Placer::blocks() const {
   return all;
 }
 
-// Whether the block's label stands in front of it.
 bool Placer::has_caption(const Block& block) const {
   if (!layout_.form || !detail_) return false;
   const bool labelled = block.kind == Kind::column || (block.kind == Kind::formula && get_.given(block, u"label"));
@@ -132,8 +131,7 @@ Item Placer::make(const Block& block) const {
   return item;
 }
 
-// The usual look for the kind of item, then what the definition has set. What formulas say of the look, the Composer
-// adds for each row.
+// What formulas say of the look, the Composer adds for each row.
 void Placer::set_look(Item& item) const {
   const Block& block = *item.block;
   item.look.font = layout_.font;
@@ -151,7 +149,6 @@ void Placer::set_look(Item& item) const {
   plain_.restyle(item.look, block);
 }
 
-// The size of an item for which the definition gives none.
 Size Placer::natural_size(const Item& item) const {
   const Font& font = item.look.font;
   const int32_t line = draw::metrics(font).height;
@@ -256,7 +253,6 @@ void Placer::place_under(Item& item, const Item& column) {
   }
 }
 
-// Adds the label in front of a form's field, which is the `first` of its line or a later one.
 void Placer::add_caption(const Item& field, bool first) {
   Item caption{{.block = field.block, .field = field.field, .caption = true}};
   caption.text = caption_of(*field.block);
@@ -360,7 +356,6 @@ bool Placer::flows_on(const Item& item) const {
   return bare && !is_aligned_as_number;
 }
 
-// Once all items are placed: the height of the band, and the widths of what goes on to the next item.
 void Placer::finish() {
   const Kind kind = band_.block->kind;
   int32_t below = 0;
@@ -387,7 +382,6 @@ Band Layout::placed(const Band& band, const Attributes& get) const {
   Band made = Placer(*this, band, get).run();
   if (&band != &header) return made;
   // The layout's own header is placed again if formulas place its items. The labels of a grid just stay at its foot.
-  // `headings` is their height.
   if (!band.block->find(u"height")) made.height += headings;
   for (const Item& item : band.items) {
     if (!item.caption) continue;

@@ -1,7 +1,5 @@
-// Where pages break. The flow has the bands of all rows below each other: group headers, rows, footers, totals
-// (layout/flow.h). They are set on a page as long as they fit; those that belong together go on to the next page
-// together, and only what no page can hold is cut. A Spot is one band for one row: its `step` says which of the row's
-// bands. A Mark is a height in that band, where a page can begin.
+// Where pages break. Bands are set on a page as long as they fit; those that belong together go on to the next page
+// together, and only what no page can hold is cut.
 #include <cmath>
 
 #include "features/ravelin/views/pages/report.h"
@@ -95,7 +93,6 @@ Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
   return at;
 }
 
-// What the margins leave of the paper, and how the layout's width fits into that.
 void set_room(Pagination& pages, const Layout& layout) {
   const Definition& definition = *layout.definition;
   const auto margin = [&](Text side) {
@@ -151,8 +148,7 @@ void Report::use_paper(const print::Settings& settings) {
   if (pagination_ && pagination_->paper != paper_) store_.tell({Change::heights});
 }
 
-// The pages, made when first needed after a change. A height may depend on a page number: whoever asks for that
-// meanwhile gets the pages so far.
+// A height may depend on a page number: whoever asks for that meanwhile gets the pages so far.
 std::shared_ptr<const Pagination> Report::pagination() {
   if (in_the_making_) return in_the_making_;
   if (pagination_) return pagination_;
@@ -176,8 +172,6 @@ std::shared_ptr<const Pagination> Report::pagination() {
     composer.calculator().page_of_sums = number;  // for sum(VALUE per page)
     const int32_t row = std::min(at.spot.row, flow.rows());
     const int32_t footer = composer.height(composer.layout().footer, row);
-    // The header's formulas see the first row of the page. The HeaderRow, which ends with this statement, tells them
-    // whether that row began on an earlier page.
     const int32_t header = composer.height(composer.layout().header, HeaderRow(composer, at).row);
     int32_t body = pages->room.height - header;
     if (footer) body -= footer + footer_gap;
@@ -194,8 +188,7 @@ std::shared_ptr<const Pagination> Report::pagination() {
   return pages;
 }
 
-// A layout that is too wide lies on several sheets side by side. Pages without anything of their own on a further
-// sheet, such as those with only totals, don't have it.
+// Pages without anything of their own on a further sheet, such as those with only totals, don't have it.
 void Report::add_further_sheets(const Flow& flow, Pagination& pages) const {
   const auto has_sheet = [&](size_t page, size_t sheet) {
     const Mark end = page + 1 < pages.starts.size() ? pages.starts[page + 1] : Mark{flow.end()};
@@ -226,8 +219,7 @@ int32_t Report::page_of(const Block& element, int32_t row) {
   return page_at(*pages, composer.flow().spot_of(*band, row));
 }
 
-// Where a band or element stands on paper and how large it is, in the definition's units: "x", "y", "width", or else
-// the height.
+// In the definition's units.
 double Report::measure(const Block& block, Text property) {
   const ui::look::OnPaper colors;  // while this lives, the colours for paper hold, and the layout takes them
   if (!layout_ || layout_->definition != store_.hold_definition())

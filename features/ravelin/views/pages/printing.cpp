@@ -1,5 +1,4 @@
-// Pages on their way to a printer, into a script's job, or into a file. A stripe is a band with the values of one row.
-// A layout that is too wide for the paper lies on several sheets side by side, and each sheet counts as a page.
+// Pages on their way to a printer, into a script's job, or into a file.
 #include "features/ravelin/views/pages/report.h"
 #include "features/windows/window.h"
 #include "runtime/classes/info.h"
@@ -55,18 +54,15 @@ void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, 
 
 }  // namespace
 
-// Paints header, bands and footer of one page, counted from 1. Scripts may change the store between two pages, so each
-// is composed from what there is then.
+// Scripts may change the store between two pages, so each is composed from what there is then.
 void Report::paint_page(print::Job& job, int32_t number) {
   const auto pages = pagination();
   if (size_t(number) > pages->count()) return;  // a script has taken rows away since they were counted
-  // Where its rows begin, among `starts`, and which of the sheets side by side it is.
   const auto [start, sheet] = pages->page(size_t(number - 1));
   Composer composer(store_, layout_, Medium::paper, pages->room.width);
   composer.calculator().page = number;
   composer.calculator().page_of_sums = int32_t(start + 1);  // all sheets side by side share this number
   const Layout& layout = composer.layout();
-  // In the flow, the bands of all rows follow each other. A Spot is one of these bands, and a Mark is a height in it.
   const Flow& flow = composer.flow();
   const Mark from = pages->starts[start];
   Mark to{flow.end()};  // the end may be nearer than it was when the pages were made
@@ -76,8 +72,7 @@ void Report::paint_page(print::Job& job, int32_t number) {
   const Canvas::Clipped around(canvas, canvas.clip());  // takes the scale and the rest back at the end
   canvas.translate(pages->left, pages->top);
   canvas.scale(pages->sheets.scale);
-  // Paints what lies between the heights `top` and `bottom` of a band, at `y` on the page. Answers where the next band
-  // comes.
+  // Answers where the next band comes.
   const auto paint = [&, sheet = sheet](const Stripe& stripe, int32_t y, int32_t top, int32_t bottom) {
     if (bottom > top && job.has_page())  // a script may have ended the page
       paint_part(canvas, layout, pages->sheets.part(stripe, sheet, pages->room.width), y, top, bottom,
@@ -85,8 +80,6 @@ void Report::paint_page(print::Job& job, int32_t number) {
     return y + std::max(bottom - top, 0);
   };
   int32_t row = std::min(from.spot.row, flow.rows());  // in the end the page's last one, for the footer
-  // The header's formulas see the first row of the page. The HeaderRow, which ends with this statement, tells them
-  // whether that row began on an earlier page.
   const Stripe header = composer.compose(layout.header, HeaderRow(composer, from).row);
   int32_t y = paint(header, 0, 0, header.height);
   int32_t content = y;  // where the last text or picture ends

@@ -1,6 +1,4 @@
-// A store on pages: where they break, and printing them. Pages consist of bands, such as a row or a header
-// (layout/layout.h). The bands follow each other in the flow, where a Spot is one band, and a Mark a height in it
-// (layout/flow.h).
+// A store on pages: where they break, and printing them.
 #pragma once
 #include "features/printing/printing.h"
 #include "features/ravelin/views/layout/composer.h"
@@ -21,8 +19,7 @@ struct Sheets {
     return sheet ? names + own : own;
   }
   bool has(const Band&, size_t sheet) const;  // whether the sheet shows anything of its own
-  // What the sheet shows of a Stripe, which is a band as it is for one row. `room` is the width of the page within its
-  // margins.
+  // `room` is the width of the page within its margins.
   Stripe part(Stripe, size_t sheet, int32_t room) const;
 };
 Sheets sheets_for(const Layout&, int32_t paper);  // `paper`: the width within the margins

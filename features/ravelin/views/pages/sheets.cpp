@@ -38,7 +38,6 @@ int32_t repeated_columns(const Layout& layout, int32_t most) {
   return right;
 }
 
-// Decides whether a layout is made smaller, divided, or both.
 class Divider {
  public:
   Divider(const Layout& layout, int32_t paper) : layout_(layout), width_(width_on_paper(layout)) {
@@ -131,15 +130,13 @@ class Divider {
 
 Sheets sheets_for(const Layout& layout, int32_t paper) { return Divider(layout, paper).take(); }
 
-// Whether a sheet shows anything of the band that isn't repeated on all sheets.
 bool Sheets::has(const Band& band, size_t sheet) const {
   return std::ranges::any_of(band.items, [&](const Item& item) {
     return item.bounds.x >= std::max(start(sheet), 1) && item.bounds.x < ends[sheet];
   });
 }
 
-// What a sheet shows of a band. Texts at the left edge, such as titles and the names of groups, stand on each sheet, as
-// far as there is room.
+// Texts at the left edge, such as titles and the names of groups, stand on each sheet, as far as there is room.
 Stripe Sheets::part(Stripe stripe, size_t sheet, int32_t room) const {
   if (ends.size() == 1) return stripe;
   const auto is_on_all = [&](const Piece& piece) {
