@@ -23,7 +23,10 @@ in_front() { xdotool getactivewindow getwindowname | grep -q "$1"; }
 bring() { await see "$1"; xdotool search --onlyvisible --name "$1" windowactivate; await in_front "$1"; }
 close_it() { wmctrl -c "$1"; }  # asks it, as its button does
 gone() { ! see "$1"; }
-say_yes() { xdotool key alt+y; sleep 0.3; gone 'Pay?'; }  # a box takes no keys that come as soon as it does
+# A box that comes while a person types for another program takes no keys before there has been a pause, and on a busy
+# machine keys arrive late: so the pauses become longer.
+pause=1
+say_yes() { sleep $pause; pause=$((pause + 1)); xdotool key alt+y; sleep 0.5; gone 'Pay?'; }
 
 for first in Till Pulled; do
   "$bin/test_beside_gtk" "$folder/till.kxl" >"$folder/said" & program=$!

@@ -42,16 +42,17 @@ void present(Display& display, std::map<WindowId, Picture>& pictures, Reader in)
 class UnseenKeys {
  public:
   void keep(const std::shared_ptr<void>& key) {
+    constexpr size_t most = 1000;  // a window that closes may forget some
     const std::lock_guard guard(lock_);
     if (key) keys_.push_back(key);
+    if (keys_.size() > most) keys_.pop_front();
   }
-  // The key that is given back. Those before it won't be: they come in their turn.
   std::shared_ptr<void> take(const void* place) {
     const std::lock_guard guard(lock_);
     const auto found = std::ranges::find(keys_, place, &std::shared_ptr<void>::get);
     if (found == keys_.end()) return nullptr;
     std::shared_ptr<void> key = std::move(*found);
-    keys_.erase(keys_.begin(), found + 1);
+    keys_.erase(found);
     return key;
   }
 
@@ -108,7 +109,13 @@ void serve(FileDescriptor socket, decltype(&kx_open_display) open) {
       Reader in = message->read();
       Event key = in.take<Event>();
       key.unseen = keys.take(key.unseen.get());
-      if (key.unseen) display->give_key(std::move(key), in.take<bool>());
+      if (key.unseen) {
+        display->give_key(std::move(key), in.take<bool>());
+      } else {
+        Writer done;
+        done.put(Event{.kind = Event::key_done, .overtakes = true});
+        channel.send(event, std::move(done));
+      }
       continue;
     }
     if (message->kind == Calls::number<&Display::hide>()) pictures.erase(message->read().take<WindowId>());
