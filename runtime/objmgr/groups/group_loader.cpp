@@ -1,4 +1,3 @@
-// A GroupLoader has the libraries that sessions share, and a number for each group in them.
 #include "runtime/objmgr/groups/group_loader.h"
 
 #include <sys/stat.h>
@@ -73,7 +72,6 @@ std::vector<std::weak_ptr<GroupLoader>>& loaders() {  // those that sessions sha
 
 }  // namespace
 
-// Sessions with the same libraries share a loader as long as one of them lives.
 std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries, bool machine_code) {
   std::lock_guard lock(loaders_guard);
   std::vector<std::weak_ptr<GroupLoader>>& all = loaders();
@@ -164,8 +162,7 @@ void GroupLoader::publish(const std::shared_ptr<OB_GROUP_DATA>& group) {
   groups_[group->id].data = group;
   const auto leads_back = [&](const auto& one) { return std::ranges::count(one->ancestors, group) != 0; };
   const bool is_in_ring = std::ranges::any_of(with_ancestors(group), leads_back);
-  // Groups in a ring would keep each other in memory for ever. So `rings_` gets a pointer without an object, whose
-  // deleter parts the groups when the last loader lets go of the pointer.
+  // Without an object: only the deleter counts.
   if (is_in_ring) rings_.emplace_back(nullptr, [group](void*) { group->ancestors.clear(); });
 }
 

@@ -1,8 +1,7 @@
 // The library list of a session, and what becomes of its groups when the list changes.
 //
-// A GroupLoader has the open libraries and the groups that sessions with the same list share. The `group_table` of a
-// session has the groups that this session uses. Code refers to variables, classes and functions of groups by links;
-// after forget_links(), the session looks all of them up anew.
+// Code refers to variables, classes and functions of groups by links; after forget_links(), the session looks all of
+// them up anew.
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
