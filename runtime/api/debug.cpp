@@ -1,6 +1,4 @@
-// include/kx/debug.h: what a host's debugger can do. api.h has what these functions are made of: `with` does the work
-// of a call, `need` lets the call fail unless a condition holds, `given` does so for a null pointer, `Host` is what a
-// session keeps for its host, and an `Answer` keeps the texts of a record until the host frees it.
+// include/kx/debug.h: what a host's debugger can do.
 #include "runtime/api/api.h"
 #include "runtime/build/compile.h"
 #include "runtime/engine/engine.h"
@@ -227,7 +225,6 @@ const RTStop* ob_get_current_stack_location(FNRuntime* runtime) {
   });
 }
 
-// The debugger looks at the script as if its innermost `count` calls weren't there. The calls themselves stay.
 int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
     const bool has_so_many = rt_code_place(s, count).has_value();
@@ -235,7 +232,6 @@ int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   });
 }
 
-// Shows the debugger again so many of the calls that were left out.
 int ob_dbg_push_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
     return need(kx::ob_dbg_push_call_stack_ntimes(s, count), "not as many calls have been taken off");

@@ -73,7 +73,6 @@ class ListedPlace {
 
 // The place to which a record leads. The host may have copied the record, or may have freed the answer with the record,
 // so its memory is read with care. The host may also free the answer while scripts run, so the caller keeps the place.
-// The host's call fails in `given` if a pointer is null, and in `need` if the condition is false.
 std::shared_ptr<const OBPlace> place_of(ObThis* s, const OBVariable* variable) {
   const OBPlace* handle = nullptr;
   need(read_foreign(&given(variable).place, &handle, sizeof handle), "there is no such variable");
@@ -297,7 +296,6 @@ const OBVariable* ob_get_class_field_info(FNRuntime* runtime, OBClass type, size
   });
 }
 
-// The same list as from ob_get_class_field_info, but without inner objects, and without private fields of ancestors.
 const OBVariable* ob_get_instance_field_info(FNRuntime* runtime, OBClass type, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     return Found{kx::ob_get_instance_field_info(s, object_class_of(s, type)), {Way::declared, s, type}}.all(count);
@@ -350,8 +348,7 @@ const OBVariable* ob_named_field_info(FNRuntime* runtime, const OBValue* object,
   return with(runtime, [&](ObThis* s) { return fields(s, object_of(s, object)).one(name); });
 }
 
-// ---- The values of variables. To read or set an indirect field can run scripts. While a `Scripts` lives, an exception
-// that they don't catch doesn't end the application.
+// ---- The values of variables. To read or set an indirect field can run scripts.
 
 OBValue* ob_get_variable_value(FNRuntime* runtime, const OBVariable* variable) {
   return with(runtime, [&](ObThis* s) {
