@@ -56,7 +56,7 @@ int32_t answer_decimal(ObThis* s, bool (*change)(Decimal&, const Decimal&, int))
   Decimal result{};
   if (arguments.null || !change(result, value, places)) return arguments.answer_null(type_decimal);
   ot_set_return_dec(s, result);
-  return 1;  // the function has done its work
+  return 1;
 }
 
 double factorial(int n) {
