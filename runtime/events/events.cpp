@@ -1,4 +1,3 @@
-// The table of system events, and finding one by its name.
 #include "runtime/events/events.h"
 
 #include <algorithm>
@@ -33,7 +32,7 @@ constexpr SystemEventArgument arguments[] = {
 
 struct Event {
   std::u16string_view name;
-  uint8_t kind;  // how its arguments are made from a window message
+  uint8_t kind;
   uint8_t count;
   uint16_t first;  // of its arguments
 };
@@ -76,7 +75,6 @@ constexpr auto by_name = [] {
   return order;
 }();
 
-// The event that a value of the enumeration trigevent names in one built-in class.
 struct PostedEvent {
   uint16_t type;   // the class's id
   uint16_t value;  // of the enumeration
