@@ -283,8 +283,6 @@ std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
   return symbols;
 }
 
-// The table of names comes first, then the compiled objects, and then the files and definitions that scripts and fields
-// name.
 void LinkedApplication::write(Library& out) {
   trace_step(from_, u"Before writing ob.exe");
   write_table(out);
@@ -367,7 +365,6 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     tell(request, {}, {});
     std::optional<MachineCode> code;
     if (request.machine_code) code.emplace(from, request, native_path(request.output));
-    // An object is stale, and is compiled again, if another one that it uses has changed its declarations.
     if (!ob_renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, request);
     if (!application.link(result)) return false;
@@ -456,7 +453,6 @@ class LibraryCode {
 
 }  // namespace
 
-// The new library takes the place of an old one only when it is complete.
 BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& request, const std::u16string& source) {
   return attempt([&](BuildResult&) {
     tell(request, {}, {});
