@@ -1,9 +1,4 @@
 // The code of assignments. It pushes the place first, then the value, and then stores the value into the place.
-//
-// push() writes the code that puts a value on the stack for an instruction that only reads it. push_owned() does so for
-// an instruction that takes the value over. A Hold says who has to free the value on the stack. A Place says how the
-// place lies there: `direct` is an address, and a `package` also holds the object to which the place belongs. A type's
-// local_id() is its number in the group that is compiled.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -254,7 +249,6 @@ void CodeWriter::assign(Expr& target, Expr& value) {
   assign_top(place, given->type);
 }
 
-// Calls the function that sets a property.
 void CodeWriter::set_property(Expr& target, Expr& value) {
   const Field& field = *target.binding->field;
   const GivenArgument given[] = {{.type = field.type}};

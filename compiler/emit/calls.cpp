@@ -1,6 +1,5 @@
 // The code of calls. Arguments stay on the stack during the call. Afterwards the caller frees the arguments that it has
-// only lent. The functions that push a value answer a `Hold`: `temporary` means that the value has to be freed after
-// its use.
+// only lent.
 //
 // A ref parameter gets a reference package, which says where the caller's variable, field or item is.
 #include "compiler/emit/emit.h"
@@ -115,7 +114,6 @@ const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*>
   return get;
 }
 
-// Calls the function that answers a property's value, or an item or bound of the property.
 CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments,
                                            const Type& wanted) {
   const Target* get = getter(property, function, arguments);

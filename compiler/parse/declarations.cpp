@@ -206,7 +206,6 @@ uint8_t Parser::access_word() {
   return 0;
 }
 
-// A section of prototypes, one in each line.
 std::span<Prototype> Parser::prototypes(bool external) {
   std::vector<Prototype> list;
   if (!opening({u"prototypes"})) return {};
