@@ -26,7 +26,7 @@ FileState FileState::of(const std::string& path) {
 
 namespace {
 
-// The absolute path of a library's file. The built-in classes have no file, so they keep their name.
+// The built-in classes have no file, so they keep their name.
 std::string file_of(std::u16string_view library) {
   if (same_name(library, builtin_library)) return to_utf8(builtin_library);
   std::error_code unknown;
@@ -89,8 +89,7 @@ std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries, bool
 GroupLoader::GroupLoader(const Names& libraries, bool common, bool machine_code)
     : names_(libraries), common_(common), machine_code_(machine_code) {
   for (const std::u16string& path : libraries) library(path);
-  // A running application keeps the libraries as they are now, so all are opened, except the first one with the
-  // built-in classes.
+  // A running application keeps the libraries as they are now. The first one has the built-in classes.
   for (size_t i = 1; common && i < libraries_.size(); ++i) libraries_[i]->open();
   number(*libraries_.front(), builtin_group);  // which makes it group 0
 }
@@ -167,7 +166,7 @@ void GroupLoader::publish(const std::shared_ptr<OB_GROUP_DATA>& group) {
 }
 
 void GroupLoader::refresh() {
-  if (common_) return;  // for running applications, which keep the libraries as they were
+  if (common_) return;
   for (GroupInfo& info : groups_)
     if (info.library->changed()) info.data.reset();
   for (const auto& library : libraries_) library->refresh();

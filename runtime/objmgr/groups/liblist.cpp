@@ -33,7 +33,7 @@ Names with_system_library(const ObThis* s, std::span<const std::u16string> libra
 // and of its ancestors. Groups that somebody has locked stay without their libraries.
 bool stays(ObThis* s, uint16_t id, const Names& names) {
   const std::shared_ptr<OB_GROUP_DATA>& loaded = s->group_table[id].share;
-  if (!loaded) return true;  // there is nothing to drop
+  if (!loaded) return true;
   for (const std::shared_ptr<OB_GROUP_DATA>& group : with_ancestors(loaded)) {
     const bool is_listed = has_name(names, ob_get_group_lib(s, group->id));
     if (!is_listed && !ob_is_group_locked(s, group->id)) return false;
