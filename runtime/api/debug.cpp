@@ -27,7 +27,6 @@ RTStop record(Answer& texts, const CodePlace& place) {
           .routine = texts.text(place.routine_name())};
 }
 
-// Where a script has stopped, and why.
 RTStop record(Answer& texts, const RT_BREAK& at) {
   const std::optional<CodePlace> place = at.left_script() ? std::nullopt : rt_code_place(at.session);
   if (!place)
@@ -75,14 +74,12 @@ DebugAnswer on_break(const RT_BREAK& at, void* data) {
   return DebugAnswer(answer);
 }
 
-// Tells the host that a watched variable, or its object, is gone.
 void on_watch_end(const RT_WATCHPOINT& watchpoint, void* data) {
   const Host& state = *static_cast<Host*>(data);
   if (state.debugger.on_watch_end)
     state.debugger.on_watch_end(handle_of(state.session), watchpoint.id, state.debugger.context);
 }
 
-// For calls that need a debugger.
 template <class Work>
 auto attached(FNRuntime* runtime, Work&& work) {
   return with(runtime, [&](ObThis* s) {
@@ -91,7 +88,6 @@ auto attached(FNRuntime* runtime, Work&& work) {
   });
 }
 
-// For calls that need a script that stands still.
 template <class Work>
 auto at_stop(FNRuntime* runtime, Work&& work) {
   return attached(runtime, [&](ObThis* s) {

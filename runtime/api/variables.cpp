@@ -108,7 +108,6 @@ OBDATA* whole_node(ObThis* s, const OBPlace& place) {
   }
 }
 
-// From the whole value to the item that the place means.
 OBDATA* item_node(OBDATA* node, const OBPlace& place) {
   for (const uint32_t item : place.items) {
     need(node->is_array() && node->array && item < node->array->count, "the array has no such item any more");
@@ -180,7 +179,6 @@ struct Found {
   Way way;                           // the common way, without what differs from one variable to the next
   OB_OBJECT_BASE* object = nullptr;  // the object that has these fields
 
-  // The record of one variable of the list.
   OBVariable operator()(Answer& answer, const VariableInfo& variable) const {
     Way own = way;
     own.index = variable.index;
@@ -190,7 +188,6 @@ struct Found {
     else if (is_field && variable.constant) own.kind = Way::declared;
     return record(answer, way.session, variable, std::move(own), object);
   }
-  // The records of the whole list. answer_list() calls this object for each variable.
   const OBVariable* all(size_t* count) const { return answer_list(list, count, *this); }
   const OBVariable* one(const char* name) const {
     const VariableInfo* const variable = named(list, wide(name));
@@ -200,7 +197,6 @@ struct Found {
   }
 };
 
-// The variables of the script that the debugger has stopped.
 Found locals(ObThis* s) {
   need(host(s).stop, "no script has been stopped");
   return {kx::ob_get_local_var_info(s),
@@ -240,7 +236,6 @@ std::u16string subscripts(const ScriptArray& array, uint64_t index) {
   return text + u"]";
 }
 
-// The items from `first` on, each as a variable of its own.
 const OBVariable* items(ObThis* s, const OBPlace& place, ScriptArray& array, size_t first, size_t most, size_t* count) {
   std::vector<uint32_t> indexes;
   for (size_t i = first; i < array.count && indexes.size() < most; ++i) indexes.push_back(uint32_t(i));
