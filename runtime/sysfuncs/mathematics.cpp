@@ -112,7 +112,6 @@ int32_t fnArcTan(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return std::atan(x); });
 }
 
-// The argument times pi.
 int32_t fnPi(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return x * 3.141592653589793; });
 }
