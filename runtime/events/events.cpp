@@ -67,7 +67,6 @@ constexpr bool numbered_in_order() {
 // Stored classes have the numbers, so the table must not change by accident.
 static_assert(events.size() == 673 && std::size(arguments) == 688 && numbered_in_order());
 
-// The numbers of the events in the order of their names.
 constexpr auto by_name = [] {
   std::array<uint16_t, events.size()> order{};
   for (uint16_t i = 0; i < order.size(); ++i) order[i] = i;
