@@ -130,11 +130,9 @@ class LinkedApplication {
  private:
   // Whether the group comes with the runtime, whose library is the first in the list.
   bool is_built_in(uint16_t group) { return same_name(ob_get_group_lib(s_, group), s_->liblist->nodes.front().path); }
-  // Whether the library stands beside the program.
   bool is_separate(std::u16string_view library) {
     return std::ranges::any_of(request_.separate, [&](const auto& one) { return same_name(one, library); });
   }
-  // Whether the program carries the group.
   bool is_delivered(uint16_t group) {
     if (!s_->group_table[group].linked || is_built_in(group)) return false;
     return !is_separate(ob_get_group_lib(s_, group));

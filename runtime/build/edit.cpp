@@ -426,7 +426,6 @@ std::vector<std::u16string> orphans_of(ObThis* s, OB_GROUP_DATA& group) {
   return orphans;
 }
 
-// The source without these types and what belongs to them.
 std::u16string without_types(std::u16string_view text, const std::vector<SourceBlock>& blocks,
                              const std::vector<std::u16string>& names) {
   std::u16string rest;
