@@ -211,7 +211,6 @@ Type Checker::value(Expr*& e, const Type* wanted) {
   return type;
 }
 
-// False, with an error, when the expression names a field that this script may not read.
 bool Checker::may_read(const Expr& e) {
   const Binding* const b = e.binding;
   if (!b || b->kind != Binding::member || b->field->readable) return true;
@@ -318,7 +317,6 @@ Type Checker::enumerated(Expr*& e, Name name, const Type* of) {
   return e->type;
 }
 
-// Reports a name that means nothing, once in each script.
 Type Checker::unknown_name(Expr& e) {
   e.type = type_unknown;
   if (!first_report(e.name)) return e.type;

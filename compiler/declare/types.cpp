@@ -170,7 +170,6 @@ void GroupCompiler::declare_type(Piece& piece) {
   model_.forget();
 }
 
-// The number that is written behind a value of an enumeration.
 std::optional<int16_t> GroupCompiler::enumerated_number(const compiler::EnumItem& item) {
   Expr* e = item.value;
   if (!e) return std::nullopt;

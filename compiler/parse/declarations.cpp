@@ -95,7 +95,6 @@ void Parser::variable_list(std::vector<Variable>& list, const Variable& modifier
   } while (accept(Tok::comma));
 }
 
-// `declare ... cursor` or `declare ... procedure` in the place of a variable.
 bool Parser::declared_statement(Variable& v) {
   if (!at_word(u"declare") || !look(1).name) return false;
   v.place = place();

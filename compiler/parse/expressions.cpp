@@ -234,7 +234,6 @@ Expr* Parser::member(Expr* object) {
   return e;
 }
 
-// Expressions between commas, up to the closing bracket.
 std::span<Expr*> Parser::arguments(Tok close, const char16_t* wanted) {
   std::vector<Expr*> list;
   if (accept(close)) return {};
