@@ -130,7 +130,7 @@ inline void allow_fields(OB_OBJECT_LOCAL* o, bool allowed) {
 #endif
 }
 
-// Its fields are still to be filled.
+// The instance's fields are still to be filled.
 inline OB_OBJECT_LOCAL* take_blank_instance(ObThis* s, SessionClass& type) {
   if (!type.free_list) [[unlikely]]
     add_slab(s, type);
