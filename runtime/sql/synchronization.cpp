@@ -60,7 +60,7 @@ class Client {
   int socket_ = -1;
 };
 
-// It sends its reports through a socket, which it inherits.
+// The program sends its reports through a socket, which it inherits.
 bool Client::start(const std::string& program, std::vector<std::string> words, std::u16string_view name) {
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
