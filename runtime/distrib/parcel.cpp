@@ -48,7 +48,7 @@ bool can_take(const OBDATA& place, const OBDATA& value) {
 // A cursor or procedure only says where a group declares it, so a place for one keeps the value that it has.
 bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }
 
-// The functions answer false when that can't be done.
+// The functions answer false when a value can't be written.
 class Packer {
  public:
   Packer(ObThis* s, Parcel& parcel) : s_(s), parcel_(parcel) {}
