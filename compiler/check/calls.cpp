@@ -215,7 +215,8 @@ Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint1
   return result;
 }
 
-// This binds a call or field to these functions. Void for a call whose object has no such functions.
+// Binds a call or field to the functions by which an extobject, such as an oleobject, looks up its members. Void for a
+// call whose object has no such functions.
 Type Checker::outside_call(Expr& e, const Type& object) {
   const bool call = e.kind == Expr::call;
   Type any_list = type_any;

@@ -350,7 +350,7 @@ Type Checker::no_object(const Expr& e, const Type& given, const char16_t* member
   return type_unknown;
 }
 
-// With `is_written` it is given a value, and so is a structure around it.
+// With `is_written` the field is given a value, and so is a structure around it.
 Type Checker::member(Expr& e, bool is_written) {
   is_written_ = is_written;
   Type object = value(e.left);
@@ -427,7 +427,7 @@ Type Checker::list(Expr& e, const Type* wanted) {
   return item;
 }
 
-// The machine takes such a list as an array of any.
+// The machine takes a list for a structure as an array of any.
 Type Checker::structure_list(Expr& e, const Type& structure) {
   const std::vector<Type> fields = model_.structure_fields(structure);  // none for a built-in class
   if (!fields.empty() && fields.size() != e.items.size()) {

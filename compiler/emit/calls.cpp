@@ -9,8 +9,8 @@ namespace kx::compiler {
 
 static constexpr uint16_t class_of_object = no_class;  // the call runs the function of the object's own class
 
-// If the class has changed since, the function is found again by its name and signature, in the class where the
-// compiler had looked for it (`asked_class`). `ancestor` is the class whose own function shall run, or
+// If the class has changed since the script was compiled, the function is found again by its name and signature, in the
+// class where the compiler had looked for it (`asked_class`). `ancestor` is the class whose own function shall run, or
 // `class_of_object`.
 uint32_t CodeWriter::call_reference(const Target& target, uint16_t ancestor) {
   const uint32_t signature = target.signature.empty() ? no_offset : code_.text(target.signature);
