@@ -6,8 +6,7 @@
 namespace kx::compiler {
 
 namespace {
-// Each row has a function's name, how its instruction takes the arguments, the instruction, and the types of argument
-// and result. The rows are sorted by name, for the search in find_in_line.
+// The rows are sorted by name, for the search in find_in_line.
 const InLine functions[] = {{u"abs", InLine::own_type, SM_ABS_ANY, type_any, type_any},
                             {u"asc", InLine::text, SM_ASC, type_string, type_uint},
                             {u"ceiling", InLine::plain, SM_CEILING, type_double, type_double},

@@ -4,9 +4,6 @@
 //
 // `post` in front of a call lets it run later, so nobody waits for its result. With `dynamic`, the function is only
 // looked for when the call runs. `event` calls an event instead of a function. (These are the flags of a call.)
-//
-// An outside member is a member that no class declares: an oleobject or the like looks it up itself. An in-line
-// function is a built-in function that has an instruction of its own.
 #include <algorithm>
 
 #include "compiler/check/builtins.h"
@@ -33,7 +30,6 @@ bool Checker::check_arguments(Expr& e, std::vector<GivenArgument>& given) {
   return known;
 }
 
-// Whether a ref parameter could write to this argument.
 bool Checker::can_be_changed(const Expr& e) const {
   if (e.constant || is_outside_member(e)) return false;
   if (e.kind != Expr::named && e.kind != Expr::member && e.kind != Expr::index) return false;
@@ -44,8 +40,6 @@ bool Checker::can_be_changed(const Expr& e) const {
   return !readonly_parameter(e) && !guarded_field(e);
 }
 
-// A name can mean both a variable and an enumerated value. Arguments with such names become the enumerated values.
-// False when there is no such argument.
 bool Checker::use_values_for_names(Expr& e, std::vector<GivenArgument>& given) {
   bool changed = false;
   for (size_t i = 0; i < e.items.size(); ++i) {
@@ -103,7 +97,6 @@ Type Checker::any_call(Expr*& e) {
   return result;
 }
 
-// A call without an object in front.
 Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
   if (e->flags & call_dynamic) {
     if (!in_object(*e, u"a dynamic call")) return type_unknown;
@@ -146,7 +139,7 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
   return no_function(*e, given, reason, /*object=*/nullptr);
 }
 
-// The class in which the function is looked for. Unknown after an error.
+// Unknown after an error.
 Type Checker::called_object(Expr& e) {
   Type object = e.left->type;
   if (e.left->kind == Expr::ancestor) {
@@ -167,7 +160,6 @@ Type Checker::called_object(Expr& e) {
   return object.is_object() ? object : no_object(e, object, u"functions");
 }
 
-// A call whose function is looked for when it runs.
 Type Checker::dynamic_call(Expr& e, const std::vector<GivenArgument>& given, const Type& object) {
   const bool posted = e.flags & call_post;
   Target* called = arena_.make<Target>();
@@ -186,7 +178,6 @@ Type Checker::dynamic_call(Expr& e, const std::vector<GivenArgument>& given, con
   return called->result;
 }
 
-// A call with an object in front.
 Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   const Type object = called_object(e);
   if (!object.known()) return type_unknown;
@@ -205,7 +196,7 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   return no_function(e, given, found.miss, &object);
 }
 
-// The call means `target`. Its arguments get the types of the parameters.
+// Its arguments get the types of the parameters.
 Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint16_t depth) {
   Binding* b = bind(e, kind);
   b->target = &target;
@@ -224,8 +215,8 @@ Type Checker::bind_call(Expr& e, Binding::Kind kind, const Target& target, uint1
   return result;
 }
 
-// An extobject, such as an oleobject, has functions that look up any member when the script runs. This binds a call or
-// field to these functions. Void for a call whose object has no such functions.
+// Binds a call or field to the functions by which an extobject, such as an oleobject, looks up its members. Void for a
+// call whose object has no such functions.
 Type Checker::outside_call(Expr& e, const Type& object) {
   const bool call = e.kind == Expr::call;
   Type any_list = type_any;
@@ -424,7 +415,6 @@ bool Checker::date_literal(Expr*& e) {
   return true;
 }
 
-// datetime(DATE, TIME) of two constants is a constant.
 bool Checker::datetime_literal(Expr*& e) {
   if (e->name->text != u"datetime" || e->items.size() != 2) return false;
   const Constant* day = e->items[0]->constant;
@@ -452,7 +442,6 @@ bool Checker::made_literal(Expr*& e) {
   return true;
 }
 
-// The value of dec(TEXT) or dec(NUMBER).
 std::optional<Constant> Checker::made_decimal(const Expr& given) {
   if (!given.constant) return std::nullopt;
   Constant made = *given.constant;

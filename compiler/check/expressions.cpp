@@ -1,8 +1,4 @@
-// Finds out what names, fields, items and operators mean, and which types they have. The Model knows all classes,
-// fields and variables that the script can name, and a Binding notes which of them an expression means.
-//
-// `calls_out` notes that other scripts may run while an expression is evaluated. errors_.about() notes which name an
-// error is about. The error is left out if it only follows from another error, in the declaration of that name.
+// Finds out what names, fields, items and operators mean, and which types they have.
 #include "compiler/check/check.h"
 
 #include <algorithm>
@@ -33,7 +29,7 @@ Type common_type(const Type& items, const Type& next) {
 Checker::Checker(Model& model, NameTable& names, Arena& arena, Errors& errors)
     : model_(model), names_(names), arena_(arena), errors_(errors) {}
 
-// Notes what kind of thing the expression means. The caller fills in the rest.
+// The caller fills in the rest.
 Binding* Checker::bind(Expr& e, Binding::Kind kind) {
   Binding* b = arena_.make<Binding>();
   b->kind = kind;
@@ -50,8 +46,7 @@ const Local* Checker::find_local(Name name) const {
   return nullptr;
 }
 
-// The readonly parameter that the expression names, or of which it names an item or field; or null. container_of()
-// answers the array or structure to which an item or field belongs.
+// The readonly parameter that the expression names, or of which it names an item or field; or null.
 const Local* Checker::readonly_parameter(const Expr& e) const {
   const Expr* root = &e;
   while (const Expr* around = container_of(*root)) root = around;
@@ -95,7 +90,6 @@ std::u16string Checker::type_text(const Type& t) {
 
 // ---- Types
 
-// The type that a declaration names, with its size and bounds.
 Type Checker::declared(const TypeName& written, const Bounds& bounds) {
   if (!written.name) return type_unknown;
   Type type;
@@ -127,7 +121,6 @@ Type Checker::declared(const TypeName& written, const Bounds& bounds) {
   return type;
 }
 
-// Whether a value may be assigned, as far as that is known before the script runs.
 bool Checker::fits(const Type& from, const Type& to) {
   if (!from.known() || !to.known()) return true;
   if (from.is_any() || to.is_any()) return true;
@@ -218,7 +211,6 @@ Type Checker::value(Expr*& e, const Type* wanted) {
   return type;
 }
 
-// False, with an error, when the expression names a field that this script may not read.
 bool Checker::may_read(const Expr& e) {
   const Binding* const b = e.binding;
   if (!b || b->kind != Binding::member || b->field->readable) return true;
@@ -241,7 +233,6 @@ void Checker::condition(Expr*& e) {
     errors_.add(e->place.line, u"a condition is true or false, but this is %s", type_text(type));
 }
 
-// `create CLASS` and `create using NAME`.
 Type Checker::creation(Expr& e) {
   e.calls_out = true;
   if (e.left) {
@@ -276,8 +267,7 @@ Type Checker::name(Expr*& e, const Type* wanted) {
   return type.known() ? type : unknown_name(*e);
 }
 
-// Looks for a local, shared or global variable, then for a field of the object or of the objects around it. With
-// `objects`, it only looks for the global variable that a file has for its object (Model::find_global).
+// Looks for a local, shared or global variable, then for a field of the object or of the objects around it.
 bool Checker::variable(Expr& e, Name name, bool objects) {
   if (!objects) {
     if (const Local* local = find_local(name)) {
@@ -311,7 +301,7 @@ bool Checker::variable(Expr& e, Name name, bool objects) {
   return false;
 }
 
-// An enumerated value, alone or as TYPE`VALUE. Without `of`, it may be one of any enumeration.
+// An enumerated value, alone or as TYPE`VALUE.
 Type Checker::enumerated(Expr*& e, Name name, const Type* of) {
   const size_t quote = name->text.find(u'`');
   std::optional<Type> type;
@@ -327,7 +317,6 @@ Type Checker::enumerated(Expr*& e, Name name, const Type* of) {
   return e->type;
 }
 
-// Reports a name that means nothing, once in each script.
 Type Checker::unknown_name(Expr& e) {
   e.type = type_unknown;
   if (!first_report(e.name)) return e.type;
@@ -344,7 +333,6 @@ Type Checker::unknown_name(Expr& e) {
   return e.type;
 }
 
-// Notes that the expression means this field, which may be a constant or a property.
 Type Checker::use_field(Expr& e, const Field& field) {
   const_cast<Binding*>(e.binding)->field = &field;  // the caller has just made it
   if (field.constant) e.constant = field.constant;
@@ -352,7 +340,6 @@ Type Checker::use_field(Expr& e, const Field& field) {
   return field.type;
 }
 
-// Reports a name behind something that is no object.
 Type Checker::no_object(const Expr& e, const Type& given, const char16_t* members) {
   if (given.is_any()) {
     errors_.add(e.place.line,
@@ -363,7 +350,7 @@ Type Checker::no_object(const Expr& e, const Type& given, const char16_t* member
   return type_unknown;
 }
 
-// OBJECT.FIELD. With `is_written` it is given a value, and so is a structure around it.
+// With `is_written` the field is given a value, and so is a structure around it.
 Type Checker::member(Expr& e, bool is_written) {
   is_written_ = is_written;
   Type object = value(e.left);
@@ -380,7 +367,6 @@ Type Checker::member(Expr& e, bool is_written) {
   return is_written || may_read(e) ? type : Type(type_unknown);
 }
 
-// ARRAY[SUBSCRIPTS]
 Type Checker::item(Expr& e, bool is_written) {
   is_written_ = is_written;
   const Type array = value(e.left);
@@ -441,7 +427,7 @@ Type Checker::list(Expr& e, const Type* wanted) {
   return item;
 }
 
-// A list with a value for each field of a structure. The machine takes such a list as an array of any.
+// The machine takes a list for a structure as an array of any.
 Type Checker::structure_list(Expr& e, const Type& structure) {
   const std::vector<Type> fields = model_.structure_fields(structure);  // none for a built-in class
   if (!fields.empty() && fields.size() != e.items.size()) {
@@ -467,7 +453,6 @@ Type Checker::structure_list(Expr& e, const Type& structure) {
   return list;
 }
 
-// Reports an operator between values that it can't join.
 Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
   // In the order of Op.
   static const char16_t* const signs[] = {u"+", u"-",  u"*", u"/",  u"^",   u"=", u"<>",
@@ -480,7 +465,6 @@ Type Checker::mismatch(Expr& e, const Type& a, const Type& b) {
   return type_unknown;
 }
 
-// A minus sign or `not`.
 Type Checker::unary(Expr*& e) {
   const Type type = value(e->left);
   e->calls_out = e->left->calls_out;
@@ -504,7 +488,6 @@ Type Checker::unary(Expr*& e) {
   return e->type;
 }
 
-// Two values and the operator between them.
 Type Checker::binary(Expr*& e) {
   Type a;
   Type b;
@@ -533,14 +516,12 @@ Type Checker::binary(Expr*& e) {
   return e->type;
 }
 
-// The type that `and` and `or` give.
 Type Checker::logic(Expr& e, const Type& a, const Type& b) {
   const auto may_be_boolean = [](const Type& type) { return type.is_boolean() || type.is_any(); };
   if (!may_be_boolean(a) || !may_be_boolean(b)) return mismatch(e, a, b);
   return type_boolean;
 }
 
-// The type that + - * / and ^ give.
 Type Checker::arithmetic(Expr& e, const Type& a, const Type& b) {
   if (a.is_numeric() && b.is_numeric()) {
     const Type type = promoted(a.id, b.id);
@@ -558,7 +539,6 @@ Type Checker::arithmetic(Expr& e, const Type& a, const Type& b) {
   return mismatch(e, a, b);
 }
 
-// Whether values of these types can be compared with = or, with `order`, also with < and >.
 bool Checker::comparable(const Type& a, const Type& b, bool order) {
   if (a.is_any() || b.is_any()) return true;
   if (a.is_numeric() && b.is_numeric()) return true;

@@ -72,7 +72,6 @@ bool convert_number(Constant& number, const Type& to) {
 
 }  // namespace
 
-// False when the constant can't be converted to that type. It may have changed even then.
 bool Checker::convert(Constant& constant, const Type& to) {
   if (constant.type.is_array || to.is_array) return false;
   if (constant.type.is_numeric() && to.is_numeric()) {
@@ -89,7 +88,6 @@ bool Checker::convert(Constant& constant, const Type& to) {
   return true;
 }
 
-// Makes a literal of an operation whose operands are constant.
 void Checker::fold(Expr*& e) {
   if (!e->left->constant) return;
   if (e->right && !e->right->constant) return;

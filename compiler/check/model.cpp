@@ -1,4 +1,3 @@
-// Finding what names mean: types, variables and fields, functions and events.
 #include "compiler/check/model.h"
 
 #include <algorithm>
@@ -99,7 +98,6 @@ std::u16string GroupModel::class_name(const Type& t) {
   return std::u16string(place(t).name());
 }
 
-// The number by which the group being compiled names the class.
 uint16_t GroupModel::local_id(const Type& t) {
   const uint64_t key = uint64_t(t.group) << 16 | t.id;
   auto [known, added] = local_ids_.try_emplace(key);
@@ -144,7 +142,6 @@ const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& s
   return arena_.make<Constant>(result);
 }
 
-// Finds an enumerated value. `of` is its type; without one, all enumerations that the group knows are searched.
 const Constant* GroupModel::find_value(Name name, const Type* of) {
   Constant result;
   if (!of) {
@@ -315,8 +312,6 @@ const Target* GroupModel::target(const PrototypePlace& place) {
   return known->second;
 }
 
-// Finds the function or event of the class that a call with these arguments means. `user`: the class whose script
-// calls.
 Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::span<const GivenArgument> given,
                          const ClassPlace& user) {
   std::string key;
@@ -363,8 +358,6 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   return found;
 }
 
-// Finds a function that runs for a property. Whoever may use the property may call the function, so the calling class
-// doesn't matter.
 Found GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given) {
   const ClassPlace type = place(t);
   if (!type) return {};
@@ -393,8 +386,7 @@ std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, 
   return targets;
 }
 
-// For the error about a name that `outer` doesn't have: often the name belongs to a control of the same window. Answers
-// the class of such an inner object, which lies within `outer` or within one of the objects around `outer`.
+// For the error about a name that `outer` doesn't have: often the name belongs to a control of the same window.
 Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
   for (const ClassSlot& slot : group_.types.classes) {
     if (!slot.get()) continue;
@@ -419,7 +411,6 @@ const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   return arena_.make<Target>(called);
 }
 
-// A function that is called by its name alone. The application's external functions come before global ones.
 Found GroupModel::find_function(Name name, std::span<const GivenArgument> given) {
   const ClassPlace application = ob_find_class(s_, ob_get_appl_info(s_));
   auto [global, added] = functions_.try_emplace(name);

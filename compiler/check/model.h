@@ -1,5 +1,5 @@
-// The classes that a session knows, as the group being compiled sees them. (A group is one compiled object with all its
-// classes.) Answers are kept, since scripts use the same names over and over.
+// The classes that a session knows, as the group being compiled sees them. Answers are kept, since scripts use the same
+// names over and over.
 #pragma once
 #include <string>
 #include <unordered_map>

@@ -1,7 +1,6 @@
 // What names mean: variables, fields, functions and types, and the questions about them that the class system answers.
 //
-// Classes are stored in groups: a group is one compiled source file with all its classes. Each group has numbers of its
-// own for the classes that it mentions.
+// Each group has numbers of its own for the classes that it mentions.
 #pragma once
 #include <optional>
 #include <string>

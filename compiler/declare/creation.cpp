@@ -3,8 +3,7 @@
 // compiler writes them as text in the script language, and then compiles this text like any other.
 //
 // An inner object is one that the source declares `within` another, such as a window's button. A part is an object of a
-// built-in class that a field holds, such as a graph's axis. A piece is a block of the source, such as a script or the
-// declaration of a class. For such a declaration, `type` is what was read, and `place` is the class that was declared.
+// built-in class that a field holds, such as a graph's axis.
 #include "compiler/declare/declare.h"
 
 #include "runtime/classes/faces.h"
@@ -179,7 +178,7 @@ void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view n
   made_.push_back({type, index, std::move(text)});
 }
 
-// Compiles a text that the compiler made. In errors, its first line has the number `line`.
+// In errors, its first line has the number `line`.
 void GroupCompiler::write_made(const ClassPlace& type, std::u16string_view text, uint32_t line, Routine& routine,
                                Errors& errors) {
   Arena arena;

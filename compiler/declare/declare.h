@@ -1,5 +1,5 @@
-// Compiles the pieces of one source text into its group, which is the compiled object with all its classes: types,
-// members, the events that the compiler makes itself, and the scripts.
+// Compiles the pieces of one source text into its group: types, members, the events that the compiler makes itself, and
+// the scripts.
 #pragma once
 #include <memory>
 

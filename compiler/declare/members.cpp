@@ -1,8 +1,4 @@
-// Declares fields, variables, functions and events. `model_` knows all classes and their members, `check_` finds out
-// what types and expressions mean. A name that can't be declared is lost (`errors_.lose`): other errors about that name
-// (`errors_.about`) only follow from this first error, and aren't shown.
-//
-// A Piece is a block of the source text, such as a type or a script, with the class that was declared for it.
+// Declares fields, variables, functions and events.
 #include <algorithm>
 
 #include "compiler/declare/declare.h"
@@ -29,7 +25,6 @@ ArrayBounds bounds_of(const Type& array) {
 
 }  // namespace
 
-// Declares the members that stand in the block of a type.
 void GroupCompiler::declare_members(Piece& piece) {
   model_.set_self(piece.place);
   for (Variable& field : piece.type->fields) declare_field(piece.place, field);
@@ -105,7 +100,6 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
   }
 }
 
-// Declares the shared or global variables of the file.
 void GroupCompiler::declare_variables(const SourceBlock& block) {
   const bool global = block.name == u"global";
   const ClassPlace own = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
@@ -202,7 +196,6 @@ std::optional<OBDATA> GroupCompiler::first_value(Expr& given, const Type& type) 
   return node_array(array, type.id, item_group);
 }
 
-// A constant in the form in which the machine keeps values.
 OBDATA GroupCompiler::first_value(const Constant& constant) {
   if (constant.type.enumerated) {  // the value refers to its class by the number in this group
     const ClassPlace type = ob_find_class(s_, class_handle(constant.type.group, constant.type.id));
@@ -307,7 +300,6 @@ uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Proto
   return ob_new_event(s_, type, prototype(header), /*system_event=*/{}, /*has_parameters=*/true);
 }
 
-// Declares the function or event of a script, and makes room for its code.
 void GroupCompiler::declare_script(Piece& piece) {
   const Prototype& header = piece.script->header;
   model_.set_self(piece.place);

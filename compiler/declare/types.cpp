@@ -1,8 +1,4 @@
-// Declares the types of a file, and puts its group together. A `Piece` is a block of the source text, with what was
-// read and declared from the block: its `place` is the class that it declares or belongs to. `model_` answers questions
-// about declared names, and remembers its answers until forget(). errors_.lose() notes a name that couldn't be declared
-// because of an error. errors_.about() notes which name a message is about. A message about a lost name only follows
-// from that error, and isn't shown.
+// Declares the types of a file, and puts its group together.
 #include "compiler/declare/declare.h"
 
 #include <algorithm>
@@ -35,7 +31,7 @@ void GroupCompiler::declare_types() {
       piece.type = parser(block, arena_).type_declaration();
       if (piece.type) declare_type(piece);
       const bool has_failed = piece.type && !piece.place;
-      if (has_failed) errors_.lose(piece.type->name->text);  // later errors about this name only follow from this one
+      if (has_failed) errors_.lose(piece.type->name->text);
     } else if (block.kind == SourceKind::script) {
       piece.script = parser(block, arena_).script(/*with_body=*/false);
       if (piece.script && piece.script->header.global && block.owner.empty()) declare_function_class(piece);
@@ -174,7 +170,6 @@ void GroupCompiler::declare_type(Piece& piece) {
   model_.forget();
 }
 
-// The number that is written behind a value of an enumeration.
 std::optional<int16_t> GroupCompiler::enumerated_number(const compiler::EnumItem& item) {
   Expr* e = item.value;
   if (!e) return std::nullopt;
@@ -239,7 +234,6 @@ void GroupCompiler::declare_function_class(Piece& piece) {
   if (piece.place) declare_global(piece.place, /*object=*/false);
 }
 
-// Gives a class its table of functions and the first values of its objects.
 void GroupCompiler::complete(const ClassPlace& type) {
   if (!type.is_object()) return;
   if (ob_type_process_protos(s_, type) && ob_build_instance_image(s_, group_, type.id())) return;
@@ -278,8 +272,7 @@ void GroupCompiler::stamp() {
 
 // ---- Scripts
 
-// Whether an object of `outer` contains an object of `wanted`, in a field or in a field of its fields. `seen` has the
-// types that were looked at already, so that each is looked at once.
+// `seen` has the types that were looked at already, so that each is looked at once.
 bool GroupCompiler::contains(const Type& outer, const Type& wanted, std::vector<Type>& seen) {
   for (const Type& type : seen) {
     if (type.same_class(outer)) return false;

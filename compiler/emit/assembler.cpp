@@ -74,8 +74,8 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
   return known->second;
 }
 
-// `local_class` is the type's number in the group that is compiled. For an array, the bounds are stored beside the
-// variable. For a blob of fixed length, the variable's first value is the length.
+// For an array, the bounds are stored beside the variable. For a blob of fixed length, the variable's first value is
+// the length.
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
   const bool is_taken = ob_looksym_reference(routine_.locals, name) != no_entry;
   if (is_taken) return hidden(type, local_class);

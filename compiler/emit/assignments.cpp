@@ -1,9 +1,4 @@
 // The code of assignments. It pushes the place first, then the value, and then stores the value into the place.
-//
-// push() writes the code that puts a value on the stack for an instruction that only reads it. push_owned() does so for
-// an instruction that takes the value over. A Hold says who has to free the value on the stack. A Place says how the
-// place lies there: `direct` is an address, and a `package` also holds the object to which the place belongs. A type's
-// local_id() is its number in the group that is compiled.
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -71,14 +66,11 @@ bool may_move(const Expr& target, const Expr& value) {
 
 }  // namespace
 
-// Whether the expression has no place of its own, but is read and set by functions: a property, or a member that only
-// its object knows.
 bool CodeWriter::set_by_call(const Expr& e) {
   const Expr& named = e.kind == Expr::index ? *e.left : e;
   return is_outside_member(named) || property_of(e);
 }
 
-// An expression that names the script's variable with this number.
 Expr* CodeWriter::variable_expression(uint16_t index, const Type& type) {
   Binding* binding = arena_.make<Binding>();
   binding->index = index;
@@ -93,8 +85,6 @@ Expr* CodeWriter::new_hidden_variable(const Type& type) {
   return variable_expression(code_.hidden(type, local_id(type)), type);
 }
 
-// Computes the value now and keeps it in a hidden variable, which the answered expression reads. After the statement,
-// let_go() empties the variable if it holds an object.
 Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
   Expr* variable = new_hidden_variable(type);
   assign(*variable, e);
@@ -102,7 +92,6 @@ Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
   return variable;
 }
 
-// Sets the hidden variables that held objects for a statement to null.
 void CodeWriter::let_go() {
   for (Expr* variable : held_) {
     code_.add(SM_PUSH_LOCAL_VAR_LV, variable->binding->index);
@@ -112,8 +101,6 @@ void CodeWriter::let_go() {
   held_.clear();
 }
 
-// Answers an expression for the same place that can be used twice. Objects and subscripts that have to be computed for
-// it are now in hidden variables.
 Expr* CodeWriter::hold_objects(Expr& e) {
   Expr* copy = arena_.make<Expr>(e);
   if (e.kind == Expr::member) {
@@ -133,8 +120,6 @@ Expr* CodeWriter::hold_objects(Expr& e) {
   return copy;
 }
 
-// Pushes the place where a value will be stored. If the place is in an unbounded array that is too short, the array
-// grows.
 CodeWriter::Place CodeWriter::push_place(Expr& e) {
   growing_ = true;
   const Place place = push_own_place(e);
@@ -190,8 +175,8 @@ void CodeWriter::push_field_item(Expr& e) {
   code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
 }
 
-// Stores the value on top of the stack into the place below it. The place takes the value over. `from` is the type that
-// the value had before it was converted to that of the place; objects aren't converted.
+// The place takes the value over. `from` is the type that the value had before it was converted to that of the place;
+// objects aren't converted.
 void CodeWriter::assign_top(const Place& place, const Type& from) {
   const Type& to = place.type;
   if (to.is_array) {
@@ -254,7 +239,6 @@ void CodeWriter::assign(Expr& target, Expr& value) {
   assign_top(place, given->type);
 }
 
-// Calls the function that sets a property.
 void CodeWriter::set_property(Expr& target, Expr& value) {
   const Field& field = *target.binding->field;
   const GivenArgument given[] = {{.type = field.type}};
@@ -271,7 +255,6 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
   code_.add(SM_LVALUE_EXPR);  // drops the result
 }
 
-// TARGET op= VALUE; `sum` is TARGET op VALUE.
 void CodeWriter::combine(Expr& target, Expr& sum) {
   Expr* value = sum.right;
   const bool is_text = target.type.is_array;  // an array of characters: no other array can be combined
@@ -308,13 +291,11 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
   assign_top(place, sum.type);
 }
 
-// TARGET++ and TARGET--
 void CodeWriter::step(Expr& target, bool down) {
   const Place place = push_place(target);
   code_.add(opcode(down ? Act::decrement : Act::increment, target.type.id), place.form, unused_word);
 }
 
-// The class of the object whose field the expression names.
 Type CodeWriter::owner(const Expr& e) {
   if (e.kind == Expr::member) return e.left->type;
   Type object = model_.self();

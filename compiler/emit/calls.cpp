@@ -1,6 +1,5 @@
 // The code of calls. Arguments stay on the stack during the call. Afterwards the caller frees the arguments that it has
-// only lent. The functions that push a value answer a `Hold`: `temporary` means that the value has to be freed after
-// its use.
+// only lent.
 //
 // A ref parameter gets a reference package, which says where the caller's variable, field or item is.
 #include "compiler/emit/emit.h"
@@ -10,9 +9,9 @@ namespace kx::compiler {
 
 static constexpr uint16_t class_of_object = no_class;  // the call runs the function of the object's own class
 
-// Stores the record by which a call finds its function. If the class has changed since, the function is found again by
-// its name and signature, in the class where the compiler had looked for it (`asked_class`). `ancestor` is the class
-// whose own function shall run, or `class_of_object`.
+// If the class has changed since the script was compiled, the function is found again by its name and signature, in the
+// class where the compiler had looked for it (`asked_class`). `ancestor` is the class whose own function shall run, or
+// `class_of_object`.
 uint32_t CodeWriter::call_reference(const Target& target, uint16_t ancestor) {
   const uint32_t signature = target.signature.empty() ? no_offset : code_.text(target.signature);
   const CallBinding record{{target.slot, ancestor, code_.text(target.name->text)}, signature, target.asked_class};
@@ -30,9 +29,8 @@ CodeWriter::Hold CodeWriter::call(Expr& e) {
   return call_routine(*binding.target, e.items, e.flags, /*on_class=*/false, inherited ? &e.left->type : nullptr);
 }
 
-// Pushes the arguments and calls the function. A function without an object (`on_class`) needs its class on top of the
-// arguments. For other functions, the object already lies below the arguments. `ancestor` is the class whose own
-// function runs; without it the object's class decides.
+// A function without an object (`on_class`) needs its class on top of the arguments. For other functions, the object
+// already lies below the arguments.
 CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags,
                                           bool on_class, const Type* ancestor) {
   struct Lent {
@@ -115,7 +113,6 @@ const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*>
   return get;
 }
 
-// Calls the function that answers a property's value, or an item or bound of the property.
 CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::span<Expr*> arguments,
                                            const Type& wanted) {
   const Target* get = getter(property, function, arguments);

@@ -24,8 +24,7 @@ struct Forms {
   Opcode of(const Type&) const;
 };
 
-// Writes one script, or one expression. Values lie on the machine's stack, one in each slot. The functions that push a
-// value answer who has to free it.
+// Writes one script, or one expression. Values lie on the machine's stack, one in each slot.
 class CodeWriter {
  public:
   CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine, ConstPool& group);

@@ -1,10 +1,7 @@
-// The code of expressions. Functions that push or convert a value answer its Hold, which tells who has to free the
-// value. A `temporary` value is freed by the instruction that uses it, a `word` by nobody, and a value that belongs to
-// a `constant` or `variable` is only lent.
+// The code of expressions.
 //
-// An instruction that works on a value in the stack has the value's slot as an operand, counted from the top; `top`
-// is 1. An operand of 32 bits is two words, the low one first, as in `upper, upper >> 16`. A type is named by its
-// local_id(), which is its number in the group that is compiled; node_flags() says how its values are stored.
+// An instruction that works on a value in the stack has the value's slot as an operand, counted from the top. An
+// operand of 32 bits is two words, the low one first, as in `upper, upper >> 16`.
 #include <algorithm>
 #include <array>
 #include <unordered_map>
@@ -68,7 +65,7 @@ CodeWriter::Act CodeWriter::act_of(Op op) {
   return Act(int(Act::add) + int(op) - int(Op::add));
 }
 
-// The instruction that carries out `act` for a type. The table is put together from the instructions' names.
+// The table is put together from the instructions' names.
 Opcode CodeWriter::opcode(Act act, uint16_t type) {
   // In the order of Act.
   static const char* const names[] = {"ADD_",    "SUB_",  "MULT_", "DIV_",       "POWER_",      "NEGATE_",
@@ -95,7 +92,6 @@ Opcode CodeWriter::opcode(Act act, uint16_t type) {
   return table[size_t(act)][type < types ? type : uint16_t(type_void)];  // like void, classes have none
 }
 
-// The instruction that converts one simple type into another, or SM_NOOP.
 Opcode CodeWriter::conversion(uint16_t from, uint16_t to) {
   static const auto table = [] {
     std::array<std::array<Opcode, types>, types> opcodes;
@@ -117,8 +113,7 @@ bool CodeWriter::faulty(const Expr& e) {
   return needs_binding && !e.binding && !e.constant;
 }
 
-// Pushes a value, converted to the type `want`, for an instruction that only looks at it. If `want` is any or void, the
-// value keeps its own type.
+// If `want` is any or void, the value keeps its own type.
 CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   if (faulty(e)) {
     code_.add(SM_PUSH_NULL, type_void);
@@ -147,14 +142,12 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
   return convert(e.type, want, hold);
 }
 
-// Pushes a value for an instruction that takes it over.
 void CodeWriter::push_owned(Expr& e, const Type& want) {
   const Hold hold = push(e, want);
   const bool as_it_is = want.is_any() || want.is_void();
   make_private(as_it_is ? e.type : want, hold);
 }
 
-// Copies the value on top of the stack if a constant or variable holds it, so that its consumer can take it over.
 void CodeWriter::make_private(const Type& t, Hold hold) {
   if (hold != Hold::constant && hold != Hold::variable) return;
   if (t.is_array) code_.add(SM_COPY_ARRAY_INSTANCE, top);
@@ -162,7 +155,6 @@ void CodeWriter::make_private(const Type& t, Hold hold) {
   else if (t.on_heap()) code_.add(opcode(hold == Hold::constant ? Act::copy_constant : Act::copy_variable, t.id), top);
 }
 
-// Pushes the value of an expression as it comes, in the expression's own type.
 CodeWriter::Hold CodeWriter::raw(Expr& e) {
   switch (e.kind) {
     case Expr::literal: return constant(*e.constant);
@@ -235,7 +227,6 @@ CodeWriter::Hold CodeWriter::constant(const Constant& value) {
   }
 }
 
-// Some instructions have several forms, since the interpreter keeps values of these types in different ways.
 Opcode Forms::of(const Type& type) const {
   if (type.is_array) return plain;
   switch (type.id) {
@@ -279,8 +270,6 @@ CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
   return held_value(type);
 }
 
-// Pushes the object that a field or function belongs to: the value before the dot, this object, or the object `depth`
-// levels around it.
 void CodeWriter::push_receiver(Expr* left, uint16_t depth) {
   if (left) push(*left, left->type);
   else if (depth == 0) code_.add(SM_PUSH_THIS);
@@ -305,8 +294,8 @@ CodeWriter::Hold CodeWriter::field(Expr& e) {
   return held_value(field.type);
 }
 
-// Makes one index of the subscripts, counted from 0. On the stack, the array lies below the index. Arrays that are read
-// within subscripts don't grow: in `a[b[5].n].x = 1`, only `a` can grow.
+// On the stack, the array lies below the index. Arrays that are read within subscripts don't grow:
+// in `a[b[5].n].x = 1`, only `a` can grow.
 void CodeWriter::push_index(Expr& e, const Type& array) {
   const bool growing = std::exchange(growing_, false);
   array_index(e, array);
@@ -540,7 +529,6 @@ CodeWriter::Hold CodeWriter::compare(Expr& e) {
   return Hold::word;
 }
 
-// A built-in function that is an instruction.
 CodeWriter::Hold CodeWriter::in_line(Expr& e) {
   const InLine& function = in_line_function(e.binding->index);
   Expr& first = *e.items[0];

@@ -62,7 +62,6 @@ void CodeWriter::sql_of_cursor(SqlStatement& s) {
   if (!cursor) {
     if (s.kind == Kind::execute && !s.descriptor) return sql_execute_staged(s);  // the name is that of a staging area
     errors_.add(s.place.line, u"there is no cursor or procedure '%s'", s.cursor ? s.cursor->text : std::u16string());
-    // This message isn't shown if another error has kept the name from being declared.
     if (s.cursor) errors_.about(s.cursor->text);
     return;
   }
@@ -98,8 +97,7 @@ uint32_t add_text_record(ConstPool& group, const SqlStatement& s, SqlRecord reco
 
 }  // namespace
 
-// A dynamic cursor or procedure gets its text when the script runs, so the record has none. `identity` is a number that
-// tells two declarations of one name apart.
+// A dynamic cursor or procedure gets its text when the script runs, so the record has none.
 uint32_t declare_statement(ConstPool& group, const SqlStatement& s, bool dynamic, uint32_t identity) {
   SqlRecord record;
   record.name = add_text(group, s.cursor->text) | pool_of_group;
@@ -371,7 +369,6 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
   return count;
 }
 
-// Copies the values of the hidden variables to the ref parameters whose place they have taken.
 void CodeWriter::copy_indicators_back() {
   for (auto& [target, value] : indicators_) assign(*target, *value);
   indicators_.clear();

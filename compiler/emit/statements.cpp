@@ -1,7 +1,4 @@
-// A CodeWriter writes the p-code of one script. In this file it writes the script as a whole, and each kind of
-// statement. `check_` finds the types of expressions and reports errors, and `code_` collects the instructions. push()
-// writes the code that puts a value on the machine's stack. hold_value() is for a value that is needed several times:
-// it writes code that keeps the value in a hidden variable, and answers an expression that reads this variable.
+// Writes a script as a whole, and each kind of statement.
 #include <algorithm>
 
 #include "compiler/emit/emit.h"
@@ -69,7 +66,6 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
   complete_code(header.place.line);
 }
 
-// Fills in the targets of all jumps. Reports a script that is too large, at that line.
 void CodeWriter::complete_code(uint32_t line) {
   if (code_.has_too_many_variables()) {
     errors_.add(line, u"this script has more than %u variables: split it", most_names);
@@ -78,7 +74,6 @@ void CodeWriter::complete_code(uint32_t line) {
   }
 }
 
-// The code of a constructor, which has no source text: the compiler has made the statements.
 void CodeWriter::body(Statement* first, const Type& result) {
   result_ = result;
   block(first);
@@ -86,8 +81,8 @@ void CodeWriter::body(Statement* first, const Type& result) {
   complete_code(/*line=*/1);
 }
 
-// Writes the return at the end of the script. A function with a result should have returned before, so it is an error
-// when the function gets here. An event then answers nothing.
+// A function with a result should have returned before, so it is an error when the function gets here. An event then
+// answers nothing.
 void CodeWriter::return_at_end(bool event) {
   const bool lacks_return = !event && !result_.is_void();
   code_.add(SM_RETURN, without_value, lacks_return);
@@ -100,7 +95,6 @@ bool CodeWriter::expression(Expr* e, const std::vector<Local>& variables) {
   return code_.finish() && !errors_.count();
 }
 
-// A statement and those that follow it.
 void CodeWriter::block(Statement* s) {
   for (; s; s = s->after) {
     if (s->line > base_line_) code_.line(s->line - base_line_);
@@ -137,10 +131,9 @@ void CodeWriter::statement(Statement& s) {
   }
 }
 
-// A call as a statement.
 void CodeWriter::evaluate(Evaluate& s) {
   if (!check_.call(s.value).known()) return;
-  raw(*s.value);              // pushes the result in its own type
+  raw(*s.value);
   code_.add(SM_LVALUE_EXPR);  // drops the result
 }
 
@@ -163,7 +156,6 @@ void CodeWriter::assign(Assign& s) {
   errors_.add(s.line, u"the result is %s, which %s can't take", check_.type_text(type), check_.type_text(target->type));
 }
 
-// TARGET++ and TARGET--
 void CodeWriter::step(Step& s) {
   if (!check_.target(s.target) || !check_.value(s.target).known()) return;
   const Type& t = s.target->type;
@@ -179,7 +171,6 @@ void CodeWriter::step(Step& s) {
   }
 }
 
-// throw VALUE
 void CodeWriter::raise(Raise& s) {
   const Type t = check_.value(s.value);
   if (!t.known()) return;
@@ -283,7 +274,6 @@ void CodeWriter::loop_body(Statement* body, PCode::Label again, PCode::Label out
   loops_.pop_back();
 }
 
-// while CONDITION
 void CodeWriter::loop(Loop& s) {
   const PCode::Label again = code_.label();
   const PCode::Label out = code_.label();
@@ -509,7 +499,6 @@ void CodeWriter::count(Count& s) {
   code_.place(out);
 }
 
-// Leaves the try statements from the innermost to number `down_to`, and runs their `finally` parts.
 void CodeWriter::leave_tries(size_t down_to) {
   for (size_t i = tries_.size(); i > down_to; --i) {
     const TryScope& left = tries_[i - 1];
@@ -518,7 +507,6 @@ void CodeWriter::leave_tries(size_t down_to) {
   }
 }
 
-// `exit` and `continue`.
 void CodeWriter::leave(const Statement& s) {
   const bool exit = s.kind == Statement::leave;
   if (loops_.empty()) {
@@ -535,7 +523,6 @@ void CodeWriter::leave(const Statement& s) {
   code_.jump(SM_JUMP, exit ? loop.out : loop.again);
 }
 
-// `return`, with or without a value.
 void CodeWriter::give(Give& s) {
   if (std::ranges::any_of(tries_, &TryScope::in_finally)) {
     errors_.add(s.line, u"a 'finally' part can't be left by 'return'");

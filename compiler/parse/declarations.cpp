@@ -95,7 +95,6 @@ void Parser::variable_list(std::vector<Variable>& list, const Variable& modifier
   } while (accept(Tok::comma));
 }
 
-// `declare ... cursor` or `declare ... procedure` in the place of a variable.
 bool Parser::declared_statement(Variable& v) {
   if (!at_word(u"declare") || !look(1).name) return false;
   v.place = place();
@@ -206,7 +205,6 @@ uint8_t Parser::access_word() {
   return 0;
 }
 
-// A section of prototypes, one in each line.
 std::span<Prototype> Parser::prototypes(bool external) {
   std::vector<Prototype> list;
   if (!opening({u"prototypes"})) return {};

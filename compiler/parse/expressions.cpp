@@ -1,7 +1,6 @@
 // Reading expressions. Operators have levels, from loose to tight: `or`, `and`, `not`, comparisons, + and -, * and /,
 // unary minus, ^. A function reads each level, and calls the function of the next one for what stands between the
-// operators: expression() reads `or`, both() reads `and`, inverted() reads `not`, and so on down to operand(). After a
-// mistake in the text, stop() and expected() throw.
+// operators: expression() reads `or`, both() reads `and`, inverted() reads `not`, and so on down to operand().
 #include <algorithm>
 #include <cmath>
 
@@ -16,7 +15,6 @@ Expr* Parser::node(Expr::Kind kind, Place place) {
   return e;
 }
 
-// Trees are walked by recursion, so their height is limited.
 Expr* Parser::with_height(Expr* e) {
   constexpr int max_height = 1000;
   int below = 0;
@@ -236,7 +234,6 @@ Expr* Parser::member(Expr* object) {
   return e;
 }
 
-// Expressions between commas, up to the closing bracket.
 std::span<Expr*> Parser::arguments(Tok close, const char16_t* wanted) {
   std::vector<Expr*> list;
   if (accept(close)) return {};

@@ -29,7 +29,7 @@ Token Parser::take() {
   return t;
 }
 
-// Goes on from another place of the text. Words that were read ahead are forgotten.
+// Words that were read ahead are forgotten.
 void Parser::move_to(uint32_t at, uint32_t line) {
   count_ = 0;
   scanner_.move_to(at, line);
@@ -67,7 +67,6 @@ void Parser::end_line_after(const char16_t* word) {
   skip_statement();
 }
 
-// After an error, goes on to the start of the next statement.
 void Parser::skip_statement() {
   while (!at_statement_end()) take();
   if (!at(Tok::end)) take();

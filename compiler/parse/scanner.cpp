@@ -1,4 +1,3 @@
-// Reads words, numbers, texts and signs.
 #include "compiler/parse/scanner.h"
 
 #include <algorithm>
@@ -60,7 +59,7 @@ NameTable::NameTable() {
   for (const char* word : sql_words) const_cast<NameText*>(find(word))->sql = true;
 }
 
-// Answers the text that stands for this name, whatever its letter case. If the name is new, adds it to the table.
+// If the name is new, adds it to the table.
 Name NameTable::find(std::u16string_view text) {
   // The name's own slot, or the next free one.
   uint32_t hash = hash_lower(text);
@@ -141,7 +140,6 @@ bool Scanner::skip_blanks(Token& t) {
   }
 }
 
-// The next word or sign. If it can't be read, its kind is `error`, and `problem` says why.
 Token Scanner::next() {
   Token t;
   const bool ok = skip_blanks(t);

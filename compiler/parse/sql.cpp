@@ -441,7 +441,6 @@ void SqlReader::statement_text(bool outputs) {
   finish_text();
 }
 
-// Stores the text, with its inputs and their places.
 void SqlReader::finish_text() {
   while (!out_.empty() && is_blank(out_.back())) out_.pop_back();
   s_.text = p_.arena_.text(out_);

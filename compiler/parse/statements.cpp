@@ -19,7 +19,6 @@ T* Parser::statement_node(Statement::Kind kind, uint32_t line) {
   return s;
 }
 
-// Whether the line ends a block of the kind `what` as in other languages: next, wend, endif.
 bool Parser::at_false_end(std::u16string_view what) {
   if (!at(Tok::name)) return false;
   if (look(1).kind != Tok::line_end && look(1).kind != Tok::semicolon) return false;
@@ -454,7 +453,6 @@ Statement* Parser::statements() {
   return first;
 }
 
-// A function or event from its header to its `end`.
 Script* Parser::script(bool with_body) {
   if (!opening({u"function", u"subroutine", u"event"})) return nullptr;  // goes to the line that begins the script
   Script* s = arena_.make<Script>();

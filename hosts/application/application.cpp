@@ -1,4 +1,3 @@
-// Compiles sources into libraries, and runs the applications in these.
 #include "hosts/application/application.h"
 
 #include <unistd.h>
@@ -105,7 +104,6 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
     return;
   }
 
-  // A bundle has several sources in one file, any other file is a single source.
   std::u16string text = read_text(path);
   const size_t first = files_.size();
   if (path.ends_with(".kxs")) {

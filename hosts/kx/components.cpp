@@ -21,7 +21,6 @@
 namespace kx {
 namespace {
 
-// Throws if the result is a failure.
 void check(HRESULT result, const std::string& failure) {
   if (FAILED(result)) throw CommandError(failure + to_utf8(format_text(u" (0x%08X)", result)));
 }

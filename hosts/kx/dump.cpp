@@ -59,7 +59,6 @@ int dump_command(Words words) {
     return 0;
   }
 
-  // A compiled entry holds a group: an object with all its classes.
   constexpr SessionMode as_for_a_run = SessionMode::deployed;
   const GroupResult group = ob_read_group(library, entry, as_for_a_run);
   if (!group.group) throw CommandError(std::string(words[1]) + " is no compiled entry, or it is damaged");

@@ -6,7 +6,6 @@ namespace kx {
 
 int host_command(Words words) {
   if (words.size() < 2 || words.size() > 3) throw CommandError("kx host: an address and a folder, please");
-  // Where the address space is limited, threads that start from now on reserve less of it.
   fit_into_limit();
   using Serve = void (*)(const char* address, const char* folder, const char* settings);
   const auto serve = reinterpret_cast<Serve>(needed_function(u"libkxcomponents.so", "kx_host_components"));

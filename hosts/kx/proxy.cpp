@@ -151,7 +151,6 @@ int proxy_command(Words words) {
   if (words.size() < 4 || std::string_view(words[0]) != "-o" || !*words[1])
     throw CommandError("kx proxy: -o OUTPUT, libraries and the names of classes are needed");
 
-  // The classes that were named bring in all other classes that they need.
   const LibraryNames libraries = existing_libraries(words[2]);
   const ApplicationSession session(libraries);
   check_output(session.get(), words[1], libraries);

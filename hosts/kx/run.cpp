@@ -10,8 +10,6 @@
 
 namespace kx {
 
-// Libraries that belong to machine code have names that end in .dll. Without a folder in such a name, the machine code
-// would be looked for beside this program.
 bool has_machine_code(LibraryNames& libraries) {
   bool found = false;
   for (std::u16string& library : libraries) {
@@ -24,7 +22,6 @@ bool has_machine_code(LibraryNames& libraries) {
 
 namespace {
 
-// Runs the application. The answer is its exit status.
 int run(LibraryNames libraries, const std::u16string& application, Words arguments) {
   const bool machine_code = has_machine_code(libraries);
   const std::optional<int> status = run_application(libraries, application, command_line_of(arguments), machine_code);

@@ -9,9 +9,8 @@
 
 namespace kx {
 
-// While an UnreadOutput lives, scripts can print even when nobody reads the output any more. With a handler for
-// SIGPIPE, printing then fails, but the server goes on. If the signal were ignored instead, it would also be ignored in
-// the programs that scripts start. A handler isn't passed on to them.
+// With a handler for SIGPIPE, printing then fails, but the server goes on. If the signal were ignored instead, it would
+// also be ignored in the programs that scripts start. A handler isn't passed on to them.
 UnreadOutput::UnreadOutput() {
   std::signal(SIGPIPE, [](int) {});
 }
@@ -24,7 +23,6 @@ UnreadOutput::~UnreadOutput() {
 }
 
 int serve_application(Words words) {
-  // Where the address space is limited, threads that start from now on reserve less of it.
   fit_into_limit();
   const UnreadOutput output;
   // A message box on the server's screen would hold up the client.

@@ -135,7 +135,6 @@ void throw_pending(ObThis* s) {
 
 // ---- Runtimes
 
-// What stands behind a host's FNRuntime.
 struct HostedRuntime {
   HostedRuntime(ObThis* s, std::shared_ptr<MessageQueue> queue) : session(s), use(s->use), queue(std::move(queue)) {}
 
@@ -262,7 +261,7 @@ Call::~Call() {
 }
 
 // Drops an exception that nobody has caught. Otherwise it would end the application when `outside_` is destroyed, which
-// comes next: that member marks a call from outside of scripts.
+// comes next.
 Scripts::~Scripts() {
   OB_OBJECT_BASE* const left = std::exchange(session_->engine.pending_exception, nullptr);
   if (left) ob_let_go(session_, left);

@@ -1,6 +1,4 @@
-// include/kx/build.h: building programs and libraries, and reports on what an application uses. The functions fail by
-// exceptions, which as_tool() and with() turn into a failure for the host: need() throws unless its condition holds,
-// and given(), which answers what a pointer of the host leads to, throws if the pointer is null.
+// include/kx/build.h: building programs and libraries, and reports on what an application uses.
 #include "kx/build.h"
 
 #include "runtime/api/api.h"
@@ -36,8 +34,7 @@ OB_BUILD_REQUEST request_of(const OBBuildRequest& asked) {
   return request;
 }
 
-// Does the work while no script runs, which as_tool() makes sure of. The messages of a build that has failed become the
-// text of the failure, a line each.
+// The messages of a build that has failed become the text of the failure, a line each.
 template <class Work>
 int build(FNRuntime* runtime, const OBBuildRequest* request, Work&& work) {
   return as_tool(runtime, [&](ObThis* s) {

@@ -1,7 +1,4 @@
-// include/kx/classes.h: what hosts and tools can ask about classes. with() does the work in the runtime's session.
-// need() and fail() end it with a failure; then the host gets null, 0 or what with() was told to answer. given() is
-// what a pointer from the host leads to, and fails if the pointer is null. An Answer collects what the host gets,
-// with all that it points to.
+// include/kx/classes.h: what hosts and tools can ask about classes.
 #include "kx/classes.h"
 
 #include "runtime/api/api.h"
@@ -21,7 +18,6 @@ RoutineFilter filter_of(int which) {
   return RoutineFilter(which);
 }
 
-// Answers the class that was looked for under that name. Fails when there is none.
 OBClass found(ObThis* s, const ClassPlace& type, const char* name) {
   if (type) return type.handle();
   throw_pending(s);  // an error while the class was loaded says more
@@ -36,7 +32,6 @@ const uint16_t* answer_slots(const std::vector<uint16_t>& slots, size_t* count) 
   return answer_list(slots, count, [](Answer&, uint16_t slot) { return slot; });
 }
 
-// All that is declared of the function or event in the slot.
 OBPrototype record(Answer& answer, ObThis* s, const ClassPlace& type, uint16_t slot) {
   const std::optional<PrototypeInfo> info = kx::ob_get_proto_info(s, type, slot);
   need(info.has_value(), "the class has nothing in that slot");
@@ -92,7 +87,6 @@ const OBHierarchyEntry* ob_build_hierarchy_list(FNRuntime* runtime, int kind, si
 
 // ---- Classes
 
-// `name` is the name of an object, or "window`control" for a class within one.
 OBClass ob_global_reference(FNRuntime* runtime, const char* name) {
   return with(runtime, [&](ObThis* s) {
     const std::u16string whole = to_lower(wide(name));
@@ -167,7 +161,6 @@ const OBClass* ob_get_classes_within_group(FNRuntime* runtime, OBClass type, OBC
   });
 }
 
-// The classes in the class's source file that have an ancestor which can't be found.
 const OBClass* ob_get_orphaned_classes(FNRuntime* runtime, OBClass type, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     return answer_classes(kx::ob_get_orphaned_classes(s, *class_of(s, type).group), count);
@@ -208,7 +201,6 @@ const OBPrototype* ob_lookup_routine_by_name(FNRuntime* runtime, OBClass handle,
   });
 }
 
-// The signature may be left out for a name that the class has only once.
 int32_t ob_find_method_by_signature(FNRuntime* runtime, OBClass handle, const char* name, const char* signature) {
   const auto work = [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, handle);
@@ -233,7 +225,6 @@ int32_t ob_get_global_func_index(FNRuntime* runtime, const char* name, OBClass* 
   return with(runtime, work, -1);
 }
 
-// The slots of a class's functions or events. Without `all`, only those that have or can have a script.
 const uint16_t* ob_get_function_vtable_ids(FNRuntime* runtime, OBClass type, int all, int ancestors, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     return answer_slots(kx::ob_get_function_vtable_ids(s, object_class_of(s, type), all, ancestors), count);

@@ -1,6 +1,4 @@
-// include/kx/debug.h: what a host's debugger can do. api.h has what these functions are made of: `with` does the work
-// of a call, `need` lets the call fail unless a condition holds, `given` does so for a null pointer, `Host` is what a
-// session keeps for its host, and an `Answer` keeps the texts of a record until the host frees it.
+// include/kx/debug.h: what a host's debugger can do.
 #include "runtime/api/api.h"
 #include "runtime/build/compile.h"
 #include "runtime/engine/engine.h"
@@ -29,7 +27,6 @@ RTStop record(Answer& texts, const CodePlace& place) {
           .routine = texts.text(place.routine_name())};
 }
 
-// Where a script has stopped, and why.
 RTStop record(Answer& texts, const RT_BREAK& at) {
   const std::optional<CodePlace> place = at.left_script() ? std::nullopt : rt_code_place(at.session);
   if (!place)
@@ -77,14 +74,12 @@ DebugAnswer on_break(const RT_BREAK& at, void* data) {
   return DebugAnswer(answer);
 }
 
-// Tells the host that a watched variable, or its object, is gone.
 void on_watch_end(const RT_WATCHPOINT& watchpoint, void* data) {
   const Host& state = *static_cast<Host*>(data);
   if (state.debugger.on_watch_end)
     state.debugger.on_watch_end(handle_of(state.session), watchpoint.id, state.debugger.context);
 }
 
-// For calls that need a debugger.
 template <class Work>
 auto attached(FNRuntime* runtime, Work&& work) {
   return with(runtime, [&](ObThis* s) {
@@ -93,7 +88,6 @@ auto attached(FNRuntime* runtime, Work&& work) {
   });
 }
 
-// For calls that need a script that stands still.
 template <class Work>
 auto at_stop(FNRuntime* runtime, Work&& work) {
   return attached(runtime, [&](ObThis* s) {
@@ -227,7 +221,6 @@ const RTStop* ob_get_current_stack_location(FNRuntime* runtime) {
   });
 }
 
-// The debugger looks at the script as if its innermost `count` calls weren't there. The calls themselves stay.
 int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
     const bool has_so_many = rt_code_place(s, count).has_value();
@@ -235,7 +228,6 @@ int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   });
 }
 
-// Shows the debugger again so many of the calls that were left out.
 int ob_dbg_push_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
     return need(kx::ob_dbg_push_call_stack_ntimes(s, count), "not as many calls have been taken off");

@@ -1,9 +1,4 @@
 // include/kx/run.h: making runtimes, and running applications in them.
-//
-// Functions of api.h stand around all work here. `guarded` turns what the work throws into the failure that the host
-// can ask for. `with` does that, too, and gives the work the session of the runtime. `need` fails if its condition is
-// false, and `given` if a pointer from the host is null. While a `Scripts` lives, an exception that scripts don't catch
-// doesn't end the application; `throw_pending` makes this exception the failure.
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
 #include "runtime/api/api.h"

@@ -1,8 +1,5 @@
 // include/kx/server.h: servers that a host runs. Features make them: libkxnetwork serves other runtimes, and
 // libkxcomponents serves clients in any language.
-//
-// need() throws an exception if its condition is false, and given() if the host has given a null pointer. guarded() and
-// with() catch all exceptions. The host then gets 0 or null, and can ask FN_GetLastError for the reason.
 #include "kx/server.h"
 
 #include "platform/library/modules.h"

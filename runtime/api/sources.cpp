@@ -1,10 +1,5 @@
 // include/kx/sources.h: reading, editing and compiling sources. An object has two entries in its library, the source
 // ("w_main.srw") and the compiled one ("w_main.win"); a LibraryObject has the name of the source.
-//
-// Each function does its work within one of the following functions, so that a failure reaches the host as an answer
-// and not as an exception. guarded() needs no session, with() uses the session of the runtime, as_tool() is for work
-// that replaces groups, and compiling() is as_tool() for work that compiles. Within them, need() fails unless its
-// condition holds, given() fails for a null pointer from the host, and host() answers what is kept for the host.
 #include "kx/sources.h"
 
 #include <tuple>
@@ -162,7 +157,6 @@ const char* ob_read_source_entry(const char* library, const char* source) {
   return guarded([&] { return answer_text(stored_text({wide(library), wide(source)})); });
 }
 
-// In which format the compiled entry is stored, as an OBFormat.
 int ob_is_vers2_obj(const char* library, const char* entry) {
   return guarded([&] {
     const EntryFormat format = kx::ob_is_vers2_obj(wide(library), wide(entry));
@@ -171,7 +165,6 @@ int ob_is_vers2_obj(const char* library, const char* entry) {
   });
 }
 
-// Brings the source of a global function in one of the first formats into a later format.
 int ob_convert_to_ver2_source(const char* library, const char* entry) {
   return guarded([&] {
     return need(kx::ob_convert_to_ver2_source(wide(library), wide(entry)), quoted(entry) + " can't be converted");
@@ -275,7 +268,6 @@ const OBBlock* ob_get_routine_src(FNRuntime* runtime, OBClass handle, uint16_t s
   });
 }
 
-// Puts the script into the stored source and compiles the source. An empty script removes the old one.
 int ob_store_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot, const char* script) {
   return compiling(runtime, [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, handle);
@@ -309,7 +301,6 @@ int32_t ob_get_curr_routine(FNRuntime* runtime, OBClass handle) {
   return with(runtime, work, -1);
 }
 
-// The function that stands last in the source. It doesn't matter which script was edited last.
 int32_t ob_get_curr_function(FNRuntime* runtime, OBClass handle) {
   const auto work = [&](ObThis* s) -> int32_t {
     const OB_CLASS_ENTRY& type = *object_class_of(s, handle).entry;
@@ -393,7 +384,6 @@ int ob_rename_group(FNRuntime* runtime, OBClass handle, const char* name) {
   });
 }
 
-// An orphan is the class of a menu's item that the menu changes although its ancestor has lost the item.
 int ob_find_orphan_class(FNRuntime* runtime, const char* library, const char* entry, int check_ancestor) {
   return as_tool(
       runtime, [&](ObThis* s) { return int(kx::ob_find_orphan_class(s, wide(library), wide(entry), check_ancestor)); });
@@ -405,8 +395,7 @@ int ob_nuke_orphan_class(FNRuntime* runtime, const char* library, const char* en
   });
 }
 
-// Writes a proxy for the class, in spite of the function's name. A proxy passes each call on to an object of the class
-// in another session or machine.
+// Writes a proxy for the class, in spite of the function's name.
 int ob_create_interface_class(FNRuntime* runtime, OBClass type, const char* name, const char* library,
                               const char* proxy_name) {
   return compiling(runtime, [&](ObThis* s) {
@@ -416,7 +405,6 @@ int ob_create_interface_class(FNRuntime* runtime, OBClass type, const char* name
   });
 }
 
-// Writes interfaces of the classes: classes of the same names with all public members, but without scripts.
 int ob_create_interface_in_library(FNRuntime* runtime, const OBClass* types, size_t count, const char* library,
                                    int renew) {
   return compiling(runtime, [&](ObThis* s) {

@@ -1,9 +1,5 @@
 // include/kx/values.h: values, objects and calls. A host only has pointers to values; the values themselves are in the
 // runtime's Host::values, where node_of() finds them.
-//
-// with() does the work of one call of the host. Within it, need(), given() and fail() end the call with an error for
-// the host. An object of the class Scripts stands wherever scripts may run, so that an exception of a script doesn't
-// end the application; throw_pending() turns such an exception into an error for the host.
 #include <charconv>
 
 #include "runtime/api/api.h"
@@ -279,7 +275,6 @@ static void fit_to(ObThis* s, const OBDATA& place, OT_EXPR_STACK_SLOT& slot, con
   }
 }
 
-// `place` is the variable as it is now, and `to` the reference through which it gets the value.
 void assign(ObThis* s, const OBDATA& place, RefPackage& to, const OBDATA& value) {
   const bool null = value.is_null() && !value.is_array() && !value.is_object();
   const bool any = to.type == type_any;

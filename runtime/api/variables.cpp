@@ -73,7 +73,6 @@ class ListedPlace {
 
 // The place to which a record leads. The host may have copied the record, or may have freed the answer with the record,
 // so its memory is read with care. The host may also free the answer while scripts run, so the caller keeps the place.
-// The host's call fails in `given` if a pointer is null, and in `need` if the condition is false.
 std::shared_ptr<const OBPlace> place_of(ObThis* s, const OBVariable* variable) {
   const OBPlace* handle = nullptr;
   need(read_foreign(&given(variable).place, &handle, sizeof handle), "there is no such variable");
@@ -109,7 +108,6 @@ OBDATA* whole_node(ObThis* s, const OBPlace& place) {
   }
 }
 
-// From the whole value to the item that the place means.
 OBDATA* item_node(OBDATA* node, const OBPlace& place) {
   for (const uint32_t item : place.items) {
     need(node->is_array() && node->array && item < node->array->count, "the array has no such item any more");
@@ -181,7 +179,6 @@ struct Found {
   Way way;                           // the common way, without what differs from one variable to the next
   OB_OBJECT_BASE* object = nullptr;  // the object that has these fields
 
-  // The record of one variable of the list.
   OBVariable operator()(Answer& answer, const VariableInfo& variable) const {
     Way own = way;
     own.index = variable.index;
@@ -191,7 +188,6 @@ struct Found {
     else if (is_field && variable.constant) own.kind = Way::declared;
     return record(answer, way.session, variable, std::move(own), object);
   }
-  // The records of the whole list. answer_list() calls this object for each variable.
   const OBVariable* all(size_t* count) const { return answer_list(list, count, *this); }
   const OBVariable* one(const char* name) const {
     const VariableInfo* const variable = named(list, wide(name));
@@ -201,7 +197,6 @@ struct Found {
   }
 };
 
-// The variables of the script that the debugger has stopped.
 Found locals(ObThis* s) {
   need(host(s).stop, "no script has been stopped");
   return {kx::ob_get_local_var_info(s),
@@ -241,7 +236,6 @@ std::u16string subscripts(const ScriptArray& array, uint64_t index) {
   return text + u"]";
 }
 
-// The items from `first` on, each as a variable of its own.
 const OBVariable* items(ObThis* s, const OBPlace& place, ScriptArray& array, size_t first, size_t most, size_t* count) {
   std::vector<uint32_t> indexes;
   for (size_t i = first; i < array.count && indexes.size() < most; ++i) indexes.push_back(uint32_t(i));
@@ -297,7 +291,6 @@ const OBVariable* ob_get_class_field_info(FNRuntime* runtime, OBClass type, size
   });
 }
 
-// The same list as from ob_get_class_field_info, but without inner objects, and without private fields of ancestors.
 const OBVariable* ob_get_instance_field_info(FNRuntime* runtime, OBClass type, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     return Found{kx::ob_get_instance_field_info(s, object_class_of(s, type)), {Way::declared, s, type}}.all(count);
@@ -350,8 +343,7 @@ const OBVariable* ob_named_field_info(FNRuntime* runtime, const OBValue* object,
   return with(runtime, [&](ObThis* s) { return fields(s, object_of(s, object)).one(name); });
 }
 
-// ---- The values of variables. To read or set an indirect field can run scripts. While a `Scripts` lives, an exception
-// that they don't catch doesn't end the application.
+// ---- The values of variables. To read or set an indirect field can run scripts.
 
 OBValue* ob_get_variable_value(FNRuntime* runtime, const OBVariable* variable) {
   return with(runtime, [&](ObThis* s) {

@@ -1,4 +1,3 @@
-// Compiles sources together with all objects that depend on them, and writes the results into their libraries.
 #include "runtime/build/compile.h"
 
 #include <algorithm>
@@ -108,7 +107,6 @@ bool is_among(const LibraryObject& object, const auto& objects) {
   });
 }
 
-// Whether one of the names is a word of the source.
 bool mentions(std::u16string_view source, const NameSet& names) {
   while (!source.empty()) {
     const std::u16string_view token = source.substr(0, token_length(source));
@@ -252,7 +250,7 @@ void Compilation::forget_others() {
     if (!own.contains(group)) ob_remove_group(s_, group);
 }
 
-// Declares all once more, now that more is known. Answers how many errors there are.
+// Answers how many errors there are.
 size_t Compilation::declare_all() {
   forget_others();
   size_t errors = 0;
@@ -299,7 +297,6 @@ std::vector<LibraryObject> Compilation::descendants() {
   return found;
 }
 
-// False after errors.
 bool Compilation::write_scripts() {
   compiler_.free_error_list(s_);
   bool all = true;
@@ -328,7 +325,6 @@ std::vector<uint32_t> classes_of_globals(const OB_GROUP_DATA& application) {
   return classes;
 }
 
-// Whether the application gives variables such as sqlca other classes than before.
 bool Compilation::changes_globals() {
   Shelves shelves;
   const std::vector<uint32_t> usual(std::size(globals_of_every_application));

@@ -36,7 +36,6 @@ class CompilePlanner {
   CompileList run();
 
  private:
-  // An object of the libraries.
   struct Node {
     std::u16string library;
     std::u16string entry;        // the compiled one: "w_main.win"
@@ -148,7 +147,6 @@ CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
   return find(object_name(library_list(s_).appl_entry));
 }
 
-// Looks whether something that the object mentions has changed, unless it has to be compiled anyway.
 void CompilePlanner::look_at_references(Node& node) {
   if (node.reason != CompileReason::up_to_date || !node.has_source) return;
   if (!dependents_.changed_for(*node.group).empty()) {
@@ -175,7 +173,6 @@ void CompilePlanner::look_at_references(Node& node) {
   }
 }
 
-// Gives the object its place in the order, behind all objects that are already listed.
 void CompilePlanner::list(Node& node) {
   if (node.listed) return;
   node.listed = true;
@@ -250,8 +247,7 @@ class Hierarchy {
   std::unordered_map<OB_CLASS_HNDL, uint32_t> places_;
 };
 
-// Adds the class, and before it its ancestors, if the list doesn't have them yet. Answers the place of the class in the
-// list.
+// Answers the place of the class in the list.
 uint32_t Hierarchy::add(const ClassPlace& type) {
   if (!type || type.is_system()) return HierarchyEntry::no_parent;
   const OB_CLASS_HNDL handle = type.handle();

@@ -11,8 +11,7 @@
 namespace kx {
 namespace {
 
-// Answers whether the pipeline is right. This is checked by the library that will read the pipeline. A mistake goes
-// into the compiler's list of errors.
+// The library that will read the pipeline checks it. A mistake goes into the compiler's list of errors.
 bool check_pipeline(ObThis* s, const ObjectSource& source) {
   const auto check =
       reinterpret_cast<decltype(&kx_check_pipeline)>(lasting_function(u"kxpipeline", "kx_check_pipeline"));
@@ -25,8 +24,6 @@ bool check_pipeline(ObThis* s, const ObjectSource& source) {
 
 bool is_data_object(std::u16string_view source) { return same_name(entry_extension(source), u".srd"); }
 
-// Answers whether the definition is right. A mistake goes into the compiler's list of errors, like a mistake in a
-// script.
 bool check_data_object(ObThis* s, const ObjectSource& source) {
   RavelinEngine* const engine = FN_ZQBindEngine();  // the engine of data stores; this loads its library
   if (!engine) {
@@ -50,7 +47,6 @@ bool ob_is_definition(std::u16string_view source) {
 }
 
 bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool scripts_compiled) {
-  // The expressions of data objects can call functions of scripts, so these must have compiled before.
   bool all = true;
   for (const ObjectSource& source : sources) {
     if (!is_data_object(source.source)) all &= check_pipeline(s, source);

@@ -130,11 +130,9 @@ class LinkedApplication {
  private:
   // Whether the group comes with the runtime, whose library is the first in the list.
   bool is_built_in(uint16_t group) { return same_name(ob_get_group_lib(s_, group), s_->liblist->nodes.front().path); }
-  // Whether the library stands beside the program.
   bool is_separate(std::u16string_view library) {
     return std::ranges::any_of(request_.separate, [&](const auto& one) { return same_name(one, library); });
   }
-  // Whether the program carries the group.
   bool is_delivered(uint16_t group) {
     if (!s_->group_table[group].linked || is_built_in(group)) return false;
     return !is_separate(ob_get_group_lib(s_, group));
@@ -283,8 +281,6 @@ std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
   return symbols;
 }
 
-// The table of names comes first, then the compiled objects, and then the files and definitions that scripts and fields
-// name.
 void LinkedApplication::write(Library& out) {
   trace_step(from_, u"Before writing ob.exe");
   write_table(out);
@@ -367,7 +363,6 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     tell(request, {}, {});
     std::optional<MachineCode> code;
     if (request.machine_code) code.emplace(from, request, native_path(request.output));
-    // An object is stale, and is compiled again, if another one that it uses has changed its declarations.
     if (!ob_renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, request);
     if (!application.link(result)) return false;
@@ -456,7 +451,6 @@ class LibraryCode {
 
 }  // namespace
 
-// The new library takes the place of an old one only when it is complete.
 BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& request, const std::u16string& source) {
   return attempt([&](BuildResult&) {
     tell(request, {}, {});

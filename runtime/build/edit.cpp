@@ -38,7 +38,6 @@ std::vector<std::u16string> entries_of_object(std::u16string_view entry) {
   return entries;
 }
 
-// Those of the entries that the library has.
 std::vector<std::u16string> existing(const Library& library, std::vector<std::u16string> entries) {
   std::erase_if(entries, [&](const std::u16string& entry) { return !library.find(entry); });
   return entries;
@@ -99,7 +98,6 @@ Belongings ob_load_group_source(ObThis* s, const OB_GROUP_DATA& group) {
   return {text, ob_read_beside(s, group.id, binary_entry(group.entry_name))};
 }
 
-// The session forgets the group, with all that it has noted of it.
 void ob_clear_group_slot(ObThis* s, uint16_t group) {
   ob_remove_group(s, group);
   if (group < s->group_table.size()) s->group_table[group] = {};
@@ -428,7 +426,6 @@ std::vector<std::u16string> orphans_of(ObThis* s, OB_GROUP_DATA& group) {
   return orphans;
 }
 
-// The source without these types and what belongs to them.
 std::u16string without_types(std::u16string_view text, const std::vector<SourceBlock>& blocks,
                              const std::vector<std::u16string>& names) {
   std::u16string rest;

@@ -70,7 +70,6 @@ std::u16string source_literal(const OBDATA& value) {
 
 namespace {
 
-// The value of a constant, as sources have it.
 std::u16string first_value(ObThis* s, const FieldInfo& field) {
   const OBDATA& value = field.value->node;
   if (ob_is_type_enum(s, field.type)) return std::u16string(ob_get_enum_value_name(s, field.type, int16_t(value.u)));
@@ -191,7 +190,6 @@ std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string
 
 namespace {
 
-// Whether a class can have this name in a source.
 bool is_name(std::u16string_view name) {
   if (name.empty()) return false;
   if (is_digit(name[0]) || name[0] == u'-') return false;

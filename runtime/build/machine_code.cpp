@@ -1,5 +1,3 @@
-// When a program or library is built with machine code, its scripts are handed to the compiler object by object. The
-// compiler writes them into a module, which is a shared library that lies beside the program.
 #include "runtime/build/machine_code.h"
 
 #include <filesystem>
@@ -72,7 +70,6 @@ void MachineCode::check(bool succeeded) {
   throw std::runtime_error(to_utf8(build_.error));
 }
 
-// Hands over all objects of the library to the code generator.
 void MachineCode::add_groups(ObThis* s, const std::string& path) {
   const std::u16string name = to_utf16(path);
   const Library library(path);

@@ -14,7 +14,6 @@ class Reporter {
  public:
   Reporter(ObThis* s, bool deep) : s_(s), deep_(deep), seen_(size_t(no_group) + 1) {}
 
-  // The object of that group, with what it refers to.
   ReportEntry ob_appl_report_walk_refs(uint16_t group) {
     const std::u16string entry = s_->group_table[group].name;
     ReportEntry report{ob_get_group_lib(s_, group), std::u16string(object_name(entry)), kind_of(entry), {}};
@@ -59,7 +58,6 @@ class Reporter {
     if (deep_ && !seen_[symbol.group]) parent.children.push_back(ob_appl_report_walk_refs(symbol.group));
     else parent.children.push_back({ob_get_group_lib(s_, symbol.group), name, kind_of(entry), /*children=*/{}});
   }
-  // Adds the data-presentation objects, that is the definitions of data stores, that fields of the group name.
   void add_data_objects(ReportEntry& parent, uint16_t group) {
     Resources resources;
     if (OB_GROUP_DATA* data = ob_group_data_srch(s_, group)) ob_collect_object_resources(s_, *data, resources);

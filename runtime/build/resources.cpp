@@ -1,5 +1,3 @@
-// Finds the files and definitions of data stores that a program needs beside its objects: those that the fields of its
-// classes name, and those that the definitions themselves name.
 #include "runtime/build/resources.h"
 
 #include <algorithm>
@@ -86,7 +84,6 @@ class Collector {
 
 }  // namespace
 
-// Files are named from the working directory, or from the folder of the application's library.
 std::string ob_resource_path(ObThis* s, std::u16string_view name) {
   const std::string path = native_path(name);
   std::error_code ignored;

@@ -85,7 +85,6 @@ std::u16string_view heading(std::u16string_view script) {
   }
 }
 
-// The name in front of the parameters.
 std::u16string_view declared_name(std::u16string_view line) {
   size_t end = parameters_begin(line);
   if (end == line.npos) return {};
@@ -102,7 +101,6 @@ std::u16string_view from_its_heading(std::u16string_view script) { return script
 ObjectText::ObjectText(std::u16string text)
     : text_(std::move(text)), blocks_(ob_load_compiler()->source_blocks(text_)) {}
 
-// `overload` counts the blocks of the same name that come before the wanted one.
 const SourceBlock* ObjectText::find(const SourceKey& key) const {
   uint32_t before = key.overload;
   for (const SourceBlock& block : blocks_) {

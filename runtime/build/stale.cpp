@@ -1,4 +1,3 @@
-// Finds stale objects, and compiles them before they are built into a program or library.
 #include "runtime/build/stale.h"
 
 #include <algorithm>

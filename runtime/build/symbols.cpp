@@ -15,7 +15,6 @@ bool is_object_type(ObThis* s, OB_GROUP_DATA* group, uint16_t type) {
   return type >= first_class_type && ob_find_class(s, group, type).is_object();
 }
 
-// The group's variable with that index, shared or global as `scope` says.
 std::optional<Symbol> variable(ObThis* s, OB_GROUP_DATA* group, uint16_t index, Symbol::Scope scope) {
   if (!group || index >= group->shared.entries.size()) return {};
   return Symbol{.scope = scope, .is_object = is_object_type(s, group, group->shared.entries[index].node.type)};

@@ -30,7 +30,6 @@ OBDATA* counterpart(OBDATA& before, OBDATA& now, const OBDATA* place) {
   return nullptr;
 }
 
-// One call between two sessions of this process.
 class ObInprocChannel final : public OB_MARSHALING {
  public:
   ObInprocChannel(RemoteCall call, std::shared_ptr<ObSession> caller, std::shared_ptr<ObExport> target)
@@ -137,7 +136,6 @@ class ObInprocChannel final : public OB_MARSHALING {
         Arrivals::store(s, *inside, *values[part]);
         values[part].reset();
       }
-    // The other values go to their variables.
     for (size_t i = 0; i < values.size(); ++i)
       if (values[i]) ot_assign_ref_any(s, arguments[i].ref, *values[i]);
     return true;

@@ -48,7 +48,7 @@ bool can_take(const OBDATA& place, const OBDATA& value) {
 // A cursor or procedure only says where a group declares it, so a place for one keeps the value that it has.
 bool is_statement(const OBDATA& n) { return n.type == type_cursor || n.type == type_dbproc; }
 
-// Writes one value, and all that it contains, into a parcel. The functions answer false when that can't be done.
+// The functions answer false when a value can't be written.
 class Packer {
  public:
   Packer(ObThis* s, Parcel& parcel) : s_(s), parcel_(parcel) {}
@@ -264,7 +264,6 @@ class Unpacker {
     return fill(variable.value);
   }
 
-  // Reads the next value and stores it in the place.
   bool fill(OBDATA& place) {
     OBDATA given;
     const bool has_structure = place.is_object() && place.flags & flag_autoinstantiate;

@@ -33,7 +33,6 @@ struct FieldCopy {
   Parcel known;                           // the value as the other side has it
 };
 
-// All that a session keeps for its proxies.
 struct Proxies {
   std::vector<std::unique_ptr<OB_OBJECT_REMOTE>> all;
   std::vector<OB_OBJECT_REMOTE*> spare;  // those of `all` that have ended, to be used again

@@ -107,7 +107,6 @@ int32_t use_item(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, OBDA
   return ot_set_lvalue(s, *item, value) ? call_done : call_failed;
 }
 
-// Runs a function or event of the object.
 int32_t run_call(ObThis* s, OB_OBJECT_BASE& object, const RemoteCall& call, CallArguments& arguments, OBDATA& result) {
   const uint32_t count = uint32_t(arguments.size());
   // The object may itself be a proxy. A post to it is posted on, since waiting for its end would hold up the posts
@@ -158,7 +157,6 @@ ObInprocRequest::ObInprocRequest(std::shared_ptr<OB_MARSHALING> given) : channel
   channel->sequence = sequence;  // by which the reply is recognized
 }
 
-// Whatever happens, a caller who waits gets one answer: the result, the exception or an error.
 int32_t ObInprocRequest::execute(ObThis* s) {
   if (!channel->beginServing()) return queue_done;  // the caller has given up
   const RtLevelGuard outside(s);                    // at the end of an outermost call, garbage is collected

@@ -1,4 +1,3 @@
-// What a session's application has open, and how all of it is closed.
 #include "runtime/events/app_info.h"
 
 #include "platform/file/program.h"
@@ -19,9 +18,9 @@ AppInfo* FN_Init(ObThis* s, bool hosted) {
 void FN_Uninit(ObThis* s) { s->app_info.reset(); }
 
 void FN_CloseAllWindows(ObThis* s, bool suspend) {
-  s->engine.set_halt_flag(true);  // stops the running scripts
+  s->engine.set_halt_flag(true);
   if (!s->app_info) return;
-  s->app_info->suspended = suspend;  // no event runs any more
+  s->app_info->suspended = suspend;
   if (suspend) s->app_info->active = false;
   if (s->app_info->windows) s->app_info->windows->close_all();
 }

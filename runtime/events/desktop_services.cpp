@@ -49,7 +49,6 @@ DesktopServices* desktop_in_use(ObThis* s) {
   return load_services();
 }
 
-// Without a desktop, the process has a clipboard of its own.
 std::vector<std::string> clipboard_types(ObThis* s) {
   if (DesktopServices* desktop = desktop_in_use(s)) return desktop->clipboard_types();
   std::vector<std::string> types;

@@ -54,8 +54,6 @@ MessageBoxButton default_of_box(uint32_t style) {
   return buttons[index];
 }
 
-// The program's own responder is asked first, then the person at the screen. With nobody there the box goes to standard
-// output, and its default button is the answer.
 MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
   const DialogResponder answer = current(dialog_responder);
   const MessageBoxButton button = answer ? answer(s, title, text, style) : ask_person;

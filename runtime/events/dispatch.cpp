@@ -16,7 +16,7 @@ namespace {
 
 namespace f = ids::message;
 
-thread_local EventEpilogue epilogue;  // of a test, which runs it at the end of every event; else empty
+thread_local EventEpilogue epilogue;
 
 bool events_may_run(const ObThis* s) {
   if (s->mode == SessionMode::idle || s->mode == SessionMode::no_scripts) return false;
@@ -57,7 +57,6 @@ std::optional<int32_t> answer_of(const CallOutcome& ran) {
   return ot_get_long_value(ran.value());
 }
 
-// Sends a message when its turn comes among the session's requests.
 class FN_PostedMessageRequest final : public ObRequest {
  public:
   explicit FN_PostedMessageRequest(Message message) : message_(std::move(message)) {}
@@ -85,7 +84,6 @@ std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, S
   store_parameters(s, m.wparam, m.lparam);
   MessageArguments arguments(s, object, m, event);
   const RunningEvent running(s, object, slot);
-  // An older script may know fewer arguments of the event than there are now.
   fit_event_arguments(s, object, event, slot, arguments.list);
   return answer_of(rtRoutineExec(s, {.instance = object, .type = {}}, slot, arguments.list, {.is_event = true}));
 }
@@ -121,7 +119,7 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Cal
 std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event,
                                           bool* failed) {
   uint16_t slot = event_slot(object, event);
-  if (slot == no_slot) {  // "other" gets all messages for which the object has no event
+  if (slot == no_slot) {
     event = kxm_other;
     slot = event_slot(object, event);
   }
@@ -148,7 +146,6 @@ bool FN_QueuePostMessage(ObThis* s, const Message& m) {
   return ob_add_request(s, std::make_shared<FN_PostedMessageRequest>(m)) >= 0;
 }
 
-// Bit 0 is the shift key, bit 1 the control key.
 uint32_t key_flags() {
   constexpr uint8_t shift = 16;
   constexpr uint8_t control = 17;

@@ -1,4 +1,3 @@
-// The table of system events, and finding one by its name.
 #include "runtime/events/events.h"
 
 #include <algorithm>
@@ -33,7 +32,7 @@ constexpr SystemEventArgument arguments[] = {
 
 struct Event {
   std::u16string_view name;
-  uint8_t kind;  // how its arguments are made from a window message
+  uint8_t kind;
   uint8_t count;
   uint16_t first;  // of its arguments
 };
@@ -68,7 +67,6 @@ constexpr bool numbered_in_order() {
 // Stored classes have the numbers, so the table must not change by accident.
 static_assert(events.size() == 673 && std::size(arguments) == 688 && numbered_in_order());
 
-// The numbers of the events in the order of their names.
 constexpr auto by_name = [] {
   std::array<uint16_t, events.size()> order{};
   for (uint16_t i = 0; i < order.size(); ++i) order[i] = i;
@@ -76,7 +74,6 @@ constexpr auto by_name = [] {
   return order;
 }();
 
-// The event that a value of the enumeration trigevent names in one built-in class.
 struct PostedEvent {
   uint16_t type;   // the class's id
   uint16_t value;  // of the enumeration

@@ -1,4 +1,3 @@
-// What a host can ask about an application's windows, and do with them.
 #include "runtime/events/host_windows.h"
 
 #include <algorithm>

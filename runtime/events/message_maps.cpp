@@ -8,7 +8,6 @@
 namespace kx {
 namespace {
 
-// A message, and the system event that it runs.
 struct Row {
   uint16_t message;
   SystemEvent event;

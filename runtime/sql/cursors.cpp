@@ -36,7 +36,7 @@ SqlSource source_of(ObThis* s, OB_OBJECT_BASE* source, const Compiled& cursor) {
   return transaction_of(s, source);
 }
 
-// Finds what is open of a declaration. `identity` tells two declarations with the same name apart.
+// `identity` tells two declarations with the same name apart.
 OpenStatement* search(Transaction& t, const Compiled& cursor) {
   for (OpenStatement& open : t.statements) {
     if (open.identity == cursor.record.identity && open.name == cursor.name()) return &open;
@@ -171,7 +171,7 @@ int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, 
     rtdb_set_status(source.object, db::Outcome::no_row, err_none);
     return script_goes_on;
   }
-  rtdb_bind_types(*open.result, open.outputs, open.types);  // asks for the values in the variables' types
+  rtdb_bind_types(*open.result, open.outputs, open.types);
   const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
   const bool has_row = rtdb_take_status(source.object, outcome);
   if (has_row) return Outputs(s, open.outputs, open.result->row()).store(s);

@@ -1,11 +1,5 @@
 // Dynamic SQL: statements whose text is made at run time. PREPARE puts the text into a staging area, and DESCRIBE tells
 // in a description area what values it takes and gives. Both areas are objects of the script.
-//
-// A Compiled is what the compiled script says of a cursor, procedure or statement. An SqlSource is the transaction that
-// a statement works on. If there is none, or it isn't connected, its `transaction` is null, and the statement only
-// answers `go_on`: whether the script goes on. Other statements that can't be carried out end with rtdb_refuse(), which
-// writes the reason into the status fields of the transaction object. So do the questions that statements ask first,
-// such as still_closed(), when the answer is false.
 #include <algorithm>
 
 #include "platform/text/errors.h"
@@ -91,7 +85,6 @@ void reset_outputs(ObThis* s, OB_OBJECT_BASE* area, size_t count) {
   for (uint16_t f = area_fields::outintparm; f <= area_fields::outdatetimeparm; ++f) reset_array(s, area, f, count);
 }
 
-// Tells the script how many columns there are, and the type of each.
 void describe_outputs(ObThis* s, OB_OBJECT_BASE* area, std::span<const db::Column> columns) {
   ob_set_int_field(area, area_fields::numoutputs, int16_t(columns.size()));
   reset_array(s, area, area_fields::outparmtype, columns.size());
@@ -143,7 +136,7 @@ void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BAS
 
 int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
   const Compiled cursor(s, variable);
-  if (!cursor) return damaged(s);  // raises an error, and ends the run
+  if (!cursor) return damaged(s);
   const SqlSource source = staged_transaction(s, staging);
   if (source.transaction) open_dynamic(source, cursor, staging, Inputs(in), procedure);
   return source.go_on;

@@ -12,7 +12,6 @@ namespace kx {
 
 db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& texts) {
   if (n.is_null()) return db::Null(database_type(n.type));
-  // A text that isn't the script's own stays in `texts` as long as the value is used.
   const auto made = [&](std::u16string text) { return std::u16string_view(texts.emplace_front(std::move(text))); };
   if (n.is_array()) return made(ot_get_string_value(n));  // an array of characters
   if (n.is_enumerated()) return int64_t(uint16_t(n.u));
@@ -132,7 +131,6 @@ int32_t store_characters(ObThis* s, RefPackage* variable, const OBDATA& value) {
 
 bool is_character_array(const RefPackage& r) { return r.type == type_character && r.flags & flag_array; }
 
-// Assigns the value to its variable, and to the indicator whether there is one.
 int32_t store_one(ObThis* s, const OutputVariable& out, OBDATA value) {
   const bool null = value.is_null();
   int32_t go_on = 0;

@@ -1,5 +1,4 @@
-// How values pass between scripts and the database. Host variables are the script's variables in an SQL statement: some
-// give the statement a value, others get one from it.
+// How values pass between scripts and the database.
 #pragma once
 #include <forward_list>
 #include <memory_resource>

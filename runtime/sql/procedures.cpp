@@ -22,7 +22,6 @@ struct Call {
   std::forward_list<std::u16string> texts;  // texts that the arguments refer to, and that scripts don't have
 };
 
-// Whether an array can be an argument.
 bool can_pass(const ScriptArray& array) {
   const uint16_t type = array.item_type();
   if (type == type_blob || type == type_character || type == type_any) return false;
@@ -76,8 +75,7 @@ OBDATA array_value(ObThis* s, const ScriptArray& old, std::span<const db::Value>
   return node_array(array, array->item_type());
 }
 
-// Gives the variables what the procedure has made of them. All values are made before the first is stored, since
-// storing one can end an object, whose script may do anything.
+// Gives the variables what the procedure has made of them.
 bool write_back(ObThis* s, const Call& call) {
   Outputs values;
   for (size_t i = 0; i < call.places.size(); ++i) {
@@ -103,7 +101,6 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
     if (!alias.empty()) called = alias;
   }
 
-  // Where it runs.
   Transaction* t = nullptr;
   if (ob_get_obinst_system_class(s, object) == ids::type::transaction) t = rtdb_transaction_resolve(s, object);
   if (!t) {
@@ -116,7 +113,6 @@ bool ot_run_rpcfunccall(ObThis* s, OB_OBJECT_BASE* object, OB_GROUP_DATA& group,
     return false;
   }
 
-  // What goes in, and what may come back.
   Call call;
   for (uint32_t i = 0; i < list.count; ++i) {
     if (!add_argument(s, call, list[i], connection.capabilities(), name)) return false;

@@ -1,5 +1,4 @@
-// Statements that run once: SELECT ... INTO, INSERT, UPDATE, DELETE, and those for blobs. The script's code refers to a
-// statement by a number, for which a Compiled has the text. The answer says whether the script goes on.
+// Statements that run once: SELECT ... INTO, INSERT, UPDATE, DELETE, and those for blobs.
 #include "runtime/sql/statements.h"
 
 #include <algorithm>

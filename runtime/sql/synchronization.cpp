@@ -1,5 +1,3 @@
-// Runs mirrand, a client that synchronizes databases. It is a program of its own, and what it reports becomes events of
-// the object whose script has started it.
 #include "runtime/sql/synchronization.h"
 
 #include <poll.h>
@@ -42,7 +40,6 @@ Clients& clients() {
   return *all;
 }
 
-// A client as a program of its own, and the socket that its reports come through.
 class Client {
  public:
   Client() = default;
@@ -63,7 +60,7 @@ class Client {
   int socket_ = -1;
 };
 
-// Starts the program. It sends its reports through a socket, which it inherits.
+// The program sends its reports through a socket, which it inherits.
 bool Client::start(const std::string& program, std::vector<std::string> words, std::u16string_view name) {
   int ends[2];
   if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;

@@ -121,7 +121,6 @@ void let_go(ObThis* s, Transaction* t, bool in_order) {
   if (const auto pool = pool_of(s)) pool->give_back(std::move(connection), in_order);
 }
 
-// What the object's fields say about the connection.
 db::Settings settings_of(OB_OBJECT_BASE* object) {
   auto text = [object](uint16_t field) { return std::u16string(ob_get_string_field(object, field)); };
   db::Settings settings{.dbms = text(fields::dbms),

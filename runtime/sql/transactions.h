@@ -33,7 +33,6 @@ struct Transaction {
   std::vector<std::weak_ptr<ConnectionUser>> users;  // are told before the connection ends
 };
 
-// What a session keeps for embedded SQL.
 struct SqlState : FeatureState {
   void run_ends(ObThis* s) override { rtdb_disconnect_all(s); }
   std::list<Transaction> transactions;

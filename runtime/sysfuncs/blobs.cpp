@@ -12,7 +12,6 @@ std::span<const uint8_t> as_bytes(std::string_view chars) {
   return {reinterpret_cast<const uint8_t*>(chars.data()), chars.size()};
 }
 
-// The encoding that a script has chosen by the last argument, which may be left out.
 Encoding chosen_encoding(Arguments& arguments) { return Encoding(arguments.choice_or(/*usual=*/Encoding::utf16le)); }
 
 // A text that can't be written in the encoding becomes a single zero byte.
@@ -32,7 +31,6 @@ int32_t answer_decoded(ObThis* s, Encoding encoding) {
   return arguments.answer_text(decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, encoding));
 }
 
-// The value as it lies in memory.
 template <class T>
 std::string bytes_of_value(const T& value) {
   return std::string(reinterpret_cast<const char*>(&value), sizeof value);

@@ -73,7 +73,6 @@ std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_vie
 
 }  // namespace
 
-// The text that a blob holds in this encoding.
 static void return_text_of_blob(ObThis* s, const OBDATA& blob, const OBDATA& encoding) {
   if (blob.is_null() || encoding.is_null()) return ot_set_null_return_val(s, type_string);
   if (encoding.type == type_string) return ot_set_return_string(s, {});  // a display format, which blobs don't have

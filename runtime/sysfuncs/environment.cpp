@@ -103,7 +103,6 @@ int32_t fnSizeOf(ObThis* s, uint32_t) {
   arguments.any();
   return arguments.answer(node_long(0));
 }
-// Whether the variable has an object that wasn't destroyed.
 int32_t fnIsValid(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const OBDATA value = arguments.any();

@@ -6,7 +6,6 @@
 namespace kx {
 namespace {
 
-// The text that `apply` makes with a compiled format. There is none if the format was wrong; the text is then empty.
 template <class Format, class Apply>
 std::u16string formatted(std::optional<Format> format, Apply&& apply) {
   std::u16string text;

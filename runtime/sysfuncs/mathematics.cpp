@@ -56,7 +56,7 @@ int32_t answer_decimal(ObThis* s, bool (*change)(Decimal&, const Decimal&, int))
   Decimal result{};
   if (arguments.null || !change(result, value, places)) return arguments.answer_null(type_decimal);
   ot_set_return_dec(s, result);
-  return 1;  // the function has done its work
+  return 1;
 }
 
 double factorial(int n) {
@@ -112,7 +112,6 @@ int32_t fnArcTan(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return std::atan(x); });
 }
 
-// The argument times pi.
 int32_t fnPi(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return x * 3.141592653589793; });
 }

@@ -34,7 +34,6 @@ int32_t fnPost(ObThis* s, uint32_t) {
   return arguments.answer(node_boolean(!arguments.null && Endpoint::post(message)));
 }
 
-// Sends a message, waits until the window has handled it, and returns the window's answer.
 int32_t fnSend(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const Message message = read_message(arguments);

@@ -68,7 +68,7 @@ bool start_program(std::vector<std::string> words, std::promise<bool> succeeded)
   words[0] = native_path(to_utf16(words[0]));
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
-  arguments.push_back(nullptr);  // the end of the list
+  arguments.push_back(nullptr);
 
   // Servers block some signals and ignore others, which a new program would inherit. So the new program gets no blocked
   // signals, and the usual effect of SIGPIPE. POSIX_SPAWN_SETSID keeps it running when the terminal of this program is

@@ -82,7 +82,6 @@ int32_t release_host_service(ObThis* s) {
   return 1;
 }
 
-// A host that only tells what it is called.
 class HostInformation final : public HostService {
  public:
   explicit HostInformation(ComponentHost::Kind kind) : kind_(kind) {}
@@ -249,7 +248,7 @@ HttpOutcome fetch(const HttpRequest& request, std::string& response) {
   return HttpOutcome::failed;
 }
 
-// Fetches the response and hands it to the result object. Scripts know the codes of the failures.
+// Scripts know the codes of the failures.
 int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result) {
   std::string response;
   switch (fetch(request, response)) {
@@ -322,7 +321,6 @@ int32_t ob_put_url(ObThis* s, uint32_t count) {
   });
 }
 
-// Shows an address in the person's browser.
 int32_t ob_hlink_to_url(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view url = address_in(arguments);

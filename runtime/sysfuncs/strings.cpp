@@ -10,7 +10,6 @@ namespace {
 
 // ---- Answers
 
-// Answers a text of `count` characters that repeats the pattern.
 int32_t answer_filled(ObThis* s, Arguments& arguments, std::u16string_view pattern, int32_t count) {
   if (arguments.null) return arguments.answer_null(type_string);
   return arguments.answer(filled_text(s, pattern, count));
@@ -26,7 +25,6 @@ int32_t answer_bytes(Arguments& arguments, std::u16string_view text, Work&& work
   return arguments.answer_text(from_ansi(work(std::string_view(*bytes))));
 }
 
-// Answers a copy of the text, changed character by character.
 int32_t answer_changed(ObThis* s, void (*change)(std::span<char16_t>)) {
   Arguments arguments(s);
   const std::u16string_view text = arguments.text();
@@ -269,12 +267,10 @@ namespace {
 
 bool is_right_to_left_or_digit(char16_t c) { return is_right_to_left(c) || is_digit(c); }
 
-// Whether all characters of the argument pass the test.
 int32_t answer_all(ObThis* s, bool (*test)(char16_t)) {
   Arguments arguments(s);
   return arguments.answer(node_boolean(std::ranges::all_of(arguments.text(), test)));
 }
-// Whether any character of the argument is written from right to left.
 int32_t answer_any(ObThis* s) {
   Arguments arguments(s);
   return arguments.answer(node_boolean(std::ranges::any_of(arguments.text(), is_right_to_left)));

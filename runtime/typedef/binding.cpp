@@ -211,7 +211,6 @@ std::vector<NativeFunction> ob_build_runtime_class_methods(ObThis* s, const OB_R
   return table;
 }
 
-// The table of a class is made when it is first asked for.
 const std::vector<NativeFunction>& table_of(ObThis* s, const OB_RUNTIME_CLASS& type) {
   static const std::vector<NativeFunction> none;
   std::vector<BoundGroup>& groups = state_of(s).groups;

@@ -232,7 +232,6 @@ int32_t store(ObThis* s, OBDATA* place, OBDATA value) {
   return 1;
 }
 
-// Assigns a value to an item of the array in that place. Items count from 1.
 int32_t store_item(ObThis* s, const OBDATA* place, uint32_t item, OBDATA value) {
   if (!place || !place->is_array() || !place->array) return store(s, nullptr, value);
   if (item == 0) {

@@ -148,7 +148,6 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
   return 0;
 }
 
-// Asks whether the session has the right, and calls the native.
 template <size_t number>
 int32_t gate(ObThis* s, uint32_t count) {
   constexpr FeatureNative wanted = elsewhere[number];

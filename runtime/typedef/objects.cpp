@@ -36,9 +36,6 @@ std::u16string_view name_of(Object object) {
   }
 }
 
-// The routines below are built as all machine code is: after each step that can fail, `check` and its like say whether
-// the routine goes on. If not, error_tail() passes the error or exception to the caller.
-
 // ---- The default application
 
 // A global variable of the application; null when it has none of that name.
@@ -61,7 +58,6 @@ int32_t create_application(ObThis* s, uint32_t) {
   return frame.finish();
 }
 
-// Ends the objects of the global variables that every application has.
 int32_t destroy_application(ObThis* s, uint32_t) {
   RoutineFrame frame(s, indexes[application]);
   for (const std::u16string_view name : globals_of_every_application) {

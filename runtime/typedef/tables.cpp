@@ -143,7 +143,6 @@ std::vector<NativeMethodRecord> make_methods(std::index_sequence<forwarders...>,
 
 }  // namespace
 
-// Called whenever a session loads the group. `group` is the group's number in this session.
 void getVtableInfo__typedef(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
   // The methods are never freed, since the descriptor refers to them until the process ends.
   static const auto* const methods = new std::vector(

@@ -388,7 +388,6 @@ void check_type(const Declarations& d, const TypeName& type, const std::string& 
   throw std::runtime_error(place + ": there is no type '" + type.name + "'");
 }
 
-// Every type that a line names must exist.
 void check_types(const Declarations& d) {
   for (const TypeLines& type : d.types) {
     const std::string place = type.place + ": " + type.name;

@@ -125,7 +125,6 @@ class BuiltinGroup {
       fail(type.name + "." + f.name + " can't begin as " + f.first);
   }
 
-  // What a field begins as, by its type.
   OBDATA first_value(const TypeLines& type, const FieldLine& f) {
     const uint16_t id = type_id(f.type.name);
     if (f.first == "null") return node_null(id);
@@ -139,7 +138,6 @@ class BuiltinGroup {
     fail(type.name + "." + f.name + ": what is '" + f.first + "'?");
   }
 
-  // Declares the field and the functions that stand for it.
   void declare_property(const TypeLines& type, const PropertyLine& p) {
     static const std::map<std::string, FieldFunction::Kind> kinds = {
         {"get", FieldFunction::get},           {"set", FieldFunction::set},

@@ -33,7 +33,6 @@ std::string text_of(const Declarations& d, const TypeLines& type, std::vector<Me
   return text_of(d, *type.ancestor, list, fits);
 }
 
-// The page of a class: its text, fields, events and functions.
 class ClassPage {
  public:
   ClassPage(const Declarations& d, const TypeLines& type) : d_(d), type_(type) {}

@@ -8,7 +8,6 @@
 
 namespace kx::ink {
 
-// A letter of a font.
 struct Glyph {
   char character;
   Strokes strokes;  // baseline at y = 0, top of an x at y = -1

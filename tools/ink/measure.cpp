@@ -117,7 +117,6 @@ class Writer {
   std::vector<Glyph> glyphs_;
 };
 
-// Reads each character by itself.
 void read_characters(Figures& figures, const Model& model, const Writer& writer, std::mt19937& random) {
   for (int round = 0; round < 10; round++) {
     const Hand hand(random, distortion);

@@ -118,7 +118,6 @@ float length_of(const Stroke& stroke) {
   return length;
 }
 
-// The dots beside this one.
 std::vector<Dot> neighbours(Bitmap& lines, Dot at) {
   std::vector<Dot> result;
   for (const int k : {0, 2, 4, 6, 1, 3, 5, 7}) {  // the corners last
@@ -236,7 +235,6 @@ void put_in_order(Strokes& strokes) {
 
 }  // namespace
 
-// Thins the shape, follows its lines, and puts the pieces together.
 Strokes skeleton_of(Bitmap shape) {
   const auto count = [&] { return std::accumulate(shape.dots.begin(), shape.dots.end(), 0); };
   const int full = count();

@@ -19,16 +19,15 @@ constexpr uint32_t missing_ancestor = 8;
 constexpr uint32_t conflicting_ancestor = 9;
 constexpr int deepest_line = 1000;  // of ancestors; damaged libraries can make circles
 
-// Follows the lines of ancestors of all classes in a group, and collects what is wrong with them.
 class AncestryCheck {
  public:
   explicit AncestryCheck(ObThis* s) : s_(s) {}
   void check(const ClassPlace& type, int depth = 0);
   struct Fault {
     bool conflict = false;  // an ancestor's group declares the class's name, too; otherwise an ancestor is missing
-    std::u16string type;    // the class
-    std::u16string group;   // its group
-    std::u16string other;   // the group whose class lacks its ancestor, or the conflicting one
+    std::u16string type;
+    std::u16string group;
+    std::u16string other;  // the group whose class lacks its ancestor, or the conflicting one
   };
   std::vector<Fault> faults;
 
@@ -58,7 +57,6 @@ bool conflicts(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   return namesake && !ob_is_an_ancestor(s, type, namesake);
 }
 
-// From the class up to the built-in one.
 void AncestryCheck::check_line(const ClassPlace& type) {
   ClassPlace reached = type;
   for (int steps = 0; !reached.is_system() && steps < deepest_line; ++steps) {

@@ -19,7 +19,6 @@ constexpr KindExtension extensions[] = {
     {kind_function, u".fun"},    {kind_structure, u".str"}, {kind_user_object, u".udo"}, {kind_application, u".apl"},
     {kind_data_object, u".zqo"}, {kind_window, u".win"},    {kind_menu, u".men"},        {kind_proxy, u".xxy"}};
 
-// The names of the library's entries that have this extension.
 std::vector<std::u16string> entries_with(const std::u16string& library, std::u16string_view extension) {
   std::vector<std::u16string> names;
   try {
@@ -31,7 +30,7 @@ std::vector<std::u16string> entries_with(const std::u16string& library, std::u16
   return names;
 }
 
-// Cuts the extensions off, so that the names of the objects are left.
+// Cuts the extensions off.
 std::vector<std::u16string> cut(std::vector<std::u16string> entries) {
   for (std::u16string& entry : entries) entry.resize(object_name(entry).size());
   return entries;

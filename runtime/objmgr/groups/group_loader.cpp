@@ -1,4 +1,3 @@
-// A GroupLoader has the libraries that sessions share, and a number for each group in them.
 #include "runtime/objmgr/groups/group_loader.h"
 
 #include <sys/stat.h>
@@ -27,7 +26,7 @@ FileState FileState::of(const std::string& path) {
 
 namespace {
 
-// The absolute path of a library's file. The built-in classes have no file, so they keep their name.
+// The built-in classes have no file, so they keep their name.
 std::string file_of(std::u16string_view library) {
   if (same_name(library, builtin_library)) return to_utf8(builtin_library);
   std::error_code unknown;
@@ -73,7 +72,6 @@ std::vector<std::weak_ptr<GroupLoader>>& loaders() {  // those that sessions sha
 
 }  // namespace
 
-// Sessions with the same libraries share a loader as long as one of them lives.
 std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries, bool machine_code) {
   std::lock_guard lock(loaders_guard);
   std::vector<std::weak_ptr<GroupLoader>>& all = loaders();
@@ -91,8 +89,7 @@ std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries, bool
 GroupLoader::GroupLoader(const Names& libraries, bool common, bool machine_code)
     : names_(libraries), common_(common), machine_code_(machine_code) {
   for (const std::u16string& path : libraries) library(path);
-  // A running application keeps the libraries as they are now, so all are opened, except the first one with the
-  // built-in classes.
+  // A running application keeps the libraries as they are now. The first one has the built-in classes.
   for (size_t i = 1; common && i < libraries_.size(); ++i) libraries_[i]->open();
   number(*libraries_.front(), builtin_group);  // which makes it group 0
 }
@@ -164,13 +161,12 @@ void GroupLoader::publish(const std::shared_ptr<OB_GROUP_DATA>& group) {
   groups_[group->id].data = group;
   const auto leads_back = [&](const auto& one) { return std::ranges::count(one->ancestors, group) != 0; };
   const bool is_in_ring = std::ranges::any_of(with_ancestors(group), leads_back);
-  // Groups in a ring would keep each other in memory for ever. So `rings_` gets a pointer without an object, whose
-  // deleter parts the groups when the last loader lets go of the pointer.
+  // Without an object: only the deleter counts.
   if (is_in_ring) rings_.emplace_back(nullptr, [group](void*) { group->ancestors.clear(); });
 }
 
 void GroupLoader::refresh() {
-  if (common_) return;  // for running applications, which keep the libraries as they were
+  if (common_) return;
   for (GroupInfo& info : groups_)
     if (info.library->changed()) info.data.reset();
   for (const auto& library : libraries_) library->refresh();

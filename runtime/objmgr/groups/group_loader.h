@@ -1,5 +1,5 @@
 // What the sessions with one library list share: the open libraries, a number for each group, and one copy of each
-// group that is in use. A group is a compiled object with all its classes, and an entry of a library.
+// group that is in use.
 //
 // A running application keeps the libraries as they were when its first session began. What is written to them after
 // that is seen only by sessions that start later, and these have another loader. A session that edits or builds has a
@@ -63,7 +63,7 @@ struct GroupInfo {
 // The session's last_error, besides the values of GroupCode, when all numbers are given out.
 constexpr uint32_t group_without_number = 16;
 
-// The libraries and groups that sessions share. Whoever uses a loader holds its `mutex`.
+// Whoever uses a loader holds its `mutex`.
 class GroupLoader {
  public:
   using Names = std::vector<std::u16string>;
@@ -101,7 +101,6 @@ class GroupLoader {
 // The group itself, then all groups in which its classes have ancestors.
 std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr<OB_GROUP_DATA>&);
 
-// One library of a session's list.
 struct LibraryNode {
   enum Kind { listed, system, found };  // found: a group came from there, but nobody listed it
   Kind kind;

@@ -120,7 +120,7 @@ bool take_loaded(ObThis* s, const GroupInfo& info) {
   return true;
 }
 
-// Reads the group from its library. Null, with last_error, when it can't be read.
+// Null, with last_error, when it can't be read.
 std::shared_ptr<OB_GROUP_DATA> read(ObThis* s, const GroupInfo& info) {
   s->debug_trace.write(debug_groups, u"Loading group %s of %s", info.name, info.library->path);
   const Library* library = info.library->open();
@@ -146,7 +146,7 @@ OB_GROUP_DATA* load(ObThis* s, uint16_t group) {
     library_node(s, info.library->path);
     put_in_slot(s, data, info.name);
     arrive(s, group);
-    ob_group_complete(s, *data);  // gives its classes what they inherit; empties the slot when that fails
+    ob_group_complete(s, *data);  // empties the slot when that fails
   }
   settle(s);
   OB_GROUP_DATA* const loaded = s->group_table[group].data;
@@ -184,7 +184,6 @@ OB_GROUP_DATA* find_own_group(ObThis* s, const GroupLibrary& library, std::u16st
   return making.contains(group) ? s->group_table[group].data : nullptr;
 }
 
-// Null when the group can't be had; `last_error` tells why.
 OB_GROUP_DATA* open_entry(ObThis* s, GroupLibrary& library, std::u16string_view entry) {
   const Loading loading(s);
   uint16_t group = s->group_loader->find(library, entry);

@@ -1,8 +1,7 @@
 // The library list of a session, and what becomes of its groups when the list changes.
 //
-// A GroupLoader has the open libraries and the groups that sessions with the same list share. The `group_table` of a
-// session has the groups that this session uses. Code refers to variables, classes and functions of groups by links;
-// after forget_links(), the session looks all of them up anew.
+// Code refers to variables, classes and functions of groups by links; after forget_links(), the session looks all of
+// them up anew.
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
@@ -34,7 +33,7 @@ Names with_system_library(const ObThis* s, std::span<const std::u16string> libra
 // and of its ancestors. Groups that somebody has locked stay without their libraries.
 bool stays(ObThis* s, uint16_t id, const Names& names) {
   const std::shared_ptr<OB_GROUP_DATA>& loaded = s->group_table[id].share;
-  if (!loaded) return true;  // there is nothing to drop
+  if (!loaded) return true;
   for (const std::shared_ptr<OB_GROUP_DATA>& group : with_ancestors(loaded)) {
     const bool is_listed = has_name(names, ob_get_group_lib(s, group->id));
     if (!is_listed && !ob_is_group_locked(s, group->id)) return false;

@@ -118,7 +118,6 @@ class GroupLinker {
   std::vector<uint16_t> waiting_;  // groups to be linked; some of them may be linked already
 };
 
-// Resolves the references of one group, and notes the groups to which they lead.
 bool GroupLinker::link_one(uint16_t group) {
   const OB_GROUP_DATA* data = ob_group_data_srch(s_, group);
   if (!data) return true;

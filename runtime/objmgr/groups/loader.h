@@ -1,5 +1,4 @@
-// Groups and names along a session's library list. A group is a compiled object with all its classes, and an entry of a
-// library. It is loaded when somebody asks for it.
+// Groups and names along a session's library list. A group is loaded when somebody asks for it.
 //
 // Applications with equal library lists share a loader. The loader numbers the groups and has one copy of each,
 // complete and never changed. What a session makes of a group (variables, objects, resolved references) is in the

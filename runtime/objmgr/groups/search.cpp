@@ -15,7 +15,6 @@ namespace {
 // in other ways.
 constexpr std::u16string_view searched[] = {u".fun", u".grp", u".men", u".str", u".udo", u".win", u".xxy"};
 
-// One search for a name, and what it has found.
 class Search {
  public:
   Search(ObThis* s, std::u16string_view name, GlobalSymbol::Kind kind) : s_(s), name_(name), kind_(kind) {
@@ -32,8 +31,7 @@ class Search {
   bool in_application(const LibraryNode& node);
   bool in_groups_made_here(const LibraryNode& node);
   bool in_entries(const LibraryNode& node);
-  // The kinds of entries that can declare what is sought. Global functions are only in entries of the first kind,
-  // ".fun".
+  // Global functions are only in entries of the first kind, ".fun".
   std::span<const std::u16string_view> extensions() const {
     const bool only_functions = kind_ == GlobalSymbol::function;
     return std::span(searched).first(only_functions ? 1 : std::size(searched));

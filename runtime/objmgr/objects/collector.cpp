@@ -55,7 +55,6 @@ class Marker {
     if (!add_if_room(objects_, o, is_short_)) has_skipped_ = true;
   }
 
-  // Marks the object that a value refers to, if it does.
   void value(const OBDATA& n) {
     if (!n.u) return;                                  // the value has no pointer
     if (n.mark == mark_place) return value(*n.place);  // where a script is about to store something
@@ -84,7 +83,6 @@ class Marker {
       fields(*o);
     }
   }
-  // Marks what a marked object refers to.
   void fields(OB_OBJECT_BASE& o) {
     object(o.getParent());
     if (o.isNonLocal()) return;
@@ -135,7 +133,6 @@ bool held_from_outside(const OB_OBJECT_BASE& o) {
   return outside;
 }
 
-// Marks all objects that somebody can still reach.
 void mark_all(ObThis* s, Marker& marker) {
   // What running scripts and natives have in hand.
   const EngineState& e = s->engine;
@@ -192,7 +189,7 @@ std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
 
 // ---- Groups
 
-// Marks groups (compiled objects with their classes) that are needed, and the groups that these need in turn.
+// Marks groups that are needed, and the groups that these need in turn.
 class GroupMarker {
  public:
   explicit GroupMarker(ObThis* s) : session_(s) {
@@ -283,7 +280,7 @@ bool is_search_due(ObThis* s) {
   return has_paused || has_doubled;
 }
 
-// One search for rings. The destructors of what is found may do anything, also make objects.
+// The destructors of what is found may do anything, also make objects.
 void end_unreachable_objects(ObThis* s) {
   const TraceSpan traced(s, Activity::collect);
   const uint32_t start = tick_count();

@@ -164,8 +164,7 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
 
 // ---- Places of the session
 
-// A WatchedPlace learns whether a field or item ends before something is stored there. All WatchedPlaces that exist at
-// the same time form a list. The new one is added in front.
+// All WatchedPlaces that exist at the same time form a list. The new one is added in front.
 WatchedPlace::WatchedPlace(ObThis* s, const OBDATA& place)
     : place_(&place), innermost_(s->objects.watched), outer_(std::exchange(innermost_, this)) {}
 
@@ -240,7 +239,7 @@ void ob_let_go(ObThis* s, OB_OBJECT_BASE* object) {
   while (o.ending == 1 && !o.waiting_to_end.empty()) {
     object = o.waiting_to_end.back();
     o.waiting_to_end.pop_back();
-    --object->holder_count;  // the list no longer holds it
+    --object->holder_count;
     if (object->holder_count == 0 && object->live && !ob_rtinst_in_use(s, object)) end_object(object);
   }
   --o.ending;

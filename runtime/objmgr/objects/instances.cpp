@@ -83,7 +83,6 @@ void review(const ObThis* s, SessionClass& type) {
 // The class of all objects that live in other sessions or processes: it has no slots and no fields.
 SessionClass foreign_class;
 
-// Called when a trace of the session's objects begins or ends: as long as there is one, no class is silent.
 void ob_review_light_classes(ObThis* s) {
   for (const GroupSlot& slot : s->group_table)
     for (const auto& type : slot.classes)

@@ -105,7 +105,6 @@ constexpr uint32_t slab_instances(size_t slab) {
 }
 void add_slab(ObThis*, SessionClass&);
 
-// Visits the live instances of the class.
 template <class Visit>
 void each_instance(const SessionClass& type, Visit&& visit) {
   for (size_t slab = 0; slab < type.slabs.size(); ++slab) {
@@ -131,7 +130,7 @@ inline void allow_fields(OB_OBJECT_LOCAL* o, bool allowed) {
 #endif
 }
 
-// Takes an instance from the class's list of free ones. Its fields are still to be filled.
+// The instance's fields are still to be filled.
 inline OB_OBJECT_LOCAL* take_blank_instance(ObThis* s, SessionClass& type) {
   if (!type.free_list) [[unlikely]]
     add_slab(s, type);

@@ -41,8 +41,7 @@ inline OBDATA own_copy(ObThis* s, OBDATA from) {
 
 // Whether `to` can get the fields of `from` without anybody noticing. No object may end by that, and `to` mustn't be
 // lent to a read-only parameter, which has to stay as it was. `let_go` counts the objects that would lose a holder,
-// since several fields may hold the same object. When an instance of a `silent` class ends, no script notices. A `flat`
-// class has only fields such as numbers and texts.
+// since several fields may hold the same object.
 bool is_replaceable(const OB_OBJECT_BASE* to, const OB_OBJECT_BASE* from, int32_t& let_go) {
   if (!to || !from || to->type != from->type) return false;
   if (!to->type->silent || to->holder_count > 1) return false;

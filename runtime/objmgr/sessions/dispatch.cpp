@@ -143,7 +143,7 @@ class Step {
   const std::shared_ptr<ObSession> session_;
 };
 
-// Carries out one request or, when none waits, one window message. With `exit`, messages are left alone.
+// With `exit`, window messages are left alone.
 Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
   std::optional<Step> step(s);
   ObRequestQueue& queue = *s->request_queue;
@@ -329,7 +329,6 @@ std::vector<SessionThread>& session_threads() {
   return *all;
 }
 
-// All that a session's thread does: it serves the session until the queue is closed and empty.
 void ob_start_of_separate_thread(ObThis* s, std::atomic<bool>& ending) {
   s->on_own_thread = true;
   rt_add_task(s);

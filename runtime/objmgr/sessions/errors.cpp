@@ -1,4 +1,3 @@
-// What becomes of runtime errors, from the exception object to the message box.
 #include <algorithm>
 #include <cstdio>
 #include <atomic>
@@ -54,7 +53,6 @@ void fill_place(ObThis* s, ErrorStruct& e, const std::optional<CodePlace>& place
   e.routine_name = has_class ? place->routine_name() : u"<no rout>";
 }
 
-// The class of the exception object for each error.
 struct ErrorClass {
   uint32_t error;
   uint16_t type;
@@ -87,7 +85,7 @@ OB_OBJECT_BASE* create_object(ObThis* s, const ErrorStruct& e, std::u16string_vi
   return object;
 }
 
-// The exception object for an error, with all that is known of it; null when it can't be made.
+// Null when it can't be made.
 OB_OBJECT_BASE* create_exception(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
   OB_OBJECT_BASE* const object = create_object(s, e, class_name);
   if (!object) return nullptr;
@@ -257,7 +255,6 @@ ErrorStruct describe_own_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   return e;
 }
 
-// Reads what is known of an error from its exception object.
 ErrorStruct read_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   if (!exception || !is_runtime_error(s, *exception)) return describe_own_exception(s, exception);
   ErrorStruct e;
@@ -309,7 +306,6 @@ void fill_global_error(ObThis* s, const ErrorStruct& e) {
   ob_set_int_field(error, ids::error::line, int16_t(e.line));
 }
 
-// The error that has ended the run.
 struct EndingError : FeatureState {
   ErrorStruct error;
 };

@@ -161,7 +161,6 @@ OBDATA event_outcome(bool ran) { return node_integer(ran ? 1 : -1); }
 // hasn't got.
 enum class Built { request, null, unknown };
 
-// Reads the arguments of triggerevent or postevent: an event, a number, and a number or text.
 Built fnBuildEventRequest(ObThis* s, uint32_t count, std::shared_ptr<FN_EventRequest>& request) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const OBDATA* event = ot_get_next_evaled_arg(s);

@@ -1,4 +1,3 @@
-// How sessions work side by side: what ObSession, ObExport and ObProcessMgr are is in process.h.
 #include "runtime/objmgr/sessions/process.h"
 
 #include <algorithm>
@@ -34,7 +33,7 @@ class Errand final : public ObRequest {
 
 }  // namespace
 
-// ---- A class as any session finds it: by its number, if the sessions share a loader of groups, else by its name
+// ---- TypeReference
 
 TypeReference::TypeReference(ObThis* s, OB_CLASS_HNDL type) : loader(s->group_loader.get()) {
   const ClassPlace place = ob_find_class(s, type);
@@ -102,12 +101,11 @@ void ObSession::abortWaits(const void* link) {
   if (session_) session_->request_queue->abortWaits(link);
 }
 
-// If the session has been in the same step for too long, the script that runs in that step is halted.
 bool ObSession::hurry() {
   const std::lock_guard lock(mutex_);
   hurried_ = true;
   const auto now = std::chrono::steady_clock::now();
-  const uint32_t step = steps_;  // counted at the beginning and at the end of each step, so it is odd during one
+  const uint32_t step = steps_;
   if (step != seen_step_) seen_at_ = now;
   seen_step_ = step;
   const bool runs = step % 2 != 0;
@@ -200,9 +198,8 @@ OB_OBJECT_BASE* ObSession::findObject(uint32_t stamp) const {
   return found == exported_.end() ? nullptr : found->second.holder.object;
 }
 
-// Nobody outside holds the object with this stamp any more, so the session is asked to release it. A session may not
-// look at its queue for a long time, so one request serves all objects that become unused before the session carries it
-// out.
+// A session may not look at its queue for a long time, so one request serves all objects that become unused before the
+// session carries it out.
 void ObSession::unused(uint32_t stamp) {
   {
     std::lock_guard lock(mutex_);
@@ -234,8 +231,7 @@ void ObSession::releaseUnused() {
   }
 }
 
-// Lets go of an object that others had. The object's entries are removed first, since its destructor may export other
-// objects.
+// The object's entries are removed first, since its destructor may export other objects.
 void ObSession::release(uint32_t stamp) {
   const auto object = exported_.extract(stamp);
   const auto known = stamps_.find(object.mapped().address);
@@ -247,7 +243,6 @@ void ObSession::releaseAll() {
   while (!exported_.empty()) release(exported_.begin()->first);
 }
 
-// Some sessions are started to make an object for others. `object` is that object; null if making it has failed.
 void ObSession::startedFor(const ObExport* object) {
   started_for_ = object ? object->stamp : 0;
   awaited_ = false;
@@ -384,7 +379,6 @@ std::vector<std::shared_ptr<ObSession>> ObProcessMgr::sessions() {
   return all;
 }
 
-// A session has ended its run, so the others drop their proxies for its objects.
 void ObProcessMgr::notifyConnections() {
   for (const auto& session : sessions()) session->addRequest(std::make_shared<Errand>(ob_discard_orphans));
 }

@@ -1,4 +1,3 @@
-// The requests that wait for a session, the replies for which it waits, and how its thread sleeps until one comes.
 #include "runtime/objmgr/sessions/queue.h"
 
 #include <poll.h>
@@ -214,8 +213,7 @@ void ObRequestQueue::addReceiver(const void* link, std::weak_ptr<ObReceiver> rec
   receivers_.emplace_back(link, std::move(receiver));
 }
 
-// Reads the awaited answer from the connection on this very thread, which saves a switch to another one. False when
-// only another thread can read there.
+// False when only another thread can read there.
 bool ObRequestQueue::receive() {
   const void* link = nullptr;
   {

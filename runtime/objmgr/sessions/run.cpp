@@ -1,4 +1,3 @@
-// Runtimes for hosts, from creating one over finding its application object to the exit value.
 #include "runtime/objmgr/sessions/run.h"
 
 #include <algorithm>
@@ -166,7 +165,6 @@ void fill_own_variable(ObThis* s, OB_OBJECT_BASE* object, std::u16string_view cl
   if (variable && variable->is_object()) ot_assign_lvalue_obinst(s, *variable, object);
 }
 
-// Empties a place that holds an object, if it does.
 void release(ObThis* s, OBDATA& place) {
   if (place.object) ob_clear_instance_ref(s, &place);
 }
@@ -427,7 +425,7 @@ std::optional<int32_t> FN_RunApplication(ObThis* s, const ApplicationRun& run) {
 
 namespace {
 
-// Opens the window as the only one of a run. False when it can't be opened.
+// False when it can't be opened.
 bool open_alone(ObThis* s, std::u16string_view window_class) {
   constexpr uint16_t child = 1;  // values of the enumeration windowtype
   constexpr uint16_t popup = 2;

@@ -1,4 +1,3 @@
-// A session's life: how it begins and ends, and its runs. Also the session for which a thread works.
 #include <array>
 #include <mutex>
 #include <unordered_set>

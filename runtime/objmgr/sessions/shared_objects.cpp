@@ -45,7 +45,6 @@ class ObSharedObjectCreateRequest final : public ObRequest {
   const std::shared_ptr<ObSession> caller_;
 };
 
-// Starts a session for the object, has it made there, and gives it its name.
 int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16string_view name) {
   if (class_name.empty() || name.empty()) return result::sharedobjectcreateinstanceerror;
   ObProcessMgr& manager = ob_get_process_mgr(s);
@@ -68,7 +67,6 @@ int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16strin
   return added ? result::success : result::sharedobjectexistserror;
 }
 
-// Gives the result to the script.
 int32_t answer(ObThis* s, int16_t value) {
   ot_set_return_val(s, node_enumerated(uint16_t(value), ids::type::errorreturn, s->typedef_group_id));
   return 1;

@@ -66,7 +66,6 @@ TimerObjects& ob_get_timer_object_mgr() {
   return *all;
 }
 
-// A timer of the thread is due: the event `timer` of its object runs.
 void obTimerProc(uint32_t, uint32_t id, uint32_t) {
   OB_OBJECT_BASE* const object = ob_get_timer_object_mgr().due(id);
   if (!object) return;

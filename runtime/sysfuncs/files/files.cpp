@@ -1,6 +1,5 @@
 // Built-in functions for files. Scripts name an open file by the number that FileOpen has given it, and any other file
-// by its path. A file is opened in one of three modes: line by line, as a stream of bytes, or as a text, whose byte
-// order mark scripts don't see.
+// by its path.
 //
 // Where a function can't do its work, `arguments.answer_done(false)` answers -1, or null if an argument was null.
 #include <unistd.h>
@@ -16,7 +15,6 @@
 
 namespace kx {
 
-// The files that a session has open, each with a number for scripts.
 struct OpenFiles : FeatureState {
   void application_ends(ObThis*) override { files.clear(); }
   std::vector<std::unique_ptr<ScriptFile>> files;  // the first one has the number 1; null: the number is free

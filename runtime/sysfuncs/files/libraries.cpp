@@ -12,7 +12,6 @@
 namespace kx {
 namespace {
 
-// A kind of object that libraries have.
 struct EntryKind {
   std::u16string_view source;    // the extension of the entry with the source
   std::u16string_view compiled;  // the extension of the compiled entry, which applications read
@@ -162,7 +161,6 @@ int32_t fnGetKXLBinaryType(ObThis* s, uint32_t count) {
   })));
 }
 
-// The source of an entry.
 int32_t fnLibraryExport(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const std::u16string_view library = arguments.text();

@@ -1,4 +1,3 @@
-// Files that scripts have open, and texts in their encodings.
 #include "runtime/sysfuncs/files/script_file.h"
 
 #include <fcntl.h>
