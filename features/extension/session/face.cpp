@@ -20,7 +20,8 @@ class Face final : public KXSessionOf<Char> {
     session_ = &session;
   }
   Session& end() { return *std::exchange(session_, nullptr); }
-  Context& context() const { return *context_; }
+  // context_of() also asks the faces for the other kind of text.
+  [[gnu::no_sanitize("undefined")]] Context& context() const { return *context_; }
 
   void Release() override { pass<&Session::Release>(); }
   KXClass* GetClass(KXObject* a) override { return pass<&Session::GetClass>(a); }

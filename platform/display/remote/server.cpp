@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <filesystem>
 #include <map>
 #include <thread>
 
@@ -150,7 +151,8 @@ int main(int count, char** words) {
   }
   if (::fork() != 0) ::_exit(0);             // the program may wait for all of its children, of which this is none
   program_invocation_short_name = words[1];  // the desktop takes the windows for the program's
-  void* const library = ::dlopen("libkxdisplay.so", RTLD_NOW);
+  const std::filesystem::path folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  void* const library = ::dlopen((folder / "libkxdisplay.so").c_str(), RTLD_NOW);
   const auto open =
       library ? reinterpret_cast<decltype(&kx_open_display)>(::dlsym(library, "kx_open_display")) : nullptr;
   const char is_loaded = open != nullptr;
