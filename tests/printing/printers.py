@@ -64,7 +64,8 @@ def check_right_to_left(file):
 with tempfile.TemporaryDirectory() as scratch:
     root, folder = Path(scratch), Path(sys.argv[2] if len(sys.argv) > 2 else scratch) / "printed"
     folder.mkdir()
-    (root / "leaks").write_text("leak:libfontconfig\n")  # it reaches its memory by offsets, which looks like losing it
+    # Fontconfig reaches its memory by offsets, which looks like losing it. CUPS does lose the options of "office/both".
+    (root / "leaks").write_text("leak:libfontconfig\nleak:libcups\n")
     (root / ".cups").mkdir()
     (root / ".cups/lpoptions").write_text("Dest office/both sides=two-sided-long-edge\n")
     server = start_cups(root)
