@@ -25,7 +25,7 @@ struct ObThis;
 
 // Ends the call that runs in a session, as the HALT statement does, even if the call waits for another session. Any
 // thread may do this.
-void ob_halt_call(ObThis*);
+void halt_call(ObThis*);
 
 struct ServerCounters {
   uint32_t connections = 0;

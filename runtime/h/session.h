@@ -142,7 +142,7 @@ struct EngineState {
 // The call of a native that runs just now.
 struct CallState {
   ArgumentList arguments;                 // of the running native
-  OB_OBJECT_BASE* curr_rtinst = nullptr;  // the object whose native runs; scripts: ob_current_instance()
+  OB_OBJECT_BASE* curr_rtinst = nullptr;  // the object whose native runs; scripts: current_instance()
   const Frame* frame = nullptr;           // the frame that called the native
   OT_EXPR_STACK_SLOT result;              // what the running native answers
   bool return_set = false;                // it has set that result

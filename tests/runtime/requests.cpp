@@ -72,7 +72,7 @@ class Helper {
   }
   ~Helper() {
     EXPECT_EQ(ob_deactivate_session(session, true), 0);
-    ob_join_session_threads();
+    join_session_threads();
   }
   operator ObThis*() const { return session; }
   ObThis* const session;
@@ -164,7 +164,7 @@ TEST(RequestThreads, ShutDownAtAnyMoment) {
       EXPECT_EQ(ob_add_request(s, std::make_shared<Post>([](ObThis*) {})), queue_failed);
       ob_mgr_terminate(s);
     }
-    ob_join_session_threads();
+    join_session_threads();
     EXPECT_EQ(ran + cancelled + refused, 200);
   }
 }

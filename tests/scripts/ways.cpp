@@ -54,7 +54,7 @@ std::optional<int> built(const CompiledApplication& app) {
   OB_BUILD_REQUEST request;
   const Library library(to_utf8(app.library));
   for (const LibraryEntry& entry : library.entries())
-    if (!ob_compiled_entry_name(entry.name).empty()) request.objects.emplace_back(object_name(entry.name));
+    if (!compiled_entry_name(entry.name).empty()) request.objects.emplace_back(object_name(entry.name));
   return build_and_run(app, app.library, request);
 }
 
@@ -73,7 +73,7 @@ std::optional<int> generated(const CompiledApplication& app) {
                         to_utf8(app.library) + "' " + to_utf8(app.name);
   const Library library(to_utf8(app.library));
   for (const LibraryEntry& entry : library.entries())
-    if (!ob_compiled_entry_name(entry.name).empty()) command += " " + to_utf8(object_name(entry.name));
+    if (!compiled_entry_name(entry.name).empty()) command += " " + to_utf8(object_name(entry.name));
   if (std::system(command.c_str()) != 0) throw CommandError("can't be built");
   const size_t before = routines_without_function();
   const std::optional<int> status = FN_RunExecutableEx({.path = program, .command_line = app.command_line});

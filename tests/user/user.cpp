@@ -145,7 +145,7 @@ int32_t act(ObThis* s, void (*body)(User&, Arguments&)) {
     body(state_of<User>(s), arguments);
     return 1;
   } catch (const Refusal& refusal) {
-    rt_error_text(s, err_external_call, to_utf16("n_user: " + refusal.why));
+    raise_error_text(s, err_external_call, to_utf16("n_user: " + refusal.why));
     return 0;
   }
 }

@@ -44,8 +44,8 @@ class Running {
       int16_t number = 96;  // "not handled", for exceptions that have no number
       const bool has_number = object_is_a(s_, thrown, class_handle(no_group, ids::type::runtimeerror));
       if (has_number) number = int16_t(ob_get_long_field(thrown, ids::runtimeerror::number));
-      note(ob_get_string_field(thrown, ids::runtimeerror::text), number);
-      ob_let_go(s_, thrown);
+      note(string_field(thrown, ids::runtimeerror::text), number);
+      release_object(s_, thrown);
     }
     if (error_) error_info = error_;
   }

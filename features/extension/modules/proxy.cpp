@@ -79,8 +79,8 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   CallResult invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) override {
     OBDATA result;
     const CallResult status = finish(call(slot, {arguments, count}, result, /*posted=*/true), {arguments, count});
-    // Nobody wants the result. drop() doesn't end an object, so ob_let_go() does.
-    if (result.is_object() && result.object) ob_let_go(session, result.object);
+    // Nobody wants the result. drop() doesn't end an object, so release_object() does.
+    if (result.is_object() && result.object) release_object(session, result.object);
     else drop(context_, result);
     return status;
   }
@@ -162,7 +162,7 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   // Built-in functions run in this session. But posted calls all go to the marshaler.
   if (method.owner.is_system() && !posted) {
     const CallResult status = class_->invokeStatic(s, this, slot, arguments, result);
-    return rt_report_call(s, status, err_bad_routine);
+    return report_call(s, status, err_bad_routine);
   }
 
   // The call may end this proxy, which then lets go of its group and its marshaler. So both are also held here.
@@ -203,7 +203,7 @@ OB_OBJECT_BASE* new_proxy(Context& context, const ClassPlace& type) {
   const bool has_doubled = context.spare_proxies.empty() && std::has_single_bit(context.proxies.size());
   if (has_doubled) {
     // The loop goes by number, since a destructor may add further proxies.
-    for (size_t i = 0; i < context.proxies.size(); ++i) ob_let_go(context.s, context.proxies[i].get());
+    for (size_t i = 0; i < context.proxies.size(); ++i) release_object(context.s, context.proxies[i].get());
   }
   OB_RUNTIME_CLASS* const runtime = type ? ob_get_runtime_class(context.s, type.group, type.id()) : nullptr;
   if (!runtime) return nullptr;

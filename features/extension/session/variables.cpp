@@ -36,7 +36,7 @@ std::optional<FieldInfo> find_indirect(Context& context, const ClassPlace& type,
 
 // The method that gets or sets the field; KX_NO_ID when there is none.
 KXId accessor(Context& context, const FieldInfo& field, FieldFunction::Kind kind) {
-  return ob_find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
+  return find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
 }
 
 Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
@@ -186,7 +186,7 @@ KXGroup* application_group(Context& context) {
   OB_CLASS_HNDL application = context.s->appl_class;
   const bool runs = handle_class(application) != no_class;
   if (!runs) application = ob_get_appl_info(context.s);  // the application that the library list names
-  return Context::handle(ob_find_class(context.s, application).group);
+  return Context::handle(class_place(context.s, application).group);
 }
 
 KXId find_variable(Context& context, KXGroup* handle, std::u16string_view name) {

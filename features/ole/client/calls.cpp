@@ -120,7 +120,7 @@ class Parameters {
 
  private:
   static bool store(ObThis* s, RefPackage& variable, const VARIANT& v) {
-    const OBDATA* const place = ot_ref_place(s, variable);
+    const OBDATA* const place = referred_place(s, variable);
     if (!place) return false;
     // An oleobject stays the same object, with its class and events.
     if (place->is_object() && v.vt == VT_DISPATCH) {

@@ -71,7 +71,7 @@ constexpr Field fields[] = {
     {FN_FieldSetTextColor, {f::textcolor}},
     {FN_FieldSetBackColor, {f::backcolor}},
     {FN_FieldSetBorder, {f::border, f::borderstyle}},
-    {FN_FieldSetAccelerator, {f::accelerator}},
+    {set_accelerator, {f::accelerator}},
     {set_colors, {f::titletextcolor, f::titlebackcolor, f::monthbackcolor, f::trailingtextcolor}},
     {take_first_weekday, {f::firstdayofweek}, Field::at_creation},
     {set_style, {f::firstdayofweek, f::maxselectcount, f::scrollrate, f::todaysection, f::todaycircle, f::weeknumbers}},

@@ -115,7 +115,7 @@ CallTarget* find_script_by_name(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& o
     const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(i));
     if (!is_taken_as_it_is(s, *found.owner.group, p, *value_of(nodes[i]))) return nullptr;
   }
-  if (ob_bound_slot(s, type, found.slot).empty) return nullptr;  // machine code without this function
+  if (bound_slot(s, type, found.slot).empty) return nullptr;  // machine code without this function
   return find_target(type, found.slot);
 }
 
@@ -153,7 +153,7 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
   const PrototypePlace found = ob_get_event_token_id(s, {type.group, type.entry}, to_lower(name));
   if (!found || found.slot == no_entry || !found.prototype->is_script()) return event;
   if (ob_get_routid_from_vtable_id(*type.entry, found.slot) == no_entry) return event;  // it has no script
-  if (ob_bound_slot(s, type, found.slot).empty) return event;
+  if (bound_slot(s, type, found.slot).empty) return event;
   if (found.prototype->parameter_count() > int(event.arguments.size())) return event;
   for (; event.count < uint32_t(found.prototype->parameter_count()); ++event.count) {
     const Parameter declared = get_parameter(*found.owner.group, *found.prototype, int(event.count));

@@ -146,7 +146,7 @@ static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, co
   const auto place = [s](const Ins* at) {
     return at ? s->engine.frame->routine->code_of(at).where(at).pc * 2u : 0;  // a word has two bytes
   };
-  s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
+  s->debug_trace.write(level, format, place(catch_at), place(finally_at), nesting_level(s));
 }
 
 const Ins* ob_push_exception(ObThis* s, const Ins* at) {

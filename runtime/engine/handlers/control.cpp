@@ -62,12 +62,12 @@ int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
     rt_error(s, err_null_object);
     return 1;
   }
-  if (const auto place = rt_code_place(s)) {
+  if (const auto place = code_place(s)) {
     s->engine.thrown = {exception, class_handle(place->group->id, place->class_id), place->prototype, place->line};
     if (object_is_a(s, exception, class_handle(s->typedef_group_id, ids::type::runtimeerror))) {
-      ob_set_string_field(exception, ids::runtimeerror::objectname, place->group->group_name());
-      ob_set_string_field(exception, ids::runtimeerror::class_, place->class_name());
-      ob_set_string_field(exception, ids::runtimeerror::routinename, place->routine_name());
+      set_string_field(exception, ids::runtimeerror::objectname, place->group->group_name());
+      set_string_field(exception, ids::runtimeerror::class_, place->class_name());
+      set_string_field(exception, ids::runtimeerror::routinename, place->routine_name());
       ob_set_int_field(exception, ids::runtimeerror::line, int16_t(place->line));
     }
   }

@@ -71,7 +71,7 @@ int32_t array_to_string(ObThis* s, Slot* top, const uint16_t* op) {
 
 template <uint16_t type>
 int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
-  const int32_t go_on = ot_convert_any(s, top[-op[1]], class_handle(no_group, type));
+  const int32_t go_on = convert_to_any(s, top[-op[1]], class_handle(no_group, type));
   force_type(s, top[-op[1]], type);  // after an error a finally part may go on, and finds a null of this type
   return go_on;
 }
@@ -79,12 +79,12 @@ int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
 // The class that the running code means by this id: a built-in one, or one as the code's group numbers it.
 OB_CLASS_HNDL named_class(ObThis* s, uint16_t id) {
   const bool built_in = class_kind(id) == ClassKind::system;
-  const uint16_t group = built_in ? s->typedef_group_id : ob_running_group(s)->id;
+  const uint16_t group = built_in ? s->typedef_group_id : running_group(s)->id;
   return class_handle(group, id);
 }
 
 int32_t from_any_to_class(ObThis* s, Slot* top, const uint16_t* op) {
-  return ot_convert_any(s, top[-op[1]], named_class(s, op[2]));
+  return convert_to_any(s, top[-op[1]], named_class(s, op[2]));
 }
 
 // An object is passed or returned as one of a class that descends from the declared class of its variable. Checks the

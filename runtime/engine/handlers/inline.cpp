@@ -128,7 +128,7 @@ int32_t length(ObThis* s, Slot* top, const uint16_t*) {
 int32_t blob_length(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& n = top[-1].node;
   if (!n.is_null() && !is_single(n, type_blob)) {
-    const int32_t go_on = ot_convert_any(s, top[-1], class_handle(no_group, type_string));
+    const int32_t go_on = convert_to_any(s, top[-1], class_handle(no_group, type_string));
     return length(s, top, op) && go_on;  // length() releases the value, also after a failure
   }
   const bool null = n.is_null() || n.type != type_blob || n.is_array();

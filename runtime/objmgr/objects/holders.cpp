@@ -134,7 +134,7 @@ void OB_OBJECT_BASE::releaseHolders() {
     if (h.place->object == this) h.place->object = nullptr;
   });
   // The whole stack is searched only if it may refer to the object.
-  if (stacked || native_code_waits(session) || ob_has_unlisted_holders(*this, listed)) stack_forget(session, this);
+  if (stacked || native_code_waits(session) || has_unlisted_holders(*this, listed)) stack_forget(session, this);
   while (OBDATA* result = result_with(session, this)) result->object = nullptr;
   holder_count = counted_holders = 0;
 }
@@ -178,7 +178,7 @@ void ob_insert_instance_ref(ObThis*, OBDATA* place) {
   if (place->object) place->object->addHolder(place, /*counted=*/true, /*inside=*/true);
 }
 
-void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE* object) {
+void refer_from_outside(ObThis*, OBDATA* place, OB_OBJECT_BASE* object) {
   *place = node_object(object, no_class, no_group);
   if (object) object->addHolder(place, /*counted=*/true, /*inside=*/false);
 }
@@ -188,7 +188,7 @@ void ob_clear_instance_ref(ObThis* s, OBDATA* place) {
   if (!object) return;
   object->removeHolder(place);
   place->object = nullptr;
-  ob_let_go(s, object);
+  release_object(s, object);
 }
 
 void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place) {
@@ -225,7 +225,7 @@ void end_object(OB_OBJECT_BASE* object) {
 // When an object ends, the objects that only it holds end, too, and these may end further ones. These calls within each
 // other need more and more of the C++ stack. So from a certain depth on the objects wait in a list, and the outermost
 // call ends them.
-void ob_let_go(ObThis* s, OB_OBJECT_BASE* object) {
+void release_object(ObThis* s, OB_OBJECT_BASE* object) {
   constexpr uint32_t deepest = 100;  // calls of this function within each other
   if (object->holder_count || !object->live || ob_rtinst_in_use(s, object)) return;
   ObjectState& o = s->objects;

@@ -117,7 +117,7 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   CallArguments arguments(s, {node_string(s, options.command_line)});
   rtRoutineExec(s, {.instance = FN_GetApplicationObInst(s)}, ids::application::event::open, arguments, as_event);
   if (options.object_class.empty()) return plugin_started;
-  ob_insert_outside_ref(s, &plugin.object, rt_create_obinst(s, options.object_class));
+  refer_from_outside(s, &plugin.object, rt_create_obinst(s, options.object_class));
   if (!plugin.object.object) return plugin_no_object;
   if (options.create_window && !open_plugin_window(options, plugin)) return plugin_no_window;
   return plugin_started;

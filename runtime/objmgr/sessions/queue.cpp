@@ -126,7 +126,7 @@ void ObRequestQueue::onNotify() {
 
 void ObRequestQueue::setExternalMessageLoop(bool on) {
   if (!on_owner_thread(session_)) return;
-  if (on) ob_bind_to_thread(session_);
+  if (on) bind_to_thread(session_);
   std::lock_guard lock(mutex_);
   if (!on && notify_pending_) notify_->cancel_calls(this);
   notify_ = on ? MessageQueue::of_thread() : nullptr;
@@ -147,7 +147,7 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstOfAwaitedProcess() c
 
 // The first post of others that can run now; the end of the list when there is none.
 std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
-  if (!rt_nesting_level(session_)) return remote_.begin();
+  if (!nesting_level(session_)) return remote_.begin();
   return std::ranges::find_if(remote_, [](const RequestPtr& request) { return !request->isEnd(); });
 }
 

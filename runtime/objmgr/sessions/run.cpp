@@ -148,10 +148,10 @@ void rt_set_class_handle(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* applicat
   ob_clear_instance_ref(s, &s->appl_object);
   if (application) --application->holder_count;
   s->appl_class = type;
-  ob_insert_outside_ref(s, &s->appl_object, application);
+  refer_from_outside(s, &s->appl_object, application);
 }
 
-OB_OBJECT_BASE* ob_get_global_object(ObThis* s, std::u16string_view name) {
+OB_OBJECT_BASE* global_object(ObThis* s, std::u16string_view name) {
   const OBDATA* variable = ob_get_global_var_data(s, name);
   if (!variable || !variable->is_object()) return nullptr;
   return variable->object;
@@ -182,7 +182,7 @@ void end_previous(ObThis* s, OB_CLASS_HNDL type) {
 // that their destructors may use are still there.
 void forget_last_start(ObThis* s) {
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 0;)
-    if (ob_is_group_unlocked(s, uint16_t(id))) ob_destroy_group_instances(s, uint16_t(id), /*run_scripts=*/true);
+    if (ob_is_group_unlocked(s, uint16_t(id))) destroy_group_instances(s, uint16_t(id), /*run_scripts=*/true);
   ob_clear_unlocked_groups(s);
   s->request_queue->cancelAll();
 }
@@ -190,15 +190,15 @@ void forget_last_start(ObThis* s) {
 // What windows and events know of the run begins anew.
 void prepare_app_info(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application) {
   AppInfo& app = *s->app_info;
-  ob_insert_outside_ref(s, &app.applicationObject, application);
-  ob_insert_outside_ref(s, &app.messageObject, ob_get_global_object(s, u"message"));
+  refer_from_outside(s, &app.applicationObject, application);
+  refer_from_outside(s, &app.messageObject, global_object(s, u"message"));
   app.applicationClass = type;
   app.restart = false;
   app.suspended = false;
   app.loopDepth = 0;
   app.responseCount = 0;
   // The sessions of one application count the time from the same moment.
-  const ObThis* const root = ob_root_session(s);
+  const ObThis* const root = root_session(s);
   const bool has_root = root != s && root->app_info;
   app.startTicks = has_root ? root->app_info->startTicks : tick_count();
   app.ddeTimeout = 20000;  // milliseconds
@@ -329,7 +329,7 @@ void FN_DoMessageLoop(ObThis* s, std::function<bool()> done) {
                 [s] { ob_run_dispatch_loop(s, /*local_only=*/false, /*exit_on_idle=*/false); });
 }
 
-void FN_DoWaitingMessages(ObThis* s) {
+void do_waiting_messages(ObThis* s) {
   with_messages(s, FN_DispatchHandler(), [s] {
     Message next;
     do {
@@ -360,7 +360,7 @@ int32_t exit_value(const ObThis* s, int32_t value) {
 
 // An error otherwise comes to light when the outermost script ends, but no script runs yet.
 void tell_why_not_loaded(ObThis* s, std::u16string_view application) {
-  if (ob_report_unusable_group(s, application)) rt_handle_uncaught_exception(s);
+  if (report_unusable_group(s, application)) rt_handle_uncaught_exception(s);
 }
 
 // Links the application, which takes the place of the host's own for this run. The host's application object is kept
@@ -381,7 +381,7 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
   ob_register_main_session(s, type);
   app.hostClass = s->appl_class;
   const bool is_same = s->appl_class == type;
-  ob_insert_outside_ref(s, &app.hostObject, is_same ? nullptr : s->appl_object.object);
+  refer_from_outside(s, &app.hostObject, is_same ? nullptr : s->appl_object.object);
   app.runFlags = run.flags;
   app.commandLine = run.command_line;
   app.firstShowCommand = -1;  // the first window is shown as it likes
