@@ -230,7 +230,7 @@ void GroupModel::name_functions(Field& field, const FieldPlace& place) {
 
 std::vector<Type> GroupModel::structure_fields(const Type& t) {
   std::vector<Type> types;
-  for (const FieldInfo& field : ob_get_type_field_info(s_, place(t), /*slots_only=*/true)) {
+  for (const FieldInfo& field : fields_with_slots(s_, place(t))) {
     if (field.owner.is_system()) continue;  // only fields that are declared in sources count
     types.push_back(variable_type(*field.owner.group, field.owner.entry->fields, *field.entry));
   }
@@ -380,7 +380,7 @@ Found GroupModel::find_routine(const Type& t, Name name, bool event, std::span<c
 std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, bool event) {
   std::vector<const Target*> targets;
   const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
-  for (const PrototypePlace& p : ob_get_type_proto_names(s_, place(t), filter, /*ancestors=*/true)) {
+  for (const PrototypePlace& p : ob_get_type_proto_names(s_, place(t), filter)) {
     if (same_name(prototype_name(*p.owner.group, *p.prototype), name->text)) targets.push_back(target(p));
   }
   return targets;

@@ -125,7 +125,7 @@ std::u16string GroupCompiler::values_of_parts(const ClassPlace& type) {
 std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string_view path) {
   const std::u16string before = path.empty() ? u"this." : std::u16string(path) + u".";
   std::u16string text;
-  for (const FieldInfo& field : ob_get_type_field_info(s_, type, /*slots_only=*/true)) {
+  for (const FieldInfo& field : fields_with_slots(s_, type)) {
     const ClassPlace part = class_place(s_, field.type);
     if (!part || !part.is_system()) continue;
     const bool is_axis = part.name() == u"graxis";

@@ -237,7 +237,7 @@ void CtlData::ended() {
   if (const Ref<CtlData> around = made_in.lock()) std::erase(around->children, keep);
   Windows::of(runtime).forget_parts(*this);
   const bool has_own_object = openedAtRunTime && obj();
-  if (has_own_object && !runtime->engine.halt_flag()) obj()->destroy(/*even_on_failure=*/true);
+  if (has_own_object && !runtime->engine.halt_flag()) obj()->destroy();
   bind(nullptr);
 }
 

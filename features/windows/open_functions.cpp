@@ -80,7 +80,7 @@ int16_t OpenRequest::run(void (*bring_up)(WindowRecord&), const std::function<in
   const bool is_window = ob_get_obinst_system_class(s_, made.value.object) == ids::type::window;
   int32_t result = -1;
   if (is_window && !s_->engine.pending_exception) result = open(made.value.object);
-  if (result < 0 && made.value.object) made.value.object->destroy(/*even_on_failure=*/true);
+  if (result < 0 && made.value.object) made.value.object->destroy();
   return int16_t(result);
 }
 

@@ -136,7 +136,7 @@ void FN_FieldNotSupported(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   constexpr size_t longest = 255;
   std::u16string name(object->getClassName());
   const ClassPlace type = class_place(s, object->getClassInfo()->handle());
-  for (const FieldInfo& info : ob_get_type_field_info(s, type, /*slots_only=*/true)) {
+  for (const FieldInfo& info : fields_with_slots(s, type)) {
     if (info.slot == field) name += u"." + std::u16string(info.name);
   }
   rt_error(s, err_field_not_supported, name.substr(0, longest));

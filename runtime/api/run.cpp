@@ -245,7 +245,7 @@ int FN_RtHandle(FNRuntime* runtime, uint32_t window) {
 int FN_RtTerminate(FNRuntime* runtime) {
   return with(runtime, [](ObThis* s) {
     need_application(s);
-    kx::FN_RtTerminate(s, /*suspend=*/true);
+    kx::FN_RtTerminate(s);
     return 1;
   });
 }
@@ -253,7 +253,7 @@ int FN_RtTerminate(FNRuntime* runtime) {
 int rt_external_halt(FNRuntime* runtime) {
   return with(runtime, [](ObThis* s) {
     need(nesting_level(s), "no script runs");
-    kx::FN_RtTerminate(s, /*suspend=*/false);
+    FN_CloseAllWindows(s, /*suspend=*/false);
     s->engine.skip_close_event = true;
     s->engine.set_halt_flag(true);
     return 1;

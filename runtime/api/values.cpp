@@ -209,7 +209,7 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
   n.mark = mark_owned;
   own = n;
   // `counted`: the value keeps the object alive. `inside` is for places within other script values.
-  if (n.object) n.object->addHolder(&own, /*counted=*/true, /*inside=*/false);
+  if (n.object) n.object->addHolder(&own, Holder::outside);
   return value;
 }
 
@@ -468,7 +468,7 @@ OBClass ob_get_obinst_class_hndl(FNRuntime* runtime, const OBValue* object) {
 int ob_destroy_obinst(FNRuntime* runtime, const OBValue* object) {
   return with(runtime, [&](ObThis* s) {
     const Scripts scripts(s);
-    object_of(s, object).destroy(/*even_on_failure=*/true);
+    object_of(s, object).destroy();
     throw_pending(s);
     return 1;
   });

@@ -53,7 +53,7 @@ class Collector {
   Collector(ObThis* s, Resources& found) : s_(s), found_(found) {}
 
   void object(const ClassPlace& type) {
-    for (const FieldInfo& field : ob_get_type_field_info(s_, type, /*slots_only=*/true)) {
+    for (const FieldInfo& field : fields_with_slots(s_, type)) {
       if (!field.owner.is_system() || field.slot >= type.entry->image.size()) continue;
       const OBDATA& value = type.entry->image[field.slot];  // the first value of the field
       if (value.type != type_string || value.is_null()) continue;

@@ -187,7 +187,7 @@ FieldPlace ob_type_field_ref(ObThis*, const ClassPlace&, std::u16string_view nam
 // Searches only the class's own table.
 FieldPlace ob_type_field_search(ObThis*, const ClassPlace&, std::u16string_view name);
 
-// All fields, inherited ones first. With `slots_only` the list is that of an object's fields.
+// All fields, inherited ones first.
 struct FieldInfo {
   std::u16string_view name;
   ClassPlace owner;                    // the class that declares it
@@ -202,7 +202,8 @@ struct FieldInfo {
   bool constant() const { return entry->attributes & field_constant; }
   bool indirect() const { return entry->attributes & field_indirect; }
 };
-std::vector<FieldInfo> ob_get_type_field_info(ObThis*, const ClassPlace&, bool slots_only = false);
+std::vector<FieldInfo> ob_get_type_field_info(ObThis*, const ClassPlace&);
+std::vector<FieldInfo> fields_with_slots(ObThis*, const ClassPlace&);  // those that objects have
 
 // The first values of all fields, inherited ones first, as live values that objects copy bit by bit; what they point to
 // belongs to the group. Declares what the group needs to name the types of inherited fields.
@@ -304,7 +305,7 @@ bool ob_does_event_script_exist(ObThis*, const ClassPlace&, uint16_t slot, bool 
 
 enum class RoutineFilter : uint8_t { functions, events, both };
 // The functions or events that classes declare, in order of declaration, the ancestors' first.
-std::vector<PrototypePlace> ob_get_type_proto_names(ObThis*, const ClassPlace&, RoutineFilter, bool ancestors);
+std::vector<PrototypePlace> ob_get_type_proto_names(ObThis*, const ClassPlace&, RoutineFilter, bool ancestors = true);
 
 // All functions or events of that name which the class has, in the order of their slots.
 std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis*, const ClassPlace&, std::u16string_view name,

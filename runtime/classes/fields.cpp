@@ -102,7 +102,7 @@ FieldPlace ob_type_field_ref(ObThis* s, const ClassPlace& type, std::u16string_v
   return place;
 }
 
-std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type, bool slots_only) {
+static std::vector<FieldInfo> list_fields(ObThis* s, const ClassPlace& type, bool slots_only) {
   std::vector<ClassPlace> line = ancestors_of(s, type);  // the class, its ancestor, and so on
   line.insert(line.begin(), type);
   std::vector<FieldInfo> result;
@@ -138,6 +138,13 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
     }
   }
   return result;
+}
+
+std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type) {
+  return list_fields(s, type, /*slots_only=*/false);
+}
+std::vector<FieldInfo> fields_with_slots(ObThis* s, const ClassPlace& type) {
+  return list_fields(s, type, /*slots_only=*/true);
 }
 
 // ---- Declaring fields
@@ -370,7 +377,7 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   if (!type.is_object()) return false;
   const QuietErrors quiet(s);
   // The types are found first, since this can load other groups.
-  const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, /*slots_only=*/true);
+  const std::vector<FieldInfo> fields = fields_with_slots(s, type);
   std::vector<uint16_t> types;
   for (const FieldInfo& field : fields) types.push_back(image_type(s, type, field));
   std::vector<OBDATA> image;
@@ -391,8 +398,7 @@ void load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) 
   // Finding fields and classes can load other groups. That isn't allowed once GroupValues is at work, so it is done
   // first. The fields are only needed for values that the stored image doesn't have itself.
   std::vector<FieldInfo> fields;
-  if (std::ranges::any_of(type.image, needs_field))
-    fields = ob_get_type_field_info(s, {&group, &type}, /*slots_only=*/true);
+  if (std::ranges::any_of(type.image, needs_field)) fields = fields_with_slots(s, {&group, &type});
   for (const OBDATA& value : type.image) {
     if (value.is_array() && value.is_class()) class_place(s, &group, value.type);
   }

@@ -209,7 +209,7 @@ VariableList ob_get_obinst_all_field_info(ObThis* s, OB_OBJECT_BASE* object, boo
   const QuietErrors quiet(s);
   const ClassPlace type = ob_get_obinst_class_hndl(object);
   VariableList list;
-  for (const FieldInfo& field : ob_get_type_field_info(s, type, slots_only)) {
+  for (const FieldInfo& field : slots_only ? fields_with_slots(s, type) : ob_get_type_field_info(s, type)) {
     VariableInfo& info = list.emplace_back(declared(s, type, field));
     info.object = object;
     if (field.slot != no_entry) set_node(s, info, object->getFieldRef(field.slot));

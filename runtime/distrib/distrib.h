@@ -130,7 +130,8 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   // The proxy that already stands for the object, so that scripts see that it is the same object; or null.
   static OB_OBJECT_REMOTE* find(ObThis*, const ObInterfaceBase&, uint32_t handle, const OB_RUNTIME_CLASS& type);
 
-  int32_t destroy(bool even_on_failure) override;
+  int32_t destroy() override;
+  int32_t destroyUnlessItFails() override;
   void discard() override;
   OB_RUNTIME_CLASS* getClassInfo() const override { return class_; }
   std::u16string_view getClassName() const override { return class_->name; }

@@ -291,13 +291,20 @@ OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::find(ObThis* s, const ObInterfaceBase& link,
   return found->second;
 }
 
-int32_t OB_OBJECT_REMOTE::destroy(bool even_on_failure) {
+int32_t OB_OBJECT_REMOTE::destroy() {
+  if (!live) return call_failed;
+  const KeptProxy self(this);
+  const int32_t status = destroyUnlessItFails();
+  if (!self.destroyed()) discard();
+  return status;
+}
+
+int32_t OB_OBJECT_REMOTE::destroyUnlessItFails() {
   if (!live) return call_failed;
   const KeptProxy self(this);
   OBDATA nothing;
   const int32_t status = send({.kind = RemoteCall::destroy}, /*arguments=*/{}, nothing);
-  const bool ends = status >= 0 || even_on_failure;
-  if (ends && !self.destroyed()) discard();
+  if (status >= 0 && !self.destroyed()) discard();
   return status;
 }
 

@@ -146,7 +146,7 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
       result = node_borrowed(result);
       return status;
     }
-    case RemoteCall::destroy: return object->destroy(/*even_on_failure=*/false);
+    case RemoteCall::destroy: return object->destroyUnlessItFails();
   }
   return call_failed;
 }

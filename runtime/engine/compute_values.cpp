@@ -37,7 +37,7 @@ struct Operands {
 void release_operand(ObThis* s, Slot& slot) {
   if (slot.node.mark != mark_owned || !slot.node.u || !ot_type_loc(slot.node)) return;
   if (owns_payload(slot.node)) ot_free_val_ptr(slot.node);
-  else drop_temporary(s, slot, /*object_dies=*/true);
+  else drop_temporary_with_object(s, slot);
 }
 
 [[gnu::noinline]] void release_operands(ObThis* s, const Ins* ip, Slot* base) {

@@ -76,7 +76,7 @@ bool force_type(ObThis* s, Slot& slot, uint16_t type) {
   const bool null = slot.node.is_null();
   const bool fits = convert_value(s, slot, type);
   if (!fits) {
-    drop_temporary(s, slot, /*object_dies=*/false);
+    drop_temporary(s, slot);
     slot.node = node_null(type);
   }
   slot.node.flags &= uint16_t(~flag_any);  // if the value came from a place of type any, it has this type alone now
@@ -275,7 +275,7 @@ const Ins* read_last(ObThis* s, const Ins* ip) {
   const bool wants_number = e.frame->routine->code_of(ip).where(ip).wants_number;
   if (!wants_number || !owns_something(part)) return look_up(s, read + 1, /*failed=*/!go_on);
   // The code takes the part for a number, and would never release what it owns.
-  drop_temporary(s, slot_at(base, read->a), /*object_dies=*/false);
+  drop_temporary(s, slot_at(base, read->a));
   const bool failed = !rt_error(s, err_damaged_code);
   return look_up(s, read + 1, failed);
 }
@@ -515,7 +515,7 @@ static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variabl
   const std::optional<uint32_t> index = index_of(subscript);
   if (!index) {
     const bool go_on = no_such_item(s, subscript);
-    if (!of_variable) drop_temporary(s, value, /*object_dies=*/false);
+    if (!of_variable) drop_temporary(s, value);
     return go_on;
   }
   const OBDATA given = of_variable ? node_borrowed(value.node) : take(value);
@@ -578,7 +578,7 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) return store_far_item(s, ip, base, of_variable);
   bool go_on = true;
   if (OBDATA* item = stored_item(s, ip, base, go_on)) return assign_value(s, *item, value, opcode, of_variable);
-  if (!of_variable) drop_temporary(s, value, /*object_dies=*/false);
+  if (!of_variable) drop_temporary(s, value);
   return go_on;
 }
 
@@ -675,7 +675,7 @@ void drop_value(ObThis* s, Slot& slot, bool object_dies) {
 // other type counts as null.
 static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t type) {
   if (is_single(slot.node, type)) return of_variable ? node_borrowed(slot.node) : take(slot);
-  if (!of_variable && owns_something(slot.node)) drop_temporary(s, slot, /*object_dies=*/false);
+  if (!of_variable && owns_something(slot.node)) drop_temporary(s, slot);
   return node_null(type);
 }
 
@@ -784,7 +784,7 @@ bool append_place(ObThis* s, const Ins* ip, Slot* base) {
   const uint16_t how = op[0] == SM_ASSIGN_BLOB ? join_blobs : 0;
   const bool has_grown = join(s, place, target[1], target[2], how, target[1]);
   if (!has_grown) return handlers[op[0]](s, /*top=*/target + 2, op);  // assigns the sum, which lies behind the place
-  if (target->node.mark == mark_owned) drop_temporary(s, *target, /*object_dies=*/false);
+  if (target->node.mark == mark_owned) drop_temporary(s, *target);
   return true;
 }
 

@@ -28,8 +28,7 @@ bool call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BASE* 
 // A watched object lists the place among its holders, and so empties it when it dies.
 void watch_object(OBDATA& place, OB_OBJECT_BASE& object) {
   place = node_object(&object, no_class, no_group);
-  place.mark = mark_watcher;
-  object.holders.add({.place = &place, .counted = false, .inside = false});
+  object.holders.add({&place, Holder::watcher});
 }
 
 void stop_watching(OBDATA& place) {
@@ -40,8 +39,7 @@ void stop_watching(OBDATA& place) {
 bool has_unlisted_holders(const OB_OBJECT_BASE& object, const HolderList& listed) {
   int32_t holders = 0;
   listed.each([&holders](const Holder& one) {
-    const bool is_watcher = !one.counted && !one.inside && one.place->mark == mark_watcher;
-    if (!is_watcher) ++holders;  // watchers are listed, but holder_count leaves them out
+    if (one.kind != Holder::watcher) ++holders;  // holder_count leaves them out, too
   });
   return object.holder_count > holders;
 }

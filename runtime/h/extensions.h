@@ -20,7 +20,6 @@ ExtensionCall call_extension;
 
 // ---- Watching an object: the place refers to the object without keeping it alive, and is emptied when the object dies
 
-constexpr uint16_t mark_watcher = 4;  // the OBDATA::mark of such a place; see Mark in value.h
 void watch_object(OBDATA& place, OB_OBJECT_BASE&);
 void stop_watching(OBDATA& place);
 // Whether the object has other holders than the `listed` places: local variables, frames or native code.

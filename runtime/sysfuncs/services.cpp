@@ -159,7 +159,7 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
   if (!service) return arguments.answer(node_integer(0));
   const int16_t error = ob_get_int_field(service, ids::service::errorcode);
   if (error) {
-    service->destroy(/*even_on_failure=*/true);
+    service->destroy();
     return arguments.answer(node_integer(error));
   }
   ot_assign_ref_obinst(s, ref, service);

@@ -273,8 +273,7 @@ int32_t otcg_binary_cat(ObThis* s, std::span<const uint8_t> a, bool a_null, std:
 }
 
 void otcg_add_object_argument_reference(ObThis*, OBDATA& argument) {
-  if (argument.is_object() && argument.object)
-    argument.object->addHolder(&argument, /*counted=*/true, /*inside=*/false);
+  if (argument.is_object() && argument.object) argument.object->addHolder(&argument, Holder::outside);
 }
 
 uint16_t otcg_embedded_group(ObThis* s, uint16_t group, uint16_t class_id) {

@@ -63,7 +63,7 @@ int32_t destroy_application(ObThis* s, uint32_t) {
   for (const std::u16string_view name : globals_of_every_application) {
     const OBDATA* variable = global(s, frame, name);
     if (!variable || variable->is_null() || !variable->object) continue;
-    if (!frame.check(variable->object->destroy(/*even_on_failure=*/true) >= 0)) return frame.error_tail();
+    if (!frame.check(variable->object->destroy() >= 0)) return frame.error_tail();
   }
   return frame.finish();
 }

@@ -161,7 +161,7 @@ OB_OBJECT_BASE* ot_convert_array_to_object(ObThis* s, const ScriptArray& items, 
   }
   OB_OBJECT_BASE* object = ob_create_object(s, type);
   if (!object || fill_structure(s, object, items)) return object;
-  object->destroy(/*even_on_failure=*/true);
+  object->destroy();
   return nullptr;
 }
 

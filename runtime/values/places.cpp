@@ -40,7 +40,7 @@ int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0
   r->target = node_object(object, declared.type, declared.group);
   r->in_slot = in_slot;
   if (in_slot) ++object->holder_count;
-  else object->addHolder(&r->target, /*counted=*/true, /*inside=*/false);
+  else object->addHolder(&r->target, Holder::outside);
   return r;
 }
 
@@ -117,7 +117,7 @@ void take_out_ref_package(RefPackage& r) {
   r.in_slot = false;
   if (!r.target.object) return;
   --r.target.object->holder_count;
-  r.target.object->addHolder(&r.target, /*counted=*/true, /*inside=*/false);
+  r.target.object->addHolder(&r.target, Holder::outside);
 }
 
 void free_ref_package(ObThis* s, RefPackage* r) {

@@ -48,7 +48,7 @@ OBDATA node_date(ObThis* s, const DateTime& value, uint16_t type) {
 
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
   place.object = object;
-  if (object) object->addHolder(&place, /*counted=*/true, /*inside=*/true);
+  if (object) object->addHolder(&place, Holder::inside);
 }
 
 void free_value(ObThis* s, OBDATA value) {

@@ -90,7 +90,7 @@ struct World {
       texts.emplace_back(p.owner.group->types.names.text(p.prototype->name));
       texts.emplace_back(p.owner.group->types.arguments.text(p.prototype->signature));
     }
-    for (const FieldInfo& f : ob_get_type_field_info(s, place, true)) {
+    for (const FieldInfo& f : fields_with_slots(s, place)) {
       texts.emplace_back(f.name);
       texts.emplace_back(ot_get_class_name(s, handle_class(f.type), handle_group(f.type)));
     }
@@ -178,7 +178,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (OB_OBJECT_BASE* const exception = std::exchange(world.s->engine.pending_exception, nullptr))
       release_object(world.s, exception);
   }
-  ob_run_dispatch_loop(world.s, false, true);
+  ob_run_dispatch_loop(world.s, DispatchLoop::until_idle);
   ob_run_garbage_collection(world.s, false);
   return 0;
 }

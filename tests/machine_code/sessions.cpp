@@ -438,7 +438,7 @@ TEST_F(MachineCode, DefaultApplicationAndContextObjectsAreAlikeInBothForms) {
     ASSERT_EQ(values.array->count, 1u);
     EXPECT_EQ(text_of(*values.array->at(0)), u"2");
 
-    s->appl_object.object->destroy(true);
+    s->appl_object.object->destroy();
     EXPECT_FALSE(global_object(s, u"sqlca") || global_object(s, u"message"));
   }
 }

@@ -218,7 +218,7 @@ class Inheriting : public Declaring {
   // "is_name string main", with the class that a type is in its group
   std::vector<std::string> fields(const ClassPlace& type) {
     std::vector<std::string> lines;
-    for (const FieldInfo& f : ob_get_type_field_info(s, type, true)) {
+    for (const FieldInfo& f : fields_with_slots(s, type)) {
       const OBDATA& n = type.entry->image.at(f.slot);
       const ClassPlace c = class_place(s, class_handle(n.group, n.type));
       std::string line = to_utf8(f.name) + " " + to_utf8(c ? c.name() : ot_get_class_name(s, n.type));
@@ -436,7 +436,7 @@ TEST_F(Inheriting, MakesObjects) {
     ASSERT_TRUE(point);
     EXPECT_EQ(ob_get_obinst_class_hndl(point), place(*base, u"s_point"));
   }
-  object->destroy(true);
+  object->destroy();
 }
 
 TEST_F(Declaring, RunsEventsOfAncestorsSystemEvents) {

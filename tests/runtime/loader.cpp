@@ -290,7 +290,7 @@ TEST_F(Libraries, FieldsCanBeOfMissingClasses) {
     OB_OBJECT_BASE* holder = ob_create_object(run.get(), ob_find_class_in_liblist(run.get(), u"n_holder"));
     ASSERT_TRUE(holder);
     EXPECT_FALSE(run->engine.halt_flag() || run->engine.pending_exception);
-    holder->destroy(true);
+    holder->destroy();
   }
 }
 
@@ -457,7 +457,7 @@ TEST_F(Libraries, ThreadsLoadAndUnloadGroups) {
           EXPECT_TRUE(ob_find_method_by_signature(s.get(), type, to_utf16("of_" + std::to_string(number)), {}, false));
           OB_OBJECT_BASE* object = ob_create_object(s.get(), type.handle());
           ASSERT_TRUE(object);
-          object->destroy(true);
+          object->destroy();
           if (i % 3 == 0) ob_remove_group(s.get(), type.group->id);
         }
       }

@@ -30,7 +30,7 @@ TEST_F(Objects, EndWithTheirLastPlace) {
   for (OBDATA& place : places) hold(place, o);
   for (size_t i = 0; i + 1 < places.size(); i += 2) ob_clear_instance_ref(s, &places[i]);
   EXPECT_EQ(o->holder_count, 10'000);
-  o->destroy(true);  // empties the others
+  o->destroy();  // empties the others
   EXPECT_TRUE(std::all_of(places.begin(), places.end(), [](const OBDATA& n) { return !n.object; }));
   hold(places[0], create(node));
   hold(places[0], create(node));

@@ -236,12 +236,12 @@ TEST(Requests, LoopEndsOnQuitExitOrWhenIdle) {
   const auto post = [&] { ob_add_request(&s, std::make_shared<Post>([&](ObThis*) { ++ran; })); };
   post();
   post();
-  EXPECT_EQ(ob_run_dispatch_loop(&s, true, true), 0);
+  EXPECT_EQ(ob_run_dispatch_loop(&s, DispatchLoop::until_local_idle), 0);
   EXPECT_EQ(ran, 2);
-  EXPECT_EQ(ob_run_dispatch_loop(&s, true, true), queue_idle);
+  EXPECT_EQ(ob_run_dispatch_loop(&s, DispatchLoop::until_local_idle), queue_idle);
   post();
   MessageQueue::of_thread()->post_quit(3);
-  EXPECT_EQ(ob_run_dispatch_loop(&s, false, false), 0);
+  EXPECT_EQ(ob_run_dispatch_loop(&s), 0);
   EXPECT_EQ(ran, 3);
   // A loop whose condition holds still runs what has been posted.
   post();

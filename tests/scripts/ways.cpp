@@ -113,15 +113,15 @@ void close_its_window(OB_OBJECT_BASE* object) {
   ObThis* const s = object->session;
   if (any_window_open(s)) desktop_services(s)->close_window(s->app_info->windows->window_around(object));
 }
-void destroy_it(OB_OBJECT_BASE* object) { object->destroy(true); }
-void halt_it(OB_OBJECT_BASE* object) { FN_RtTerminate(object->session, true); }
+void destroy_it(OB_OBJECT_BASE* object) { object->destroy(); }
+void halt_it(OB_OBJECT_BASE* object) { FN_RtTerminate(object->session); }
 
 // A window that nobody closes any more may have a timer that runs for ever. The clock is held, so that nobody waits.
 void run_for_a_while(const CompiledApplication& app) {
   MessageQueue& queue = *MessageQueue::of_thread();
   queue.advance_clock({});
   const uint32_t limit =
-      queue.set_timer(0, 0, 100'000, [](uint32_t, uint32_t, uint32_t) { FN_RtTerminate(rt_get_current_this(), true); });
+      queue.set_timer(0, 0, 100'000, [](uint32_t, uint32_t, uint32_t) { FN_RtTerminate(rt_get_current_this()); });
   plain(app);
   queue.kill_timer(0, limit);
 }

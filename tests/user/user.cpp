@@ -117,7 +117,7 @@ void User::settle() {
   constexpr int most_steps = 1'000'000;
   for (int step = 0; step < most_steps; ++step) {
     bool more = false;
-    const int32_t status = ob_execute_single_message(session_, false, true, more);
+    const int32_t status = ob_execute_single_message(session_, true, more);
     if ((status == queue_idle && !more) || status < 0 || session_->engine.halt_flag()) return;
   }
   throw Refusal{"the application never comes to rest"};

@@ -152,7 +152,7 @@ bool VEK_MARSHALING::give_narrowed_proxy(ObThis* s, RefPackage& variable) {
 
 // Fields are read and written by the operations "_get_NAME" and "_set_NAME".
 bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
-  for (const FieldInfo& field : ob_get_type_field_info(s, type, /*slots_only=*/true)) {
+  for (const FieldInfo& field : fields_with_slots(s, type)) {
     if (field.slot != call.number) continue;
     const ValueType declared = type_of_place(type.entry->image[field.slot]);  // the type of the field's first value
     const bool reads = call.kind == RemoteCall::get_field;

@@ -39,7 +39,7 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
   std::map<uint16_t, std::string> functions;  // by their slots: names without a signature
 
   // Functions and events, by their names with the signature.
-  for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both, /*ancestors=*/true)) {
+  for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both)) {
     const PrototypePlace implemented = ob_type_vtable_module_srch(s, place, declared.slot);
     if (!implemented || !is_for_clients(implemented)) continue;
     const auto routine = component_routine(s, type, declared.slot);

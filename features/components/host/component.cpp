@@ -47,7 +47,7 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   constexpr int has_failed = 1;
   log_line(restart ? u"Fatal Error Occurs in KX Component, Tamrix Restarted."
                    : u"Fatal Error Occurs in KX Component, Tamrix Terminated.");
-  write_log_counts(/*all=*/true);
+  write_all_log_counts();
   std::_Exit(restart ? start_again : has_failed);
 }
 
@@ -299,7 +299,7 @@ Instance::~Instance() {
     {
       const Visit visit(*this);
       tell_debugger(KX_OBJECT_ENDS);
-      if (object_.object) object_.object->destroy(/*even_on_failure=*/true);
+      if (object_.object) object_.object->destroy();
       if (s_->engine.pending_exception) take_thrown_error(s_);
       ob_clear_instance_ref(s_, &object_);
     }

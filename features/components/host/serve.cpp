@@ -77,7 +77,7 @@ class ComponentServer final : public HostedServer {
   ServerCounters counters() const override { return {.connections = uint32_t(orb::connected().size())}; }
   bool end() override {
     const bool ended = server_->close();
-    write_log_counts(/*all=*/true);
+    write_all_log_counts();
     if (!ended) return false;  // a call hangs, and can't be broken off
     orb::await_answers(time_to_finish);
     orb::stop();

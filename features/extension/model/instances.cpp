@@ -244,8 +244,7 @@ void Instance::list_members() {
       if (function.kind == FieldFunction::set) member.set = function.name;
     }
   }
-  for (const PrototypePlace& function :
-       ob_get_type_proto_names(s, type(), RoutineFilter::functions, /*ancestors=*/true)) {
+  for (const PrototypePlace& function : ob_get_type_proto_names(s, type(), RoutineFilter::functions)) {
     if (function.prototype->access() != access_public) continue;
     const std::u16string name(prototype_name(*function.owner.group, *function.prototype));
     const auto known = std::ranges::find(members_, name, &Member::name);

@@ -282,7 +282,7 @@ void InRuntime::take(const OBDATA& given) {
   ot_free_out_node(s, node);
   node = copy.value;
   node.flags &= uint16_t(~(flag_any | mode_mask));  // these flags describe the place that the value came from
-  if (node.is_object() && node.object) node.object->addHolder(&node, /*counted=*/true, /*inside=*/true);
+  if (node.is_object() && node.object) node.object->addHolder(&node, Holder::inside);
 }
 
 OfSession::OfSession(KXISession* given) : SessionHolder{given} {

@@ -50,7 +50,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   std::shared_ptr<Marshaler> marshaler;
   std::vector<OBDATA> fields;
 
-  int32_t destroy(bool) override;
+  int32_t destroy() override;
   OB_RUNTIME_CLASS* getClassInfo() const override { return class_; }
   std::u16string_view getClassName() const override { return class_->name; }
   uint32_t getNumFields() const override { return uint32_t(fields.size()); }
@@ -138,7 +138,7 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& typ
 }
 
 // Ends only the proxy. The marshaler decides what becomes of the object for which the proxy stands.
-int32_t OB_OBJECT_PROXY::destroy(bool) {
+int32_t OB_OBJECT_PROXY::destroy() {
   if (!live) return call_failed;
   live = false;
   const TraceScope debugged(session->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::deinitialize");
@@ -232,7 +232,7 @@ void mark_proxies(Context& context) {
 
 // The loop goes by number, as in new_proxy().
 void discard_proxies(Context& context) {
-  for (size_t i = 0; i < context.proxies.size(); ++i) context.proxies[i]->destroy(/*even_on_failure=*/true);
+  for (size_t i = 0; i < context.proxies.size(); ++i) context.proxies[i]->destroy();
 }
 
 }  // namespace kx::extension

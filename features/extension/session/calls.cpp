@@ -197,7 +197,7 @@ bool process_message(Context& context) {
   if (pump) handler = &for_windows;
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, handler);
   bool more = false;  // isn't needed: the caller asks again
-  const int32_t status = ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/pump, more);
+  const int32_t status = ob_execute_single_message(s, /*allow_pump=*/pump, more);
   ob_set_windows_dispatch_handler(s, outer);
   return status != queue_idle && status != queue_failed;
 }

@@ -142,8 +142,7 @@ KXId find_event(Context& context, KXClass* handle, std::u16string_view system_ev
   if (!type || event_id == no_system_event) return KX_NO_ID;
   const uint16_t scripted_slot = ob_get_event_id_from_token(*type.entry, event_id);
   if (scripted_slot != KX_NO_ID) return scripted_slot;
-  for (const PrototypePlace& event :
-       ob_get_type_proto_names(context.s, type, RoutineFilter::events, /*ancestors=*/true))
+  for (const PrototypePlace& event : ob_get_type_proto_names(context.s, type, RoutineFilter::events))
     if (event.prototype->event_id == event_id) return event.prototype->slot;
   return KX_NO_ID;
 }

@@ -299,7 +299,7 @@ void Value::take(OBDATA value) {
   own.flags &= uint16_t(~flags_of_place);
   const bool is_object = own.is_class() && !own.is_array() && !own.is_enumerated();
   // `inside` tells the collector not to count this place as an outside one: it finds the object by Context::mark.
-  if (is_object && own.object) own.object->addHolder(&own, /*counted=*/true, /*inside=*/true);
+  if (is_object && own.object) own.object->addHolder(&own, Holder::inside);
 }
 
 void Value::clear_slowly() {

@@ -131,7 +131,7 @@ OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
 std::u16string_view field_name(Context& context, KXClass* handle, KXId id) {
   const ClassPlace type = context.type(handle);
   if (!type) return {};
-  for (const FieldInfo& field : ob_get_type_field_info(context.s, type, /*slots_only=*/true))
+  for (const FieldInfo& field : fields_with_slots(context.s, type))
     if (field.slot == id) return field.name;
   return {};
 }

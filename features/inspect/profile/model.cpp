@@ -129,7 +129,7 @@ OB_OBJECT_BASE* TraceModel::instance_of(ObThis* s, void* node, uint16_t script_c
 void TraceModel::unbound(ObThis* s) {
   for (auto& [node, holder] : instances_) {
     NativeObject_Set(s, holder.object, nullptr);
-    if (holder.object) holder.object->destroy(/*even_on_failure=*/true);  // the argument only matters to proxies
+    if (holder.object) holder.object->destroy();  // the argument only matters to proxies
   }
   instances_.clear();
 }

@@ -246,7 +246,7 @@ const List<ScriptDefinition>& ClassDefinition::scripts() const {
   if (!type) return list;
   std::map<uint16_t, size_t> place_of_slot;
   for (const RoutineFilter sort : {RoutineFilter::functions, RoutineFilter::events}) {
-    for (const PrototypePlace& one : ob_get_type_proto_names(where_.session(), type, sort, /*ancestors=*/true)) {
+    for (const PrototypePlace& one : ob_get_type_proto_names(where_.session(), type, sort)) {
       if (!one || one.slot == no_entry) continue;
       const auto [known, first] = place_of_slot.try_emplace(one.slot, list.size());
       if (first) list.emplace_back();

@@ -100,7 +100,7 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
 }
 
 SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
-  const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
+  const std::vector<FieldInfo> fields = fields_with_slots(s, type);
   const auto field = std::ranges::find(fields, call.number, &FieldInfo::slot);
   if (field == fields.end()) return connection_error(smi_internal);
   declared_ = {handle_class(field->type), handle_group(field->type), bool(field->bounds)};

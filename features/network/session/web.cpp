@@ -301,7 +301,7 @@ int32_t WebRequest::execute(ObThis* s) {
     } else {
       const bool called = call(s, *made.value.object);
       const bool still_exists = made.value.object != nullptr;  // the function may have ended its own object
-      if (still_exists) made.value.object->destroy(/*even_on_failure=*/true);
+      if (still_exists) made.value.object->destroy();
       DKX_Privilege unused;
       if (called) (void)run_connection_event(s, ids::application::event::connectionend, {}, unused);
     }

@@ -197,7 +197,7 @@ class Call {
     visit_stack(s_, [&](OBDATA& slot) {
       if (slot.is_object() && slot.object == self) ++uses;
     });
-    if (uses <= 1) self->destroy(/*even_on_failure=*/true);
+    if (uses <= 1) self->destroy();
   }
 
   int32_t answer() {

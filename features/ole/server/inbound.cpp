@@ -48,7 +48,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     const auto known = session_->objects.find(address_);
     if (known != session_->objects.end() && known->second == this) session_->objects.erase(known);
     session_->run([this] {
-      if (made_for_client_ && instance_.object) instance_.object->destroy(/*even_on_failure=*/true);
+      if (made_for_client_ && instance_.object) instance_.object->destroy();
       ob_clear_instance_ref(s_, &instance_);
       return S_OK;
     });

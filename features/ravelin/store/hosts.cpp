@@ -55,7 +55,7 @@ void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part)
     *part = {.store = store, .path = {}};
     return;
   }
-  if (part) old->destroy(/*even_on_failure=*/true);
+  if (part) old->destroy();
   if (store) ob_set_obinst_field(object, field, make_part(*store, {}));
 }
 

@@ -27,7 +27,7 @@ OB_OBJECT_BASE* menu_object(const WindowRecord& window) {
 
 // If the menu is a proxy, it ends even if the object for which it stands can't be destroyed.
 void destroy_menu_object(WindowRecord& window) {
-  if (OB_OBJECT_BASE* const menu = menu_object(window)) menu->destroy(/*even_on_failure=*/true);
+  if (OB_OBJECT_BASE* const menu = menu_object(window)) menu->destroy();
 }
 
 // The title below which the sheets are listed: the one at `position` among the visible titles, from 0, if it has a

@@ -169,7 +169,7 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
 // last to hold the object of its field. Then that object ends here, and the value mustn't end with it.
 void take_value(ObThis* s, Slot& argument) {
   const KeptValue kept(s, argument_value(s, argument.node));
-  drop_temporary(s, argument, /*object_dies=*/false);
+  drop_temporary(s, argument);
   argument.set(kept.value);
   const bool lies_in_slot = is_single(kept.value, type_decimal);  // set() has copied it there
   if (lies_in_slot) ot_free_out_node(s, kept.value);
@@ -264,7 +264,7 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   const KnownEvent* event = event_to_call(s, *object, slot0[1].node);
   if (!event) return call + usual_call;
   const uint32_t count = event->count;
-  drop_temporary(s, slot0[1], /*object_dies=*/false);  // the name of the event
+  drop_temporary(s, slot0[1]);  // the name of the event
   for (uint32_t k = 0; k < count; ++k) slot0[1 + k].node = event->arguments[k];
   s->engine.expr_stack_top = slot0 + 1 + count;
   const CallResult entered = enter_known(s, event->routine, object, slot0, count);

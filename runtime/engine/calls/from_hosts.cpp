@@ -162,7 +162,7 @@ CallResult OB_RUNTIME_CLASS::invokeStatic(ObThis* s, OB_OBJECT_BASE* object, uin
   // In machine code, a script may have no function. The call has done nothing then.
   if (s->native_mode && status >= 0 && bound_slot(s, *this, slot).empty) return call_no_script;
   if (status >= 0 && value.node.type != type_void) result = take_result(s, value);
-  else drop_temporary(s, value, /*object_dies=*/false);  // an object lives on, even if nobody holds it
+  else drop_temporary(s, value);  // an object lives on, even if nobody holds it
   return status;
 }
 
@@ -291,7 +291,7 @@ class PostedCall final : public ObRequest {
       // As a counted holder, `object_` keeps the object alive. It doesn't lie inside a script value, where the
       // collector would find it.
       object_ = node_object(receiver.instance, no_class, no_group);
-      receiver.instance->addHolder(&object_, /*counted=*/true, /*inside=*/false);
+      receiver.instance->addHolder(&object_, Holder::outside);
     }
     has_object_ = receiver.instance;
     for (OBDATA& a : arguments_) keep(a);
@@ -320,7 +320,7 @@ class PostedCall final : public ObRequest {
   void keep(OBDATA& argument) {
     if (argument.is_object() && argument.object) {
       argument.flags |= mode_readonly;  // lends the object to the call, which would take it over otherwise
-      argument.object->addHolder(&argument, /*counted=*/true, /*inside=*/false);
+      argument.object->addHolder(&argument, Holder::outside);
       return;
     }
     if (argument.mark != mark_borrowed) return;
@@ -335,8 +335,7 @@ class PostedCall final : public ObRequest {
     auto* const copy = new (session_->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage(*argument.ref);
     copy->in_slot = false;  // the copy doesn't lie on the value stack
     const bool of_object = copy->kind == RefPackage::a_field || copy->kind == RefPackage::a_field_item;
-    if (of_object && copy->target.object)
-      copy->target.object->addHolder(&copy->target, /*counted=*/true, /*inside=*/false);
+    if (of_object && copy->target.object) copy->target.object->addHolder(&copy->target, Holder::outside);
     argument.ref = copy;
   }
   void release() {
@@ -426,7 +425,7 @@ class PostedScript final : public ObRequest {
     if (!script) return queue_done;
     Slot result;
     const CallResult status = run_from_outside(s, {script, object_.object}, values_, result);
-    drop_temporary(s, result, /*object_dies=*/true);
+    drop_temporary_with_object(s, result);
     return status < 0 ? call_failed : call_done;
   }
   bool isLocal() const override { return true; }  // posted within this process

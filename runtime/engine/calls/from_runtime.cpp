@@ -183,7 +183,7 @@ void leave(ObThis* s, const EntryPlace& place, size_t count, Slot& result) {
   Slot* const slot0 = place.slot0();
   move_out(result, *slot0);
   // What the routine has only read is still in the slots.
-  for (size_t i = 0; i < count; ++i) drop_temporary(s, slot0[1 + i], /*object_dies=*/false);
+  for (size_t i = 0; i < count; ++i) drop_temporary(s, slot0[1 + i]);
   place.gap->node = OBDATA{};
   e.frame = place.outer;
   --e.entry_frames;
@@ -273,7 +273,7 @@ void rt_hit_level_0(ObThis* s) {
     OB_OBJECT_BASE* const exception = e.pending_exception;
     e.pending_exception = nullptr;
     release_object(s, exception);
-    FN_RtTerminate(s, /*suspend=*/true);
+    FN_RtTerminate(s);
   } else if (e.pending_exception) {
     rt_handle_uncaught_exception(s);
   }

@@ -142,7 +142,7 @@ uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   if (declared.is_reference() != value.is_reference()) return err_reference_argument;
   if (fits_parameter(declared, value)) return 0;
   if (value.is_null()) {
-    drop_temporary(s, argument, /*object_dies=*/false);
+    drop_temporary(s, argument);
     value = declared;
     value.u = 0;
     value.flags |= flag_null;
@@ -163,7 +163,7 @@ bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint
 }
 
 [[gnu::always_inline]] inline void release_arguments(ObThis* s, Slot* first, uint32_t count) {
-  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], /*object_dies=*/true);
+  for (uint32_t k = 0; k < count; ++k) drop_temporary_with_object(s, first[k]);
 }
 
 // Whether the object is of that class or descends from it. Code relies on the fields of its class without looking.
@@ -179,7 +179,7 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
 [[gnu::always_inline]] inline bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
   if (!owns_something(result.node) || !caller.routine) return true;
   if (!caller.routine->code_of(next).where(next - 1).wants_number) return true;
-  drop_temporary(s, result, /*object_dies=*/false);
+  drop_temporary(s, result);
   rt_error(s, err_damaged_code);
   return false;
 }
@@ -541,12 +541,11 @@ bool end_quick_call(ObThis* s, const Ins* ip, Slot* base) {
     if (!(places.ending >> k & 1)) continue;
     Slot& argument = slot_at(base, places.arguments[k]);
     const OBDATA& value = argument.node;  // mostly a number, which owns nothing
-    if (value.is_class() || (value.mark == mark_owned && ot_type_loc(value)))
-      drop_temporary(s, argument, /*object_dies=*/true);
+    if (value.is_class() || (value.mark == mark_owned && ot_type_loc(value))) drop_temporary_with_object(s, argument);
   }
   Slot& result = slot_at(base, places.result);
   if (places.ending & places.wants_number && owns_something(result.node)) {
-    drop_temporary(s, result, /*object_dies=*/false);
+    drop_temporary(s, result);
     rt_error(s, err_damaged_code);
   }
   return !s->engine.pending_exception && !s->engine.attention.load(std::memory_order_relaxed);

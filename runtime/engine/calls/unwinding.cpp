@@ -33,16 +33,16 @@ void cut_stack(ObThis* s, uint32_t from) {
     const OBDATA& value = slot->node;
     if (value.mark == mark_held) {  // the slot counts as a holder of its object, until release_value()
       release_value(slot->node);
-      drop_temporary(s, *slot, /*object_dies=*/true);
+      drop_temporary_with_object(s, *slot);
       continue;
     }
     if (value.is_object() && value.mark != mark_place) {  // mark_place: the slot has the address of a place
-      if (slot < end_in_use) drop_temporary(s, *slot, /*object_dies=*/true);
+      if (slot < end_in_use) drop_temporary_with_object(s, *slot);
       continue;
     }
     const bool owned = value.mark == mark_owned && value.u;
     // `ot_type_loc`: the value is an address, here of a text, an array or the like.
-    if (owned && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot, /*object_dies=*/false);
+    if (owned && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot);
   }
   e.expr_stack_top = base + from;
 }

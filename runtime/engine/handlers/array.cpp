@@ -64,7 +64,7 @@ uint32_t index_of(const Slot& slot) { return slot.node.is_null() ? no_item : uin
 // Puts a null value, of the type of the items, in the array's place.
 int32_t no_value(ObThis* s, Slot& slot) {
   OBDATA node = slot.node;
-  drop_temporary(s, slot, /*object_dies=*/false);  // releases what the slot owns, but ends no object
+  drop_temporary(s, slot);  // releases what the slot owns, but ends no object
   node.u = 0;
   node.flags = uint16_t((node.flags & ~flag_array) | flag_null);
   node.mark = mark_owned;  // the array may have been borrowed
@@ -164,7 +164,7 @@ int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
     if (!s->engine.pending_exception) rt_error(s, err_subscript);
     return 0;  // the script can't go on without the package, but can still catch the exception
   }
-  drop_temporary(s, array, /*object_dies=*/false);
+  drop_temporary(s, array);
   array.node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
 }
@@ -192,7 +192,7 @@ int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_
     } else if (has_room && go_on) {
       go_on = ot_set_lvalue(s, *array->at(i), take(first[i]));
     } else {
-      drop_temporary(s, first[i], /*object_dies=*/false);
+      drop_temporary(s, first[i]);
     }
   }
   first->node = node_array(array, type, array->empty.group);
@@ -271,7 +271,7 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
     }
     if (exists) result = upper ? bounds.upper : bounds.lower;
   }
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = node_long(result);
   if (null) slot.node.flags |= flag_null;
   return 1;

@@ -132,12 +132,12 @@ int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action
 void release_target(ObThis* s, Slot& target, uint16_t form) {
   constexpr uint16_t lent_package = 1;  // which stays with whoever made it
   if (target.node.is_reference() && form == lent_package) target.node = OBDATA{};
-  else if (target.node.mark == mark_owned) drop_temporary(s, target, /*object_dies=*/false);
+  else if (target.node.mark == mark_owned) drop_temporary(s, target);
 }
 
 // An object that didn't fit its target may have no other holder, and then ends.
 void end_if_refused(ObThis* s, Slot& value) {
-  if (s->engine.pending_exception) drop_temporary(s, value, /*object_dies=*/true);
+  if (s->engine.pending_exception) drop_temporary_with_object(s, value);
 }
 
 // The end of storing something where no place was found. An array that isn't there takes nothing. But a package that
@@ -160,7 +160,7 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   } else {
     go_on = without_place(s, target);
   }
-  drop_temporary(s, value, /*object_dies=*/false);
+  drop_temporary(s, value);
   release_target(s, target, op[1]);
   return go_on;
 }
@@ -186,7 +186,7 @@ int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
   } else {
     go_on = without_place(s, target);
   }
-  if (has_value) drop_temporary(s, value, /*object_dies=*/false);
+  if (has_value) drop_temporary(s, value);
   release_target(s, target, op[1]);
   return go_on;
 }

@@ -12,8 +12,8 @@ namespace {
 // Puts the result in the place of both operands, and ends an operand's object if nobody else holds it. `null`: the
 // operands can't be compared.
 int32_t answer(ObThis* s, Slot* top, bool value, bool null) {
-  drop_temporary(s, top[-1], /*object_dies=*/true);
-  drop_temporary(s, top[-2], /*object_dies=*/true);
+  drop_temporary_with_object(s, top[-1]);
+  drop_temporary_with_object(s, top[-2]);
   top[-2].node = node_boolean(value && !null);
   if (null) top[-2].node.flags |= flag_null;
   return 1;  // the run goes on

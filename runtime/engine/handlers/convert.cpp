@@ -26,7 +26,7 @@ int32_t string_to_char(ObThis* s, Slot* top, const uint16_t* op) {
   const bool null = slot.node.is_null();
   const std::u16string_view text = text_in(slot);
   const char16_t first = text.empty() ? u'\0' : text[0];
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = node_character(first);
   if (null) slot.node.flags |= flag_null;
   return 1;
@@ -42,7 +42,7 @@ int32_t string_to_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
   OBDATA array = node_array(nullptr, type_character);
   if (!slot.node.is_null()) array = ot_create_chararray_from_string(s, text_in(slot));
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = array;
   return 1;
 }
@@ -52,7 +52,7 @@ int32_t string_to_bounded_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
   const ArrayBound bounds{int32_t(top[-1].node.u), int32_t(top[-2].node.u)};
   const OBDATA array = ot_create_bounded_chararray_from_string(s, text_in(slot), bounds);
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = array;
   return 1;
 }
@@ -62,7 +62,7 @@ int32_t array_to_string(ObThis* s, Slot* top, const uint16_t* op) {
   const bool has_items = slot.node.is_array() && slot.node.array;
   OBDATA text = node_null(type_string);
   if (has_items && !slot.node.is_null()) text = node_string(s, ot_get_string_from_chararray(*slot.node.array));
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = text;
   return 1;
 }

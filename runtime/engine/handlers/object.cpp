@@ -60,7 +60,7 @@ int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
   const bool is_text = name.type == type_string && !name.is_array();
   if (name.is_null() || !is_text) return rt_error(s, err_null_object);
   OB_OBJECT_BASE* const made = ob_create_object_using(s, current_instance(s), text_of(name));
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   return put_object(s, slot, made);
 }
 
@@ -70,7 +70,7 @@ int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA object = top[-3].node;
   const OBDATA index = top[-1].node;
   const uint32_t reference = uint32_t(top[-2].node.u);  // where the constants name the field
-  drop_temporary(s, top[-3], /*object_dies=*/false);
+  drop_temporary(s, top[-3]);
   if (object.is_null() || !object.is_object() || !object.object) {
     rt_error(s, err_null_object);
     return goes_on(s, /*done=*/false);
@@ -150,7 +150,7 @@ int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA res
     // Perhaps only an argument holds a returned object, which mustn't end with the argument. Its place is emptied if
     // the argument's destructor destroys it.
     const KeptValue kept(s, result);
-    for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, /*object_dies=*/true);
+    for (Slot* argument = slot; argument < top; ++argument) drop_temporary_with_object(s, *argument);
     result = kept.value;
   }
   slot->set(result);

@@ -341,7 +341,7 @@ bool ob_share_typedef_group(ObThis* s, ObThis* from) {
 
 void ob_unshare_typedef_group(ObThis* s) {
   if (!s->parent) return;
-  destroy_group_instances(s, s->typedef_group_id, /*run_scripts=*/true);
+  destroy_group_instances(s, s->typedef_group_id);
   s->parent = nullptr;
 }
 

@@ -129,7 +129,7 @@ void each_class(ObThis* s, Visit&& visit) {
 // or native code, which are only counted, or a listed place outside of script values.
 bool held_from_outside(const OB_OBJECT_BASE& o) {
   bool outside = has_unlisted_holders(o, o.holders);
-  if (!outside) o.holders.each([&outside](const Holder& h) { outside |= h.counted && !h.inside; });
+  if (!outside) o.holders.each([&outside](const Holder& h) { outside |= h.kind == Holder::outside; });
   return outside;
 }
 
@@ -297,7 +297,7 @@ void end_unreachable_objects(ObThis* s) {
     // The object has ended with an earlier one; its memory may have a new object.
     if (!garbage->live || !garbage->used) continue;
     s->debug_trace.write(debug_collector, u"Collecting unused instance of class %s", garbage->getClassName());
-    garbage->destroy(/*even_on_failure=*/true);
+    garbage->destroy();
   }
   search.left = count_instances(s);
 }
@@ -377,9 +377,9 @@ bool ob_is_group_unlocked(const ObThis* s, uint16_t group) { return lock_of(s, g
 // Destructors can also make new objects of this group, and these end without running their scripts.
 void empty_group_slot(ObThis* s, uint16_t group) {
   if (!slot_of(s, group)) return;
-  destroy_group_instances(s, group, /*run_scripts=*/true);
+  destroy_group_instances(s, group);
   ob_free_symtab_values(s, s->group_table[group].shared);
-  destroy_group_instances(s, group, /*run_scripts=*/false);
+  discard_group_instances(s, group);
   GroupSlot& slot = s->group_table[group];
   forget_links(s);  // scripts look up anew whatever they have found in the group
   slot.shared.clear();
@@ -408,7 +408,7 @@ void ob_init_locked_groups(ObThis* s) {
 void ob_reset_locked_groups(ObThis* s) {
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 0;) {
     if (!s->group_table[id].data) continue;
-    destroy_group_instances(s, uint16_t(id), /*run_scripts=*/true);
+    destroy_group_instances(s, uint16_t(id));
     if (ob_is_group_locked(s, uint16_t(id))) init_shared_variables(s, *s->group_table[id].data);
   }
 }

@@ -102,11 +102,12 @@ void HolderList::clear() {
 
 // ---- The holders of an object
 
-int32_t OB_OBJECT_BASE::addHolder(OBDATA* place, bool counted, bool inside) {
+int32_t OB_OBJECT_BASE::addHolder(OBDATA* place, Holder::Kind kind) {
   ++holder_count;
   if (on_value_stack(session, place)) return 0;
-  counted_holders += counted;
-  holders.add({place, counted, inside});
+  const Holder holder{place, kind};
+  counted_holders += holder.is_counted();
+  holders.add(holder);
   return 0;
 }
 
@@ -117,7 +118,7 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
   } else {
     const Holder holder = holders.remove(place);
     if (!holder.place) return call_failed;
-    counted_holders -= holder.counted;
+    counted_holders -= holder.is_counted();
     // The holders that are left may be part of a ring. A marked object is being collected already.
     if (counted_holders > 0 && !used) need_ring_search(session);
     if (!stacked) stacked = native_code_waits(session);  // that code may still look at the object through a temporary
@@ -144,8 +145,8 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
   const HolderList listed = std::move(holders);
   listed.each([target](const Holder& h) {
     h.place->object = target;
-    if (h.place->mark == mark_watcher) target->holders.add(h);  // a watcher is listed, but not counted
-    else target->addHolder(h.place, h.counted, h.inside);
+    if (h.kind == Holder::watcher) target->holders.add(h);  // isn't in holder_count
+    else target->addHolder(h.place, h.kind);
   });
   visit_stack(session, [&](OBDATA& value) {
     if (value.object != this || !value.is_object()) return;
@@ -175,12 +176,12 @@ OBDATA* ob_shared_lv(ObThis* s, uint16_t group, uint16_t variable) {
 }
 
 void ob_insert_instance_ref(ObThis*, OBDATA* place) {
-  if (place->object) place->object->addHolder(place, /*counted=*/true, /*inside=*/true);
+  if (place->object) place->object->addHolder(place, Holder::inside);
 }
 
 void refer_from_outside(ObThis*, OBDATA* place, OB_OBJECT_BASE* object) {
   *place = node_object(object, no_class, no_group);
-  if (object) object->addHolder(place, /*counted=*/true, /*inside=*/false);
+  if (object) object->addHolder(place, Holder::outside);
 }
 
 void ob_clear_instance_ref(ObThis* s, OBDATA* place) {

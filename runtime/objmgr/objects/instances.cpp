@@ -256,7 +256,7 @@ void set_parent(OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   o->parent = node_object(parent, no_class, no_group);
   // The place `o->parent` lies inside a script object. It doesn't keep the parent alive, and is emptied when the parent
   // ends.
-  if (parent) parent->addHolder(&o->parent, /*counted=*/false, /*inside=*/true);
+  if (parent) parent->addHolder(&o->parent, Holder::from_within);
 }
 
 // A menu that a script makes belongs to the window in which the script runs.
@@ -295,7 +295,7 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   set_parent(o, parent);
   o->no_destructor = true;  // as long as fields may be missing
   if (!init_fields(s, o)) {
-    o->destroy(/*even_on_failure=*/true);
+    o->destroy();
     return false;
   }
   if (type.menu && s->running) set_menu_owner(s, o);
@@ -309,7 +309,7 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
     return false;
   }
   if (status < 0) {
-    o->destroy(/*even_on_failure=*/true);
+    o->destroy();
     return false;
   }
   o->no_destructor = s->engine.pending_exception;  // the constructor has thrown it, so the object isn't complete
@@ -411,7 +411,7 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
       const OBDATA& value = outer.fields()[--slot];
       const bool is_variable = field->node.flags & flag_variable;  // otherwise it is the field of an inner object
       if (is_variable || !value.is_object() || !value.object) continue;
-      if (value.object->getParent() == &outer) value.object->destroy(/*even_on_failure=*/true);
+      if (value.object->getParent() == &outer) value.object->destroy();
     }
   }
 }
@@ -419,8 +419,8 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
 }  // namespace
 
 // The destructor runs first, then the inner objects end. After that no place refers to the object any more, and its
-// fields and memory are released. `even_on_failure` only matters to objects of other sessions and machines.
-int32_t OB_OBJECT_LOCAL::destroy(bool /*even_on_failure*/) {
+// fields and memory are released.
+int32_t OB_OBJECT_LOCAL::destroy() {
   if (!live) return call_failed;
   ObThis* const s = session;
   int32_t status = call_done;
@@ -446,7 +446,7 @@ int32_t OB_OBJECT_LOCAL::destroy(bool /*even_on_failure*/) {
 
 // Destructors may make new objects, so this takes several rounds. From the fourth round on, no destructor runs any
 // more.
-void destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
+static void end_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
   constexpr int patience = 3;
   if (group >= s->group_table.size()) return;
   // Otherwise the group might be dropped with its last object.
@@ -464,13 +464,16 @@ void destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
         o->no_destructor = true;
         o->releaseHolders();  // otherwise its inner objects would end with it and run their scripts
       }
-      o->destroy(/*even_on_failure=*/true);
+      o->destroy();
     }
     if (!is_short) ++round;  // a round counts only if the list had room for all objects
   }
   s->objects.gc_running = collecting;
   discard_proxies_of(s, group);
 }
+
+void destroy_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, /*run_scripts=*/true); }
+void discard_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, /*run_scripts=*/false); }
 
 // ---- Fields and class
 

@@ -77,7 +77,7 @@ void FN_DispatchHandler::beforeWait() {
   if (!done_ || !is_stranded(session)) return;
   std::fputs("windows are open, but there is no display\n", stderr);
   session->ended_by_error = true;
-  FN_RtTerminate(session, /*suspend=*/true);
+  FN_RtTerminate(session);
 }
 
 // ---- One pass
@@ -176,10 +176,9 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
 
 }  // namespace
 
-int32_t ob_execute_single_message(ObThis* s, bool local_only, bool allow_pump, bool& more) {
+int32_t ob_execute_single_message(ObThis* s, bool allow_pump, bool& more) {
   send_changed_values(s);  // what the script has changed in objects of other sessions
-  const ObRequestQueue::Mode mode = local_only ? ObRequestQueue::local : ObRequestQueue::everything;
-  const Pass pass = executeOneRequest(s, mode, allow_pump, /*exit=*/false);
+  const Pass pass = executeOneRequest(s, ObRequestQueue::everything, allow_pump, /*exit=*/false);
   more = pass.more;
   return pass.result;
 }
@@ -188,14 +187,14 @@ bool run_waiting_work(ObThis* s) {
   const auto goes_on = [s] { return !s->engine.pending_exception && !s->engine.halt_flag(); };
   if (!goes_on()) return false;
   const ReentryMark mark(s);  // exceptions of this work don't reach the script that waits
-  for (bool more = true; more && goes_on();)
-    ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/true, more);
+  for (bool more = true; more && goes_on();) ob_execute_single_message(s, /*allow_pump=*/true, more);
   return goes_on();
 }
 
-int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
+int32_t ob_run_dispatch_loop(ObThis* s, DispatchLoop loop) {
   if (!on_owner_thread(s)) return queue_failed;
-  const ObRequestQueue::Mode mode = local_only ? ObRequestQueue::local : ObRequestQueue::everything;
+  const bool exit_on_idle = loop != DispatchLoop::until_closed;
+  const auto mode = loop == DispatchLoop::until_local_idle ? ObRequestQueue::local : ObRequestQueue::everything;
   const bool outer = s->request_queue->setInOwnLoop(true);
   Pass pass;
   do {

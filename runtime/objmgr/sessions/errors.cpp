@@ -192,7 +192,7 @@ int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_vi
   EngineState& engine = s->engine;
   if (engine.error_quiet) return 1;
   if (s->mode == SessionMode::extension_import) {  // only the first values of classes are being made
-    FN_RtTerminate(s, /*suspend=*/true);
+    FN_RtTerminate(s);
     return 0;
   }
   if (engine.halt_flag()) return 0;
@@ -321,7 +321,7 @@ void end_run(ObThis* s, const ErrorStruct& e) {
   state_of<EndingError>(s).error = e;
   s->debug_trace.write(debug_end, u"Initiating shutdown code");
   if (debugged) return s->engine.set_halt_flag(true);
-  FN_RtTerminate(s, /*suspend=*/true);
+  FN_RtTerminate(s);
   s->debug_trace.write(debug_end, u"Terminating shutdown code");
 }
 

@@ -29,7 +29,7 @@ CallResult run_known_event(ObThis* s, OB_OBJECT_BASE* object, const KnownEvent& 
   const CurrentWindow current(s, object);  // the window around the object is the current one while the event runs
   const CallResult status = run_from_outside(s, {.target = known.routine.target, .object = object},
                                              std::span(arguments).first(known.count), result);
-  drop_temporary(s, result, /*object_dies=*/true);  // nobody gets the result; an object that only it holds ends
+  drop_temporary_with_object(s, result);  // nobody gets the result; an object that only it holds ends
   return status;
 }
 

@@ -121,7 +121,7 @@ void ObRequestQueue::onNotify() {
     if (in_own_loop_) return;
   }
   const ThreadBinding binding(session_);
-  ob_run_dispatch_loop(session_, /*local_only=*/false, /*exit_on_idle=*/true);
+  ob_run_dispatch_loop(session_, DispatchLoop::until_idle);
 }
 
 void ObRequestQueue::setExternalMessageLoop(bool on) {

@@ -201,13 +201,16 @@ ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);
 
 // ---- The loop (dispatch.cpp). These functions run on the session's own thread.
 
-// Carries out requests and window messages until the session's queue is closed, its handler is done or the thread is
-// asked to quit; with `exit_on_idle` only until nothing waits. `local_only`: of the requests, only nested ones and
-// local posts. Also ends after a request that has failed, and answers its QueueStatus.
-int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
+enum class DispatchLoop {
+  until_closed,     // or until the session's handler is done or the thread is asked to quit
+  until_idle,       // until nothing waits
+  until_local_idle  // the same, but of the requests it takes only nested ones and local posts
+};
+// Carries out requests and window messages. Also ends after a request that has failed, and answers its QueueStatus.
+int32_t ob_run_dispatch_loop(ObThis*, DispatchLoop = DispatchLoop::until_closed);
 // Carries out one request or, if none waits and `allow_pump` is set, one window message. `more` tells whether there may
 // be something else to do at once.
-int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
+int32_t ob_execute_single_message(ObThis*, bool allow_pump, bool& more);
 // For natives that work for long: carries out requests and window messages that wait, so that windows stay alive. False
 // when the native's own script is ending.
 bool run_waiting_work(ObThis*);

@@ -102,7 +102,7 @@ ObThis::~ObThis() {
   if (call.return_set) ot_free_out_node(this, call.result.node);
 
   // No destructors of scripts run here: they had their chance when the run was stopped.
-  for (uint16_t id = 0; id < group_table.size(); ++id) destroy_group_instances(this, id, /*run_scripts=*/false);
+  for (uint16_t id = 0; id < group_table.size(); ++id) discard_group_instances(this, id);
   for (GroupSlot& slot : group_table) {
     ob_free_symtab_values(this, slot.shared);
     slot.shared.clear();

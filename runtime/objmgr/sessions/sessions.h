@@ -113,8 +113,9 @@ void ob_clear_unlocked_groups(ObThis*);  // before and after a run: those groups
 void ob_init_locked_groups(ObThis*);     // a run starts: fresh variables, and the objects that these begin with
 void ob_reset_locked_groups(ObThis*);    // a run has ended: the objects of all groups end, locked or not
 
-// What a session has made of a group: its objects, which run their destructors if they may, then its variables.
-void destroy_group_instances(ObThis*, uint16_t group, bool run_scripts);
+// What a session has made of a group: its objects, then its variables.
+void destroy_group_instances(ObThis*, uint16_t group);
+void discard_group_instances(ObThis*, uint16_t group);  // without their destructors
 void empty_group_slot(ObThis*, uint16_t group);
 
 // ---- Requests tell the collector here which objects they hold
