@@ -138,11 +138,11 @@ static_assert(sizeof(Variant) == 24);
 
 size_t size_of(VARTYPE);  // of a value in an array or behind a reference; 0: no value can have this type
 // If the VARIANT only refers to a value, this is the value itself. Its owner still owns it.
-VARIANT plain(const VARIANT&);
+VARIANT dereferenced(const VARIANT&);
 inline bool is_nothing(const VARIANT& v) { return v.vt == VT_EMPTY || v.vt == VT_NULL; }
-std::optional<Variant> changed(const VARIANT&, VARTYPE);   // nothing when the value can't become that type
-VARIANT reference_to(VARIANT& home);                       // lets others change the value in `home`
-HRESULT store_through(VARIANT& reference, Variant value);  // converts the value to the type of the reference
+std::optional<Variant> converted(const VARIANT&, VARTYPE);  // nothing when the value can't become that type
+VARIANT reference_to(VARIANT& home);                        // lets others change the value in `home`
+HRESULT store_through(VARIANT& reference, Variant value);   // converts the value to the type of the reference
 // Elements are counted from 0 through the whole array, whatever its dimensions.
 VARIANT element(const SAFEARRAY&, uint32_t place);  // the array still owns it
 HRESULT set_element(SAFEARRAY&, uint32_t place, Variant value);

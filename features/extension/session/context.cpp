@@ -7,6 +7,7 @@
 
 #include "features/extension/modules/module.h"
 #include "features/extension/session/places.h"
+#include "platform/text/characters.h"
 #include "platform/trace/levels.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
@@ -267,12 +268,9 @@ std::u16string wide_text(const char* text) {
 // Characters that the code page lacks become "?". Most texts have none, and are converted as a whole.
 std::string multibyte_text(std::u16string_view text) {
   if (std::optional<std::string> bytes = to_ansi(text)) return *std::move(bytes);
-  // One character after the other, which may be a pair of surrogates.
   std::string bytes;
   while (!text.empty()) {
-    const bool begins_pair = (text[0] & 0xFC00) == 0xD800;
-    const bool is_pair = begins_pair && text.size() > 1 && (text[1] & 0xFC00) == 0xDC00;
-    const size_t units = is_pair ? 2 : 1;
+    const size_t units = has_pair(text, 0) ? 2 : 1;
     bytes += to_ansi(text.substr(0, units)).value_or("?");
     text.remove_prefix(units);
   }

@@ -217,7 +217,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     if (!field.is_array() || !field.array) return raise(request, no_array);
     std::vector<int32_t> subscripts;
     for (size_t i = first; i < request.arguments.size(); ++i) {
-      const std::optional<Variant> number = com::changed(request.arguments[i], VT_I4);
+      const std::optional<Variant> number = com::converted(request.arguments[i], VT_I4);
       if (!number) {
         if (request.wrong) *request.wrong = uint32_t(i + 1);
         return DISP_E_TYPEMISMATCH;

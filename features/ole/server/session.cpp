@@ -2,6 +2,7 @@
 #include "features/ole/server/server.h"
 #include "features/ole/type_tables.h"
 #include "platform/message/queue.h"
+#include "platform/text/messages.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/queue.h"
@@ -83,9 +84,10 @@ int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& ac
   action = error_go_on;
   Session* const session = session_of(s);
   if (!session) return 0;
-  constexpr int unknown_error = 8086;  // the number of its text
   if (error) session->report(*error);
-  else session->report(ErrorStruct{.session = s, .text = std::u16string(message_text(unknown_error)), .number = 1});
+  else
+    session->report(
+        ErrorStruct{.session = s, .text = std::u16string(message_text(says_unknown_automation_error)), .number = 1});
   return 0;
 }
 
@@ -177,8 +179,7 @@ void Session::report(const ErrorStruct& error) {
   for (const std::u16string& part :
        {error.text, error.details, longlong_text(error.number), error.group_name, error.class_name, error.routine_name})
     if (!part.empty()) text += part + u" : ";
-  constexpr int our_name = 8087;  // the number of the text that says where the error comes from
-  com::set_error_texts({std::u16string(message_text(our_name)), text + longlong_text(error.line)});
+  com::set_error_texts({std::u16string(message_text(says_own_automation)), text + longlong_text(error.line)});
   constexpr int32_t room = 0xFFF;  // for the number, in a result
   script_error_ = KX_E_SCRIPT_ERROR + (error.number & room);
 }

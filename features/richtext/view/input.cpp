@@ -3,6 +3,7 @@
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/outside.h"
 #include "features/richtext/view/view.h"
+#include "platform/text/characters.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
 #include "platform/toolkit/menus/menu.h"
@@ -226,15 +227,13 @@ void View::type(Text text) {
 // A character beyond 16 bits arrives in two halves. Of the control characters, only those of Enter and Tab are typed.
 void View::on_character(char16_t c) {
   const char16_t half_before = first_half_;
-  const bool is_first_half = (c & 0xFC00) == 0xD800;
-  const bool is_second_half = (c & 0xFC00) == 0xDC00;
-  first_half_ = is_first_half ? c : 0;
+  first_half_ = begins_pair(c) ? c : 0;
   const bool is_enter_or_tab = c == u'\r' || c == u'\t';
   const bool is_control = c < u' ' || c == 0x7F;
-  if (is_first_half) return;
+  if (begins_pair(c)) return;
   if (is_control && !is_enter_or_tab) return;
   if (!editable()) return beep();
-  if (!is_second_half) type(Text(&c, 1));
+  if (!ends_pair(c)) type(Text(&c, 1));
   else if (half_before) type(std::u16string{half_before, c});
 }
 
