@@ -224,8 +224,7 @@ void Desktop::State::handle(const Event& event) {
     case Event::may_end: {
       using enum display::Display::Farewell;
       answer_end(asking);  // this answer is sent at once, since asking a person may take long
-      const bool all_agree = agree_to_end(event.code);
-      return answer_end(all_agree ? agreed : refused);
+      return answer_end(agree_to_end(event.code) ? agreed : refused);
     }
     case Event::ends: return end_all(event.code);
     case Event::drag_ended: return drag_ended(event.code);

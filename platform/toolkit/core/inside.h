@@ -280,7 +280,7 @@ struct Inside {
   static void send_size(Widget&);
   static Insets decoration(const Widget& top_level);  // the frame and caption that the desktop draws
   static Rect content(const Widget& top_level);       // where the content lies on the screen
-  static Ref<Widget> descendant_at(Widget&, Point on_screen, bool also_disabled);
+  static Ref<Widget> descendant_at(Widget&, Point on_screen, bool also_disabled = false);
 
   // ---- behaving.cpp
   static void take_timer(Widget&, uint32_t timer);

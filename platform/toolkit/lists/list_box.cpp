@@ -6,6 +6,7 @@
 
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
+#include "platform/toolkit/listener.h"
 
 namespace kx::ui {
 namespace {
@@ -371,14 +372,7 @@ void ListBox::on_invoke(uint16_t part) {
 
 // ---- Keys and the mouse
 
-// The listener is copied, since it may remove itself.
-void ListBox::tell(Code code) {
-  if (ended()) return;
-  const Ref<Widget> keep = ref();
-  const std::function<void(Code)> hears = listener;
-  if (hears) hears(code);
-  else command(code);
-}
+void ListBox::tell(Code code) { tell_owner(*this, listener, code); }
 
 int32_t ListBox::key_target(Key key, int32_t from) const {
   if (key.with.alt || !count()) return -1;
