@@ -79,7 +79,7 @@ def titles_and_dates_keep_their_place():
     """A title that is wider than the paper has further lines, and the rows below keep their size. Narrow dates keep their year."""
     heights = []
     for title in 'Sales', 'Sales to the customers of the northern region from January to December 2026, without returns and samples':
-        page, = report('ravelin(units=mm) SOURCE(COLUMN(name=a width=50) COLUMN(name=sold type=date width=16 format="d/m/yyyy")) '
+        page, = report('ravelin(units=mm) SOURCE(COLUMN(name=a width=50) COLUMN(name=sold type=date width=9 format="d/m/yyyy")) '
                        f'PAGE(paper=A4) HEADER(LABEL(text="{title}" font="Bold 14"))', 'Berg 2026-10-16')
         left, top, right, bottom = at(page, 'Berg')
         heights.append(bottom - top)

@@ -27,27 +27,22 @@ bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
   return draw && draw(bytes, canvas, box);
 }
 
-// Makes the letters of a text that is too wide smaller. False: it is still too wide, and stays as it was.
-bool shrink(Piece& piece) {
-  constexpr float least_part = .6F;  // of the usual height of letters
+// Half a number is another number, and half a date another date. So one that is too wide is written smaller, down to
+// this part of the usual height of letters, or isn't shown at all.
+void fit_whole(Piece& piece, float least_part = .6F) {
   const int32_t room = piece.inner().width;
-  if (surely_fits(piece.text, piece.look.font, room)) return true;
+  if (surely_fits(piece.text, piece.look.font, room)) return;
   const float whole = piece.look.font.height;
   float part = 1;
   while (part >= least_part) {
     piece.look.font.height = whole * part;
     const int32_t width = width_of(piece.text, piece.look.font);
-    if (width <= room) return true;
+    if (width <= room) return;
     // Letters on a screen are whole pixels wide, so a text doesn't shrink as evenly as its font.
     part *= std::min(float(room - 1) / float(width), .97F);
   }
   piece.look.font.height = whole;
-  return false;
-}
-
-// Half a number is another number, so a number that is too wide is written smaller, or isn't shown at all.
-void fit_number(Piece& piece) {
-  if (!shrink(piece)) piece.text = u"###";
+  piece.text = u"###";
 }
 
 // A total is mostly wider than the figures above it. It grows to the left, into the room that the texts there leave.
@@ -267,7 +262,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   for (Piece& piece : stripe.pieces) {
     if (!piece.number || !is_total(piece)) continue;
     if (can_widen) widen_total(piece, stripe.pieces);
-    fit_number(piece);
+    fit_whole(piece);
   }
   if (grown) stripe.height += push_down(stripe.pieces);
   return stripe;
@@ -288,9 +283,9 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   const bool has_lines = tall && piece.text.find(u'\n') != Text::npos;
   const bool for_lines = item.editor == Editor::lines && !item.caption && (tall || !item.cell);
   const bool has_moment = item.field >= 0 && !item.caption && is_moment(layout_->definition->field(item.field).type);
-  if (piece.number && !is_total(piece)) fit_number(piece);
+  if (piece.number && !is_total(piece)) fit_whole(piece);
   else if (grows(item) || has_lines || for_lines) wrap(piece, grows(item));
-  else if (has_moment && medium_ == Medium::paper) shrink(piece);  // a date keeps its year
+  else if (has_moment && medium_ == Medium::paper) fit_whole(piece, /*least_part=*/.3F);  // paper has no tip
 
   // The box grows with its lines, and keeps the margins around them.
   if (!grows(item) || !piece.lines || piece.lines->lines().size() < 2) return;
