@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 
 #include <cmath>
+#include <ranges>
 
 #include "features/ravelin/charts/crosstab.h"
 #include "platform/library/modules.h"
@@ -27,22 +28,33 @@ bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
   return draw && draw(bytes, canvas, box);
 }
 
-// Half a number is another number, and half a date another date. So one that is too wide is written smaller, down to
-// this part of the usual height of letters, or isn't shown at all.
-void fit_whole(Piece& piece, float least_part = .6F) {
+// Makes the letters of a piece smaller, down to that part of their height, until `text` has room in a line. False: it
+// is still too wide, and the letters stay as they were.
+bool shrink(Piece& piece, Text text, float least_part) {
   const int32_t room = piece.inner().width;
-  if (surely_fits(piece.text, piece.look.font, room)) return;
+  if (surely_fits(text, piece.look.font, room)) return true;
   const float whole = piece.look.font.height;
   float part = 1;
   while (part >= least_part) {
     piece.look.font.height = whole * part;
-    const int32_t width = width_of(piece.text, piece.look.font);
-    if (width <= room) return;
+    const int32_t width = width_of(text, piece.look.font);
+    if (width <= room) return true;
     // Letters on a screen are whole pixels wide, so a text doesn't shrink as evenly as its font.
     part *= std::min(float(room - 1) / float(width), .97F);
   }
   piece.look.font.height = whole;
-  piece.text = u"###";
+  return false;
+}
+
+// Half a number is another number, and half a date another date. So one that is too wide is written smaller, or isn't
+// shown at all.
+void fit_whole(Piece& piece, float least_part = .6F) {
+  if (!shrink(piece, piece.text, least_part)) piece.text = u"###";
+}
+
+// Lines end between words, so the longest word must have room.
+void fit_words(Piece& piece) {
+  for (const auto word : std::views::split(Text(piece.text), u' ')) shrink(piece, Text(word.begin(), word.end()), .6F);
 }
 
 // A total is mostly wider than the figures above it. It grows to the left, into the room that the texts there leave.
@@ -86,6 +98,13 @@ void wrap(Piece& piece, bool grows) {
   style.ellipsis = true;
   style.most_height = most_height;
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
+}
+
+// Headings end at the same height, just above the rows, however many lines their neighbours have.
+void stand_at_foot(Piece& heading) {
+  int32_t spare = heading.box.height - heading.first_height;
+  if (heading.lines) spare -= heading.lines->size().height - draw::metrics(heading.look.font).height;
+  heading.box.cut_top(std::max(spare, 0));
 }
 
 // A formula that stands under a column and has its width.
@@ -179,9 +198,11 @@ std::optional<int32_t> Composer::own_height(const Band& band, int32_t row) const
   return int32_t(std::lround(std::min(*units * layout_->definition->pixels_per_unit(), most)));
 }
 
-// On paper, titles that are wider than the page grow, too.
+// On paper, headings grow, too, and titles that are wider than the page.
 bool Composer::grows(const Item& item) const {
-  return item.grows || (medium_ == Medium::paper && item.wraps_on_paper() && item.bounds.right() > room_);
+  if (item.grows || medium_ == Medium::screen) return item.grows;
+  const bool is_heading = item.caption && item.cell && layout_->headings;
+  return is_heading || (item.wraps_on_paper() && item.bounds.right() > room_);
 }
 
 int32_t Composer::height(const Band& band, int32_t row) {
@@ -264,7 +285,10 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     if (can_widen) widen_total(piece, stripe.pieces);
     fit_whole(piece);
   }
-  if (grown) stripe.height += push_down(stripe.pieces);
+  if (!grown) return stripe;
+  stripe.height += push_down(stripe.pieces);
+  for (Piece& piece : stripe.pieces)
+    if (piece.caption && piece.cell) stand_at_foot(piece);
   return stripe;
 }
 
@@ -283,6 +307,7 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   const bool has_lines = tall && piece.text.find(u'\n') != Text::npos;
   const bool for_lines = item.editor == Editor::lines && !item.caption && (tall || !item.cell);
   const bool has_moment = item.field >= 0 && !item.caption && is_moment(layout_->definition->field(item.field).type);
+  if (item.caption && item.cell && grows(item)) fit_words(piece);
   if (piece.number && !is_total(piece)) fit_whole(piece);
   else if (grows(item) || has_lines || for_lines) wrap(piece, grows(item));
   else if (has_moment && medium_ == Medium::paper) fit_whole(piece, /*least_part=*/.3F);  // paper has no tip
