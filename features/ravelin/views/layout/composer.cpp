@@ -28,9 +28,10 @@ bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
   return draw && draw(bytes, canvas, box);
 }
 
-// Makes the letters of a piece smaller, down to that part of their height, until `text` has room in a line. False: it
-// is still too wide, and the letters stay as they were.
-bool shrink(Piece& piece, Text text, float least_part) {
+// Makes the letters of a piece smaller until `text` has room in a line. False: it is still too wide at the least size,
+// and the letters stay as they were. Paper has no tips that show the whole, but its letters can be finer.
+bool shrink(Piece& piece, Text text, Medium medium) {
+  const float least_part = medium == Medium::paper ? .3F : .6F;  // of the usual height
   const int32_t room = piece.inner().width;
   if (surely_fits(text, piece.look.font, room)) return true;
   const float whole = piece.look.font.height;
@@ -48,13 +49,14 @@ bool shrink(Piece& piece, Text text, float least_part) {
 
 // Half a number is another number, and half a date another date. So one that is too wide is written smaller, or isn't
 // shown at all.
-void fit_whole(Piece& piece, float least_part = .6F) {
-  if (!shrink(piece, piece.text, least_part)) piece.text = u"###";
+void fit_whole(Piece& piece, Medium medium) {
+  if (!shrink(piece, piece.text, medium)) piece.text = u"###";
 }
 
 // Lines end between words, so the longest word must have room.
-void fit_words(Piece& piece) {
-  for (const auto word : std::views::split(Text(piece.text), u' ')) shrink(piece, Text(word.begin(), word.end()), .6F);
+void fit_words(Piece& piece, Medium medium) {
+  for (const auto word : std::views::split(Text(piece.text), u' '))
+    shrink(piece, Text(word.begin(), word.end()), medium);
 }
 
 // A total is mostly wider than the figures above it. It grows to the left, into the room that the texts there leave.
@@ -283,7 +285,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   for (Piece& piece : stripe.pieces) {
     if (!piece.number || !is_total(piece)) continue;
     if (can_widen) widen_total(piece, stripe.pieces);
-    fit_whole(piece);
+    fit_whole(piece, medium_);
   }
   if (!grown) return stripe;
   stripe.height += push_down(stripe.pieces);
@@ -307,13 +309,18 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   const bool has_lines = tall && piece.text.find(u'\n') != Text::npos;
   const bool for_lines = item.editor == Editor::lines && !item.caption && (tall || !item.cell);
   const bool has_moment = item.field >= 0 && !item.caption && is_moment(layout_->definition->field(item.field).type);
-  if (item.caption && item.cell && grows(item)) fit_words(piece);
-  if (piece.number && !is_total(piece)) fit_whole(piece);
+  const bool is_heading = item.caption && item.cell;
+  if (is_heading && grows(item)) fit_words(piece, medium_);
+  if (piece.number && !is_total(piece)) fit_whole(piece, medium_);
   else if (grows(item) || has_lines || for_lines) wrap(piece, grows(item));
-  else if (has_moment && medium_ == Medium::paper) fit_whole(piece, /*least_part=*/.3F);  // paper has no tip
+  else if (has_moment && medium_ == Medium::paper) fit_whole(piece, medium_);
 
   // The box grows with its lines, and keeps the margins around them.
-  if (!grows(item) || !piece.lines || piece.lines->lines().size() < 2) return;
+  if (!grows(item) || !piece.lines) return;
+  if (piece.lines->lines().size() < 2) {
+    if (is_heading) piece.lines = nullptr;  // in the middle of its line, like the others
+    return;
+  }
   const int32_t around = std::min(piece.first_height - draw::metrics(piece.look.font).height, line_room + 3);
   piece.box.height = std::max(piece.box.height, piece.lines->size().height + std::max(around, 0));
 }
