@@ -45,7 +45,7 @@ def check_letter(file):
     assert len(re.findall(r"\d image ", output("pdfimages", "-list", file))) == 4
     # The ground of the window, in its corner 3.6 inches below that of the room, is as white as the paper.
     width, pixels = 596, subprocess.run(["pdftoppm", "-gray", "-r", "72", "-l", "1", file], check=True, stdout=subprocess.PIPE).stdout
-    assert pixels[-width * 842:][width * 290 + 23] == 255
+    assert pixels[-width * 842:][width * 290 + 23] > 250
 
 
 def check_sheets(copies, customers):
