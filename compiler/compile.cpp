@@ -22,7 +22,7 @@ struct Context {
   std::set<std::tuple<std::u16string, std::u16string, uint32_t, std::u16string>> seen;  // library, file, line and text
   std::u16string file;                                                                  // the file being compiled
   std::u16string library;                                                               // which gets that file
-  std::vector<CompileError> told;  // the latest answer of cm_errors
+  std::vector<CompileError> told;  // the latest answer of last_compile_errors
 };
 
 // A session's errors stay until cm_free_error_list() is called.
@@ -41,7 +41,7 @@ void keep_errors(Context& context, Errors& errors) {
 
 }  // namespace
 
-std::recursive_mutex& cm_compile_lock() {
+std::recursive_mutex& compile_lock() {
   static std::recursive_mutex lock;
   return lock;
 }
@@ -67,7 +67,7 @@ class Source final : public DeclaredSource {
   bool is_declared() const override { return is_declared_; }
   size_t error_count() const override { return errors_.count(); }
   bool write_scripts() override {
-    const std::lock_guard lock(cm_compile_lock());
+    const std::lock_guard lock(compile_lock());
     if (has_room_) {  // the scripts add names, too
       compiler_.scripts();
       compiler_.check_room();
@@ -99,14 +99,14 @@ class Source final : public DeclaredSource {
 
 std::unique_ptr<DeclaredSource> cm_declare_source(ObThis* session, uint16_t group, std::u16string_view file,
                                                   std::u16string_view text, std::span<const SourceBlock> blocks) {
-  const std::lock_guard lock(cm_compile_lock());
+  const std::lock_guard lock(compile_lock());
   OB_GROUP_DATA* const data = ob_group_data_srch(session, group);
   if (!data) return nullptr;
   return std::make_unique<Source>(session, *data, file, text, blocks);
 }
 
-void cm_compiler_error(ObThis* session, uint32_t message, std::u16string_view argument) {
-  std::lock_guard lock(cm_compile_lock());
+void add_compile_error(ObThis* session, uint32_t message, std::u16string_view argument) {
+  std::lock_guard lock(compile_lock());
   static const struct {
     uint32_t number;
     const char16_t* text;
@@ -124,8 +124,8 @@ void cm_compiler_error(ObThis* session, uint32_t message, std::u16string_view ar
   context.about.emplace_back();
 }
 
-void cm_report_error(ObThis* session, CompileError error) {
-  std::lock_guard lock(cm_compile_lock());
+void report_compile_error(ObThis* session, CompileError error) {
+  std::lock_guard lock(compile_lock());
   Context& context = contexts[session];
   context.errors.push_back(std::move(error));
   context.about.emplace_back();
@@ -133,8 +133,8 @@ void cm_report_error(ObThis* session, CompileError error) {
 
 // An error about a name that couldn't be declared only follows from the error in its declaration, so it is left out. If
 // that leaves no error at all, the errors follow from each other in a ring, and all of them are told.
-const std::vector<CompileError>& cm_errors(ObThis* session) {
-  std::lock_guard lock(cm_compile_lock());
+const std::vector<CompileError>& last_compile_errors(ObThis* session) {
+  std::lock_guard lock(compile_lock());
   Context& context = contexts[session];
   context.told.clear();
   for (size_t i = 0; i < context.errors.size(); ++i)
@@ -147,22 +147,22 @@ const std::vector<CompileError>& cm_errors(ObThis* session) {
   return context.told;
 }
 
-void cm_replace_errors(ObThis* session, Errors& errors) {
-  std::lock_guard lock(cm_compile_lock());
+void replace_compile_errors(ObThis* session, Errors& errors) {
+  std::lock_guard lock(compile_lock());
   contexts.erase(session);
   if (errors.count()) keep_errors(contexts[session], errors);
 }
 
 void cm_free_error_list(ObThis* session) {
-  std::lock_guard lock(cm_compile_lock());
+  std::lock_guard lock(compile_lock());
   contexts.erase(session);
 }
 
 // The runtime finds the compiler as soon as its library is loaded, which initializes `offered`.
 namespace {
-const CompilerEntries entries = {cm_compile_lock,        cm_split_bundle,   scn_source,       cm_declare_source,
-                                 cm_evaluate_expression, cm_compiler_error, cm_errors,        cm_free_error_list,
-                                 cm_is_word_reserved,    cm_report_error,   cm_gen_exe_setup, cm_gen_group_code,
+const CompilerEntries entries = {compile_lock,           split_bundle_text,    scn_source,          cm_declare_source,
+                                 cm_evaluate_expression, add_compile_error,    last_compile_errors, cm_free_error_list,
+                                 cm_is_word_reserved,    report_compile_error, cm_gen_exe_setup,    cm_gen_group_code,
                                  cm_gen_finish_up};
 [[maybe_unused]] const CompilerEntries* const offered = hooks.compiler = &entries;
 }  // namespace

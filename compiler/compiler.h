@@ -25,19 +25,19 @@ std::unique_ptr<DeclaredSource> cm_declare_source(ObThis*, uint16_t group, std::
 int32_t cm_evaluate_expression(ObThis*, std::u16string_view expression, OBDATA& result);
 
 // Adds an error of the runtime (`message`) about the file being compiled.
-void cm_compiler_error(ObThis*, uint32_t message, std::u16string_view argument = {});
-void cm_report_error(ObThis*, CompileError);  // adds an error that the caller has found
-const std::vector<CompileError>& cm_errors(ObThis*);
+void add_compile_error(ObThis*, uint32_t message, std::u16string_view argument = {});
+void report_compile_error(ObThis*, CompileError);  // adds an error that the caller has found
+const std::vector<CompileError>& last_compile_errors(ObThis*);
 void cm_free_error_list(ObThis*);
-void cm_replace_errors(ObThis*, compiler::Errors&);  // by the errors in a debugger's expression
+void replace_compile_errors(ObThis*, compiler::Errors&);  // by the errors in a debugger's expression
 
 bool cm_is_word_reserved(std::u16string_view word);
 
 // Whoever compiles holds this lock during all passes, since all sessions of the process share the lists of
 // declarations.
-std::recursive_mutex& cm_compile_lock();
+std::recursive_mutex& compile_lock();
 
 // Splits a text that holds several source files (BundleFile).
-std::vector<BundleFile> cm_split_bundle(std::u16string_view text);
+std::vector<BundleFile> split_bundle_text(std::u16string_view text);
 
 }  // namespace kx

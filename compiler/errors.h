@@ -2,7 +2,7 @@
 //
 // Users see no errors that only follow from another one. When an error keeps a name from being declared, the name is
 // lost: whoever reports the error calls `lose`. Whoever reports an unknown name calls `about`. In the end, messages
-// about lost names are left out (cm_errors in compile.cpp).
+// about lost names are left out (last_compile_errors in compile.cpp).
 #pragma once
 #include <string>
 #include <vector>

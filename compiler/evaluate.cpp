@@ -8,8 +8,8 @@ namespace kx {
 using namespace compiler;
 
 int32_t cm_evaluate_expression(ObThis* session, std::u16string_view text, OBDATA& result) {
-  std::lock_guard lock(cm_compile_lock());
-  const std::optional<CodePlace> place = rt_code_place(session);
+  std::lock_guard lock(compile_lock());
+  const std::optional<CodePlace> place = code_place(session);
   if (!place || !place->group || !place->type) return 0;
   NameTable names;
   Arena arena;
@@ -39,7 +39,7 @@ int32_t cm_evaluate_expression(ObThis* session, std::u16string_view text, OBDATA
     value = ot_eval_expr(session, place->group, code, &failure);
     if (!value) errors.add(1, u"%s", failure.empty() ? u"the expression has failed" : failure);
   }
-  cm_replace_errors(session, errors);  // from now on, cm_errors() tells those of this expression
+  replace_compile_errors(session, errors);  // from now on, last_compile_errors() tells those of this expression
   if (value) result = *value;
   return value.has_value();
 }

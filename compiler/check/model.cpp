@@ -51,12 +51,12 @@ Type GroupModel::type_of(const ClassPlace& p) const {
 Type GroupModel::type_of(const OB_GROUP_DATA& group, uint16_t id) const {
   const bool is_simple = id < first_class_type;
   if (is_simple) return Type(id);
-  const Type found = type_of(ob_find_class(s_, const_cast<OB_GROUP_DATA*>(&group), id));
+  const Type found = type_of(class_place(s_, const_cast<OB_GROUP_DATA*>(&group), id));
   return found.is_void() ? Type(type_unknown) : found;
 }
 
 ClassPlace GroupModel::place(const Type& t) const {
-  return t.is_class() ? ob_find_class(s_, class_handle(t.group, t.id)) : ClassPlace();
+  return t.is_class() ? class_place(s_, class_handle(t.group, t.id)) : ClassPlace();
 }
 
 // The type of an array of `t` with these bounds. Without bounds it is `t` itself.
@@ -88,7 +88,7 @@ std::optional<Type> GroupModel::find_class(Name name) {
   uint16_t id;
   if (quote == text.npos) id = ob_get_local_class(s_, group_, text);
   else id = ob_decl_indirect_sec_class(s_, group_, text.substr(0, quote), text.substr(quote + 1));
-  if (ClassPlace p = ob_find_class(s_, &group_, id)) known->second = type_of(p);
+  if (ClassPlace p = class_place(s_, &group_, id)) known->second = type_of(p);
   return known->second;
 }
 
@@ -118,7 +118,7 @@ bool GroupModel::descends(const Type& type, const Type& from) {
 // constants.
 const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& stored, const Type& type) {
   OBDATA value = stored;
-  if (stored.style() == style_constant) value = ot_resolve_const(s_, group.constants, stored);
+  if (stored.style() == style_constant) value = constant_value(s_, group.constants, stored);
   Constant result;
   result.type = type;
   if (value.is_null()) return arena_.make<Constant>(result);
@@ -147,7 +147,7 @@ const Constant* GroupModel::find_value(Name name, const Type* of) {
   if (!of) {
     const auto found = ob_enum_reference(s_, group_, name->text);
     if (!found) return nullptr;
-    result.type = type_of(ob_find_class(s_, class_handle(found->group, found->type)));
+    result.type = type_of(class_place(s_, class_handle(found->group, found->type)));
     result.whole = found->value;
     return arena_.make<Constant>(result);
   }
@@ -194,12 +194,12 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   Field field;
   field.name = name;
   field.asked_class = local_id(object);
-  field.shape = ob_shape_of(group, table, *found.entry);  // tells running code whether the field's type has changed
+  field.shape = shape_of_entry(group, table, *found.entry);  // tells running code whether the field's type has changed
   field.slot = found.slot;
   field.type = variable_type(group, table, *found.entry);
   if (field.type.is_class() && handle_class(found.type) >= first_class_type) {
     // An inner object can have another class here than in the ancestor that declares the field.
-    const Type own_version = type_of(ob_find_class(s_, found.type));
+    const Type own_version = type_of(class_place(s_, found.type));
     field.type.id = own_version.id;
     field.type.group = own_version.group;
   }
@@ -230,7 +230,7 @@ void GroupModel::name_functions(Field& field, const FieldPlace& place) {
 
 std::vector<Type> GroupModel::structure_fields(const Type& t) {
   std::vector<Type> types;
-  for (const FieldInfo& field : ob_get_type_field_info(s_, place(t), /*slots_only=*/true)) {
+  for (const FieldInfo& field : fields_with_slots(s_, place(t))) {
     if (field.owner.is_system()) continue;  // only fields that are declared in sources count
     types.push_back(variable_type(*field.owner.group, field.owner.entry->fields, *field.entry));
   }
@@ -380,7 +380,7 @@ Found GroupModel::find_routine(const Type& t, Name name, bool event, std::span<c
 std::vector<const Target*> GroupModel::routines_named(const Type& t, Name name, bool event) {
   std::vector<const Target*> targets;
   const RoutineFilter filter = event ? RoutineFilter::events : RoutineFilter::functions;
-  for (const PrototypePlace& p : ob_get_type_proto_names(s_, place(t), filter, /*ancestors=*/true)) {
+  for (const PrototypePlace& p : ob_get_type_proto_names(s_, place(t), filter)) {
     if (same_name(prototype_name(*p.owner.group, *p.prototype), name->text)) targets.push_back(target(p));
   }
   return targets;
@@ -405,18 +405,18 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target called = *target(p);
   const uint16_t record = ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), /*number=*/none);
-  called.reference = ob_declare_outside_routine(*self_.entry, name->text, record, called.signature);
+  called.reference = declare_outside_routine(*self_.entry, name->text, record, called.signature);
   called.reference_class = local_id(called.owner);
   if (record == none || called.reference == none) return nullptr;
   return arena_.make<Target>(called);
 }
 
 Found GroupModel::find_function(Name name, std::span<const GivenArgument> given) {
-  const ClassPlace application = ob_find_class(s_, ob_get_appl_info(s_));
+  const ClassPlace application = class_place(s_, ob_get_appl_info(s_));
   auto [global, added] = functions_.try_emplace(name);
   if (added) {
     const GlobalDeclaration declared = ob_global_func_decl_search(s_, name->text);
-    if (declared.group != no_group) global->second = ob_find_class(s_, class_handle(declared.group, declared.class_id));
+    if (declared.group != no_group) global->second = class_place(s_, class_handle(declared.group, declared.class_id));
   }
   Miss miss = Miss::unknown;
   for (const ClassPlace& type : {application, global->second}) {
@@ -436,7 +436,7 @@ Found GroupModel::find_function(Name name, std::span<const GivenArgument> given)
 }
 
 Type GroupModel::system_functions() {
-  return type_of(ob_find_class(s_, class_handle(s_->typedef_group_id, ids::type::systemfunctions)));
+  return type_of(class_place(s_, class_handle(s_->typedef_group_id, ids::type::systemfunctions)));
 }
 
 // A number for each cursor and procedure that the group declares. The numbers begin at a hash of the group's name

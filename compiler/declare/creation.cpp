@@ -13,7 +13,7 @@ namespace kx::compiler {
 // Whether the class descends from the built-in one of that name.
 bool GroupCompiler::is_a(const ClassPlace& type, std::u16string_view system_class) {
   if (!type) return false;
-  const ClassPlace wanted = ob_find_class(s_, s_->typedef_group, ob_type_reference(*s_->typedef_group, system_class));
+  const ClassPlace wanted = class_place(s_, s_->typedef_group, ob_type_reference(*s_->typedef_group, system_class));
   return wanted && ob_is_an_ancestor(s_, type, wanted);
 }
 
@@ -125,8 +125,8 @@ std::u16string GroupCompiler::values_of_parts(const ClassPlace& type) {
 std::u16string GroupCompiler::graph_parts(const ClassPlace& type, std::u16string_view path) {
   const std::u16string before = path.empty() ? u"this." : std::u16string(path) + u".";
   std::u16string text;
-  for (const FieldInfo& field : ob_get_type_field_info(s_, type, /*slots_only=*/true)) {
-    const ClassPlace part = ob_find_class(s_, field.type);
+  for (const FieldInfo& field : fields_with_slots(s_, type)) {
+    const ClassPlace part = class_place(s_, field.type);
     if (!part || !part.is_system()) continue;
     const bool is_axis = part.name() == u"graxis";
     if (!is_axis && part.name() != u"grdispattr") continue;
@@ -158,7 +158,7 @@ std::u16string GroupCompiler::application_text() {
       if (index == none) continue;
       ob_add_glbsym_var(group_, global.name, /*declaration=*/true, type, index);
     }
-    const ClassPlace type = ob_find_class(s_, &group_, group_.shared.entries[index].node.type);
+    const ClassPlace type = class_place(s_, &group_, group_.shared.entries[index].node.type);
     text += std::u16string(global.name) + u" = create " + std::u16string(type.name()) + u"\n";
   }
   return text;

@@ -102,7 +102,7 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
 
 void GroupCompiler::declare_variables(const SourceBlock& block) {
   const bool global = block.name == u"global";
-  const ClassPlace own = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
+  const ClassPlace own = class_place(s_, &group_, ob_type_reference(group_, name_));
   const std::span<Variable> list = parser(block, arena_).variables();
   if (global && !is_a(own, u"application")) {
     errors_.add(block.first_line, u"only an application declares global variables; use shared variables here");
@@ -147,7 +147,7 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
   }
   auto value = first_value(*property.value, field->type);
   if (!value) return;
-  const uint16_t index = ob_type_field_redecl(s_, type, name->text);
+  const uint16_t index = redeclared_field(s_, type, name->text);
   // The properties of a rich text have no stored first values, but keep what code sets before the control is shown.
   if (index == none && is_a(type, u"richtextedit")) parts_.push_back({type, &property});
   else if (index == none) errors_.add(property.place.line, u"'%s' can't be given another first value", name->text);
@@ -198,7 +198,7 @@ std::optional<OBDATA> GroupCompiler::first_value(Expr& given, const Type& type) 
 
 OBDATA GroupCompiler::first_value(const Constant& constant) {
   if (constant.type.enumerated) {  // the value refers to its class by the number in this group
-    const ClassPlace type = ob_find_class(s_, class_handle(constant.type.group, constant.type.id));
+    const ClassPlace type = class_place(s_, class_handle(constant.type.group, constant.type.id));
     return node_enumerated(uint16_t(constant.whole), ob_get_local_class(s_, group_, type), group_.id);
   }
   switch (constant.type.id) {
@@ -292,7 +292,7 @@ uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Proto
   if (header.token) {  // the system event would never run this event
     errors_.add(header.place.line, u"'event %s %s' belongs into the type block; its script begins with 'event %s'",
                 header.name->text, header.token->text, header.name->text);
-  } else if (!header.has_parameters && !header.has_result && ob_warns_of_undeclared()) {
+  } else if (!header.has_parameters && !header.has_result && warns_of_undeclared()) {
     errors_.warn(header.place.line, u"%s has no event '%s'; if a new one is meant, write 'event %s ()'", type.name(),
                  header.name->text, header.name->text);
     errors_.about(header.name->text);

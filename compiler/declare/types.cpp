@@ -46,7 +46,7 @@ bool GroupCompiler::find_owner(Piece& piece) {
   const SourceKind kind = piece.block->kind;
   const bool prototypes = kind == SourceKind::external_prototypes || kind == SourceKind::forward_prototypes;
   if (!piece.script && !prototypes && kind != SourceKind::instance_variables) return false;
-  if (!piece.place) piece.place = ob_find_class(s_, &group_, ob_type_reference(group_, piece.block->owner));
+  if (!piece.place) piece.place = class_place(s_, &group_, ob_type_reference(group_, piece.block->owner));
   return true;
 }
 
@@ -54,7 +54,7 @@ bool GroupCompiler::find_owner(Piece& piece) {
 // other files use come last.
 bool GroupCompiler::declare() {
   declare_types();
-  const ClassPlace primary = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
+  const ClassPlace primary = class_place(s_, &group_, ob_type_reference(group_, name_));
   if (!primary) {
     if (!errors_.count())
       errors_.add(/*line=*/1, u"this file declares no 'global type' or 'global function' %s, which its name promises",
@@ -159,7 +159,7 @@ void GroupCompiler::declare_type(Piece& piece) {
   }
   const uint16_t above = ob_get_local_class(s_, group_, model_.place(*ancestor), level_of_ancestors);
   const uint16_t id = ob_class_declare(s_, group_, declared.name->text, above, enclosing, declared.autoinstantiate);
-  piece.place = ob_find_class(s_, &group_, id);
+  piece.place = class_place(s_, &group_, id);
   if (!piece.place) {
     errors_.add(line, u"'%s' can't be declared: something else has this name", declared.name->text);
     return;
@@ -196,7 +196,7 @@ void GroupCompiler::declare_enumeration(Piece& piece) {
     const std::optional<int16_t> value = enumerated_number(item);
     items.push_back({item.name->text, value});
   }
-  piece.place = ob_find_class(s_, &group_, id);
+  piece.place = class_place(s_, &group_, id);
   if (!piece.place || !ob_enum_decl_process(group_, id, items)) {
     errors_.add(declared.place.line, u"one of the values of '%s' belongs to another type of this file already",
                 declared.name->text);
@@ -230,7 +230,7 @@ void GroupCompiler::declare_function_class(Piece& piece) {
   }
   const uint16_t id =
       ob_class_declare(s_, group_, name_, ob_get_local_class(s_, group_, u"function_object", level_of_ancestors));
-  piece.place = ob_find_class(s_, &group_, id);
+  piece.place = class_place(s_, &group_, id);
   if (piece.place) declare_global(piece.place, /*object=*/false);
 }
 
@@ -252,7 +252,7 @@ void GroupCompiler::stamp() {
   constexpr uint16_t kind_bits = 7 << 2;  // see OB_GROUP_DATA::kind()
   constexpr uint16_t complete = 2 << 2;   // 1 stands for a group that is built in part
   group_.flags = uint16_t((group_.flags & ~kind_bits) | complete);
-  const ClassPlace own = ob_find_class(s_, &group_, ob_type_reference(group_, name_));
+  const ClassPlace own = class_place(s_, &group_, ob_type_reference(group_, name_));
   group_.object_type = ob_get_ancestor_system_class(s_, own).id();
   group_.modified = true;
   if (group_.group_name() != name_) group_.name = add_text(group_.constants, name_);

@@ -219,7 +219,7 @@ std::vector<SourceBlock> scn_source(std::u16string_view text) { return Splitter(
 bool cm_is_word_reserved(std::u16string_view word) { return is_keyword(NameTable().find(word)->kind); }
 
 // Each file begins behind a line of the form -- NAME.EXTENSION --.
-std::vector<BundleFile> cm_split_bundle(std::u16string_view text) {
+std::vector<BundleFile> split_bundle_text(std::u16string_view text) {
   std::vector<BundleFile> files;
   size_t begin = 0;
   const auto end_file = [&](size_t stop) {

@@ -100,7 +100,7 @@ PrivateSession::PrivateSession(ObThis* owner, std::span<const std::u16string> li
   // opened them, or lie elsewhere than their names say.
   const bool same = std::ranges::equal(libraries, ob_get_liblist(owner));
   std::shared_ptr<GroupLoader> loader;
-  if (same) loader = ob_common_loader(owner);
+  if (same) loader = common_loader(owner);
   const bool ready = ob_set_liblist(s, libraries, loader) && ob_share_typedef_group(s, owner);
   if (!ready) session_.reset();
 }

@@ -17,10 +17,10 @@ namespace message = ids::mailmessage;
 namespace person = ids::mailrecipient;
 namespace file = ids::mailfiledescription;
 
-std::string text(OB_OBJECT_BASE* object, uint32_t field) { return to_utf8(ob_get_string_field(object, field)); }
+std::string text(OB_OBJECT_BASE* object, uint32_t field) { return to_utf8(string_field(object, field)); }
 
 void set_text(OB_OBJECT_BASE* object, uint32_t field, std::string_view value) {
-  ob_set_string_field(object, field, to_utf16(value));
+  set_string_field(object, field, to_utf16(value));
 }
 
 // The objects in an array field. Empty items are left out.
@@ -80,7 +80,7 @@ MailDraft draft_of(OB_OBJECT_BASE* object) {
                    .wants_receipt = ob_get_int_field(object, message::receiptrequested) != 0}};
 
   for (OB_OBJECT_BASE* item : items(object, message::attachmentfile)) {
-    const std::string& path = draft.paths.emplace_back(native_path(ob_get_string_field(item, file::pathname)));
+    const std::string& path = draft.paths.emplace_back(native_path(string_field(item, file::pathname)));
     const std::string given = text(item, file::filename);
     const std::string name = given.empty() ? path : given;
     const int16_t kind = ob_get_int_field(item, file::filetype);

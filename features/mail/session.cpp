@@ -349,7 +349,7 @@ int32_t fnmailResolveRecipient(ObThis* s, uint32_t count) {
   MailCall call(s, count);
   RefPackage* const variable = call.variable();
   if (call.more()) call.boolean();  // only to see whether it is null
-  const OBDATA* value = variable ? ot_ref_place(s, *variable) : nullptr;
+  const OBDATA* value = variable ? referred_place(s, *variable) : nullptr;
   const bool names_nobody = !value || (value->is_object() && !value->object);
   if (names_nobody) call.null = true;
   return call.run([&] {

@@ -185,7 +185,7 @@ class ClientListener final : public HostedServer {
   bool end() override {
     for (const auto& one : {inner_, listener_}) one->stopListening();
     for (const auto& one : {inner_, listener_}) one->closeAllConnections();
-    write_log_counts(/*all=*/true);
+    write_all_log_counts();
     return true;
   }
   std::vector<std::shared_ptr<ObSession>> sessions() { return sessions_->running(); }

@@ -26,8 +26,8 @@ bool guarded(ObThis* s, const std::function<void()>& work) {
   }
 }
 
-bool is_usable(const ObThis* s) { return ob_session_exists(s) && on_owner_thread(s); }
-bool is_usable(const ObThis* s, const OB_OBJECT_BASE* object) { return is_usable(s) && ob_instance_exists(s, object); }
+bool is_usable(const ObThis* s) { return session_exists(s) && on_owner_thread(s); }
+bool is_usable(const ObThis* s, const OB_OBJECT_BASE* object) { return is_usable(s) && instance_exists(s, object); }
 
 bool is_a(ObThis* s, OB_OBJECT_BASE* object, uint16_t type) {
   if (!object || object->isNonLocal()) return false;
@@ -42,7 +42,7 @@ OBDATA node_of(OB_OBJECT_BASE* object) {
 void drop(ObThis* s, OBDATA& value) {
   if (!value.is_object()) return ot_free_out_node(s, value);
   OB_OBJECT_BASE* const object = std::exchange(value.object, nullptr);
-  if (object) ob_let_go(s, object);
+  if (object) release_object(s, object);
 }
 
 CallOutcome call_by_name(ObThis* s, OB_OBJECT_BASE* object, bool event, std::u16string_view name,

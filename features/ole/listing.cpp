@@ -123,7 +123,7 @@ std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
                                                   u"propertychanged",
                                                   u"propertyrequestedit",
                                                   u"datachange"};
-  const CompilerEntries* const compiler = ob_load_compiler();
+  const CompilerEntries* const compiler = load_compiler();
   const bool clashes = std::ranges::any_of(taken, [&](std::u16string_view word) { return same_name(word, name); });
   const bool is_reserved = compiler && compiler->is_word_reserved(name);
   if (!clashes && !is_reserved) return name;

@@ -221,7 +221,7 @@ int32_t KXADO_SetResultSet(ObThis* s, uint32_t) {
 // Connects the oleobject in the script's variable with the recordset behind the object's rows.
 int32_t KXADO_GetRecordSet(ObThis* s, uint32_t) {
   RefPackage* const variable = Arguments(s).place();
-  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
+  const OBDATA* const place = variable ? referred_place(s, *variable) : nullptr;
   std::shared_ptr<Dispatcher> target;
   if (place && place->is_object()) target = dispatcher_of(s, place->object);
   const auto rows = std::dynamic_pointer_cast<KXADORESULTSET>(result_set_of(s, ot_get_curr_obinst_expr(s)));

@@ -70,7 +70,7 @@ std::optional<Variant> array_variant(ObThis* s, const ScriptArray& array, bool w
 // Nothing for a value that components can't have.
 std::optional<Variant> variant_of(ObThis* s, const OBDATA& value, bool wrap, int depth) {
   if (value.is_reference()) {
-    const OBDATA* const place = value.ref ? ot_ref_place(s, *value.ref) : nullptr;
+    const OBDATA* const place = value.ref ? referred_place(s, *value.ref) : nullptr;
     if (!place) return {};
     return variant_of(s, *place, wrap, depth);
   }

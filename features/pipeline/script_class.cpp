@@ -46,7 +46,7 @@ struct Record {
     const auto borrowed = std::make_shared<Borrowed>(pipe, side);
     if (side == Side::source) source = borrowed;
     else destination = borrowed;
-    borrowed->connection = rtdb_lend_connection(s, transaction, borrowed);
+    borrowed->connection = lend_connection(s, transaction, borrowed);
     return borrowed->connection;
   }
 };
@@ -70,7 +70,7 @@ class ScriptHost final : public Host {
   ScriptHost(ObThis* s, Record& record, OB_OBJECT_BASE* pipeline, OB_OBJECT_BASE* source, OB_OBJECT_BASE* destination,
              OB_OBJECT_BASE* errors)
       : s_(s), record_(record), repairs_(!source), pipeline_(s, pipeline), source_(s, source),
-        destination_(s, destination), errors_(s, errors), autocommit_(rtdb_autocommit(s, destination)) {}
+        destination_(s, destination), errors_(s, errors), autocommit_(commits_by_itself(s, destination)) {}
 
   db::Connection* connection(Side side) override {
     if (side == Side::destination) {
@@ -84,7 +84,7 @@ class ScriptHost final : public Host {
 
   // Once the connection has ended, the last answer still tells whether each row was committed by itself.
   bool autocommit() override {
-    if (connection(Side::destination)) autocommit_ = rtdb_autocommit(s_, destination_.value.object);
+    if (connection(Side::destination)) autocommit_ = commits_by_itself(s_, destination_.value.object);
     return autocommit_;
   }
 
@@ -105,7 +105,7 @@ class ScriptHost final : public Host {
     FN_TriggerTokenEvent(s_, object, event, std::vector<OBDATA>());
   }
 
-  bool let_others_run() override { return ob_run_waiting_work(s_) && pipeline_.value.object; }
+  bool let_others_run() override { return run_waiting_work(s_) && pipeline_.value.object; }
 
   // Where nobody can answer, the question counts as cancelled.
   std::optional<std::vector<std::u16string>> ask(std::span<const pipeline::Parameter> parameters) override {
@@ -179,13 +179,13 @@ bool add_argument(const OBDATA& value, std::vector<Argument>& arguments) {
 
 // Puts the text of the pipeline that `dataobject` names into the field `syntax`.
 void FN_PipelineReadDefinition(ObThis* s, OB_OBJECT_BASE* object) {
-  const std::u16string name(ob_get_string_field(object, fields::dataobject));
+  const std::u16string name(string_field(object, fields::dataobject));
   if (name.empty()) return;
-  const auto bytes = ob_read_entry_along_list(s, name + u".srp");
+  const auto bytes = read_entry_along_list(s, name + u".srp");
   if (!bytes) return;
   std::u16string text(bytes->size() / 2, u'\0');  // two bytes for each character, and perhaps a zero at the end
   std::memcpy(text.data(), bytes->data(), text.size() * 2);
-  ob_set_string_field(object, fields::syntax, text.substr(0, text.find(u'\0')));
+  set_string_field(object, fields::syntax, text.substr(0, text.find(u'\0')));
 }
 
 void FN_PipelineFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
@@ -274,7 +274,7 @@ int32_t fnStart(ObThis* s, uint32_t count) {
   while (given.more()) {
     if (!add_argument(given.any(), *arguments)) return answer(s, bad_arguments);
   }
-  const std::u16string syntax(ob_get_string_field(object, fields::syntax));
+  const std::u16string syntax(string_field(object, fields::syntax));
   if (!record || !source || !destination || !errors) return answer(s, something_missing);
   // Both are borrowed before either is looked at, so that each object's status fields tell if it isn't connected.
   const bool has_source = record->borrow(s, source, Side::source);

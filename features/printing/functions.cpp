@@ -151,7 +151,7 @@ std::u16string face_for(const draw::Font& font, uint16_t family) {
 // Some functions take either a text or a number as the same argument, and only its type tells which it is.
 bool is_text_argument(ObThis* s, uint32_t index) {
   const OBDATA* node = &s->call.arguments[index];
-  if (node->is_reference()) node = ot_ref_place(s, *node->ref);
+  if (node->is_reference()) node = referred_place(s, *node->ref);
   if (!node) return false;
   return node->type == type_string || node->type == type_character;
 }

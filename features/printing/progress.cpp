@@ -121,7 +121,7 @@ bool Progress::page(int32_t number, int32_t pages) {
     inside.window->open();
   }
   inside.window->show_page(number, pages);
-  const bool goes_on = ob_run_waiting_work(inside.session);  // lets the user press Cancel; false: the script is ending
+  const bool goes_on = run_waiting_work(inside.session);  // lets the user press Cancel; false: the script is ending
   if (!goes_on || inside.window->ended()) inside.job->cancel();
   inside.next_look = Clock::now() + 50ms;
   return inside.job->is_open();

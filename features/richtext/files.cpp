@@ -20,7 +20,7 @@ constexpr uintmax_t largest_file = 256 << 20;  // bytes: 256 MB
 // disk, but not for a session with restrictions.
 std::optional<std::string> bytes_of(ObThis* s, Text file) {
   if (file.empty()) return {};
-  if (const auto carried = ob_read_entry_along_list(s, file)) return std::string(carried->begin(), carried->end());
+  if (const auto carried = read_entry_along_list(s, file)) return std::string(carried->begin(), carried->end());
   if (s->restrictions) return {};
   const std::string path = native_path(file);
   std::error_code error;

@@ -84,7 +84,7 @@ struct ControlClass {
 
 // The description of a built-in class (creation.cpp). If the class lives in another library, that library is loaded.
 // Null: its objects can't be shown.
-const ControlClass* FN_ControlClass(ObThis*, uint16_t system_class);
+const ControlClass* control_class(ObThis*, uint16_t system_class);
 
 // What follows the pointer while a control is dragged, in its client area. Empty: the control's own outline.
 struct DragShape {
@@ -174,7 +174,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   // What windows ask of their controls. Containers ask their children.
   virtual bool may_close();
   virtual void close_drop_downs();
-  virtual void add_tab_stops(std::vector<Ref<CtlData>>& stops) { stops.push_back(self()); }  // see FN_TabStopsWithin
+  virtual void add_tab_stops(std::vector<Ref<CtlData>>& stops) { stops.push_back(self()); }  // see add_tab_stops_within
   virtual void entered_by_tab() {}
   virtual void reached_by_key() {}  // its mnemonic or an arrow has given it the focus
   virtual bool take_mnemonic(char16_t) { return false; }
@@ -200,7 +200,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   virtual std::optional<int16_t> drag_content(int16_t /*mode*/) { return {}; }
 
  private:
-  friend bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);
+  friend bool fill_record(CtlData&, OB_OBJECT_BASE*);
   OBDATA object_;  // the object knows of this reference, and makes it null when it ends
   // What has given the widget a colour: a row that has read one, or a message that a script has sent. When the desktop
   // has new colours, these run again, the latest last.
@@ -235,7 +235,7 @@ bool FN_CtlCreateAll(CtlData& container);  // makes the controls of its field co
 
 // An object that is a part of a control, such as a graph's axis (layer.cpp). While both live, `assigned` hears of each
 // field of the part that is assigned.
-void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, void (*assigned)(CtlData&, OB_OBJECT_BASE*, uint16_t field));
+void register_part(CtlData& owner, OB_OBJECT_BASE* part, void (*assigned)(CtlData&, OB_OBJECT_BASE*, uint16_t field));
 
 // ---- Messages and keys (procedure.cpp, keyboard.cpp)
 
@@ -253,10 +253,11 @@ int32_t send_to_parent(const CtlData&, const Message&);
 int32_t FN_ControlCommand(const Message&);                   // WM_COMMAND, WM_NOTIFY or scrolling of a control
 bool FN_ControlPreProcessMessage(CtlData&, const Message&);  // tab, mnemonics, dragging; true: used up
 bool FN_ControlKeyNavigate(CtlData&, const Message&);        // WM_KEYDOWN: Tab, else the window's keys; true: used up
-void FN_TabFrom(CtlData&, bool backward);
+void tab_from(CtlData&, bool backward);
 bool FN_MnemonicKey(CtlData& from, char16_t);
-bool FN_HasDefaultButton(const CtlData&);                                      // a button that Enter would press now
-void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops);  // adds the children's tab stops in order
+bool FN_HasDefaultButton(const CtlData&);  // a button that Enter would press now
+void add_tab_stops_within(CtlData& container,
+                          std::vector<Ref<CtlData>>& stops);  // adds the children's tab stops in order
 
 // ---- Steps that many classes share (mostly steps.cpp)
 
@@ -270,7 +271,7 @@ enum : int32_t { clicked = 0, double_clicked = 5, got_focus = 16, lost_focus, dr
 void FN_FieldSetPosition(CtlData&, const Field&);  // of the four fields that begin at the class's `position`
 void FN_FieldSetVisible(CtlData&, const Field&);
 void FN_FieldSetBringToTop(CtlData&, const Field&);
-void FN_FieldSetAccessible(CtlData&, const Field&);  // {name, description, role}
+void set_accessible_fields(CtlData&, const Field&);  // {name, description, role}
 void FN_FieldSetFont(CtlData&, const Field&);        // with font_fields
 void FN_FieldSetPointer(CtlData&, const Field&);
 void FN_FieldSetTextColor(CtlData&, const Field&);
@@ -278,7 +279,7 @@ void FN_FieldSetBackColor(CtlData&, const Field&);
 void FN_FieldSetEnabled(CtlData&, const Field&);
 void FN_FieldSetText(CtlData&, const Field&);
 void FN_FieldSetBorder(CtlData&, const Field&);  // {borderstyle} or {border, borderstyle [, resizable]}
-void FN_FieldSetAccelerator(CtlData&, const Field&);
+void set_accelerator(CtlData&, const Field&);
 void FN_FieldSetCancel(CtlData&, const Field&);
 void FN_FieldSetDefault(CtlData&, const Field&);
 void FN_FieldNotSupported(ObThis*, OB_OBJECT_BASE*, uint16_t field);  // error 26

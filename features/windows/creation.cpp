@@ -94,19 +94,19 @@ static const ControlClass* with_its_bases(const ControlClass* description) {
   return &place->second;
 }
 
-const ControlClass* FN_ControlClass(ObThis* s, uint16_t system_class) {
+const ControlClass* control_class(ObThis* s, uint16_t system_class) {
   return with_its_bases(description_of(s, system_class));
 }
 
 // A user object with a native object behind it belongs to an extension, and the extensions' library has its
 // description.
 static const ControlClass* class_for(ObThis* s, const OB_OBJECT_BASE* object, uint16_t system_class) {
-  if (system_class != ids::type::userobject || !object->underlying) return FN_ControlClass(s, system_class);
+  if (system_class != ids::type::userobject || !object->underlying) return control_class(s, system_class);
   const void* const description = feature_symbol(s, u"libkxextension_visual.so", "kx_extension_control");
   return with_its_bases(static_cast<const ControlClass*>(description));
 }
 
-Ref<CtlData> FN_NewRecord(ObThis* s, OB_OBJECT_BASE* object) {
+Ref<CtlData> new_record(ObThis* s, OB_OBJECT_BASE* object) {
   const uint16_t system_class = ob_get_obinst_system_class(s, object);
   const ControlClass* const type = class_for(s, object, system_class);
   if (!type) return nullptr;
@@ -117,7 +117,7 @@ Ref<CtlData> FN_NewRecord(ObThis* s, OB_OBJECT_BASE* object) {
   return record;
 }
 
-bool FN_FillRecord(CtlData& control, OB_OBJECT_BASE* object) {
+bool fill_record(CtlData& control, OB_OBJECT_BASE* object) {
   if (control.widget->ended()) return false;
   control.widget->set_filter(control.self());
   control.bind(object);
@@ -135,7 +135,7 @@ bool FN_FillRecord(CtlData& control, OB_OBJECT_BASE* object) {
 Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
   if (container.widget->ended() || container.widget->ending()) return nullptr;
   if (FN_GetObjectWindowRecord(object)) return nullptr;  // the object is shown already
-  const Ref<CtlData> control = FN_NewRecord(container.runtime, object);
+  const Ref<CtlData> control = new_record(container.runtime, object);
   if (!control || control->classId == ids::type::window)
     return nullptr;  // a window can't be made as a control in a container
   if (!control->type->drawn) control->widget->id = next_id(container, control->classId);
@@ -143,11 +143,11 @@ Ref<CtlData> FN_CtlCreate(OB_OBJECT_BASE* object, CtlData& container) {
   control->widget->begin(container.widget.get());
   container.children.push_back(control);
   control->made_in = container.self();
-  if (!FN_FillRecord(*control, object)) {
+  if (!fill_record(*control, object)) {
     control->widget->end();
     return nullptr;
   }
-  if (container.live) FN_BringToLife(*control);
+  if (container.live) bring_to_life(*control);
   return control;
 }
 
@@ -164,13 +164,13 @@ bool FN_CtlCreateAll(CtlData& container) {
   }
   container.live = was_live && !container.widget->ended();
   if (container.live)
-    for (const Ref<CtlData>& child : std::vector(container.children)) FN_BringToLife(*child);
+    for (const Ref<CtlData>& child : std::vector(container.children)) bring_to_life(*child);
   return made;
 }
 
-void FN_BringToLife(CtlData& control) {
+void bring_to_life(CtlData& control) {
   if (control.live || control.widget->ended()) return;
-  for (const Ref<CtlData>& child : std::vector(control.children)) FN_BringToLife(*child);
+  for (const Ref<CtlData>& child : std::vector(control.children)) bring_to_life(*child);
   control.created();
   control.live = !control.widget->ended();
 }
@@ -237,7 +237,7 @@ void CtlData::ended() {
   if (const Ref<CtlData> around = made_in.lock()) std::erase(around->children, keep);
   Windows::of(runtime).forget_parts(*this);
   const bool has_own_object = openedAtRunTime && obj();
-  if (has_own_object && !runtime->engine.halt_flag()) obj()->destroy(/*even_on_failure=*/true);
+  if (has_own_object && !runtime->engine.halt_flag()) obj()->destroy();
   bind(nullptr);
 }
 

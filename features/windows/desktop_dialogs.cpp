@@ -68,8 +68,8 @@ bool complete(std::string& path, const FileQuestion& question) {
 
 MessageBoxButton show_box(const FileQuestion& question, const std::string& about, std::u16string_view text,
                           uint32_t style) {
-  return FN_MessageBox(rt_get_current_this(), question.title, to_utf16(about).append(u"\n").append(text),
-                       box_task_modal | style);
+  return open_message_box(rt_get_current_this(), question.title, to_utf16(about).append(u"\n").append(text),
+                          box_task_modal | style);
 }
 
 // Whether the person may choose this path. If not, the person has been told why, or has refused to create the file, and

@@ -182,7 +182,7 @@ bool FN_DragCancel(ObThis* s) {
   return true;
 }
 
-bool FN_DragInput(CtlData& control, const Message& m) {
+bool take_drag_input(CtlData& control, const Message& m) {
   ObThis* const s = control.runtime;
   // If a press drags the control, the control gets no double clicks.
   if (m.message == WM_LBUTTONDBLCLK) return FN_IsDragAuto(control);

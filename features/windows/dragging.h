@@ -14,7 +14,7 @@ bool FN_DragDrop(ObThis*);     // drops on the target that was told last. False:
 bool FN_DragCancel(ObThis*);   // ends the drag without a drop
 // For FN_ControlPreProcessMessage: the mouse messages of controls begin, move and end a drag. True: the control doesn't
 // get the message.
-bool FN_DragInput(CtlData&, const Message&);
+bool take_drag_input(CtlData&, const Message&);
 void FN_FieldSetDragIcon(CtlData&, const Field&);
 void forget_in_drag(CtlData&);  // the control has ended; if it was being dragged, the drag ends, too
 

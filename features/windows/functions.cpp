@@ -14,7 +14,7 @@ const WindowRecord* as_window(const CtlData& control) { return dynamic_cast<cons
 
 // The object may be a menu item. Sheets can't be shown or hidden.
 int32_t show_or_hide(ObThis* s, bool on) {
-  if (const std::optional<int16_t> result = FN_MenuShow(s, ot_get_curr_obinst_expr(s), on))
+  if (const std::optional<int16_t> result = set_menu_shown(s, ot_get_curr_obinst_expr(s), on))
     return Arguments(s).answer(node_integer(*result));
   return method<int16_t>(s, [on](CtlData& control) {
     const WindowRecord* const window = as_window(control);
@@ -133,7 +133,7 @@ int32_t fnPointerY(ObThis* s, uint32_t) {
 
 // The window from which this one was opened, or in which it lies.
 int32_t fnParentWindow(ObThis* s, uint32_t) {
-  const Ref<WindowRecord> window = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
+  const Ref<WindowRecord> window = window_of_object(ot_get_curr_obinst_expr(s));
   const Ref<WindowRecord> owner = window ? window->owner.lock() : nullptr;
   ot_set_return_val(s, node_reference_to(s, owner ? owner->obj() : nullptr, ids::type::window));
   return 1;
@@ -144,7 +144,7 @@ namespace {
 // The client area on the screen. In a frame whose script places the sheets, it is only the part that the toolbars leave
 // free.
 ui::Rect work_space(WindowRecord& window) {
-  return FN_ToolBarWorkSpace(window).value_or(window.widget->client().moved(window.widget->to_screen({})));
+  return toolbar_work_space(window).value_or(window.widget->client().moved(window.widget->to_screen({})));
 }
 
 }  // namespace

@@ -21,7 +21,7 @@ bool can_be_worked(const CtlData& control) {
 
 // The field `taborder` has the control's number within its container; 0: it is no tab stop. The tab stops in an inner
 // container come at the place of that container's own number.
-void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops) {
+void add_tab_stops_within(CtlData& container, std::vector<Ref<CtlData>>& stops) {
   std::vector<CtlData*> in_order;
   for (const Ref<CtlData>& child : container.children)
     if (child->tabOrder && can_be_worked(*child)) in_order.push_back(child.get());
@@ -34,7 +34,7 @@ void FN_TabStopsWithin(CtlData& container, std::vector<Ref<CtlData>>& stops) {
 
 std::vector<Ref<CtlData>> FN_BuildTabOrder(WindowRecord& window) {
   std::vector<Ref<CtlData>> stops;
-  FN_TabStopsWithin(window, stops);
+  add_tab_stops_within(window, stops);
   return stops;
 }
 
@@ -50,7 +50,7 @@ void focus_first_tab_stop(WindowRecord& window) {
 }
 
 // From a control that is no tab stop, the focus goes to the first one.
-void FN_TabFrom(CtlData& control, bool backward) {
+void tab_from(CtlData& control, bool backward) {
   const Ref<WindowRecord> window = control.window();
   if (!window) return;
   const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*window);
@@ -93,7 +93,7 @@ static bool take_navigation_key(CtlData& control, const Message& m) {
   if (m.wparam == ui::key_tab) {
     const ui::Modifiers held = ui::desktop().modifiers();
     if (!held.control) {
-      FN_TabFrom(control, held.shift);
+      tab_from(control, held.shift);
       return true;
     }
     if (FN_TabCycle(control, held.shift)) return true;
@@ -266,7 +266,7 @@ bool FN_WindowDefaultKey(WindowRecord& window, uint32_t key) {
 // ---- What happens to messages before a control gets them
 
 bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
-  if (FN_DragInput(control, m)) return true;
+  if (take_drag_input(control, m)) return true;
   switch (m.message) {
     case WM_KEYDOWN: return FN_ControlKeyNavigate(control, m);
     case WM_CHAR: {

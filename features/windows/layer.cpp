@@ -51,8 +51,8 @@ void list_records(CtlData& control, std::vector<WindowLayer::Shown>& list) {
 // session shows only a message box, the application's event `close` doesn't run for it.
 void end_application(ObThis* s, bool logout) {
   const bool runs_close = !s->parent || any_window_open(s);
-  FN_EndSession(s, logout);  // closes all windows, except those that a script is already closing
-  if (rt_nesting_level(s) || any_window_open(s)) ot_halt(s, runs_close);
+  end_desktop_session(s, logout);  // closes all windows, except those that a script is already closing
+  if (nesting_level(s) || any_window_open(s)) ot_halt(s, runs_close);
 }
 
 // Ends all applications that show something on this thread.
@@ -95,7 +95,7 @@ Windows& Windows::of(ObThis* s) {
 }
 
 bool Windows::end_with_user(ObThis* s) {
-  ObThis* const root = s ? ob_root_session(s) : nullptr;
+  ObThis* const root = s ? root_session(s) : nullptr;
   if (!root || !root->app_info) return false;
   if (!s->app_info) return false;
   ui::desktop().end_applications = end_applications;
@@ -171,7 +171,7 @@ void Windows::close_all() {
 void Windows::add_part(CtlData& owner, OB_OBJECT_BASE* part, PartListener listener) {
   if (!part || owner.widget->ended()) return;
   Part& known = parts_.emplace_back(Part{.owner = &owner, .listener = listener, .object = {}});
-  ob_insert_outside_ref(s_, &known.object, part);
+  refer_from_outside(s_, &known.object, part);
 }
 
 void Windows::forget_parts(const CtlData& owner) {
@@ -186,7 +186,7 @@ void Windows::forget_parts(const CtlData& owner) {
   for (Part& left : leaving) ob_clear_instance_ref(s_, &left.object);
 }
 
-void FN_RegisterPart(CtlData& owner, OB_OBJECT_BASE* part, Windows::PartListener listener) {
+void register_part(CtlData& owner, OB_OBJECT_BASE* part, Windows::PartListener listener) {
   Windows::of(owner.runtime).add_part(owner, part, listener);
 }
 
@@ -208,7 +208,7 @@ bool Windows::translate(const Message& m) {
   if (!target) return false;
   if (target->translate(m)) return true;
   const auto top = std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(target->widget->top_level().get()));
-  return top && FN_MenuShortcut(*top, m);
+  return top && run_menu_shortcut(*top, m);
 }
 
 uint32_t Windows::window_around(OB_OBJECT_BASE* object) {
@@ -221,7 +221,7 @@ uint32_t Windows::window_around(OB_OBJECT_BASE* object) {
 uint32_t Windows::handle_of(OB_OBJECT_BASE* object) {
   Ref<CtlData> record = FN_GetObjectWindowRecord(object);
   if (record && record->type->drawn) record = record->container();
-  if (!record) return FN_MenuHandle(s_, object);  // 0 if the object is no menu either
+  if (!record) return menu_handle(s_, object);  // 0 if the object is no menu either
   return record->widget->handle();
 }
 

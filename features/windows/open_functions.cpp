@@ -12,13 +12,13 @@ namespace kx {
 
 // The application's object `message` has three fields for a parameter: for a text, a number and an object. The field
 // for the value's type gets the value, and the other two become empty. If the value is null, all three become null.
-void FN_SetMessageParm(ObThis* s, const OBDATA& value) {
+void set_message_parameter(ObThis* s, const OBDATA& value) {
   namespace f = ids::message;  // the fields
   OB_OBJECT_BASE* const message = s->app_info ? s->app_info->messageObject.object : nullptr;
   if (!message) return;
   const std::u16string_view text = value.type == type_string ? text_of(value) : std::u16string_view();
   const double number = is_numeric(value.type) ? ot_get_double_value(value) : 0;
-  ob_set_string_field(message, f::stringparm, text);
+  set_string_field(message, f::stringparm, text);
   ob_set_field(message, f::doubleparm, node_double(number));
   for (const uint16_t field : {f::stringparm, f::doubleparm, f::fluxobjectparm}) {
     uint16_t& flags = message->getFieldRef(field)->flags;
@@ -33,7 +33,7 @@ void FN_SetMessageParm(ObThis* s, const OBDATA& value) {
   }
 }
 
-void FN_ResetMessageParms(ObThis* s) { FN_SetMessageParm(s, node_double(0)); }
+void FN_ResetMessageParms(ObThis* s) { set_message_parameter(s, node_double(0)); }
 
 // ---- Opening
 
@@ -51,15 +51,15 @@ OpenRequest::OpenRequest(ObThis* s, uint32_t count, bool with_parameter)
     if (!arguments.more()) return;
     next = arguments.any();
   }
-  parent = FN_GetScriptWindow(next.is_object() ? next.object : nullptr);
+  parent = window_of_object(next.is_object() ? next.object : nullptr);
   parent_missing_ = !parent;
 }
 
 int16_t OpenRequest::run(void (*bring_up)(WindowRecord&), const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
-  const OBDATA* const place = variable_ ? ot_ref_place(s_, *variable_) : nullptr;
+  const OBDATA* const place = variable_ ? referred_place(s_, *variable_) : nullptr;
   if (!place || arguments.null) return -1;
   if (!s_->app_info) return -1;
-  const Ref<WindowRecord> shown = FN_GetScriptWindow(place->object);
+  const Ref<WindowRecord> shown = window_of_object(place->object);
   if (place->object && !shown) return -1;  // the variable holds something else
   if (parent_missing_) {
     rt_error(s_, err_null_object);
@@ -70,7 +70,7 @@ int16_t OpenRequest::run(void (*bring_up)(WindowRecord&), const std::function<in
     return 1;
   }
 
-  if (parameter_) FN_SetMessageParm(s_, *parameter_);
+  if (parameter_) set_message_parameter(s_, *parameter_);
   OB_OBJECT_BASE* created;
   if (class_name_) created = ot_create_obinst_with_name(s_, variable_, *class_name_);
   else created = ot_create_obinst_at_lval(s_, variable_);
@@ -80,7 +80,7 @@ int16_t OpenRequest::run(void (*bring_up)(WindowRecord&), const std::function<in
   const bool is_window = ob_get_obinst_system_class(s_, made.value.object) == ids::type::window;
   int32_t result = -1;
   if (is_window && !s_->engine.pending_exception) result = open(made.value.object);
-  if (result < 0 && made.value.object) made.value.object->destroy(/*even_on_failure=*/true);
+  if (result < 0 && made.value.object) made.value.object->destroy();
   return int16_t(result);
 }
 
@@ -113,7 +113,7 @@ int32_t fnOpenWithParm(ObThis* s, uint32_t count) { return open_window(s, count,
 
 int32_t fnCloseWnd(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const Ref<WindowRecord> window = FN_GetScriptWindow(arguments.object());
+  const Ref<WindowRecord> window = window_of_object(arguments.object());
   if (!window) return arguments.answer(node_integer(-1));
   if (window->in_close_query) return arguments.answer(node_integer(1));  // it is being asked already
   // A window that closes may have been closed by closewithreturn, and its events may call `close`. The value for the
@@ -126,7 +126,7 @@ int32_t fnCloseWnd(ObThis* s, uint32_t) {
 // closewithreturn(window, value): the script that has opened the response window finds the value in `message`.
 int32_t fnCloseWithReturn(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const Ref<WindowRecord> window = FN_GetScriptWindow(arguments.object());
+  const Ref<WindowRecord> window = window_of_object(arguments.object());
   const OBDATA value = arguments.any();
   if (!window || window->kind != WindowKind::response) return arguments.answer(node_integer(-1));
   // The call must not come from a window that the response window contains or has opened.
@@ -137,7 +137,7 @@ int32_t fnCloseWithReturn(ObThis* s, uint32_t) {
     if (owner == window) return arguments.answer(node_integer(-1));
     owner = owner->owner.lock();
   }
-  FN_SetMessageParm(s, value);
+  set_message_parameter(s, value);
   const bool refused = window->widget->send(WM_CLOSE) != 0;
   return arguments.answer(node_integer(refused ? -1 : 1));
 }

@@ -38,7 +38,7 @@ void begin_widget(WindowRecord& window, ui::Widget* parent) {
     window.widget->begin(parent);
     return window.widget->place_on_top();
   }
-  ui::desktop().application_name = FN_ApplicationName(window.runtime);
+  ui::desktop().application_name = name_of_application(window.runtime);
   const ui::Role role = window.kind == WindowKind::response ? ui::Role::dialog : ui::Role::window;
   window.widget->begin_top_level(role, parent);
 }
@@ -100,13 +100,13 @@ int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* paren
 
 }  // namespace
 
-std::u16string FN_ApplicationName(ObThis* s) {
+std::u16string name_of_application(ObThis* s) {
   if (!s || !s->app_info) return {};
   OB_OBJECT_BASE* const application = s->app_info->applicationObject.object;
   if (!application) return {};
-  const std::u16string_view shown = ob_get_string_field(application, ids::application::displayname);
+  const std::u16string_view shown = string_field(application, ids::application::displayname);
   if (!shown.empty()) return std::u16string(shown);
-  return std::u16string(ob_get_string_field(application, ids::application::appname));
+  return std::u16string(string_field(application, ids::application::appname));
 }
 
 Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind kind, ui::Widget* parent,
@@ -116,27 +116,27 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
   if (parent && (parent->ended() || parent->ending())) return nullptr;
   if (!can_present(s)) return nullptr;
 
-  const auto window = std::dynamic_pointer_cast<WindowRecord>(FN_NewRecord(s, object));
+  const auto window = std::dynamic_pointer_cast<WindowRecord>(new_record(s, object));
   if (!window) return nullptr;
   window->kind = kind;
   if (const Ref<CtlData> around = FN_FindRecordOfWindowOrParent(parent)) window->owner = around->window();
   begin_widget(*window, parent);
   Windows::of(s).add(window);
   if (window->top_level()) s->app_info->mainWindow = window->widget->handle();
-  if (!FN_FillRecord(*window, object)) {
+  if (!fill_record(*window, object)) {
     window->widget->end();
     return nullptr;
   }
 
   // All that belongs to the window is there before its first event runs.
-  if (kind == WindowKind::frame) FN_FrameCreate(*window);
+  if (kind == WindowKind::frame) create_frame(*window);
   if (prepare) prepare(*window);
-  FN_MenuAttach(*window);
+  attach_menu(*window);
   // A frame gets its toolbars when it is alive, so that its events hear of them. A sheet gets its toolbars before, so
   // that its events don't hear of the size that the toolbars leave to it.
-  if (kind == WindowKind::sheet) FN_ToolBarAttach(*window);
-  FN_BringToLife(*window);
-  if (kind == WindowKind::frame) FN_ToolBarAttach(*window);
+  if (kind == WindowKind::sheet) attach_toolbar(*window);
+  bring_to_life(*window);
+  if (kind == WindowKind::frame) attach_toolbar(*window);
   if (const std::vector<Ref<CtlData>> stops = FN_BuildTabOrder(*window); !stops.empty())
     window->remembered_focus = stops[0]->widget;
 
@@ -149,7 +149,7 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
 }
 
 // A window that is larger than the room begins at its upper left corner.
-void FN_CenterWindow(WindowRecord& window) {
+void center_window(WindowRecord& window) {
   const Ref<ui::Widget> parent = window.widget->parent();
   const ui::Rect room = parent ? parent->client() : ui::desktop().work_area();
   const ui::Rect old = window.frame().normal_bounds();
@@ -168,7 +168,7 @@ void bring_to_top(WindowRecord& window) {
 
 void FN_ShowOpenedWindow(WindowRecord& window) {
   const bool has_place = window.kind == WindowKind::sheet;  // sheets get their place before the event `open`
-  if (window.flag(f::center) && !has_place) FN_CenterWindow(window);
+  if (window.flag(f::center) && !has_place) center_window(window);
   take_first_state(window);
   const bool show = window.flag(f::visible);
   // Scripts lay their controls out in the event `resize`, so that runs once in any case. If the window is about to be
@@ -223,7 +223,7 @@ void FN_CloseWindow(WindowRecord& window) {
 }
 
 // All windows hear of the end first; then those that are still there are closed.
-void FN_EndSession(ObThis* s, bool logout) {
+void end_desktop_session(ObThis* s, bool logout) {
   std::vector<Ref<WindowRecord>> windows = Windows::of(s).all();
   std::erase_if(windows, [](const Ref<WindowRecord>& window) { return !window->top_level(); });
   for (const Ref<WindowRecord>& window : windows) {
@@ -260,7 +260,7 @@ void WindowRecord::ending() {
   drop_items();  // of lists and trees, which may have an event for that
   silence(*this);
   if (WindowTalk* talk = Windows::of(runtime).talk) talk->window_ends(widget->handle());
-  FN_MenuDetach(*this);
+  detach_menu(*this);
 }
 
 void WindowRecord::ended() {

@@ -24,7 +24,7 @@ Ref<CtlData> FN_GetObjectWindowRecord(OB_OBJECT_BASE* object) {
   return record;
 }
 
-Ref<WindowRecord> FN_GetScriptWindow(OB_OBJECT_BASE* object) {
+Ref<WindowRecord> window_of_object(OB_OBJECT_BASE* object) {
   return std::dynamic_pointer_cast<WindowRecord>(FN_GetObjectWindowRecord(object));
 }
 
@@ -52,7 +52,7 @@ void CtlData::bind(OB_OBJECT_BASE* object) {
     ob_clear_instance_ref(runtime, &object_);
   }
   if (!object) return;
-  ob_insert_outside_ref(runtime, &object_, object);
+  refer_from_outside(runtime, &object_, object);
   store_number(ids::graphicobject::__hwnd, int32_t(widget->handle()));
 }
 
@@ -92,7 +92,7 @@ double CtlData::real(uint16_t field) const { return obj() ? ot_get_double_value(
 
 std::u16string CtlData::text(uint16_t field) const {
   if (!obj()) return {};
-  return std::u16string(ob_get_string_field(obj(), field));
+  return std::u16string(string_field(obj(), field));
 }
 
 std::vector<std::u16string> CtlData::texts(uint16_t field) const {
@@ -154,7 +154,7 @@ void CtlData::store_number(uint16_t field, int32_t number) {
 }
 
 void CtlData::store_text(uint16_t field, std::u16string_view text) {
-  if (obj()) ob_set_string_field(obj(), field, text);
+  if (obj()) set_string_field(obj(), field, text);
 }
 
 // The fields for x, y, width and height follow each other, and are in units.

@@ -58,7 +58,7 @@ ImageRef stored_picture(ObThis* s, std::u16string_view name) {
   if (name.empty()) return nullptr;
   const std::u16string library = ob_find_lib_of_group(s, name);  // finds pictures, too: they are entries like groups
   const bool in_library = !library.empty();
-  const std::string file = in_library ? native_path(library) : ob_resource_path(s, name);
+  const std::string file = in_library ? native_path(library) : resource_path(s, name);
   struct stat about;
   if (stat(file.c_str(), &about) != 0) return nullptr;
   if (!in_library && about.st_size > largest_file) return nullptr;

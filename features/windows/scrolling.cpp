@@ -64,7 +64,7 @@ void FN_SetupScrollBars(WindowRecord& window) {
                      {f::vscrollbar, f::unitsperline, f::linesperpage}, designed);
 }
 
-void FN_FieldSetScrolling(CtlData& control, const Field&) {
+void set_window_scrolling(CtlData& control, const Field&) {
   auto& window = static_cast<WindowRecord&>(control);
   const bool at_creation = !control.assigned;
   const bool switches_bar = control.assigned == f::hscrollbar || control.assigned == f::vscrollbar;
@@ -86,7 +86,7 @@ void FN_FieldSetScrolling(CtlData& control, const Field&) {
 }
 
 // The controls have moved while the thumb was dragged, so letting the thumb go (thumb_placed) moves nothing more.
-int32_t FN_WindowScroll(CtlData& control, const Message& m) {
+int32_t scroll_window(CtlData& control, const Message& m) {
   const Axis axis = m.message == WM_HSCROLL ? Axis::horizontal : Axis::vertical;
   const int32_t before = control.widget->scroll(axis).position;
   if (ui::scroll_request(m).code != ui::ScrollCode::thumb_placed) control.widget->behave(m);  // scrolls

@@ -15,9 +15,9 @@ struct ScrollFields {
 // these fields. `designed` is the size for which the container's controls were laid out, in pixels.
 void FN_SetupScrollBars(CtlData&, ScrollFields horizontal, ScrollFields vertical, ui::Size designed);
 void FN_SetupScrollBars(WindowRecord&);             // by the fields of a window
-void FN_FieldSetScrolling(CtlData&, const Field&);  // of a window
+void set_window_scrolling(CtlData&, const Field&);  // of a window
 
 // For WM_HSCROLL or WM_VSCROLL from a bar of the container itself: scrolls, then runs the message's event.
-int32_t FN_WindowScroll(CtlData&, const Message&);
+int32_t scroll_window(CtlData&, const Message&);
 
 }  // namespace kx

@@ -116,7 +116,7 @@ class Services final : public DesktopServices {
   // from now on the application ends when the user logs out.
   std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
                                               uint32_t style) override {
-    ui::desktop().application_name = FN_ApplicationName(rt_get_current_this());
+    ui::desktop().application_name = name_of_application(rt_get_current_this());
     Windows::end_with_user(rt_get_current_this());
     return show_message_box(title, text, style);
   }

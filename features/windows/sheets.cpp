@@ -78,7 +78,7 @@ Ref<WindowRecord> active_sheet(const WindowRecord& frame) {
   return client ? record_of(client->active()) : nullptr;
 }
 
-void FN_FrameCreate(WindowRecord& window) {
+void create_frame(WindowRecord& window) {
   constexpr int32_t with_micro_help = 5;  // in the enumeration `windowtype`
   constexpr uint16_t client_id = 2000;    // as creation.cpp numbers a client that is among the controls
   Ref<MdiClient> client = window.frame().mdi_client();
@@ -107,7 +107,7 @@ void FN_FrameCreate(WindowRecord& window) {
   FN_FrameLayout(window);
 }
 
-ui::Rect FN_FrameRoom(const WindowRecord& window) {
+ui::Rect frame_room(const WindowRecord& window) {
   ui::Rect room = window.widget->client();
   room.cut_bottom(window.bottom_reserve);
   return room;
@@ -135,7 +135,7 @@ void FN_FrameLayout(WindowRecord& window) {
   client->fill(room);
 }
 
-void FN_FrameSetBorder(WindowRecord& window, ui::Insets border) {
+void set_frame_border(WindowRecord& window, ui::Insets border) {
   if (window.guest_border == border) return;
   window.guest_border = border;
   FN_FrameLayout(window);
@@ -162,7 +162,7 @@ int16_t FN_SetMicroHelp(WindowRecord& window, std::u16string_view wanted) {
   return 1;
 }
 
-std::u16string FN_GetMicroHelp(WindowRecord& window) {
+std::u16string micro_help(WindowRecord& window) {
   const Ref<ui::StatusLine> line = status_line_of(*frame_of(window));
   return line ? line->text() : std::u16string();
 }
@@ -234,7 +234,7 @@ int32_t open_sheet(ObThis* s, uint32_t count, bool with_parameter) {
 
 // Ends a function that answers one of the sheets, or a reference to nothing.
 int32_t answer_sheet(ObThis* s, Arguments& arguments, const std::function<Ref<ui::Window>(MdiClient&)>& choose) {
-  const Ref<WindowRecord> window = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
+  const Ref<WindowRecord> window = window_of_object(ot_get_curr_obinst_expr(s));
   const Ref<MdiClient> client = window ? client_of(*window) : nullptr;
   Ref<WindowRecord> sheet;
   if (client) sheet = record_of(choose(*client));
@@ -261,7 +261,7 @@ int32_t fnGetFirstSheet(ObThis* s, uint32_t) {
 
 int32_t fnGetNextSheet(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const Ref<WindowRecord> given = FN_GetScriptWindow(arguments.object());
+  const Ref<WindowRecord> given = window_of_object(arguments.object());
   return answer_sheet(s, arguments, [&](MdiClient& client) -> Ref<ui::Window> {
     if (!given) return nullptr;
     const std::vector<Ref<ui::Window>> all = client.sheets();

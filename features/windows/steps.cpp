@@ -92,7 +92,7 @@ void FN_FieldSetBringToTop(CtlData& control, const Field& row) {
   else if (control.assigned) control.widget->place_at_bottom();
 }
 
-void FN_FieldSetAccessible(CtlData& control, const Field& row) {
+void set_accessible_fields(CtlData& control, const Field& row) {
   const size_t role = size_t(control.number(row.ids[2]));
   control.widget->set_accessible(control.text(row.ids[0]), control.text(row.ids[1]),
                                  role < std::size(roles) ? roles[role] : "");
@@ -130,15 +130,13 @@ void FN_FieldSetBorder(CtlData& control, const Field& row) {
   else control.widget->set_border(box);
 }
 
-void FN_FieldSetAccelerator(CtlData& control, const Field& row) {
-  control.accelerator = char16_t(control.number(row.ids[0]));
-}
+void set_accelerator(CtlData& control, const Field& row) { control.accelerator = char16_t(control.number(row.ids[0])); }
 
 void FN_FieldNotSupported(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
   constexpr size_t longest = 255;
   std::u16string name(object->getClassName());
-  const ClassPlace type = ob_find_class(s, object->getClassInfo()->handle());
-  for (const FieldInfo& info : ob_get_type_field_info(s, type, /*slots_only=*/true)) {
+  const ClassPlace type = class_place(s, object->getClassInfo()->handle());
+  for (const FieldInfo& info : fields_with_slots(s, type)) {
     if (info.slot == field) name += u"." + std::u16string(info.name);
   }
   rt_error(s, err_field_not_supported, name.substr(0, longest));
@@ -158,7 +156,7 @@ namespace {
 
 constexpr Field drag_object_fields[] = {
     {FN_FieldSetPosition, {f::x, f::y, f::width, f::height}},
-    {FN_FieldSetAccessible, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
+    {set_accessible_fields, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
     {set_tab_order, {f::taborder}},
     {FN_FieldSetDragIcon, {f::dragicon}, Field::when_assigned},
     {FN_FieldSetBringToTop, {f::bringtotop}},

@@ -60,7 +60,7 @@ class WindowRecord final : public CtlData {
 
   Ref<MenuItemData> menu;                   // the root of the window's own menu
   std::weak_ptr<MenuItemData> window_list;  // the title in that menu under which the sheets are listed
-  Ref<const Guest> guest;                   // set by FN_SetGuest
+  Ref<const Guest> guest;                   // set by set_menu_guest
 
   // Of a frame
   Ref<ui::ToolSet> tools;               // its toolbars
@@ -93,7 +93,7 @@ class WindowTalk {
 // The windows of one application.
 class Windows final : public WindowLayer {
  public:
-  // Hears that a script has assigned a field of a part (FN_RegisterPart).
+  // Hears that a script has assigned a field of a part (register_part).
   using PartListener = void (*)(CtlData& owner, OB_OBJECT_BASE* part, uint16_t field);
   explicit Windows(ObThis* s) : s_(s) {}
   static Windows& of(ObThis*);  // made at the first use, and kept in the session's AppInfo, which must be there
@@ -141,10 +141,10 @@ class Windows final : public WindowLayer {
   bool dropping_all_ = false;
 };
 
-Ref<WindowRecord> FN_GetScriptWindow(OB_OBJECT_BASE*);  // null unless it is an open window
+Ref<WindowRecord> window_of_object(OB_OBJECT_BASE*);  // null unless it is an open window
 
 // What people call the application: its `displayname`, else its `appname`.
-std::u16string FN_ApplicationName(ObThis*);
+std::u16string name_of_application(ObThis*);
 
 // ---- Opening and closing (opening.cpp)
 
@@ -156,9 +156,9 @@ Ref<WindowRecord> FN_WindowCreate(ObThis*, OB_OBJECT_BASE*, WindowKind, ui::Widg
 void FN_ShowOpenedWindow(WindowRecord&);  // the second half: resize, show and activate, as far as its fields say
 // 1 or -1. Returns when a response window has closed.
 int32_t FN_OpenWindow(ObThis*, OB_OBJECT_BASE*, ui::Widget* parent);  // parent null: the usual parent for its kind
-void FN_CloseWindow(WindowRecord&);        // without asking: its close event and those of its windows run, and they end
-void FN_EndSession(ObThis*, bool logout);  // the user logs out, or the process is to end: closes all windows
-void FN_CenterWindow(WindowRecord&);
+void FN_CloseWindow(WindowRecord&);  // without asking: its close event and those of its windows run, and they end
+void end_desktop_session(ObThis*, bool logout);  // the user logs out, or the process is to end: closes all windows
+void center_window(WindowRecord&);
 void bring_to_top(WindowRecord&);
 
 // ---- The focus
@@ -170,14 +170,14 @@ std::vector<Ref<CtlData>> FN_BuildTabOrder(WindowRecord&);  // the controls that
 // ---- The parameter of openwithparm and its like, in the message object (open_functions.cpp)
 
 void FN_ResetMessageParms(ObThis*);
-void FN_SetMessageParm(ObThis*, const OBDATA&);
+void set_message_parameter(ObThis*, const OBDATA&);
 
 // ---- The stages of making a record, for windows as for controls
 
-Ref<CtlData> FN_NewRecord(ObThis*, OB_OBJECT_BASE*);  // still without its widget
-bool FN_FillRecord(CtlData&, OB_OBJECT_BASE*);        // the widget gets the object's fields, then its children
-void FN_BringToLife(CtlData&);                        // from now on its events and those of its children can run
-void silence(CtlData&);                               // the opposite: no event runs any more
+Ref<CtlData> new_record(ObThis*, OB_OBJECT_BASE*);  // still without its widget
+bool fill_record(CtlData&, OB_OBJECT_BASE*);        // the widget gets the object's fields, then its children
+void bring_to_life(CtlData&);                       // from now on its events and those of its children can run
+void silence(CtlData&);                             // the opposite: no event runs any more
 const Notification* notification_of(const CtlData&, SystemEvent);  // the notice that runs this event; null: none
 
 }  // namespace kx

@@ -103,7 +103,7 @@ void set_palette(CtlData& control, const Field&) {
 }
 
 void set_center(CtlData& control, const Field&) {
-  if (control.flag(f::center)) FN_CenterWindow(window_of(control));
+  if (control.flag(f::center)) center_window(window_of(control));
 }
 
 void set_on_top(CtlData& control, const Field&) {
@@ -122,13 +122,13 @@ constexpr Field fields[] = {
     {set_frame, {f::righttoleft, f::keyboardicon}, Field::when_assigned},
     {place_at_first, {f::x}, Field::at_creation},
     {FN_WindowSetPosition, {f::x, f::y, f::width, f::height}, Field::when_assigned},
-    {FN_FieldSetAccessible, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
+    {set_accessible_fields, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
     {set_enabled, {f::enabled}},
     {FN_FieldSetText, {f::title}},
     {FN_FieldSetBackColor, {f::backcolor}},
     {FN_FieldSetPointer, {f::pointer}},
     {set<&ui::Widget::set_right_to_left>, {f::righttoleft}},
-    {FN_FieldSetScrolling,
+    {set_window_scrolling,
      {f::hscrollbar, f::vscrollbar, f::unitsperline, f::linesperpage, f::unitspercolumn, f::columnsperpage, f::width,
       f::height}},
     {set_icon, {f::icon}},
@@ -137,9 +137,9 @@ constexpr Field fields[] = {
     {set_state, {f::windowstate}, Field::when_assigned},
     {set_center, {f::center}, Field::when_assigned},
     {set_on_top, {f::bringtotop}, Field::when_assigned},
-    {FN_FieldSetMenuName, {f::menuname}, Field::when_assigned},
-    {FN_FieldSetMenuDirection, {f::righttoleft}, Field::when_assigned},
-    {FN_FieldSetToolbar,
+    {set_menu_name, {f::menuname}, Field::when_assigned},
+    {set_menu_direction, {f::righttoleft}, Field::when_assigned},
+    {set_toolbar_fields,
      {f::toolbarvisible, f::toolbaralignment, f::toolbarx, f::toolbary, f::toolbarwidth, f::toolbarheight},
      Field::when_assigned},
     {/*apply=*/nullptr, {f::menuid}, Field::fixed},  // to assign it is an error

@@ -156,7 +156,7 @@ int32_t resized(WindowRecord& window, const Message& m) {
 // WM_HELP: wparam is the widget about which help is wanted, lparam where the pointer is on the screen. The control to
 // which that widget belongs may answer in place of the window.
 int32_t asked_for_help(WindowRecord& window, const Message& m) {
-  if (FN_MenuHelp(window, m)) return 0;
+  if (run_menu_help(window, m)) return 0;
   const Ref<CtlData> subject = FN_FindRecordOfWindowOrParent(ui::Widget::find(uint32_t(m.wparam)).get());
   const Message question{.window = m.window, .message = m.message, .lparam = m.lparam};
   const bool of_control = subject && subject.get() != &window;
@@ -214,7 +214,7 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_ACTIVATE: return activated(*this, m);
     case WM_NCACTIVATE: return caption_activated(*this, m);
     case WM_MDIACTIVATE:  // to the old and the new active sheet; lparam is the new one
-      FN_MenuShowCurrent(*this);
+      show_current_menu(*this);
       if (uint32_t(m.lparam) != widget->handle()) FN_SaveFocusControl(*this);
       else if (widget->top_level() == ui::desktop().active()) FN_RestoreFocusControl(*this);
       break;
@@ -266,7 +266,7 @@ int32_t WindowRecord::procedure(const Message& m) {
     case WM_HSCROLL:
     case WM_VSCROLL:
       if (m.lparam) return FN_ControlCommand(m);  // from a control's bar
-      return FN_WindowScroll(*this, m);
+      return scroll_window(*this, m);
 
     case WM_KEYDOWN: return key_pressed(*this, m);
     case WM_SYSCHAR:

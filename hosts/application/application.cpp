@@ -49,7 +49,7 @@ bool holds_components(std::string_view bytes) {
 }
 
 const CompilerEntries& compiler() {
-  const CompilerEntries* entries = ob_load_compiler();
+  const CompilerEntries* entries = load_compiler();
   if (entries) return *entries;
   const std::u16string library = missing_library(u"libkxcmp100.so");  // this name, perhaps with the loader's reason
   throw CommandError("the compiler can't be loaded: " + to_utf8(library));
@@ -125,7 +125,7 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
       const std::string& other = files_[known->second].path;
       throw CommandError(path + ": '" + to_utf8(object) + "' is in " + other + ", too");
     }
-    if (ob_compiled_entry_name(file.name).empty() && !ob_is_definition(file.name))
+    if (compiled_entry_name(file.name).empty() && !is_definition(file.name))
       throw CommandError(file.path + ": '" + to_utf8(file.name) +
                          "' is no source: a name, then .sra .srw .sru .srm .srs .srf .srd or .srp");
   }
@@ -133,7 +133,7 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
 
 std::u16string SourceFiles::application() const {
   for (const File& file : files_) {
-    const bool is_application = ob_compiled_entry_name(file.name).ends_with(u".apl");
+    const bool is_application = compiled_entry_name(file.name).ends_with(u".apl");
     if (is_application) return std::u16string(object_name(file.name));
   }
   return {};
@@ -172,7 +172,7 @@ void SourceFiles::check_owner(const Components& one) const {
   const std::u16string window = object + u".win";
   const std::u16string user_object = object + u".udo";
   for (const File& file : files_) {
-    const std::u16string compiled = ob_compiled_entry_name(file.name);
+    const std::u16string compiled = compiled_entry_name(file.name);
     const bool is_owner = same_name(compiled, window) || same_name(compiled, user_object);
     if (is_owner && same_name(file.library, one.library)) return;
   }

@@ -51,7 +51,7 @@ class Faces {
     const ClassPlace ancestor = ob_get_parent_class(s_, type);
     add(ancestor);
     for (const FieldInfo& field : ob_get_type_field_info(s_, type)) {
-      if (whole || field.access() == access_public) add(ob_find_class(s_, field.type));
+      if (whole || field.access() == access_public) add(class_place(s_, field.type));
     }
 
     // Clients also need the types that its own functions and events take, return and throw. The slots of these
@@ -61,8 +61,8 @@ class Faces {
       if (!prototype) continue;
       const bool is_offered = prototype->event || prototype->access == access_public;
       if (!is_offered) continue;
-      add(ob_find_class(s_, *type.group, prototype->return_type));
-      for (const ArgumentInfo& argument : prototype->arguments) add(ob_find_class(s_, *type.group, argument.type_name));
+      add(class_place(s_, *type.group, prototype->return_type));
+      for (const ArgumentInfo& argument : prototype->arguments) add(class_place(s_, *type.group, argument.type_name));
       for (const ClassPlace& exception : prototype->exceptions) add(exception);
     }
   }
@@ -87,7 +87,7 @@ class Faces {
     if (type.is_enum()) return false;
     if (type.entry->descriptor.autoinstantiate()) return true;
     const auto is_a = [&](uint16_t built_in) {
-      return ob_is_an_ancestor(s_, type, ob_find_class(s_, class_handle(s_->typedef_group_id, built_in)));
+      return ob_is_an_ancestor(s_, type, class_place(s_, class_handle(s_->typedef_group_id, built_in)));
     };
     return is_a(ids::type::throwable) || is_a(ids::type::corbaunion);
   }
@@ -113,7 +113,7 @@ class Faces {
   bool stands_alone(const OB_GROUP_DATA& group) const {
     return std::ranges::all_of(group.globals, [&](const GlobalSymbol& symbol) {
       if (symbol.is_declaration()) return true;  // of the group itself
-      const ClassPlace type = ob_find_class(s_, group.constants.text(symbol.name));
+      const ClassPlace type = class_place(s_, group.constants.text(symbol.name));
       if (!type) return false;
       return type.is_system() || known_.contains(type.handle());
     });
@@ -139,9 +139,10 @@ void check_output(ObThis* s, const std::string& output, const LibraryNames& libr
     const std::u16string name(object_name(entry.name));
     const bool is_face = old.find(name + u".srx");
     const bool has_source = old.find(name + u".sru") || old.find(name + u".srs");
-    const bool is_servers = has_source && ob_find_class(s, to_lower(name));
+    const bool is_servers = has_source && class_place(s, to_lower(name));
     if (!is_face && !is_servers)
-      throw CommandError(output + ": has " + to_utf8(entry.name) + ", which would be lost; name another library, or delete this one");
+      throw CommandError(output + ": has " + to_utf8(entry.name) +
+                         ", which would be lost; name another library, or delete this one");
   }
 }
 
@@ -156,13 +157,13 @@ int proxy_command(Words words) {
   check_output(session.get(), words[1], libraries);
   Faces faces(session.get(), libraries);
   for (const char* word : words.subspan(3)) {
-    const ClassPlace type = ob_find_class(session.get(), to_lower(to_utf16(word)));
+    const ClassPlace type = class_place(session.get(), to_lower(to_utf16(word)));
     if (!type.is_object() || type.is_system()) throw CommandError(std::string(word) + ": there is no such class");
     faces.add(type);
   }
 
   const std::u16string output = to_utf16(words[1]);
-  const CompilerEntries* const compiler = ob_load_compiler();
+  const CompilerEntries* const compiler = load_compiler();
   if (!compiler) throw CommandError("the compiler can't be loaded: " + to_utf8(missing_library(u"libkxcmp100.so")));
   if (ob_create_interface_in_library(session.get(), faces.types, output, /*renew=*/true, faces.sources(output)))
     return 0;

@@ -77,9 +77,14 @@ void write_log_sparingly(std::u16string_view line, std::u16string_view kind_name
   else kind.last = line;
 }
 
-void write_log_counts(bool all) {
+void write_log_counts() {
   const std::lock_guard lock(log_mutex);
-  end_minutes(tick_count(), all);
+  end_minutes(tick_count(), /*all=*/false);
+}
+
+void write_all_log_counts() {
+  const std::lock_guard lock(log_mutex);
+  end_minutes(tick_count(), /*all=*/true);
 }
 
 }  // namespace kx

@@ -17,8 +17,8 @@ std::u16string without_controls(std::u16string_view text, bool has_lines = false
 // could make each one differ.
 void write_log_sparingly(std::u16string_view line, std::u16string_view kind = {});
 
-// Writes how many lines weren't written, for each kind whose minute is over, or for `all` kinds. A server calls this
-// every few seconds, and for all when it ends.
-void write_log_counts(bool all = false);
+// Writes how many lines weren't written, for each kind whose minute is over. A server calls this every few seconds.
+void write_log_counts();
+void write_all_log_counts();  // for the others, too, when a server ends
 
 }  // namespace kx

@@ -130,7 +130,7 @@ void note_failure() {
 }
 
 void throw_pending(ObThis* s) {
-  if (s->engine.pending_exception) throw rt_take_exception(s);
+  if (s->engine.pending_exception) throw take_thrown_error(s);
 }
 
 // ---- Runtimes
@@ -245,7 +245,7 @@ void drop_place(FNRuntime* runtime, const OBPlace* place) {
 Call::Call(FNRuntime* runtime)
     : turn_(runtime), session(turn_.session), binding_(session), was_evaluating_(session->engine.evaluating) {
   Host& state = host(session);
-  ob_insert_outside_ref(session, &outer_exception_, std::exchange(session->engine.pending_exception, nullptr));
+  refer_from_outside(session, &outer_exception_, std::exchange(session->engine.pending_exception, nullptr));
   session->engine.evaluating |= state.stop != 0;
   ++state.calls;
 }
@@ -255,7 +255,7 @@ Call::~Call() {
   session->engine.evaluating = was_evaluating_;
   // The script around this call goes on with its own exception, and never hears of one that the call has left.
   OB_OBJECT_BASE* const left = std::exchange(session->engine.pending_exception, outer_exception_.object);
-  if (left) ob_let_go(session, left);
+  if (left) release_object(session, left);
   // The outer exception is pending again, so it must outlive this holder.
   if (outer_exception_.object) ob_clear_instance_ref_no_del(session, &outer_exception_);
 }
@@ -264,7 +264,7 @@ Call::~Call() {
 // comes next.
 Scripts::~Scripts() {
   OB_OBJECT_BASE* const left = std::exchange(session_->engine.pending_exception, nullptr);
-  if (left) ob_let_go(session_, left);
+  if (left) release_object(session_, left);
 }
 
 // ---- Arguments
@@ -283,7 +283,7 @@ uint16_t kind_of(int kind) {
 }
 
 ClassPlace class_of(ObThis* s, OBClass handle) {
-  const ClassPlace type = handle ? ob_find_class(s, handle) : ClassPlace();
+  const ClassPlace type = handle ? class_place(s, handle) : ClassPlace();
   if (type) return type;
   throw_pending(s);  // an error while the class was loaded says more
   fail("there is no such class");

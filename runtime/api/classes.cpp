@@ -92,10 +92,10 @@ OBClass ob_global_reference(FNRuntime* runtime, const char* name) {
     const std::u16string whole = to_lower(wide(name));
     const size_t quote = whole.find(u'`');
     const bool is_within = quote != whole.npos;
-    ClassPlace type = ob_find_class(s, std::u16string_view(whole).substr(0, quote));
+    ClassPlace type = class_place(s, std::u16string_view(whole).substr(0, quote));
     if (!type && !is_within)  // perhaps an application that isn't the running one: those aren't found by name alone
       type = kx::ob_global_reference_in_lib(s, ob_find_lib_of_group(s, whole + u".apl"), whole, kind_application);
-    if (type && is_within) type = ob_find_class(s, type.group, ob_type_reference(*type.group, whole.substr(quote + 1)));
+    if (type && is_within) type = class_place(s, type.group, ob_type_reference(*type.group, whole.substr(quote + 1)));
     return found(s, type, name);
   });
 }
@@ -155,8 +155,7 @@ const OBClass* ob_get_classes_within_group(FNRuntime* runtime, OBClass type, OBC
     OB_GROUP_DATA& group = *class_of(s, type).group;
     if (ancestor) return answer_classes(kx::ob_get_classes_within_group(s, group, class_of(s, ancestor)), count);
     std::vector<ClassPlace> all;
-    for (const TypeName& type_name : ob_list_group_classes(group))
-      all.push_back(ob_find_class(s, &group, type_name.id));
+    for (const TypeName& type_name : ob_list_group_classes(group)) all.push_back(class_place(s, &group, type_name.id));
     return answer_classes(all, count);
   });
 }

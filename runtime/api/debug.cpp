@@ -28,7 +28,7 @@ RTStop record(Answer& texts, const CodePlace& place) {
 }
 
 RTStop record(Answer& texts, const RT_BREAK& at) {
-  const std::optional<CodePlace> place = at.left_script() ? std::nullopt : rt_code_place(at.session);
+  const std::optional<CodePlace> place = at.left_script() ? std::nullopt : code_place(at.session);
   if (!place)
     return {.reason = RT_LEFT_SCRIPT, .id = 0, .type = 0, .slot = 0, .line = 0, .class_name = "", .routine = ""};
   RTStop stop = record(texts, *place);
@@ -107,7 +107,7 @@ BreakRequest script_at(ObThis* s, OBClass type, uint16_t slot) {
 }  // namespace
 
 void kx::api::prepare_debugging(ObThis* s) {
-  ob_load_compiler();  // for conditions
+  load_compiler();  // for conditions
   kx::rt_start_debug(s, {on_break, on_watch_end, &host(s)});
 }
 
@@ -122,7 +122,7 @@ int rt_start_debug(FNRuntime* runtime, const RTDebugger* debugger) {
       return 1;
     }
     const bool is_only_call = state.calls == 1;
-    need(is_only_call && !rt_nesting_level(s), "the runtime is at work");
+    need(is_only_call && !nesting_level(s), "the runtime is at work");
     need(!s->debugger, "a debugger is attached already");
     state.debugger = *debugger;
     state.breakpoints.clear();
@@ -194,9 +194,9 @@ int rt_delete_watchpoint(FNRuntime* runtime, int32_t id) {
 
 OBValue* ob_cm_evaluate_expression(FNRuntime* runtime, const char* expression) {
   return at_stop(runtime, [&](ObThis* s) {
-    const CompilerEntries* const compiler = ob_load_compiler();
+    const CompilerEntries* const compiler = load_compiler();
     need(compiler, "the compiler, libkxcmp100.so, is missing");
-    need(rt_code_place(s).has_value(), "no script runs");
+    need(code_place(s).has_value(), "no script runs");
     OBDATA result;
     if (compiler->evaluate(s, wide(expression), result)) return take_value(s, result);
     const std::vector<CompileError>& errors = compiler->errors(s);
@@ -207,14 +207,14 @@ OBValue* ob_cm_evaluate_expression(FNRuntime* runtime, const char* expression) {
 const RTStop* ob_get_call_stack(FNRuntime* runtime, size_t* count) {
   return with(runtime, [&](ObThis* s) {
     std::vector<CodePlace> places;
-    while (const auto place = rt_code_place(s, uint32_t(places.size()))) places.push_back(*place);
+    while (const auto place = code_place(s, uint32_t(places.size()))) places.push_back(*place);
     return answer_list(places, count, [](Answer& answer, const CodePlace& place) { return record(answer, place); });
   });
 }
 
 const RTStop* ob_get_current_stack_location(FNRuntime* runtime) {
   return with(runtime, [](ObThis* s) {
-    const std::optional<CodePlace> place = rt_code_place(s);
+    const std::optional<CodePlace> place = code_place(s);
     need(place.has_value(), "no script runs");
     Answer answer;
     return answer.finish(record(answer, *place));
@@ -223,7 +223,7 @@ const RTStop* ob_get_current_stack_location(FNRuntime* runtime) {
 
 int ob_dbg_pop_call_stack_ntimes(FNRuntime* runtime, uint32_t count) {
   return at_stop(runtime, [&](ObThis* s) {
-    const bool has_so_many = rt_code_place(s, count).has_value();
+    const bool has_so_many = code_place(s, count).has_value();
     return need(has_so_many && kx::ob_dbg_pop_call_stack_ntimes(s, count), "there aren't as many callers");
   });
 }

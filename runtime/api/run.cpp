@@ -54,7 +54,7 @@ FNRuntime* create(const FNOptions* given_options, ObThis* (*make)(const RuntimeO
 // Fails while a script runs, or while the host is within another call of the runtime. `own_calls`: 1 for a function
 // that does its work in `with`, since that is counted as a call, too; else 0.
 void need_idle(ObThis* s, uint32_t own_calls) {
-  need(host(s).calls == own_calls && !rt_nesting_level(s), "the runtime is at work");
+  need(host(s).calls == own_calls && !nesting_level(s), "the runtime is at work");
 }
 
 // Fails while the host is within a call, or a server of the runtime listens.
@@ -103,7 +103,7 @@ int run(FNRuntime* runtime, Work&& work) {
     s->ended_by_error = false;
     s->error_signalled = false;  // true: a script has signalled an error that nobody handles, so the exit value is 1
     const std::string failure = work(s);
-    if (s->ended_by_error) throw rt_ending_error(s);
+    if (s->ended_by_error) throw ending_error(s);
     return need(failure.empty(), failure);
   });
 }
@@ -201,7 +201,7 @@ int32_t FN_RunExecutable(const char* path, const char* command_line) {
 
 int ob_run_dispatch_loop(FNRuntime* runtime) {
   return run(runtime, [](ObThis* s) {
-    FN_DoWaitingMessages(s);
+    do_waiting_messages(s);
     return "";
   });
 }
@@ -245,15 +245,15 @@ int FN_RtHandle(FNRuntime* runtime, uint32_t window) {
 int FN_RtTerminate(FNRuntime* runtime) {
   return with(runtime, [](ObThis* s) {
     need_application(s);
-    kx::FN_RtTerminate(s, /*suspend=*/true);
+    kx::FN_RtTerminate(s);
     return 1;
   });
 }
 
 int rt_external_halt(FNRuntime* runtime) {
   return with(runtime, [](ObThis* s) {
-    need(rt_nesting_level(s), "no script runs");
-    kx::FN_RtTerminate(s, /*suspend=*/false);
+    need(nesting_level(s), "no script runs");
+    FN_CloseAllWindows(s, /*suspend=*/false);
     s->engine.skip_close_event = true;
     s->engine.set_halt_flag(true);
     return 1;
@@ -357,7 +357,7 @@ FNRuntime* FN_PluginStart(const FNPluginOptions* given_options, OBValue** object
     // The reason has to be known before the session ends.
     const char* const what = status == plugin_no_window ? " can't be opened" : " can't be created";
     ErrorStruct why{.text = to_utf16(quoted(asked.object_class) + what)};
-    if (s->ended_by_error) why = rt_ending_error(s);
+    if (s->ended_by_error) why = ending_error(s);
     destroy(runtime);
     throw why;
   });

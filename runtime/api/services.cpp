@@ -28,12 +28,12 @@ class ServicesOfHost final : public HostContext,
     OB_OBJECT_BASE* const own = take_object(s, ask(s, host_.service, to_utf8(name).c_str()));
     if (own) {
       if (object_is_a(s, own, class_handle(s->typedef_group_id, ids::type::service))) return own;
-      ob_let_go(s, own);
+      release_object(s, own);
     }
     // A host that fetches or shows pages itself decides which pages are allowed, so `no_internet` doesn't matter then.
     const bool may_use_internet = host_.fetch || host_.show || !(s->restrictions & no_internet);
-    OB_OBJECT_BASE* const service = ob_make_service(s, name, may_use_internet);
-    if (service) ob_set_host_service(s, service, shared_from_this());
+    OB_OBJECT_BASE* const service = make_script_service(s, name, may_use_internet);
+    if (service) set_host_service(s, service, shared_from_this());
     return service;
   }
 

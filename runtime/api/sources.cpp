@@ -22,7 +22,7 @@ using namespace kx::api;
 namespace {
 
 const CompilerEntries& compiler() {
-  const CompilerEntries* const entries = ob_load_compiler();
+  const CompilerEntries* const entries = load_compiler();
   need(entries, "the compiler, libkxcmp100.so, is missing");
   return *entries;
 }
@@ -42,7 +42,7 @@ std::u16string stored_text(const LibraryObject& object) {
 LibraryObject object_named(const OBSource& source) {
   LibraryObject object{wide(source.library), wide(source.source)};
   need(!object.library.empty(), quoted(source.source) + " needs a library");
-  const bool is_source = !ob_compiled_entry_name(object.source).empty() || ob_is_definition(object.source);
+  const bool is_source = !compiled_entry_name(object.source).empty() || is_definition(object.source);
   need(is_source, quoted(source.source) + " is no name of a source");
   return object;
 }
@@ -113,7 +113,7 @@ void note_last_edit(ObThis* s, const ClassPlace& type, uint16_t slot) {
 // Is called after an object was copied or moved. The session forgets what it has loaded of the object, since that is
 // outdated.
 int moved(ObThis* s, bool done, const char* entry, const char* from, const char* to) {
-  for (const char* const library : {from, to}) ob_forget_object(s, wide(library), wide(entry));
+  for (const char* const library : {from, to}) forget_object(s, wide(library), wide(entry));
   return need(done, quoted(entry) + " is no object in " + quoted(from) + ", or a library can't be written");
 }
 
@@ -259,7 +259,7 @@ const OBBlock* ob_get_routine_src(FNRuntime* runtime, OBClass handle, uint16_t s
   return with(runtime, [&](ObThis* s) {
     const ClassPlace type = object_class_of(s, handle);
     const ObjectText text = parsed(stored_text(library_object(s, type)));
-    const std::optional<SourceKey> key = ob_script_key(s, type, slot);
+    const std::optional<SourceKey> key = script_key(s, type, slot);
     const SourceBlock* const block = key ? text.find(*key) : nullptr;
     need(block, "the class has no script of its own in that slot");
     host(s).last_edited[type.handle()] = slot;  // a script that the host has read counts as edited
@@ -273,7 +273,7 @@ int ob_store_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot, cons
     const ClassPlace type = object_class_of(s, handle);
     const LibraryObject object = library_object(s, type);
     ObjectText text = parsed(stored_text(object));
-    const std::optional<SourceKey> key = ob_script_key(s, type, slot);
+    const std::optional<SourceKey> key = script_key(s, type, slot);
     need(key.has_value(), "the class has no such slot");
     text.store(*key, wide(script));
     const std::u16string name(type.name());
@@ -281,7 +281,7 @@ int ob_store_routine_src(FNRuntime* runtime, OBClass handle, uint16_t slot, cons
     compiled(s, kx::ob_compile_sources(s, {&source, 1}));
     // The class was compiled anew, and may have lost the slot.
     OB_GROUP_DATA* const group = ob_group_data_srch(s, handle_group(handle));
-    const ClassPlace now = group ? ob_find_class(s, group, ob_type_reference(*group, name)) : ClassPlace();
+    const ClassPlace now = group ? class_place(s, group, ob_type_reference(*group, name)) : ClassPlace();
     host(s).last_edited.erase(handle);
     const bool has_script = script && *script;
     if (now && has_script && slot < now.entry->vtable.size()) note_last_edit(s, now, slot);

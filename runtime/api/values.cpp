@@ -197,8 +197,8 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
   OBDATA n = node_borrowed(from);
   n.flags &= flag_null | places_mask | style_mask | flag_array;  // places: how many a decimal has
   if (!n.is_object()) {
-    own = ot_own_value(s, n);
-    ot_fit_argument(s, own, node_null(type_any));  // a host's value takes decimals with any number of places
+    own = own_value(s, n);
+    fit_argument(s, own, node_null(type_any));  // a host's value takes decimals with any number of places
     return value;
   }
   const ClassPlace type = kx::ob_get_obinst_class_hndl(n.object);
@@ -209,7 +209,7 @@ OBValue* new_value(ObThis* s, const OBDATA& from) {
   n.mark = mark_owned;
   own = n;
   // `counted`: the value keeps the object alive. `inside` is for places within other script values.
-  if (n.object) n.object->addHolder(&own, /*counted=*/true, /*inside=*/false);
+  if (n.object) n.object->addHolder(&own, Holder::outside);
   return value;
 }
 
@@ -266,12 +266,12 @@ std::u16string value_text(ObThis* s, const OBDATA& n) {
 static void fit_to(ObThis* s, const OBDATA& place, OT_EXPR_STACK_SLOT& slot, const OBDATA& value) {
   if (place.is_array()) {
     if (!place.array || !value.array) return;
-    ScriptArray* const array = ot_convert_array(s, slot.node, place.array->item_class(), place.array->bounds());
+    ScriptArray* const array = array_converted_to(s, slot.node, place.array->item_class(), place.array->bounds());
     slot.node = node_array(array, place.type, place.group);
   } else if (place.is_object()) {
     if (value.object) ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
   } else if (!place.is_class()) {
-    ot_convert_value(s, slot, place.type);
+    convert_value(s, slot, place.type);
   }
 }
 
@@ -279,7 +279,7 @@ void assign(ObThis* s, const OBDATA& place, RefPackage& to, const OBDATA& value)
   const bool null = value.is_null() && !value.is_array() && !value.is_object();
   const bool any = to.type == type_any;
   if (null && !any) {
-    ot_assign_ref_null(s, &to);
+    assign_null_to(s, &to);
     throw_pending(s);
     return;
   }
@@ -365,7 +365,7 @@ OBValue* rt_create_obinst(FNRuntime* runtime, const char* class_name) {
     need(!host(s).is_tool, "this runtime can't run scripts");
     const Scripts scripts(s);
     OB_OBJECT_BASE* const object = kx::rt_create_obinst(s, wide(class_name));
-    if (object && s->engine.pending_exception) ob_let_go(s, object);
+    if (object && s->engine.pending_exception) release_object(s, object);
     throw_pending(s);
     need(object, "no object of the class " + quoted(class_name) + " can be created");
     return new_value(s, node_object(object, no_class, no_group));
@@ -468,7 +468,7 @@ OBClass ob_get_obinst_class_hndl(FNRuntime* runtime, const OBValue* object) {
 int ob_destroy_obinst(FNRuntime* runtime, const OBValue* object) {
   return with(runtime, [&](ObThis* s) {
     const Scripts scripts(s);
-    object_of(s, object).destroy(/*even_on_failure=*/true);
+    object_of(s, object).destroy();
     throw_pending(s);
     return 1;
   });

@@ -39,9 +39,9 @@ struct Way {
 // The way of a variable that the host has in a record. OBVariable::place is its handle.
 struct OBPlace : Way {
   OBPlace(Way way, OB_OBJECT_BASE* object) : Way(std::move(way)) {
-    if (object) ob_watch_object(watched, *object);
+    if (object) watch_object(watched, *object);
   }
-  ~OBPlace() { ob_stop_watching(watched); }
+  ~OBPlace() { stop_watching(watched); }
   OBPlace(const OBPlace&) = delete;
 
   OBDATA watched;  // the object, if there is one; emptied when the object ends
@@ -52,7 +52,7 @@ namespace {
 // How many scripts are running, each called by the one before, without the scripts that the debugger has hidden.
 uint32_t visible_scripts(ObThis* s) {
   uint32_t count = 0;
-  while (rt_code_place(s, count)) ++count;
+  while (code_place(s, count)) ++count;
   return count;
 }
 
@@ -101,7 +101,7 @@ const VariableInfo* named(const VariableList& list, std::u16string_view name) {
 // only be read.
 OBDATA* whole_node(ObThis* s, const OBPlace& place) {
   switch (place.kind) {
-    case Way::local: return rt_frame_variable(s, depth_of(s, place), place.index);
+    case Way::local: return frame_variable(s, depth_of(s, place), place.index);
     case Way::of_group: return ob_get_shared_var_node(s, ob_group_data_srch(s, handle_group(place.type)), place.index);
     case Way::field: return place.watched.object->getFieldRef(place.index);
     default: return nullptr;
@@ -364,7 +364,7 @@ int ob_set_variable_value(FNRuntime* runtime, const OBVariable* variable, const 
     const std::string refusal = "'" + to_utf8(place.name) + "' can't be set";
     need(!place.fixed, refusal);
     if (place.kind == Way::indirect) {
-      const bool set = ob_set_indirect_obdata(s, place.watched.object, place.name, value);
+      const bool set = set_indirect_field(s, place.watched.object, place.name, value);
       throw_pending(s);
       return need(set, refusal);
     }

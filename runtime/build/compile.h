@@ -17,10 +17,10 @@ namespace kx {
 class Library;  // platform/library
 
 // The compiler's entries, or null when its library isn't there.
-const CompilerEntries* ob_load_compiler();
+const CompilerEntries* load_compiler();
 
 // "w_main.win" for "w_main.srw"; empty when `source` isn't the name of a source.
-std::u16string ob_compiled_entry_name(std::u16string_view source);
+std::u16string compiled_entry_name(std::u16string_view source);
 
 // The text of a source entry; nothing when there is none.
 std::optional<std::u16string> ob_read_source_entry(const Library&, std::u16string_view source);

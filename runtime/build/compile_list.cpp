@@ -57,7 +57,7 @@ class CompilePlanner {
     if (!used.group) return false;  // its entry can't be read
     const bool have_faces = used.group->face && user.group->face;
     if (!have_faces && used.stamp > user.group->compile_time) return true;
-    return ob_has_changed_for(*used.group, *user.group);
+    return has_changed_for(*used.group, *user.group);
   }
   Node* application_of(const Node& user);
   void look_at_ancestors(Node&);
@@ -88,7 +88,7 @@ CompilePlanner::Node* CompilePlanner::find(std::u16string_view name) {
 
 // The object's source is going to be compiled, so whatever uses it has to be looked at.
 void CompilePlanner::edited(const LibraryObject& object) {
-  const std::u16string entry = ob_compiled_entry_name(object.source);
+  const std::u16string entry = compiled_entry_name(object.source);
   const auto is_object = [&](const Node& node) {
     return same_name(node.library, object.library) && same_name(node.entry, entry);
   };
@@ -142,7 +142,7 @@ void CompilePlanner::look_at_ancestors(Node& node) {
 CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
   for (Node& node : nodes_) {
     if (!node.entry.ends_with(u".apl") || !node.group) continue;
-    if (ob_knows(*user.group, *node.group)) return &node;
+    if (group_knows(*user.group, *node.group)) return &node;
   }
   return find(object_name(library_list(s_).appl_entry));
 }
@@ -268,7 +268,7 @@ std::vector<HierarchyEntry> ob_build_hierarchy_list(ObThis* s, uint16_t kind) {
   for (const std::u16string& library : ob_get_liblist(s)) {
     for (const std::u16string& name : ob_get_objnames_of_class_in_lib(s, kind, library)) {
       const OB_GROUP_DATA* group = ob_loader_open_group(s, library, ob_get_qualified_name(name, kind));
-      if (group) hierarchy.add(ob_find_class(s, class_handle(group->id, ob_type_reference(*group, name))));
+      if (group) hierarchy.add(class_place(s, class_handle(group->id, ob_type_reference(*group, name))));
     }
   }
   return std::move(hierarchy.result);

@@ -40,13 +40,13 @@ bool check_data_object(ObThis* s, const ObjectSource& source) {
 
 }  // namespace
 
-bool ob_is_definition(std::u16string_view source) {
+bool is_definition(std::u16string_view source) {
   if (object_name(source).empty()) return false;
   const std::u16string_view extension = source.substr(object_name(source).size());
   return same_name(extension, u".srp") || same_name(extension, u".srd");
 }
 
-bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool scripts_compiled) {
+bool check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool scripts_compiled) {
   bool all = true;
   for (const ObjectSource& source : sources) {
     if (!is_data_object(source.source)) all &= check_pipeline(s, source);
@@ -57,7 +57,7 @@ bool ob_check_definitions(ObThis* s, std::span<const ObjectSource> sources, bool
 
 // A pipeline has no compiled form: its source is read when it runs. The definition of a data store gets a compiled form
 // from the engine that has checked it.
-void ob_write_definition(ObThis* s, Library& library, const ObjectSource& source, const Dependents& dependents) {
+void write_group_definition(ObThis* s, Library& library, const ObjectSource& source, const Dependents& dependents) {
   library.write(to_lower(source.source), std::as_bytes(std::span(source.text)));
   if (!is_data_object(source.source)) return;
   const std::u16string entry = ob_get_qualified_name(to_lower(object_name(source.source)), kind_data_object);

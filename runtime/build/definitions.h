@@ -8,12 +8,12 @@
 
 namespace kx {
 
-bool ob_is_definition(std::u16string_view source);
+bool is_definition(std::u16string_view source);
 
 // False when a definition is wrong; the compiler's list of errors then tells where. Definitions of data stores have
 // expressions, which can call global functions, so they are only checked when the scripts have compiled.
-bool ob_check_definitions(ObThis*, std::span<const ObjectSource>, bool scripts_compiled);
+bool check_definitions(ObThis*, std::span<const ObjectSource>, bool scripts_compiled);
 // The entry of a data store's definition notes which functions it calls.
-void ob_write_definition(ObThis*, Library&, const ObjectSource&, const Dependents&);
+void write_group_definition(ObThis*, Library&, const ObjectSource&, const Dependents&);
 
 }  // namespace kx

@@ -54,9 +54,9 @@ bool has_sources(const Library& library) {
   const bool is_output = library.find(built_mark) || library.find(program_entry);
   const bool is_delivered = is_output || !same_name(entry_extension(to_utf16(library.path())), u".kxl");
   return std::ranges::any_of(library.entries(), [&](const LibraryEntry& entry) {
-    if (ob_is_definition(entry.name)) return is_source(entry.name) || !is_delivered;
+    if (is_definition(entry.name)) return is_source(entry.name) || !is_delivered;
     // A source is compiled into an entry of another name. For all other entries that name is empty.
-    return !ob_compiled_entry_name(entry.name).empty();
+    return !compiled_entry_name(entry.name).empty();
   });
 }
 
@@ -194,7 +194,7 @@ uint32_t LinkedApplication::missing(GlobalSymbol::Kind kind, std::u16string_view
 // Finds everything that the program needs. False when the application, or something that the request names, is missing.
 bool LinkedApplication::link(BuildResult& result) {
   const size_t told_before = result.messages.size();
-  ob_set_separate_libraries(s_, request_.separate);
+  set_separate_libraries(s_, request_.separate);
   const uint16_t application = build_.application();
   trace_step(from_, u"Before doing link");
   if (application == no_group || !ob_link_project(s_, application)) {
@@ -209,8 +209,8 @@ bool LinkedApplication::link(BuildResult& result) {
       ob_link_group_refs(s_, handle_group(type));
     } else if (!ob_find_lib_of_group(s_, ob_get_qualified_name(name, kind_data_object)).empty()) {
       ob_collect_data_object(s_, name, resources_);
-    } else if (!ob_resource_path(s_, name).empty()) {
-      ob_collect_file(s_, name, resources_);
+    } else if (!resource_path(s_, name).empty()) {
+      collect_file(s_, name, resources_);
     } else {
       result.messages.push_back(format_message(int(err_unresolved_class), name));
     }
@@ -324,7 +324,7 @@ void write_file(Library& out, std::u16string_view name, const std::string& path)
 }
 
 void LinkedApplication::write_resources(Library& out) {
-  for (const std::u16string& file : resources_.files) write_file(out, file, ob_resource_path(s_, file));
+  for (const std::u16string& file : resources_.files) write_file(out, file, resource_path(s_, file));
   for (const Resources::DataObject& object : resources_.data_objects) {
     if (is_separate(object.library) || out.find(object.entry)) continue;
     const std::u16string names[] = {object.entry};
@@ -363,7 +363,7 @@ BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) 
     tell(request, {}, {});
     std::optional<MachineCode> code;
     if (request.machine_code) code.emplace(from, request, native_path(request.output));
-    if (!ob_renew_stale_objects(from, request.separate, result)) return false;
+    if (!renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, request);
     if (!application.link(result)) return false;
     application.take_all_definitions();
@@ -490,7 +490,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
       if (input.what != What::separate) sources.push_back(input.library);
     LibraryCode code(from, request, sources);
 
-    if (!ob_renew_stale_objects(from, request.separate, result)) return false;
+    if (!renew_stale_objects(from, request.separate, result)) return false;
     LinkedApplication application(from, link_request);
     if (links && !application.link(result)) return false;
     if (links && !application.ob_build_collect_resources(result)) return false;
@@ -514,7 +514,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
         consolidation.copy(input.library, Library(native_path(input.library)), application.entries_of(input.library));
       }
       if (links) application.write_resources(out);
-      for (const std::u16string& file : files) write_file(out, file, ob_resource_path(from, file));
+      for (const std::u16string& file : files) write_file(out, file, resource_path(from, file));
       consolidation.tell_duplicates(result);
       mark_as_built(out);
       out.commit();

@@ -28,10 +28,10 @@ void Dependents::add_library(const std::u16string& path) try {
       continue;
     }
     // An object is met at its source, or at its compiled entry if that is all there is.
-    const std::u16string compiled = ob_compiled_entry_name(entry.name);
+    const std::u16string compiled = compiled_entry_name(entry.name);
     const bool is_source = !compiled.empty();
     const std::u16string source = is_source ? std::u16string(entry.name) : ob_src_entry_name(entry.name);
-    if (!is_source && (library.find(source) || !same_name(ob_compiled_entry_name(source), entry.name))) continue;
+    if (!is_source && (library.find(source) || !same_name(compiled_entry_name(source), entry.name))) continue;
     Object& object = objects_.emplace_back(
         Object{{path, source}, is_source ? compiled : std::u16string(entry.name), is_source, nullptr});
     if (library.find(object.entry)) object.head = ob_read_group_globals(library, object.entry).group;

@@ -27,9 +27,9 @@ std::vector<std::u16string> entries_of_object(std::u16string_view entry) {
   const std::u16string extension = to_lower(entry_extension(entry));
   if (extension == u".srp") return {name + extension};  // a pipeline has only its source
   if (extension == u".srd" || extension == u".zqo") return {name + u".zqo", name + u".srd"};
-  const bool is_source = !ob_compiled_entry_name(entry).empty();
+  const bool is_source = !compiled_entry_name(entry).empty();
   const std::u16string source = is_source ? std::u16string(entry) : ob_src_entry_name(entry);
-  const std::u16string compiled = ob_compiled_entry_name(source);
+  const std::u16string compiled = compiled_entry_name(source);
   if (compiled.empty()) return {};
   std::vector<std::u16string> entries{compiled, source, name + u".prp"};
   // User objects and windows can have stored components.
@@ -92,10 +92,10 @@ std::u16string binary_entry(std::u16string_view entry) { return std::u16string(o
 Belongings ob_load_group_source(ObThis* s, const OB_GROUP_DATA& group) {
   const auto own = s->liblist->belongings.find(group.id);
   if (own != s->liblist->belongings.end()) return own->second;
-  const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, ob_src_entry_name(group.entry_name));
+  const std::vector<uint8_t> bytes = read_entry_beside(s, group.id, ob_src_entry_name(group.entry_name));
   std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
   if (!text.empty()) std::memcpy(text.data(), bytes.data(), text.size() * sizeof(char16_t));
-  return {text, ob_read_beside(s, group.id, binary_entry(group.entry_name))};
+  return {text, read_entry_beside(s, group.id, binary_entry(group.entry_name))};
 }
 
 void ob_clear_group_slot(ObThis* s, uint16_t group) {
@@ -157,11 +157,11 @@ bool ob_delete_group_with_name(ObThis* s, std::u16string_view library, std::u16s
   } catch (const LibraryError&) {
     return false;
   }
-  ob_forget_object(s, library, entry);
+  forget_object(s, library, entry);
   return true;
 }
 
-void ob_forget_object(ObThis* s, std::u16string_view library, std::u16string_view entry) {
+void forget_object(ObThis* s, std::u16string_view library, std::u16string_view entry) {
   const std::vector<std::u16string> entries = entries_of_object(entry);
   const uint16_t group = entries.empty() ? no_group : ob_find_group_id(s, library, entries[0]);
   if (group != no_group) ob_clear_group_slot(s, group);
@@ -246,7 +246,7 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
   const std::u16string new_entry = std::u16string(name).append(entry_extension(entry));
   const OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
   if (!data || same_name(old, name)) return Renaming::name_in_use;
-  if (ob_find_class(s, name)) return Renaming::name_in_use;
+  if (class_place(s, name)) return Renaming::name_in_use;
 
   // All sources that mention the object. If a source already uses the new name, it means something else, and the object
   // can't get this name.
@@ -254,7 +254,7 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
   for (const std::u16string& path : ob_get_liblist(s)) {
     const Library file(native_path(path));
     for (const LibraryEntry& one : file.entries()) {
-      if (ob_compiled_entry_name(one.name).empty()) continue;
+      if (compiled_entry_name(one.name).empty()) continue;
       const std::u16string text = ob_read_source_entry(file, one.name).value();
       std::u16string changed = with_other_name(text, old, name);
       if (changed == text) continue;
@@ -444,7 +444,7 @@ class InheritedMenu {
   InheritedMenu(ObThis* s, std::u16string_view library, std::u16string_view entry)
       : s_(s), image_rebuild_(std::exchange(s->image_rebuild, false)) {
     OB_GROUP_DATA* group = ob_loader_open_group(s, library, entry);
-    if (group) type_ = ob_find_class(s, group, ob_type_reference(*group, object_name(entry)));
+    if (group) type_ = class_place(s, group, ob_type_reference(*group, object_name(entry)));
     if (type_ && !ob_is_class_inherited(s, type_)) type_ = {};
     if (group) group_ = group->id;
   }
@@ -481,7 +481,7 @@ bool ob_nuke_orphan_class(ObThis* s, std::u16string_view library, std::u16string
     if (!orphans.empty()) source.text = ob_load_group_source(s, *menu.type().group).source;
   }
   if (source.text.empty()) return false;
-  const CompilerEntries* compiler = ob_load_compiler();
+  const CompilerEntries* compiler = load_compiler();
   if (!compiler) return false;
   source.text = without_types(source.text, compiler->source_blocks(source.text), orphans);
   return ob_compile_sources(s, {&source, 1});

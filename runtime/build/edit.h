@@ -22,7 +22,7 @@ bool ob_move_group_with_name(std::u16string_view entry, std::u16string_view from
 bool ob_delete_group_with_name(ObThis*, std::u16string_view library, std::u16string_view name, uint16_t kind);
 
 // Is called after the object's entries have changed. The session drops what it has loaded of them.
-void ob_forget_object(ObThis*, std::u16string_view library, std::u16string_view entry);
+void forget_object(ObThis*, std::u16string_view library, std::u16string_view entry);
 
 // Gives an object another name, in its own source and in all other sources that mention it. This includes names in
 // quotes, as `open` and `create using` take them. Then everything is compiled. If that fails, all sources stay as

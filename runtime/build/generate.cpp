@@ -74,7 +74,7 @@ std::u16string first_value(ObThis* s, const FieldInfo& field) {
   const OBDATA& value = field.value->node;
   if (ob_is_type_enum(s, field.type)) return std::u16string(ob_get_enum_value_name(s, field.type, int16_t(value.u)));
   const bool is_stored = value.style() == style_constant;
-  if (is_stored) return source_literal(ot_resolve_const(s, field.value_owner.group->constants, value));
+  if (is_stored) return source_literal(constant_value(s, field.value_owner.group->constants, value));
   return source_literal(value);
 }
 
@@ -115,7 +115,7 @@ std::u16string ob_src_prototype_decl(const PrototypeInfo& p) {
 bool is_inner(ObThis* s, const ClassPlace& type) { return type.is_object() && ob_get_within_class(s, type); }
 
 bool names_inner_class(ObThis* s, OB_GROUP_DATA& group, const PrototypeInfo& p) {
-  const auto is_inner_class = [&](std::u16string_view name) { return is_inner(s, ob_find_class(s, group, name)); };
+  const auto is_inner_class = [&](std::u16string_view name) { return is_inner(s, class_place(s, group, name)); };
   if (is_inner_class(p.return_type)) return true;
   for (const ArgumentInfo& argument : p.arguments)
     if (is_inner_class(argument.type_name)) return true;
@@ -129,7 +129,7 @@ std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& 
   std::u16string fields;
   for (const FieldInfo& field : ob_get_type_field_info(s, type)) {
     if (field.access() != access_public || ob_type_field_ref(s, ancestor, field.name)) continue;
-    if (with_inner || !is_inner(s, ob_find_class(s, field.type))) fields += ob_src_variable_decl(s, field);
+    if (with_inner || !is_inner(s, class_place(s, field.type))) fields += ob_src_variable_decl(s, field);
   }
   std::u16string events;
   std::u16string functions;
@@ -151,7 +151,7 @@ std::u16string public_face(ObThis* s, const ClassPlace& type, const ClassPlace& 
 }  // namespace
 
 std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
-  const ClassPlace type = ob_find_class(s, handle);
+  const ClassPlace type = class_place(s, handle);
   if (type.is_enum()) {
     std::u16string values;
     for (const EnumValueInfo& v : ob_get_enum_info(s, handle))
@@ -173,7 +173,7 @@ std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
 // `ProxyName` is a field of every non-visual object, so the source only gives it a value.
 std::u16string ob_src_proxy_text(ObThis* s, OB_CLASS_HNDL handle, std::u16string_view name,
                                  std::u16string_view proxy_name) {
-  const ClassPlace type = ob_find_class(s, handle);
+  const ClassPlace type = class_place(s, handle);
   const ClassPlace built_in = ob_get_ancestor_system_class(s, type);
   if (!type || !built_in) return {};
   const std::u16string_view known_as = proxy_name.empty() ? type.name() : proxy_name;
@@ -214,7 +214,7 @@ bool ob_create_generated_class(ObThis* s, std::u16string_view name, const std::u
 std::pair<ClassPlace, std::u16string> with_proxy_name(ObThis* s, uint16_t group, uint16_t kind) {
   OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
   if (!data) return {};
-  const ClassPlace type = ob_find_class(s, data, ob_type_reference(*data, data->group_name()));
+  const ClassPlace type = class_place(s, data, ob_type_reference(*data, data->group_name()));
   if (!type.is_object() || ob_get_ancestor_system_class(s, type).id() != kind) return {};
   const uint16_t slot = ob_type_field_ref(s, type, u"proxyname").slot;
   const std::vector<OBDATA>& first_values = type.entry->image;

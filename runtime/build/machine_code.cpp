@@ -18,7 +18,7 @@ namespace kx {
 namespace {
 
 const CompilerEntries& compiler() {
-  const CompilerEntries* const entries = ob_load_compiler();
+  const CompilerEntries* const entries = load_compiler();
   if (!entries) throw std::runtime_error("the compiler, libkxcmp100.so, is missing");
   return *entries;
 }
@@ -75,7 +75,7 @@ void MachineCode::add_groups(ObThis* s, const std::string& path) {
   const Library library(path);
   for (const LibraryEntry& entry : library.entries()) {
     // Only the name of a compiled object stays the same when it is turned into the name of its source and back.
-    const bool is_object = same_name(ob_compiled_entry_name(ob_src_entry_name(entry.name)), entry.name);
+    const bool is_object = same_name(compiled_entry_name(ob_src_entry_name(entry.name)), entry.name);
     if (!is_object) continue;
     const OB_GROUP_DATA* const group = ob_loader_open_group(s, name, entry.name);
     if (!group) throw std::runtime_error(to_utf8(entry.name) + " can't be read");
@@ -85,7 +85,7 @@ void MachineCode::add_groups(ObThis* s, const std::string& path) {
 
 void MachineCode::add_program(const std::string& path, const std::vector<std::u16string>& libraries) {
   const Session session(session_);
-  if (!ob_open_program(session.s, to_utf16(path), libraries)) throw std::runtime_error(path + " can't be read");
+  if (!open_program(session.s, to_utf16(path), libraries)) throw std::runtime_error(path + " can't be read");
   add_groups(session.s, path);
 }
 

@@ -35,14 +35,14 @@ constexpr std::u16string_view file_fields[] = {u"animationname",
 void collect_names_used(ObThis* s, std::u16string_view entry, Resources& found) {
   RavelinEngine* const engine = FN_ZQBindEngine();
   if (!engine) return found.messages.push_back(u"libkxzqe100.so, which reads definitions, can't be loaded");
-  const std::vector<uint8_t> bytes = ob_read_entry_along_list(s, entry).value_or(std::vector<uint8_t>());
+  const std::vector<uint8_t> bytes = read_entry_along_list(s, entry).value_or(std::vector<uint8_t>());
   for (const std::u16string& name : engine->names_used(s, std::as_bytes(std::span(bytes)))) {
     if (same_name(entry_extension(name), u".zqo")) {
       ob_collect_data_object(s, object_name(name), found);
     } else if (same_name(entry_extension(name), u".fun")) {
       ob_link_group_refs(s, ob_group_reference(s, /*library=*/{}, object_name(name), kind_function));
     } else {
-      ob_collect_file(s, name, found);
+      collect_file(s, name, found);
     }
   }
 }
@@ -53,7 +53,7 @@ class Collector {
   Collector(ObThis* s, Resources& found) : s_(s), found_(found) {}
 
   void object(const ClassPlace& type) {
-    for (const FieldInfo& field : ob_get_type_field_info(s_, type, /*slots_only=*/true)) {
+    for (const FieldInfo& field : fields_with_slots(s_, type)) {
       if (!field.owner.is_system() || field.slot >= type.entry->image.size()) continue;
       const OBDATA& value = type.entry->image[field.slot];  // the first value of the field
       if (value.type != type_string || value.is_null()) continue;
@@ -76,7 +76,7 @@ class Collector {
       found_.messages.push_back(format_message(err_unresolved_data_object, name));
   }
 
-  void file(std::u16string_view name) { ob_collect_file(s_, name, found_); }
+  void file(std::u16string_view name) { collect_file(s_, name, found_); }
 
   ObThis* const s_;
   Resources& found_;
@@ -84,7 +84,7 @@ class Collector {
 
 }  // namespace
 
-std::string ob_resource_path(ObThis* s, std::u16string_view name) {
+std::string resource_path(ObThis* s, std::u16string_view name) {
   const std::string path = native_path(name);
   std::error_code ignored;
   if (std::filesystem::is_regular_file(path, ignored)) return path;
@@ -93,18 +93,18 @@ std::string ob_resource_path(ObThis* s, std::u16string_view name) {
   return std::filesystem::is_regular_file(beside, ignored) ? beside : std::string();
 }
 
-void ob_collect_file(ObThis* s, std::u16string_view name, Resources& found) {
+void collect_file(ObThis* s, std::u16string_view name, Resources& found) {
   const bool is_stock = name.ends_with(u'!');  // a picture or pointer that belongs to the runtime
   if (name.empty() || is_stock) return;
   if (std::ranges::count(found.files, name)) return;
-  if (ob_resource_path(s, name).empty()) found.messages.push_back(format_message(err_unresolved_file, name));
+  if (resource_path(s, name).empty()) found.messages.push_back(format_message(err_unresolved_file, name));
   else found.files.emplace_back(name);
 }
 
 // A name that ends in .vqr is the name of a file. Any other name is searched for in the session's libraries.
 void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& found) {
   if (name.empty()) return;
-  if (same_name(entry_extension(name), u".vqr")) return ob_collect_file(s, name, found);
+  if (same_name(entry_extension(name), u".vqr")) return collect_file(s, name, found);
   const std::u16string entry = ob_get_qualified_name(name, kind_data_object);
   const std::u16string library = ob_find_lib_of_group(s, entry);
   if (library.empty()) return found.messages.push_back(format_message(err_unresolved_data_object, name));

@@ -21,9 +21,9 @@ struct Resources {
 // Adds what the fields of the group's classes name.
 void ob_collect_object_resources(ObThis*, OB_GROUP_DATA&, Resources&);
 // Names that end with ! stand for pictures and pointers of the system, and not for files.
-void ob_collect_file(ObThis*, std::u16string_view name, Resources&);
+void collect_file(ObThis*, std::u16string_view name, Resources&);
 void ob_collect_data_object(ObThis*, std::u16string_view name, Resources&);
 // The path of such a file: as it is named, or beside the application's library. Empty when there is no such file.
-std::string ob_resource_path(ObThis*, std::u16string_view name);
+std::string resource_path(ObThis*, std::u16string_view name);
 
 }  // namespace kx

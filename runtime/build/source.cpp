@@ -98,8 +98,7 @@ std::u16string_view declared_name(std::u16string_view line) {
 
 std::u16string_view from_its_heading(std::u16string_view script) { return script.substr(skip_comments(script)); }
 
-ObjectText::ObjectText(std::u16string text)
-    : text_(std::move(text)), blocks_(ob_load_compiler()->source_blocks(text_)) {}
+ObjectText::ObjectText(std::u16string text) : text_(std::move(text)), blocks_(load_compiler()->source_blocks(text_)) {}
 
 const SourceBlock* ObjectText::find(const SourceKey& key) const {
   uint32_t before = key.overload;
@@ -122,7 +121,7 @@ void ObjectText::replace(size_t start, size_t length, std::u16string_view piece)
   const bool continues_line = !length && start > 0 && text_[start - 1] != u'\n';
   if (continues_line) lines.insert(0, line_end);
   text_.replace(start, length, lines);
-  blocks_ = ob_load_compiler()->source_blocks(text_);
+  blocks_ = load_compiler()->source_blocks(text_);
 }
 
 // Where a new piece goes. Forward declarations begin the text, and a new type ends it. Anything else comes behind the
@@ -251,8 +250,8 @@ bool ob_entryInheritsFromClass(ObThis* s, const std::u16string& library, std::u1
                                std::u16string_view entry) {
   const std::optional<GroupHeader> header = header_of(library, entry);
   if (!header) return false;
-  const ClassPlace wanted = ob_find_class(s, class_name);
-  const ClassPlace built_in_ancestor = ob_find_class(s, s->typedef_group, header->object_type);
+  const ClassPlace wanted = class_place(s, class_name);
+  const ClassPlace built_in_ancestor = class_place(s, s->typedef_group, header->object_type);
   return wanted && built_in_ancestor && ob_is_an_ancestor(s, built_in_ancestor, wanted);
 }
 

@@ -39,7 +39,7 @@ std::u16string stale_text(const StaleObject& object, const char16_t* ending) {
 // Errors of the compiler become messages of the build.
 bool compile(ObThis* s, const std::vector<LibraryObject>& objects, BuildResult& result) {
   if (ob_compile_lib_entries(s, objects)) return true;
-  const CompilerEntries* const compiler = ob_load_compiler();
+  const CompilerEntries* const compiler = load_compiler();
   if (!compiler) {
     result.messages.push_back(u"The compiler isn't there");
     return false;
@@ -54,7 +54,7 @@ bool compile(ObThis* s, const std::vector<LibraryObject>& objects, BuildResult& 
 
 // An object that is compiled again may get another face itself, which makes the objects that use it stale. So this is
 // repeated until no object is stale.
-bool ob_renew_stale_objects(ObThis* s, std::span<const std::u16string> separate, BuildResult& result) {
+bool renew_stale_objects(ObThis* s, std::span<const std::u16string> separate, BuildResult& result) {
   constexpr int most_rounds = 100;  // in case objects make each other stale for ever
   for (int round = 0; round < most_rounds; ++round) {
     std::vector<LibraryObject> to_compile;

@@ -6,6 +6,6 @@ namespace kx {
 
 // Compiles the stale objects of the session's libraries again. False, with messages, when one has no source or doesn't
 // compile. Stale objects in `separate` libraries, which are delivered beside the program, only lead to a warning.
-bool ob_renew_stale_objects(ObThis*, std::span<const std::u16string> separate, BuildResult&);
+bool renew_stale_objects(ObThis*, std::span<const std::u16string> separate, BuildResult&);
 
 }  // namespace kx

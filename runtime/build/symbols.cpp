@@ -12,7 +12,7 @@ namespace kx {
 namespace {
 
 bool is_object_type(ObThis* s, OB_GROUP_DATA* group, uint16_t type) {
-  return type >= first_class_type && ob_find_class(s, group, type).is_object();
+  return type >= first_class_type && class_place(s, group, type).is_object();
 }
 
 std::optional<Symbol> variable(ObThis* s, OB_GROUP_DATA* group, uint16_t index, Symbol::Scope scope) {
@@ -101,7 +101,7 @@ std::vector<uint16_t> ob_get_event_vtable_ids(ObThis* s, const ClassPlace& type,
 
 // If several scripts have the same name, the key says how many of them stand before the wanted one. The compiler
 // numbers a class's routines in the order of the source, so the scripts of this name with a lower number are counted.
-std::optional<SourceKey> ob_script_key(ObThis* s, const ClassPlace& type, uint16_t slot) {
+std::optional<SourceKey> script_key(ObThis* s, const ClassPlace& type, uint16_t slot) {
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
   if (!found) return {};
   const OB_PROTOTYPE& wanted = *found.prototype;

@@ -29,7 +29,7 @@ std::vector<uint16_t> ob_get_event_vtable_ids(ObThis*, const ClassPlace&, bool a
 
 // The piece of the class's source in which the script for the slot stands, or would stand if there were one. Nothing
 // for an empty slot.
-std::optional<SourceKey> ob_script_key(ObThis*, const ClassPlace&, uint16_t slot);
+std::optional<SourceKey> script_key(ObThis*, const ClassPlace&, uint16_t slot);
 
 // Notes in a compiled entry which script of a class was edited last. The times of the entry stay the same, so nothing
 // has to be compiled because of this. False when there is no such class; throws a LibraryError.

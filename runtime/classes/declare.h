@@ -39,12 +39,12 @@ struct ClassPlace {
 
 constexpr uint16_t no_entry = 0xFFFF;  // in place of a number in a table, when there is no such entry
 
-ClassPlace ob_find_class(ObThis*, OB_CLASS_HNDL);
-ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA* group, uint16_t id);  // as the group mentions it
-ClassPlace ob_find_class(ObThis*, std::u16string_view name);           // along the library list
+ClassPlace class_place(ObThis*, OB_CLASS_HNDL);
+ClassPlace class_place(ObThis*, OB_GROUP_DATA* group, uint16_t id);  // as the group mentions it
+ClassPlace class_place(ObThis*, std::u16string_view name);           // along the library list
 // The class that the name stands for in sources of the group: its own, else a built-in one, else one along the library
 // list.
-ClassPlace ob_find_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name);
+ClassPlace class_place(ObThis*, OB_GROUP_DATA&, std::u16string_view name);
 // A simple type's code, a class along the library list, or no_class.
 OB_CLASS_HNDL ob_get_class_from_name(ObThis*, std::u16string_view name);
 // `group` mentions a class under `id`. This replaces them by the group that declares the class, and its id there. False
@@ -152,7 +152,7 @@ struct FieldDeclaration {  // also of a group's variable
 uint16_t ob_type_field_decl(ObThis*, const ClassPlace&, const FieldDeclaration&);
 // Declares an inherited field again, so that it can have another first value. Answers the number for the next function,
 // which sets that value. 0xFFFF: there is no such field.
-uint16_t ob_type_field_redecl(ObThis*, const ClassPlace&, std::u16string_view name);
+uint16_t redeclared_field(ObThis*, const ClassPlace&, std::u16string_view name);
 // Takes a live value of the field's type; the caller keeps it. False when the group's constants are full.
 bool ob_set_field_init_value(const ClassPlace&, uint16_t field, const OBDATA& value);
 
@@ -187,7 +187,7 @@ FieldPlace ob_type_field_ref(ObThis*, const ClassPlace&, std::u16string_view nam
 // Searches only the class's own table.
 FieldPlace ob_type_field_search(ObThis*, const ClassPlace&, std::u16string_view name);
 
-// All fields, inherited ones first. With `slots_only` the list is that of an object's fields.
+// All fields, inherited ones first.
 struct FieldInfo {
   std::u16string_view name;
   ClassPlace owner;                    // the class that declares it
@@ -202,7 +202,8 @@ struct FieldInfo {
   bool constant() const { return entry->attributes & field_constant; }
   bool indirect() const { return entry->attributes & field_indirect; }
 };
-std::vector<FieldInfo> ob_get_type_field_info(ObThis*, const ClassPlace&, bool slots_only = false);
+std::vector<FieldInfo> ob_get_type_field_info(ObThis*, const ClassPlace&);
+std::vector<FieldInfo> fields_with_slots(ObThis*, const ClassPlace&);  // those that objects have
 
 // The first values of all fields, inherited ones first, as live values that objects copy bit by bit; what they point to
 // belongs to the group. Declares what the group needs to name the types of inherited fields.
@@ -256,8 +257,8 @@ Routine* ob_rout_declare(const ClassPlace&, uint16_t prototype);
 // To call a function of another group, a class needs a symbol for it in its own table. Answers that symbol's number,
 // and makes the symbol if there is none. `reference` is the number of the function among the global symbols of the
 // class's group, and `signature` is the one that the function has now.
-uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, uint16_t reference,
-                                    std::u16string_view signature = {});
+uint16_t declare_outside_routine(OB_CLASS_ENTRY&, std::u16string_view name, uint16_t reference,
+                                 std::u16string_view signature = {});
 // Each class has an event `create` and an event `destroy`, which also run those of its ancestor. Only one of these
 // classes may run the scripts of `constructor` and `destructor`: the one whose events have this mark at their symbols.
 constexpr uint16_t symbol_runs_life_event = 1;
@@ -268,17 +269,17 @@ bool ob_type_process_protos(ObThis*, const ClassPlace&);
 bool ob_build_proto_vtable(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 // Whether the compiler warns of a script that was to override a routine, if no ancestor has that routine. The variable
 // KX_WARNING_FOR_NODECLARATION of the environment can turn that off.
-bool ob_warns_of_undeclared();
+bool warns_of_undeclared();
 
 // ---- Completing a group that was read, before other sessions see it; ancestors first
 
 // Whether its values, variables and types are what their declarations say.
-bool ob_check_group(const OB_GROUP_DATA&, bool built_in);
+bool check_group(const OB_GROUP_DATA&, bool built_in);
 // Compares the first values and slots that were stored for a class with its fields and its complete ancestor.
 enum class StoredTables { usable, of_other_ancestor, damaged };
-StoredTables ob_check_stored_tables(ObThis*, const ClassPlace&, const ClassPlace& ancestor);
-bool ob_build_class_vtab(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);     // slots: the ancestor's, then the stored ones
-void ob_load_instance_image(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);  // constants become live values
+StoredTables check_stored_tables(ObThis*, const ClassPlace&, const ClassPlace& ancestor);
+bool ob_build_class_vtab(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);  // slots: the ancestor's, then the stored ones
+void load_instance_image(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);  // constants become live values
 std::unique_ptr<OB_RUNTIME_CLASS> ob_new_runtime_class(ObThis*, OB_GROUP_DATA&, OB_CLASS_ENTRY&);
 
 // ---- Finding functions and events (lookups.cpp)
@@ -304,7 +305,7 @@ bool ob_does_event_script_exist(ObThis*, const ClassPlace&, uint16_t slot, bool 
 
 enum class RoutineFilter : uint8_t { functions, events, both };
 // The functions or events that classes declare, in order of declaration, the ancestors' first.
-std::vector<PrototypePlace> ob_get_type_proto_names(ObThis*, const ClassPlace&, RoutineFilter, bool ancestors);
+std::vector<PrototypePlace> ob_get_type_proto_names(ObThis*, const ClassPlace&, RoutineFilter, bool ancestors = true);
 
 // All functions or events of that name which the class has, in the order of their slots.
 std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis*, const ClassPlace&, std::u16string_view name,
@@ -356,7 +357,7 @@ bool ob_func_indirect(ObThis*, OB_GROUP_DATA*& group, OB_CLASS_ENTRY*& type, uin
 OBDATA* ob_get_shared_var_node(ObThis*, OB_GROUP_DATA*, uint16_t index);  // the session's own; null: there is none
 OBDATA* ob_get_global_var_data(ObThis*, std::u16string_view name);        // null: no such variable
 // Makes the session's own variables of a group, with their first values.
-void ob_init_shared_variables(ObThis*, OB_GROUP_DATA&);
+void init_shared_variables(ObThis*, OB_GROUP_DATA&);
 // Some of these variables are structures. Makes their objects, which can run scripts.
 void ob_init_group_objects(ObThis*, OB_GROUP_DATA&);
 

@@ -41,7 +41,7 @@ OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16s
 bool descends_from_structure(ObThis* s, const ClassPlace& type) {
   if (!s->typedef_group) return false;
   const uint16_t structure = ob_type_reference(*s->typedef_group, u"structure");
-  return ob_is_an_ancestor(s, type, ob_find_class(s, s->typedef_group, structure));
+  return ob_is_an_ancestor(s, type, class_place(s, s->typedef_group, structure));
 }
 
 // The group of the class needs ids for the types of the fields that are inherited from another file.
@@ -49,7 +49,7 @@ void ob_set_inherited_field_types(ObThis* s, const ClassPlace& type) {
   const ClassPlace ancestor = ob_get_parent_class(s, type);
   if (!ancestor || ancestor.group == type.group || ancestor.is_system()) return;
   for (const FieldInfo& field : ob_get_type_field_info(s, ancestor)) {
-    if (handle_class(field.type) >= first_class_type) ob_promote_class(s, type, ob_find_class(s, field.type));
+    if (handle_class(field.type) >= first_class_type) ob_promote_class(s, type, class_place(s, field.type));
   }
 }
 
@@ -57,7 +57,7 @@ void ob_set_inherited_field_types(ObThis* s, const ClassPlace& type) {
 
 ClassPlace own_version(ObThis* s, const ClassPlace& around, const ClassPlace& type) {
   if (!type.is_object() || type.is_system() || type.group == around.group) return type;
-  const ClassPlace own = ob_find_class(s, around.group, ob_type_reference(*around.group, type.name()));
+  const ClassPlace own = class_place(s, around.group, ob_type_reference(*around.group, type.name()));
   return ob_is_an_ancestor(s, own, type) ? own : type;
 }
 
@@ -90,7 +90,7 @@ uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   if (!entry) return no_class;
   const ClassPlace type{&group, entry};
   if (!type.is_object()) return type.id();
-  const ClassPlace above = ob_find_class(s, &group, ancestor);
+  const ClassPlace above = class_place(s, &group, ancestor);
   if (ob_is_an_ancestor(s, above, type)) return no_class;  // classes that descend from each other
 
   entry->header.ancestor = ancestor;
@@ -109,7 +109,7 @@ uint16_t ob_type_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
 uint16_t ob_class_declare(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, uint16_t ancestor,
                           uint16_t enclosing, bool autoinstantiate) {
   const uint16_t id = ob_type_declare(s, group, name, OB_TYPE_DESCRIPT::a_class, ancestor, enclosing, autoinstantiate);
-  const ClassPlace around = ob_find_class(s, &group, enclosing);
+  const ClassPlace around = class_place(s, &group, enclosing);
   if (id == no_class || !around) return id;
 
   const std::u16string field = to_lower(name);
@@ -160,7 +160,7 @@ std::optional<EnumReference> ob_enum_reference(ObThis* s, const OB_GROUP_DATA& g
 }
 
 std::vector<EnumValueInfo> ob_get_enum_info(ObThis* s, OB_CLASS_HNDL type) {
-  const ClassPlace place = ob_find_class(s, type);
+  const ClassPlace place = class_place(s, type);
   std::vector<EnumValueInfo> result;
   if (!place.is_enum()) return result;
   for (const EnumValue& v : place.entry->values)
@@ -169,7 +169,7 @@ std::vector<EnumValueInfo> ob_get_enum_info(ObThis* s, OB_CLASS_HNDL type) {
 }
 
 std::u16string_view ob_get_enum_value_name(ObThis* s, OB_CLASS_HNDL type, int16_t value) {
-  const ClassPlace place = ob_find_class(s, type);
+  const ClassPlace place = class_place(s, type);
   if (!place.is_enum()) return {};
   for (const EnumValue& v : place.entry->values) {
     if (int16_t(v.value) == value) return place.group->types.enum_values.names.text(v.name);
@@ -177,6 +177,6 @@ std::u16string_view ob_get_enum_value_name(ObThis* s, OB_CLASS_HNDL type, int16_
   return {};
 }
 
-bool ob_is_type_enum(ObThis* s, OB_CLASS_HNDL type) { return ob_find_class(s, type).is_enum(); }
+bool ob_is_type_enum(ObThis* s, OB_CLASS_HNDL type) { return class_place(s, type).is_enum(); }
 
 }  // namespace kx

@@ -136,7 +136,7 @@ Face variable_face(const OB_GROUP_DATA& group, uint16_t variable) {
   FaceHash key(group);
   key.number(GlobalSymbol::variable);
   key.text(group.shared.name(variable));
-  return {key.value(), ob_shape_of(group, group.shared, group.shared.entries[variable])};
+  return {key.value(), shape_of_entry(group, group.shared, group.shared.entries[variable])};
 }
 
 // Whether the group was compiled when the face under that key was another one.
@@ -166,20 +166,20 @@ bool is_global_of_every_application(std::u16string_view name) {
   return std::ranges::any_of(globals_of_every_application, [&](auto one) { return same_name(one, name); });
 }
 
-uint32_t ob_shape_of(const OB_GROUP_DATA& group, const SymbolTable& table, const LookupEntry& variable) {
+uint32_t shape_of_entry(const OB_GROUP_DATA& group, const SymbolTable& table, const LookupEntry& variable) {
   FaceHash hash(group);
   hash.shape(table, variable);
   return uint32_t(hash.value());
 }
 
-uint32_t ob_face_of_class(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, uint32_t ancestor_face) {
+uint32_t face_of_class(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, uint32_t ancestor_face) {
   FaceHash hash(group);
   hash.number(ancestor_face);
   hash.declared_class(type);
   return uint32_t(hash.value()) | 1;  // never 0, which means that there is no face
 }
 
-void ob_make_face(OB_GROUP_DATA& group) {
+void make_face(OB_GROUP_DATA& group) {
   FaceHash hash(group);
   for (const ClassSlot& type : group.types.classes) {
     const bool is_class_or_enum = type->descriptor.kind() <= OB_TYPE_DESCRIPT::an_enum;
@@ -190,13 +190,13 @@ void ob_make_face(OB_GROUP_DATA& group) {
   group.face = {key_of(group), hash.value() | 1};  // never 0, as above
 }
 
-void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group, const std::unordered_set<uint16_t>& consulted) {
+void note_known_faces(ObThis* s, OB_GROUP_DATA& group, const std::unordered_set<uint16_t>& consulted) {
   std::vector<OB_GROUP_DATA*> used;
   std::vector<Face> faces;
   for (const GlobalSymbol& symbol : group.globals) {
     const std::u16string_view name = group.constants.text(symbol.name);
     if (!symbol.is_reference()) continue;  // the group declares it, and doesn't use it from another group
-    if (symbol.kind() == GlobalSymbol::type) add_with_ancestors(s, ob_find_class(s, group, name).group, used);
+    if (symbol.kind() == GlobalSymbol::type) add_with_ancestors(s, class_place(s, group, name).group, used);
     if (symbol.kind() != GlobalSymbol::variable) continue;
 
     // Of a global variable both its own shape and the group that declares it are noted.
@@ -212,14 +212,14 @@ void ob_note_known_faces(ObThis* s, OB_GROUP_DATA& group, const std::unordered_s
   }
   std::ranges::sort(faces, {}, &Face::key);
   group.known_faces = std::move(faces);
-  ob_note_built_in(s, group);  // built-in classes have notes of their own (outgrown.h)
+  note_built_in(s, group);  // built-in classes have notes of their own (outgrown.h)
 }
 
-bool ob_knows(const OB_GROUP_DATA& user, const OB_GROUP_DATA& used) {
+bool group_knows(const OB_GROUP_DATA& user, const OB_GROUP_DATA& used) {
   return std::ranges::binary_search(user.known_faces, key_of(used), {}, &Face::key);
 }
 
-bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user) {
+bool has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user) {
   if (&used == &user) return false;
   if (used.face && user.face) return knows_another(user, used.face);
   const Face none{key_of(used), 0};  // any face that the user knows is another one
@@ -249,7 +249,7 @@ bool FacesMet::agree_with(const OB_GROUP_DATA& user) const {
   return !only_times_ && std::ranges::all_of(user.known_faces, [this](const Face& face) { return agree_on(face); });
 }
 
-bool ob_has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user) {
+bool has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user) {
   return variable < declaring.shared.entries.size() && knows_another(user, variable_face(declaring, variable));
 }
 

@@ -21,21 +21,21 @@ bool is_global_of_every_application(std::u16string_view name);
 // ---- When a group is compiled: first all groups of one compile get their faces, then each group notes the faces of
 // the others
 
-void ob_make_face(OB_GROUP_DATA&);
+void make_face(OB_GROUP_DATA&);
 uint64_t ob_face_key(std::u16string_view group_name);  // under which others note the group's face
-uint32_t ob_face_of_class(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, uint32_t ancestor_face);  // of a built-in class
+uint32_t face_of_class(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, uint32_t ancestor_face);  // of a built-in class
 // `consulted`: further groups that were looked at, to which the group has no symbol.
-void ob_note_known_faces(ObThis*, OB_GROUP_DATA&, const std::unordered_set<uint16_t>& consulted = {});
+void note_known_faces(ObThis*, OB_GROUP_DATA&, const std::unordered_set<uint16_t>& consulted = {});
 
 // ---- Afterwards
 
 // Whether `user` was compiled with some version of `used`.
-bool ob_knows(const OB_GROUP_DATA& user, const OB_GROUP_DATA& used);
+bool group_knows(const OB_GROUP_DATA& user, const OB_GROUP_DATA& used);
 // Whether `user` was compiled against another version of `used`. If one of them has no face, since no compile has made
 // it, their times decide.
-bool ob_has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user);
+bool has_changed_for(const OB_GROUP_DATA& used, const OB_GROUP_DATA& user);
 // Whether the variable's type is another one than when `user` was compiled.
-bool ob_has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user);
+bool has_variable_changed_for(const OB_GROUP_DATA& declaring, uint16_t variable, const OB_GROUP_DATA& user);
 
 // All faces that the groups of a session have or know. While they agree on a class, nobody needs to ask each group
 // whether it was compiled against another version. Groups that have gone still count, so the faces may disagree though
@@ -52,6 +52,6 @@ class FacesMet {
 };
 
 // A hash of the type of a field or variable, array bounds included. It is the same in every group.
-uint32_t ob_shape_of(const OB_GROUP_DATA&, const SymbolTable&, const LookupEntry&);
+uint32_t shape_of_entry(const OB_GROUP_DATA&, const SymbolTable&, const LookupEntry&);
 
 }  // namespace kx

@@ -53,7 +53,7 @@ FieldPlace own_field(const ClassPlace& type, std::u16string_view name) {
 // The type of a field that `owner` declares, as `around` has it (own_version).
 OB_CLASS_HNDL field_type(ObThis* s, const ClassPlace& around, const ClassPlace& owner, uint16_t type) {
   if (type < first_class_type) return class_handle(no_group, type);
-  const ClassPlace declared = ob_find_class(s, owner.group, type);
+  const ClassPlace declared = class_place(s, owner.group, type);
   if (!declared) return class_handle(owner.group->id, type);
   return own_version(s, around, declared).handle();
 }
@@ -67,7 +67,7 @@ std::optional<ArrayBounds> declared_bounds(const ClassPlace& owner, const Lookup
 
 uint16_t declared_flags(ObThis* s, OB_GROUP_DATA& group, uint16_t type) {
   if (type < first_class_type) return ot_type_node_flags(s, class_handle(no_group, type));
-  const ClassPlace place = ob_find_class(s, &group, type);
+  const ClassPlace place = class_place(s, &group, type);
   if (place.is_enum()) return style_word << style_shift | flag_enumerated;
   constexpr uint16_t object = style_heap << style_shift;
   const bool makes_its_object = place && place.entry->descriptor.autoinstantiate();
@@ -102,7 +102,7 @@ FieldPlace ob_type_field_ref(ObThis* s, const ClassPlace& type, std::u16string_v
   return place;
 }
 
-std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type, bool slots_only) {
+static std::vector<FieldInfo> list_fields(ObThis* s, const ClassPlace& type, bool slots_only) {
   std::vector<ClassPlace> line = ancestors_of(s, type);  // the class, its ancestor, and so on
   line.insert(line.begin(), type);
   std::vector<FieldInfo> result;
@@ -140,6 +140,13 @@ std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type,
   return result;
 }
 
+std::vector<FieldInfo> ob_get_type_field_info(ObThis* s, const ClassPlace& type) {
+  return list_fields(s, type, /*slots_only=*/false);
+}
+std::vector<FieldInfo> fields_with_slots(ObThis* s, const ClassPlace& type) {
+  return list_fields(s, type, /*slots_only=*/true);
+}
+
 // ---- Declaring fields
 
 namespace {
@@ -150,8 +157,8 @@ bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherite
   if (inherited.is_array() != d.bounds.has_value()) return false;
   if (d.variable && !was_variable) return false;  // it was made for an inner object, such as a button of the window
   if (d.type < first_class_type) return handle_class(inherited.type) == d.type;
-  const ClassPlace wanted = ob_find_class(s, type.group, d.type);
-  return wanted && wanted == ob_find_class(s, inherited.type);
+  const ClassPlace wanted = class_place(s, type.group, d.type);
+  return wanted && wanted == class_place(s, inherited.type);
 }
 
 // `word` goes into the variable's value: the length of a blob that has a fixed one.
@@ -222,13 +229,13 @@ uint16_t ob_type_field_decl(ObThis* s, const ClassPlace& type, const FieldDeclar
   return declare_variable(s, *type.group, type.entry->fields, d, inherited ? field_redeclared : 0);
 }
 
-uint16_t ob_type_field_redecl(ObThis* s, const ClassPlace& type, std::u16string_view name) {
+uint16_t redeclared_field(ObThis* s, const ClassPlace& type, std::u16string_view name) {
   if (const FieldPlace own = own_field(type, name)) return own.index;
   const FieldPlace inherited = ob_type_field_ref(s, type, name);
   if (!inherited || inherited.slot == no_field) return no_field;
   // Each group has its own numbers for classes. If this group has none for the field's class, it gets one.
   uint16_t type_id = handle_class(inherited.type);
-  if (type_id >= first_class_type) type_id = ob_promote_class(s, type, ob_find_class(s, inherited.type));
+  if (type_id >= first_class_type) type_id = ob_promote_class(s, type, class_place(s, inherited.type));
   const std::optional<ArrayBounds> bounds = declared_bounds(inherited.owner, *inherited.entry);
   uint16_t flags = inherited.entry->node.flags & uint16_t(~flag_array);
   if (bounds) {  // the inherited entry has the style of an array, but add_variable wants that of the items
@@ -322,8 +329,8 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
   stored.type = type;
   stored.group = type < first_class_type ? no_group : group;
   if (needs_declaring_group(stored)) stored.group = value_group.id;
-  if (!stays_in_pool(stored)) stored = ot_resolve_const(s, value_group.constants, stored);
-  stored = ot_own_value(s, stored);
+  if (!stays_in_pool(stored)) stored = constant_value(s, value_group.constants, stored);
+  stored = own_value(s, stored);
   const bool has_payload = owns_payload(stored) || stored.is_array();
   if (stored.u && has_payload) stored.mark = mark_borrowed;
   return stored;
@@ -333,7 +340,7 @@ OBDATA image_value(ObThis* s, OB_GROUP_DATA& value_group, OBDATA stored, uint16_
 // for it, the field is one for any object.
 uint16_t image_type(ObThis* s, const ClassPlace& type, const FieldInfo& field) {
   if (handle_class(field.type) < first_class_type) return handle_class(field.type);
-  const uint16_t id = ob_promote_class(s, type, ob_find_class(s, field.type));
+  const uint16_t id = ob_promote_class(s, type, class_place(s, field.type));
   if (id != no_class) return id;
   return field.owner.group == type.group ? field.entry->node.type : ids::type::fluxobject;
 }
@@ -366,11 +373,11 @@ void free_image(ObThis* s, std::vector<OBDATA>& image) {
 }
 
 bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
-  const ClassPlace type = ob_find_class(s, &group, id);
+  const ClassPlace type = class_place(s, &group, id);
   if (!type.is_object()) return false;
   const QuietErrors quiet(s);
   // The types are found first, since this can load other groups.
-  const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, /*slots_only=*/true);
+  const std::vector<FieldInfo> fields = fields_with_slots(s, type);
   std::vector<uint16_t> types;
   for (const FieldInfo& field : fields) types.push_back(image_type(s, type, field));
   std::vector<OBDATA> image;
@@ -383,7 +390,7 @@ bool ob_build_instance_image(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   return true;
 }
 
-void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
+void load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type) {
   const auto is_unset_array = [](const OBDATA& v) { return v.is_array() && v.style() != style_constant; };
   const auto needs_field = [&](const OBDATA& v) { return needs_declaring_group(v) || is_unset_array(v); };
   const QuietErrors quiet(s);
@@ -391,10 +398,9 @@ void ob_load_instance_image(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& typ
   // Finding fields and classes can load other groups. That isn't allowed once GroupValues is at work, so it is done
   // first. The fields are only needed for values that the stored image doesn't have itself.
   std::vector<FieldInfo> fields;
-  if (std::ranges::any_of(type.image, needs_field))
-    fields = ob_get_type_field_info(s, {&group, &type}, /*slots_only=*/true);
+  if (std::ranges::any_of(type.image, needs_field)) fields = fields_with_slots(s, {&group, &type});
   for (const OBDATA& value : type.image) {
-    if (value.is_array() && value.is_class()) ob_find_class(s, &group, value.type);
+    if (value.is_array() && value.is_class()) class_place(s, &group, value.type);
   }
   set_first_user_field(s, {&group, &type});
 
@@ -419,7 +425,7 @@ bool ob_field_requires_update_notification(ObThis* s, const ClassPlace& type, ui
   constexpr std::u16string_view live[] = {u"application", u"graphicobject", u"graxis",   u"grdispattr",
                                           u"transaction", u"pipeline",      u"datastore"};
   return std::ranges::any_of(live, [&](std::u16string_view name) {
-    const ClassPlace above = ob_find_class(s, system.group, ob_type_reference(*system.group, name));
+    const ClassPlace above = class_place(s, system.group, ob_type_reference(*system.group, name));
     return above && ob_is_an_ancestor(s, system, above);
   });
 }

@@ -25,7 +25,7 @@ GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   while (known.size() < group.globals.size()) {  // more were declared
     GlobalSymbol& symbol = known.emplace_back(group.globals[known.size()]);
     // Only within a built program do references lead where they led when the group was stored.
-    const bool must_be_resolved = symbol.is_reference() && !ob_is_program_group(s, group.id);
+    const bool must_be_resolved = symbol.is_reference() && !is_program_group(s, group.id);
     if (must_be_resolved) symbol.unresolve();
   }
   return &known[index];
@@ -98,26 +98,24 @@ bool ob_class_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& id) {
 
 // ---- Finding a class
 
-ClassPlace ob_find_class(ObThis* s, OB_GROUP_DATA* group, uint16_t id) {
+ClassPlace class_place(ObThis* s, OB_GROUP_DATA* group, uint16_t id) {
   OB_CLASS_ENTRY* entry = ob_get_class_entry(s, group, id);
   if (!entry) return {};
   return {group, entry};
 }
 
-ClassPlace ob_find_class(ObThis* s, OB_CLASS_HNDL type) {
-  return ob_find_class(s, group_of(s, type), handle_class(type));
+ClassPlace class_place(ObThis* s, OB_CLASS_HNDL type) { return class_place(s, group_of(s, type), handle_class(type)); }
+
+ClassPlace class_place(ObThis* s, std::u16string_view name) {
+  return class_place(s, ob_find_class_in_liblist(s, name));
 }
 
-ClassPlace ob_find_class(ObThis* s, std::u16string_view name) {
-  return ob_find_class(s, ob_find_class_in_liblist(s, name));
-}
-
-ClassPlace ob_find_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
+ClassPlace class_place(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name) {
   for (OB_GROUP_DATA* where : {&group, s->typedef_group}) {
     const uint16_t id = where ? ob_type_reference(*where, name) : no_class;
-    if (id != no_class) return ob_find_class(s, where, id);
+    if (id != no_class) return class_place(s, where, id);
   }
-  return ob_find_class(s, name);
+  return class_place(s, name);
 }
 
 OB_CLASS_HNDL ob_get_class_from_name(ObThis* s, std::u16string_view name) {
@@ -126,7 +124,7 @@ OB_CLASS_HNDL ob_get_class_from_name(ObThis* s, std::u16string_view name) {
   return class_handle(no_group, simple);
 }
 
-std::u16string_view ob_class_name(ObThis* s, OB_CLASS_HNDL type) { return ob_find_class(s, type).name(); }
+std::u16string_view ob_class_name(ObThis* s, OB_CLASS_HNDL type) { return class_place(s, type).name(); }
 
 uint16_t ob_type_reference(const OB_GROUP_DATA& group, std::u16string_view name) {
   const SymbolTable& types = group.types.types;
@@ -144,12 +142,12 @@ ClassPlace ob_get_parent_class(ObThis* s, const ClassPlace& type) {
   const bool completed = !type.group->ancestors.empty() && type.entry->runtime;
   const OB_RUNTIME_CLASS* above = completed ? type.entry->runtime->parent : nullptr;
   if (above && ob_group_data_srch(s, above->group->id) == above->group) return {above->group, above->entry};
-  return ob_find_class(s, type.group, type.entry->header.ancestor);
+  return class_place(s, type.group, type.entry->header.ancestor);
 }
 
 ClassPlace ob_get_within_class(ObThis* s, const ClassPlace& type) {
   if (!type.is_object()) return {};
-  return ob_find_class(s, type.group, type.entry->header.enclosing);
+  return class_place(s, type.group, type.entry->header.enclosing);
 }
 
 ClassPlace ob_get_primary_class(ObThis* s, const ClassPlace& type) {
@@ -163,7 +161,7 @@ ClassPlace ob_get_primary_class(ObThis* s, const ClassPlace& type) {
   // A file's main class has the file's name. Other classes that lie in no class belong to it as well.
   if (!outermost || outermost.group == s->typedef_group) return outermost;
   if (same_name(outermost.name(), outermost.group->group_name())) return outermost;
-  return ob_find_class(s, outermost.group, ob_type_reference(*outermost.group, outermost.group->group_name()));
+  return class_place(s, outermost.group, ob_type_reference(*outermost.group, outermost.group->group_name()));
 }
 
 std::vector<ClassPlace> ancestors_of(ObThis* s, const ClassPlace& type) {
@@ -194,8 +192,8 @@ ClassPlace ob_find_common_ancestor(ObThis* s, const ClassPlace& a, const ClassPl
 }
 
 int ob_find_type_ancestor(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
-  const ClassPlace first = ob_find_class(s, a);
-  const ClassPlace second = ob_find_class(s, b);
+  const ClassPlace first = class_place(s, a);
+  const ClassPlace second = class_place(s, b);
   if (!first || !second) return 0;
   if (first == second) return 1;
   int found = 0;
@@ -211,7 +209,7 @@ ClassPlace ob_type_reference_inherited(ObThis* s, const ClassPlace& type, std::u
   climb(s, type, [&](const ClassPlace& c) {
     const uint16_t id = c.is_system() ? no_class : ob_type_reference(*c.group, name);
     if (id == no_class || ob_is_class_indirect(*c.group, id)) return false;
-    const ClassPlace found = ob_find_class(s, c.group, id);
+    const ClassPlace found = class_place(s, c.group, id);
     if (!any) any = found;
     if (ob_get_within_class(s, found) == c) inner = found;
     return bool(inner);
@@ -243,7 +241,7 @@ bool ob_is_ancestor_group_newer(ObThis* s, const ClassPlace& type) {
     if (c.entry->header.ancestor == no_class) return false;
     const ClassPlace ancestor = ob_get_parent_class(s, c);
     if (!ancestor) return true;
-    if (!ancestor.is_system() && ob_has_changed_for(*ancestor.group, *type.group)) return true;
+    if (!ancestor.is_system() && has_changed_for(*ancestor.group, *type.group)) return true;
     c = ancestor;
   }
   return false;
@@ -251,8 +249,8 @@ bool ob_is_ancestor_group_newer(ObThis* s, const ClassPlace& type) {
 
 bool same_type(ObThis* s, OB_GROUP_DATA& a_group, uint16_t a, OB_GROUP_DATA& b_group, uint16_t b) {
   if (a < first_class_type || b < first_class_type) return a == b;
-  const ClassPlace place = ob_find_class(s, &a_group, a);
-  return place && place == ob_find_class(s, &b_group, b);
+  const ClassPlace place = class_place(s, &a_group, a);
+  return place && place == class_place(s, &b_group, b);
 }
 
 // ---- Objects
@@ -326,7 +324,7 @@ uint16_t known_reference(ObThis* s, OB_GROUP_DATA& group, std::u16string_view na
   const SymbolTable& types = group.types.types;
   for (uint16_t i = ob_looksym_reference(types, name); i != no_entry; i = ob_looksym_next_reference(types, name, i)) {
     const uint16_t id = group_class(i);
-    if (types.entries[i].reference_kind() && ob_find_class(s, &group, id) == type) return id;
+    if (types.entries[i].reference_kind() && class_place(s, &group, id) == type) return id;
   }
   return no_class;
 }
@@ -352,7 +350,7 @@ uint16_t ob_inherited_type_declare(OB_GROUP_DATA& group, std::u16string_view qua
 
 uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, OB_CLASS_HNDL target,
                                    int level) {
-  const ClassPlace type = ob_find_class(s, target);
+  const ClassPlace type = class_place(s, target);
   if (!type) return no_class;
   if (type.group == &group || type.is_system()) return type.id();
   const uint16_t system = ob_get_ancestor_system_class(s, type).id();
@@ -371,7 +369,7 @@ uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16stri
 
 uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, int level) {
   const uint16_t id = ob_type_reference(group, name);
-  if (id == no_class) return ob_get_local_class(s, group, ob_find_class(s, group, name), level);
+  if (id == no_class) return ob_get_local_class(s, group, class_place(s, group, name), level);
   ob_update_class_ref(group, id, level);
   return id;
 }
@@ -407,9 +405,9 @@ std::u16string ob_build_qual_sec_class_name(std::u16string_view outer, std::u16s
 
 uint16_t ob_decl_indirect_sec_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view outer,
                                     std::u16string_view inner) {
-  const ClassPlace around = ob_find_class(s, &group, ob_get_local_class(s, group, outer));
+  const ClassPlace around = class_place(s, &group, ob_get_local_class(s, group, outer));
   if (!around) return no_class;
-  const ClassPlace type = ob_find_class(s, around.group, ob_type_reference(*around.group, inner));
+  const ClassPlace type = class_place(s, around.group, ob_type_reference(*around.group, inner));
   if (!type || type.group != around.group) return no_class;
   return ob_get_local_class(s, group, type);
 }

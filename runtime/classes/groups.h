@@ -181,7 +181,7 @@ struct BuiltInClass {
   uint16_t slots = 0;
   uint32_t face = 0;  // a hash of what the class and its ancestors declare
 };
-BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id);
+BuiltInClass describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id);
 
 // ---- Text for people (dump/dump.cpp)
 

@@ -19,7 +19,7 @@ namespace kx {
 
 ClassPlace ob_global_reference_in_lib(ObThis* s, std::u16string_view library, std::u16string_view name, uint16_t kind) {
   const QuietErrors quiet(s);
-  return ob_find_class(s, ob_classhndl_of_entry(s, library, ob_get_qualified_name(name, kind)));
+  return class_place(s, ob_classhndl_of_entry(s, library, ob_get_qualified_name(name, kind)));
 }
 
 uint16_t ob_get_obinst_system_class(ObThis* s, const OB_OBJECT_BASE* object) {
@@ -123,7 +123,7 @@ VariableList ob_get_shared_var_info(ObThis* s, uint16_t id, VariableScope scope)
 VariableList ob_get_local_var_info(ObThis* s, uint32_t depth) {
   const QuietErrors quiet(s);
   VariableList list;
-  const std::optional<CodePlace> place = rt_code_place(s, depth);
+  const std::optional<CodePlace> place = code_place(s, depth);
   if (!place || !place->type) return list;
   const Routine* routine = ob_fetch_routine(*place->type, place->routine);
   if (!routine) return list;
@@ -133,7 +133,7 @@ VariableList ob_get_local_var_info(ObThis* s, uint32_t depth) {
     const bool is_global = entry.reference_kind() == refers_to_symbol;  // of another group: the script only uses it
     if (!entry.in_use() || is_global || is_internal(info)) continue;
     info.index = i;
-    set_node(s, info, rt_frame_variable(s, depth, i));
+    set_node(s, info, frame_variable(s, depth, i));
     list.push_back(std::move(info));
   }
   return list;
@@ -161,7 +161,7 @@ std::optional<VariableInfo> ob_named_local_var_info(ObThis* s, std::u16string_vi
 std::optional<VariableInfo> ob_named_special_var_info(ObThis* s, std::u16string_view name) {
   const bool is_parent = same_name(name, u"parent");
   if (!is_parent && !same_name(name, u"this")) return {};
-  OB_OBJECT_BASE* object = ob_current_instance(s);
+  OB_OBJECT_BASE* object = current_instance(s);
   if (object && is_parent) object = object->getParent();
   if (!object) return {};
   const OB_CLASS_HNDL type = ob_get_obinst_class_hndl(object).handle();
@@ -209,7 +209,7 @@ VariableList ob_get_obinst_all_field_info(ObThis* s, OB_OBJECT_BASE* object, boo
   const QuietErrors quiet(s);
   const ClassPlace type = ob_get_obinst_class_hndl(object);
   VariableList list;
-  for (const FieldInfo& field : ob_get_type_field_info(s, type, slots_only)) {
+  for (const FieldInfo& field : slots_only ? fields_with_slots(s, type) : ob_get_type_field_info(s, type)) {
     VariableInfo& info = list.emplace_back(declared(s, type, field));
     info.object = object;
     if (field.slot != no_entry) set_node(s, info, object->getFieldRef(field.slot));
@@ -239,7 +239,7 @@ VariableList ob_get_class_field_info(ObThis* s, const ClassPlace& type) {
       OBDATA value = field.value->node;
       value.flags &= flag_null | places_mask | style_mask;  // the others say how the field is declared
       value.group = info.value.group;
-      set_value(s, info, ot_resolve_const(s, field.value_owner.group->constants, value));
+      set_value(s, info, constant_value(s, field.value_owner.group->constants, value));
     }
     if (!is_internal(info)) list.push_back(std::move(info));
   }
@@ -285,7 +285,7 @@ void take_names_from_script(std::vector<ArgumentInfo>& arguments, const Prototyp
 // leads to its prototype.
 PrototypePlace global_function(ObThis* s, const GlobalDeclaration& found) {
   if (found.group == no_group) return {};
-  const ClassPlace type = ob_find_class(s, class_handle(found.group, found.class_id));
+  const ClassPlace type = class_place(s, class_handle(found.group, found.class_id));
   if (!type || found.index >= type.entry->modules.entries.size()) return {};
   const uint64_t prototype = type.entry->modules.entries[found.index].node.u;
   if (prototype >= type.entry->prototypes.size()) return {};
@@ -309,7 +309,7 @@ std::optional<PrototypeInfo> ob_get_proto_info(ObThis* s, const ClassPlace& type
     info.arguments.push_back(argument(s, group, get_parameter(group, p, i)));
   take_names_from_script(info.arguments, ob_type_vtable_module_srch(s, type, slot));
   for (const uint16_t thrown : get_exceptions(group, p)) {
-    if (const ClassPlace exception = ob_find_class(s, &group, thrown)) info.exceptions.push_back(exception);
+    if (const ClassPlace exception = class_place(s, &group, thrown)) info.exceptions.push_back(exception);
   }
   info.access = uint8_t(p.access());
   info.event = p.is_event();

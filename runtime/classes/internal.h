@@ -91,7 +91,7 @@ void free_image(ObThis*, std::vector<OBDATA>& image);
 bool same_type(ObThis*, OB_GROUP_DATA& a_group, uint16_t a, OB_GROUP_DATA& b_group, uint16_t b);
 
 // The routines of that name that the class itself declares, without those of its ancestors.
-std::vector<PrototypePlace> ob_lookup_own_routine(ObThis*, const ClassPlace&, std::u16string_view name, RoutineFilter);
+std::vector<PrototypePlace> find_own_routines(ObThis*, const ClassPlace&, std::u16string_view name, RoutineFilter);
 
 // Whether two declarations take arguments of the same types; `passed_otherwise`: the types are the same, but not
 // whether each is passed by value, by reference or read-only.

@@ -44,7 +44,7 @@ PrototypePlace ob_type_vtable_module_srch(ObThis* s, const ClassPlace& type, uin
     group = type.group;
     if (v.group != group->id) group = ob_group_data_srch(s, v.group);
   }
-  return prototype_place(ob_find_class(s, group, v.type), v.prototype);
+  return prototype_place(class_place(s, group, v.type), v.prototype);
 }
 
 PrototypePlace ob_get_prototype(ObThis* s, const ClassPlace& type, uint16_t slot) {
@@ -155,8 +155,8 @@ std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis* s, const ClassPlac
   return find_declared(s, line, name, filter);
 }
 
-std::vector<PrototypePlace> ob_lookup_own_routine(ObThis* s, const ClassPlace& type, std::u16string_view name,
-                                                  RoutineFilter filter) {
+std::vector<PrototypePlace> find_own_routines(ObThis* s, const ClassPlace& type, std::u16string_view name,
+                                              RoutineFilter filter) {
   return find_declared(s, {&type, 1}, name, filter);
 }
 

@@ -74,7 +74,7 @@ struct Argument : CallArgument {
 bool describe(ObThis* s, const CallArgument& given, Argument& a) {
   static_cast<CallArgument&>(a) = given;
   if (given.type < first_class_type) return given.type < type_code_count;
-  const ClassPlace own = ob_find_class(s, class_handle(given.group, given.type));
+  const ClassPlace own = class_place(s, class_handle(given.group, given.type));
   if (!own) return false;
   a.classes = ancestors_of(s, own);
   a.classes.insert(a.classes.begin(), own);
@@ -110,7 +110,7 @@ Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Paramet
   }
   if (a.type < first_class_type) return a.type == p.type ? 0 : no_match;
   if (p.type < first_class_type) return no_match;
-  const ClassPlace wanted = ob_find_class(s, &group, p.type);
+  const ClassPlace wanted = class_place(s, &group, p.type);
   if (!wanted) return no_match;
   return rank_class(s, a, wanted);
 }
@@ -260,7 +260,7 @@ bool ob_proto_overload_search(ObThis* s, const PrototypePlace& chosen) {
     parameters.push_back(get_parameter(group, *chosen.prototype, i));
   const std::u16string_view name = prototype_name(group, *chosen.prototype);
   for (const ClassPlace& c : ancestors_of(s, chosen.owner)) {
-    for (const PrototypePlace& p : ob_lookup_own_routine(s, c, name, RoutineFilter::functions)) {
+    for (const PrototypePlace& p : find_own_routines(s, c, name, RoutineFilter::functions)) {
       const Likeness found = compare_parameters(s, *c.group, *p.prototype, group, parameters);
       if (found == Likeness::different) continue;
       if (found == Likeness::passed_otherwise) return true;
@@ -306,7 +306,7 @@ PrototypePlace ob_func_search(ObThis* s, std::u16string_view name, std::span<con
   };
 
   // External functions of the application.
-  if (const ClassPlace application = ob_find_class(s, ob_get_appl_info(s))) {
+  if (const ClassPlace application = class_place(s, ob_get_appl_info(s))) {
     const PrototypePlace p = search(application);
     if (p && p.prototype->kind() == OB_PROTOTYPE::external) return p;
     result = CallMatch::unknown;  // what the application has for itself doesn't count
@@ -319,13 +319,13 @@ PrototypePlace ob_func_search(ObThis* s, std::u16string_view name, std::span<con
     result = CallMatch::not_loaded;
     return {};
   }
-  if (const ClassPlace function = ob_find_class(s, class_handle(global.group, global.class_id))) {
+  if (const ClassPlace function = class_place(s, class_handle(global.group, global.class_id))) {
     if (const PrototypePlace p = search(function)) return p;
   }
 
   // Built-in functions.
   if (!s->typedef_group) return {};
-  return search(ob_find_class(s, s->typedef_group, ob_type_reference(*s->typedef_group, u"systemfunctions")));
+  return search(class_place(s, s->typedef_group, ob_type_reference(*s->typedef_group, u"systemfunctions")));
 }
 
 }  // namespace kx

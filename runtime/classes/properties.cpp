@@ -245,7 +245,7 @@ PropertyTable& ob_get_property_table(ObThis* s, OB_GROUP_DATA& group) {
 
   // Read without the lock. When another session was faster, its table stays.
   const std::u16string name(group.group_name());
-  const std::vector<uint8_t> bytes = ob_read_beside(s, group.id, name + u".prp");  // an entry of the same library
+  const std::vector<uint8_t> bytes = read_entry_beside(s, group.id, name + u".prp");  // an entry of the same library
   auto table = std::make_shared<PropertyTable>();
   if (!bytes.empty()) *table = PropertyTable::Read(bytes, s->debug_trace, name).value_or(PropertyTable());
   std::lock_guard lock(mutex);
@@ -253,7 +253,7 @@ PropertyTable& ob_get_property_table(ObThis* s, OB_GROUP_DATA& group) {
   return *group.properties;
 }
 
-const PropertySet* ob_find_property_set(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id, PropertyOwner owner) {
+const PropertySet* find_property_set(ObThis* s, OB_GROUP_DATA& group, uint16_t class_id, PropertyOwner owner) {
   const auto properties_of = [](const auto* set) { return set ? &set->properties : nullptr; };
   const ClassPropertySet* type = find_id(ob_get_property_table(s, group).classes, class_id);
   if (!type || owner.kind == PropertyOwner::type) return properties_of(type);
@@ -282,14 +282,14 @@ RoutineArgPropertySet& ob_create_routine_arg_properties(ObThis* s, OB_GROUP_DATA
 
 PropertySet ob_get_property_set(ObThis* s, OB_CLASS_HNDL type, PropertyOwner owner) {
   PropertySet all;
-  const ClassPlace place = ob_find_class(s, type);
+  const ClassPlace place = class_place(s, type);
   if (!place) return all;
   // The class and its ancestors, but for a field only the class: each class numbers its own fields.
   std::vector<ClassPlace> line;
   if (owner.kind != PropertyOwner::field) line = ancestors_of(s, place);
   line.insert(line.begin(), place);
   for (auto c = line.rbegin(); c != line.rend(); ++c) {
-    const PropertySet* set = ob_find_property_set(s, *c->group, c->id(), owner);
+    const PropertySet* set = find_property_set(s, *c->group, c->id(), owner);
     if (set) all.items.insert(all.items.end(), set->items.begin(), set->items.end());
   }
   return all;

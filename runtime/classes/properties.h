@@ -69,7 +69,7 @@ struct PropertyOwner {
 };
 
 // Null when the group has no properties for that owner.
-const PropertySet* ob_find_property_set(ObThis*, OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
+const PropertySet* find_property_set(ObThis*, OB_GROUP_DATA&, uint16_t class_id, PropertyOwner = {});
 // The properties of a class and its ancestors, those of the topmost first. A name that several classes have comes
 // several times.
 PropertySet ob_get_property_set(ObThis*, OB_CLASS_HNDL type, PropertyOwner = {});

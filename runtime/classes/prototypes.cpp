@@ -140,8 +140,8 @@ Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
   return p.routine == no_entry ? nullptr : ob_fetch_routine(*type.entry, p.routine);
 }
 
-uint16_t ob_declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference,
-                                    std::u16string_view signature) {
+uint16_t declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference,
+                                 std::u16string_view signature) {
   SymbolTable& modules = type.modules;
   const uint32_t text = signature.empty() ? no_offset : add_text(modules.names, signature);
   for (uint16_t i = ob_looksym_reference(modules, name); i != no_entry;
@@ -174,7 +174,7 @@ void CopiedDeclaration::copy_parameters(ObThis* s, OB_GROUP_DATA& target, const 
   OB_GROUP_DATA& source = *from.owner.group;
   const auto local = [&](uint16_t type) {
     if (type < first_class_type) return type;
-    return ob_get_local_class(s, target, ob_find_class(s, &source, type));
+    return ob_get_local_class(s, target, class_place(s, &source, type));
   };
   return_type = local(from.prototype->return_type);
   return_places = uint8_t(get_return_places(*from.prototype));
@@ -219,7 +219,7 @@ uint16_t ob_new_event(ObThis* s, const ClassPlace& type, PrototypeDeclaration d,
 // routine like one that the application's class had already, the two stand beside each other, each with its own slot.
 
 // A routine is undeclared if it was meant to override another one, but no ancestor declares such a routine.
-bool ob_warns_of_undeclared() {
+bool warns_of_undeclared() {
   const char* setting = std::getenv("KX_WARNING_FOR_NODECLARATION");
   if (!setting) return true;
   const std::u16string value = to_lower(to_utf16(setting));
@@ -236,7 +236,7 @@ bool names_same_classes(ObThis* s, OB_GROUP_DATA& group, const OB_PROTOTYPE& p, 
                         const OB_PROTOTYPE& overridden) {
   const auto agree = [&](uint16_t own, uint16_t inherited) {
     if (own < first_class_type) return true;
-    return ob_is_an_ancestor(s, ob_find_class(s, &group, own), ob_find_class(s, &above, inherited));
+    return ob_is_an_ancestor(s, class_place(s, &group, own), class_place(s, &above, inherited));
   };
   for (int i = 0; i < p.parameter_count(); ++i) {
     if (!agree(get_parameter(group, p, i).type, get_parameter(above, overridden, i).type)) return false;
@@ -336,7 +336,7 @@ bool ob_build_proto_vtable(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& entr
       else ++header.function_slots;
       // Without state_local, the routine was meant to override another one.
       const bool undeclared = !(p.state & state_local) && !parted;
-      if (undeclared && hooks.compiler && ob_warns_of_undeclared())
+      if (undeclared && hooks.compiler && warns_of_undeclared())
         hooks.compiler->error(s, compile_not_declared, prototype_name(group, p));
     }
     entry.vtable[p.slot] = {p.routine, uint16_t(i), group.id, entry.descriptor.id};

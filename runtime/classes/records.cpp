@@ -113,7 +113,7 @@ void add_type_element(ObThis* session, std::u16string& text, const OB_GROUP_DATA
     text += letters[type];
   } else {
     text += u'C';
-    text += ob_find_class(session, const_cast<OB_GROUP_DATA*>(&group), type).name();
+    text += class_place(session, const_cast<OB_GROUP_DATA*>(&group), type).name();
     text += u'.';
   }
 }
@@ -166,7 +166,7 @@ void complete_class(ObThis* session, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type)
   if (type.state.load(std::memory_order_relaxed) != OB_CLASS_ENTRY::as_stored) return;
   type.state.store(OB_CLASS_ENTRY::in_work, std::memory_order_relaxed);  // this thread may meet the class again
   ob_build_class_vtab(session, group, type);
-  ob_load_instance_image(session, group, type);
+  load_instance_image(session, group, type);
   type.runtime = ob_new_runtime_class(session, group, type);
   type.state.store(OB_CLASS_ENTRY::complete, std::memory_order_release);
 }

@@ -31,7 +31,7 @@ void init_variable(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
     n.flags |= flag_in_use;
     return;
   }
-  if (!stays_in_pool(n)) n = ot_resolve_const(s, group.constants, n);
+  if (!stays_in_pool(n)) n = constant_value(s, group.constants, n);
   ot_init_var_node(s, n);  // makes a structure's object, or the memory of a blob with a declared length
 }
 
@@ -47,7 +47,7 @@ void make_objects(ObThis* s, OB_GROUP_DATA& group, LookupEntry& variable) {
 // The session's own copies of the group's variables. They are made when the session first asks for them, and again when
 // the group has declared more.
 std::vector<LookupEntry>& variables_of(ObThis* s, OB_GROUP_DATA& group) {
-  if (s->group_table[group.id].shared.size() < group.shared.entries.size()) ob_init_shared_variables(s, group);
+  if (s->group_table[group.id].shared.size() < group.shared.entries.size()) init_shared_variables(s, group);
   return s->group_table[group.id].shared;
 }
 
@@ -62,7 +62,7 @@ OBDATA* ob_get_shared_var_node(ObThis* s, OB_GROUP_DATA* group, uint16_t index) 
   return &variable.node;
 }
 
-void ob_init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
+void init_shared_variables(ObThis* s, OB_GROUP_DATA& group) {
   // The group is looked up in the table each time: old values have destructors, which can load groups and so move it.
   ob_free_symtab_values(s, s->group_table[group.id].shared);
   s->group_table[group.id].shared = group.shared.entries;
@@ -104,11 +104,11 @@ OBDATA* ob_global_indirect(ObThis* s, OB_GROUP_DATA*& group, uint16_t& index) {
     const OB_GROUP_DATA& user = *group;
     if (!resolve_symbol(s, *group, *symbol)) return nullptr;
     group = ob_group_data_srch(s, symbol->group);
-    if (group && ob_has_variable_changed_for(*group, symbol->index, user)) {
+    if (group && has_variable_changed_for(*group, symbol->index, user)) {
       const std::u16string_view name = user.constants.text(symbol->name);
       const std::u16string text =
           format_text(u"%s: the global variable '%s' has changed its type", message_text(err_property), name);
-      rt_error_text(s, err_property, text);
+      raise_error_text(s, err_property, text);
       return nullptr;
     }
   }

@@ -100,7 +100,7 @@ class ObInprocRequest final : public ObRequest {
 
 // The text and number of an exception, and where it has happened. This is for a caller whom the exception object itself
 // can't reach. Without an exception, the text only says that the call has failed.
-ErrorStruct ob_describe_exception(ObThis*, OB_OBJECT_BASE*, RemoteCall::Kind = RemoteCall::call);
+ErrorStruct describe_exception(ObThis*, OB_OBJECT_BASE*, RemoteCall::Kind = RemoteCall::call);
 
 // A link: the way to where objects live.
 class ObInterfaceBase {
@@ -130,14 +130,15 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   // The proxy that already stands for the object, so that scripts see that it is the same object; or null.
   static OB_OBJECT_REMOTE* find(ObThis*, const ObInterfaceBase&, uint32_t handle, const OB_RUNTIME_CLASS& type);
 
-  int32_t destroy(bool even_on_failure) override;
+  int32_t destroy() override;
+  int32_t destroyUnlessItFails() override;
   void discard() override;
   OB_RUNTIME_CLASS* getClassInfo() const override { return class_; }
   std::u16string_view getClassName() const override { return class_->name; }
   uint32_t getNumFields() const override { return class_->field_count(); }
   uint32_t getFirstUserField() const override { return class_->entry->header.first_user_field; }
   // Both fetch the field's value each time, and answer a copy that lives until the field is fetched again. If a script
-  // changes the copy, it is sent back: see ob_send_changed_values.
+  // changes the copy, it is sent back: see send_changed_values.
   int32_t getField(uint32_t field, OBDATA& value) override;
   OBDATA* getFieldRef(uint32_t field) override;
   int32_t setField(uint32_t field, const OBDATA& value) override;
@@ -157,7 +158,7 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
   uint32_t getRemoteHandle() const { return handle_; }  // the object's number on the other side
 
  private:
-  friend void ob_mark_fetched_values(ObThis*);
+  friend void mark_fetched_values(ObThis*);
   CallResult invoke(RemoteCall, std::span<OBDATA> arguments, OBDATA& result);
   int32_t send(RemoteCall, std::span<const OBDATA> arguments, OBDATA& result);
   OBDATA* fetch(uint32_t field, bool to_change, uint32_t item = RemoteCall::whole_field);
@@ -171,27 +172,27 @@ class OB_OBJECT_REMOTE final : public OB_OBJECT_BASE {
 
 // If the object is a proxy that can fetch single items of this array field, answers the proxy. Null: whoever wants an
 // item has to fetch the whole field.
-OB_OBJECT_REMOTE* ob_sends_items(OB_OBJECT_BASE*, uint32_t field);
+OB_OBJECT_REMOTE* proxy_of_items(OB_OBJECT_BASE*, uint32_t field);
 
 // Whether sessions may hold each other's objects of the class.
-bool ob_may_be_shared(ObThis*, const ClassPlace&);
+bool may_be_shared(ObThis*, const ClassPlace&);
 
 // The proxy for an object of another session of this process: the one that there is, or a new one. Null when this
 // session doesn't know the object's class.
-OB_OBJECT_REMOTE* ob_create_proxy(ObThis*, const std::shared_ptr<ObExport>&);
+OB_OBJECT_REMOTE* create_proxy(ObThis*, const std::shared_ptr<ObExport>&);
 
 // If `far` is a proxy, the statement `far.list[2] = 9` only changes a copy of the field. This function sends all
 // changed copies back. It is called before the session sends anything else, and when its script ends or waits.
-void ob_send_changed_values(ObThis*);
+void send_changed_values(ObThis*);
 
 // ---- The proxies of a session, for the collector and for the end of a run
 
-std::vector<OB_OBJECT_BASE*> ob_get_proxies(ObThis*);
-void ob_mark_fetched_values(ObThis*);  // tells the collector which objects the copies of fields hold
+std::vector<OB_OBJECT_BASE*> proxies_in_use(ObThis*);
+void mark_fetched_values(ObThis*);  // tells the collector which objects the copies of fields hold
 // These end proxies, but not the objects for which they stand.
-void ob_collect_proxies(ObThis*);                          // those that nobody holds
-void ob_discard_proxies(ObThis*, uint16_t group);          // those with a class of that group; no_group: all
-void ob_discard_proxies(ObThis*, const ObInterfaceBase&);  // those of a link that has ended
-void ob_discard_orphans(ObThis*);                          // those for objects of sessions that have ended their run
+void collect_proxies(ObThis*);                             // those that nobody holds
+void discard_proxies_of(ObThis*, uint16_t group);          // those with a class of that group; no_group: all
+void discard_proxies_of(ObThis*, const ObInterfaceBase&);  // those of a link that has ended
+void discard_orphans(ObThis*);                             // those for objects of sessions that have ended their run
 
 }  // namespace kx

@@ -128,8 +128,8 @@ class ObInprocChannel final : public OB_MARSHALING {
     for (size_t part = 0; part < values.size(); ++part)
       for (size_t whole = 0; whole < values.size() && values[part]; ++whole) {
         if (whole == part || !values[whole]) continue;
-        const OBDATA* const place = ot_ref_place(s, *arguments[part].ref);
-        OBDATA* const around = ot_ref_place(s, *arguments[whole].ref);
+        const OBDATA* const place = referred_place(s, *arguments[part].ref);
+        OBDATA* const around = referred_place(s, *arguments[whole].ref);
         if (!place || !around || place == around) continue;
         OBDATA* const inside = counterpart(*around, *values[whole], place);
         if (!inside) continue;
@@ -184,7 +184,7 @@ class ObInprocLink final : public ObInterfaceBase {
 
 }  // namespace
 
-OB_OBJECT_REMOTE* ob_create_proxy(ObThis* s, const std::shared_ptr<ObExport>& object) {
+OB_OBJECT_REMOTE* create_proxy(ObThis* s, const std::shared_ptr<ObExport>& object) {
   const ClassPlace place = object->type.find(s);
   if (!place.is_object()) return nullptr;
   OB_RUNTIME_CLASS* const type = ob_get_runtime_class(s, place.group, place.id());

@@ -55,7 +55,7 @@ class Packer {
 
   // For an argument by reference: writes the type and the value of the caller's variable.
   bool variable(RefPackage& package) {
-    const OBDATA* place = ot_ref_place(s_, package);
+    const OBDATA* place = referred_place(s_, package);
     if (!place) return false;
     // The head tells how the variable is declared. An `any` has the type and flags of the value that it holds just now,
     // so the head is that of an empty `any`.
@@ -248,7 +248,7 @@ class Unpacker {
     const bool is_home = shared->home == s_->links->session_object;
     OB_OBJECT_BASE* found = nullptr;
     if (is_home) found = shared->home->findObject(shared->stamp);
-    else found = ob_create_proxy(s_, shared);
+    else found = create_proxy(s_, shared);
     if (!found) {
       out = make_node(0, flags_heap, ids::type::fluxobject, s_->typedef_group_id);
       return is_home;  // an object that has ended meanwhile becomes null; a proxy that can't be made is a failure
@@ -284,7 +284,7 @@ class Unpacker {
 OB_OBJECT_BASE* Arrivals::keep(OB_OBJECT_BASE* object) {
   if (!object) return nullptr;
   object->stacked = true;  // temporary slots of scripts may hold it, too, and are emptied when it ends
-  ob_insert_outside_ref(session_, &holders_.emplace_back(), object);
+  refer_from_outside(session_, &holders_.emplace_back(), object);
   return object;
 }
 
@@ -333,7 +333,7 @@ void drop_value(ObThis* s, OBDATA& value) {
   // Borrowed values belong to somebody else, and so does what an argument that was passed by reference refers to.
   if (value.mark != mark_owned || value.flags & mode_mask) return;
   if (!value.is_object()) ot_free_out_node(s, value);
-  else if (value.object) ob_let_go(s, std::exchange(value.object, nullptr));
+  else if (value.object) release_object(s, std::exchange(value.object, nullptr));
 }
 
 }  // namespace kx

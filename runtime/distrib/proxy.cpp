@@ -65,7 +65,7 @@ int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<
   do {
     RequestPtr reply;
     ++waits;
-    status = ob_send_and_wait(
+    status = send_and_wait(
         s, *request, [&] { return link.addRequest(request); }, reply, link.thread(), channel->link);
     --waits;
     status = channel->receiveReply(s, status, reply, arguments, result);
@@ -177,7 +177,7 @@ bool may_travel(ObThis* s, const OB_OBJECT_BASE& object) {
   if (!type) return false;
   if (ob_is_rtinst_autoinstantiate(object)) return true;
   const ClassPlace place{type->group, type->entry};
-  return ob_may_be_shared(s, place) || ob_get_ancestor_system_class(s, place).id() == ids::type::corbaunion;
+  return may_be_shared(s, place) || ob_get_ancestor_system_class(s, place).id() == ids::type::corbaunion;
 }
 
 // An array gets a missing item when that is passed by reference. This has to come before any argument is sent, since
@@ -186,7 +186,7 @@ bool make_missing_item(ObThis* s, RefPackage& ref) {
   const bool is_item = ref.kind == RefPackage::an_item || ref.kind == RefPackage::a_field_item;
   if (!is_item) return true;
   const bool is_far = ref.kind == RefPackage::a_field_item && ref.target.object && ref.target.object->isNonLocal();
-  return is_far || ot_ref_place(s, ref);
+  return is_far || referred_place(s, ref);
 }
 
 // Checks the arguments, and makes references of a post into values. A post can't pass anything by reference, since
@@ -200,7 +200,7 @@ bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& a
         rt_error(s, err_reference_posted);
         return false;
       }
-      const OBDATA* place = ot_ref_place(s, *argument.ref);
+      const OBDATA* place = referred_place(s, *argument.ref);
       if (!place) return false;
       argument = *place;
     }
@@ -217,7 +217,7 @@ bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& a
 // How the running script is related to the class, which decides what it may call. It can be a script of the class
 // itself, of a descendant, or of any other class.
 MemberAccess caller_of(ObThis* s, const OB_RUNTIME_CLASS& type) {
-  const auto here = rt_code_place(s);
+  const auto here = code_place(s);
   if (!here || !here->type) return MemberAccess::open;
   return ob_get_proto_access_type(s, {type.group, type.entry}, {here->group, here->type});
 }
@@ -237,7 +237,7 @@ void trace_call(ObThis* s, const OB_RUNTIME_CLASS& type, const RemoteCall& call)
 class KeptProxy {
  public:
   explicit KeptProxy(OB_OBJECT_BASE* proxy) : session_(proxy->session) {
-    ob_insert_outside_ref(session_, &holder_, proxy);
+    refer_from_outside(session_, &holder_, proxy);
   }
   ~KeptProxy() { ob_clear_instance_ref_no_del(session_, &holder_); }
   bool destroyed() const { return !holder_.object; }
@@ -249,7 +249,7 @@ class KeptProxy {
 
 }  // namespace
 
-bool ob_may_be_shared(ObThis* s, const ClassPlace& type) {
+bool may_be_shared(ObThis* s, const ClassPlace& type) {
   switch (ob_get_ancestor_system_class(s, type).id()) {
     case ids::type::nonvisualobject:
     case ids::type::corbaobject:
@@ -291,13 +291,20 @@ OB_OBJECT_REMOTE* OB_OBJECT_REMOTE::find(ObThis* s, const ObInterfaceBase& link,
   return found->second;
 }
 
-int32_t OB_OBJECT_REMOTE::destroy(bool even_on_failure) {
+int32_t OB_OBJECT_REMOTE::destroy() {
+  if (!live) return call_failed;
+  const KeptProxy self(this);
+  const int32_t status = destroyUnlessItFails();
+  if (!self.destroyed()) discard();
+  return status;
+}
+
+int32_t OB_OBJECT_REMOTE::destroyUnlessItFails() {
   if (!live) return call_failed;
   const KeptProxy self(this);
   OBDATA nothing;
   const int32_t status = send({.kind = RemoteCall::destroy}, /*arguments=*/{}, nothing);
-  const bool ends = status >= 0 || even_on_failure;
-  if (ends && !self.destroyed()) discard();
+  if (status >= 0 && !self.destroyed()) discard();
   return status;
 }
 
@@ -421,7 +428,7 @@ int32_t OB_OBJECT_REMOTE::store(uint32_t field, uint32_t item, OBDATA value) {
 
 // ---- Items of array fields
 
-OB_OBJECT_REMOTE* ob_sends_items(OB_OBJECT_BASE* object, uint32_t field) {
+OB_OBJECT_REMOTE* proxy_of_items(OB_OBJECT_BASE* object, uint32_t field) {
   if (!object || !object->isNonLocal()) return nullptr;
   auto* const proxy = dynamic_cast<OB_OBJECT_REMOTE*>(object);
   if (!proxy || !proxy->live) return nullptr;
@@ -448,7 +455,7 @@ OBDATA OB_OBJECT_REMOTE::getUpperBound(uint32_t field) {
   return node_null(type_long);
 }
 
-void ob_send_changed_values(ObThis* s) {
+void send_changed_values(ObThis* s) {
   if (proxies_of(s)) send_changed(s, /*in_call=*/true);
 }
 
@@ -469,9 +476,9 @@ CallResult OB_OBJECT_REMOTE::invoke(RemoteCall call, std::span<OBDATA> arguments
   reported(s, RemoteCall::call, status);
   // The result may be an object that comes with the arguments, or this proxy. It is kept while these are let go.
   OBDATA keep;
-  ob_insert_outside_ref(s, &keep, result.is_object() ? result.object : nullptr);
+  refer_from_outside(s, &keep, result.is_object() ? result.object : nullptr);
   for (OBDATA& argument : arguments) drop_value(s, argument);
-  ob_let_go(s, this);
+  release_object(s, this);
   if (result.is_object()) result.object = keep.object;
   ob_clear_instance_ref_no_del(s, &keep);
   return status;
@@ -504,7 +511,7 @@ CallResult OB_OBJECT_REMOTE::invokeDynamicAsync(OB_RUNTIME_CLASS*, bool event, s
 
 // ---- All proxies of a session
 
-std::vector<OB_OBJECT_BASE*> ob_get_proxies(ObThis* s) {
+std::vector<OB_OBJECT_BASE*> proxies_in_use(ObThis* s) {
   std::vector<OB_OBJECT_BASE*> live;
   const Proxies* proxies = proxies_of(s);
   if (!proxies) return live;
@@ -513,7 +520,7 @@ std::vector<OB_OBJECT_BASE*> ob_get_proxies(ObThis* s) {
   return live;
 }
 
-void ob_mark_fetched_values(ObThis* s) {
+void mark_fetched_values(ObThis* s) {
   const Proxies* proxies = proxies_of(s);
   if (!proxies) return;
   for (const auto& copy : proxies->replaced) ob_mark_value_references(s, copy->value);
@@ -522,14 +529,14 @@ void ob_mark_fetched_values(ObThis* s) {
       if (copy) ob_mark_value_references(s, copy->value);
 }
 
-void ob_collect_proxies(ObThis* s) {
-  for (OB_OBJECT_BASE* proxy : ob_get_proxies(s)) ob_let_go(s, proxy);
+void collect_proxies(ObThis* s) {
+  for (OB_OBJECT_BASE* proxy : proxies_in_use(s)) release_object(s, proxy);
   if (proxies_of(s)) free_unused_copies(s, /*all=*/false);
 }
 
-void ob_discard_proxies(ObThis* s, uint16_t group) {
+void discard_proxies_of(ObThis* s, uint16_t group) {
   const bool all = group == no_group;
-  for (OB_OBJECT_BASE* proxy : ob_get_proxies(s)) {
+  for (OB_OBJECT_BASE* proxy : proxies_in_use(s)) {
     if (!proxy->live) continue;  // the end of another proxy has ended this one
     if (all || proxy->getClassInfo()->group->id == group) proxy->discard();
   }
@@ -539,20 +546,20 @@ void ob_discard_proxies(ObThis* s, uint16_t group) {
 }
 
 // The link has ended, so changed values of its objects can't be sent back any more: they are forgotten first.
-void ob_discard_proxies(ObThis* s, const ObInterfaceBase& link) {
+void discard_proxies_of(ObThis* s, const ObInterfaceBase& link) {
   if (!proxies_of(s)) return;
   std::vector<std::shared_ptr<FieldCopy>>& changeable = proxies_of(s)->changeable;
   for (const std::shared_ptr<FieldCopy>& copy : changeable)
     if (copy->link.get() == &link) copy->link.reset();
   std::erase_if(changeable, [](const std::shared_ptr<FieldCopy>& copy) { return !copy->link; });
-  for (OB_OBJECT_BASE* object : ob_get_proxies(s)) {
+  for (OB_OBJECT_BASE* object : proxies_in_use(s)) {
     const auto* const proxy = static_cast<OB_OBJECT_REMOTE*>(object);
     if (proxy->live && proxy->getRemoteInterface().get() == &link) object->discard();
   }
 }
 
-void ob_discard_orphans(ObThis* s) {
-  for (OB_OBJECT_BASE* object : ob_get_proxies(s)) {
+void discard_orphans(ObThis* s) {
+  for (OB_OBJECT_BASE* object : proxies_in_use(s)) {
     const auto* proxy = static_cast<OB_OBJECT_REMOTE*>(object);
     if (!proxy->live) continue;
     const std::shared_ptr<ObExport> exported = proxy->getRemoteInterface()->exported();

@@ -27,19 +27,19 @@ ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
 
 }  // namespace
 
-ErrorStruct ob_describe_exception(ObThis* s, OB_OBJECT_BASE* exception, RemoteCall::Kind kind) {
+ErrorStruct describe_exception(ObThis* s, OB_OBJECT_BASE* exception, RemoteCall::Kind kind) {
   namespace field = ids::runtimeerror;
   ErrorStruct error = failure(s, kind);
   if (!exception || s->links->broken_off) return error;  // a halt breaks off waits, which then throw exceptions
   const auto is_a = [&](uint16_t type) { return object_is_a(s, exception, class_handle(s->typedef_group_id, type)); };
-  if (is_a(ids::type::throwable) && !ob_get_string_field(exception, field::text).empty())
-    error.text = ob_get_string_field(exception, field::text);
+  if (is_a(ids::type::throwable) && !string_field(exception, field::text).empty())
+    error.text = string_field(exception, field::text);
   if (is_a(ids::type::runtimeerror)) {
     error.number = int16_t(ob_get_long_field(exception, field::number));
     error.line = uint16_t(ob_get_long_field(exception, field::line));
-    error.group_name = ob_get_string_field(exception, field::objectname);
-    error.class_name = ob_get_string_field(exception, field::class_);
-    error.routine_name = ob_get_string_field(exception, field::routinename);
+    error.group_name = string_field(exception, field::objectname);
+    error.class_name = string_field(exception, field::class_);
+    error.routine_name = string_field(exception, field::routinename);
   }
   return error;
 }
@@ -146,7 +146,7 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
       result = node_borrowed(result);
       return status;
     }
-    case RemoteCall::destroy: return object->destroy(/*even_on_failure=*/false);
+    case RemoteCall::destroy: return object->destroyUnlessItFails();
   }
   return call_failed;
 }
@@ -164,16 +164,16 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception;
   if (done && isSync()) done = channel->setResult(s, result);
   drop_value(s, result);
-  ob_send_changed_values(s);                   // what the script has changed in objects of other sessions
+  send_changed_values(s);                      // what the script has changed in objects of other sessions
   if (done && !s->engine.pending_exception) {  // dropping and sending can fail, too
     channel->sendReply(s);
     return queue_done;
   }
-  if (!isSync() && s->engine.pending_exception) rt_report_failed_post(s);
+  if (!isSync() && s->engine.pending_exception) report_failed_post(s);
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
   const bool sent = exception && isSync() && channel->sendException(s, *exception);
-  const ErrorStruct error = ob_describe_exception(s, exception, channel->call.kind);
-  if (exception) ob_let_go(s, exception);
+  const ErrorStruct error = describe_exception(s, exception, channel->call.kind);
+  if (exception) release_object(s, exception);
   if (sent) return queue_done;
   channel->sendErrorReply(s, error);
   return queue_done;

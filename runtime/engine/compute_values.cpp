@@ -37,7 +37,7 @@ struct Operands {
 void release_operand(ObThis* s, Slot& slot) {
   if (slot.node.mark != mark_owned || !slot.node.u || !ot_type_loc(slot.node)) return;
   if (owns_payload(slot.node)) ot_free_val_ptr(slot.node);
-  else drop_temporary(s, slot, /*object_dies=*/true);
+  else drop_temporary_with_object(s, slot);
 }
 
 [[gnu::noinline]] void release_operands(ObThis* s, const Ins* ip, Slot* base) {
@@ -178,7 +178,7 @@ OBDATA digits(ObThis* s, const Operands& o) {
   return node_string(text);
 }
 
-OBDATA class_name(ObThis* s, const Operands& o) { return ot_class_name_text(s, *o[0]); }
+OBDATA class_name(ObThis* s, const Operands& o) { return class_name_value(s, *o[0]); }
 
 // A view of an array's items, for code that only looks at them: they aren't copied.
 OBDATA lend_items(ObThis* s, const Operands& o) {
@@ -187,7 +187,7 @@ OBDATA lend_items(ObThis* s, const Operands& o) {
     rt_error(s, err_null_array);
     return node_array(nullptr, n.type, n.group);
   }
-  return node_array(ot_lend_items(s, *n.array), n.type, n.group);
+  return node_array(lent_items(s, *n.array), n.type, n.group);
 }
 
 // ---- Dates
@@ -353,7 +353,7 @@ std::optional<bool> relate_values(const OBDATA& x, const OBDATA& y) {
     case type_decimal: return holds(relation, dec_compare(decimal_of(x), decimal_of(y)));
     case type_date:
     case type_time:
-    case type_datetime: return holds(relation, ot_compare_values(x, y));
+    case type_datetime: return holds(relation, compare_values(x, y));
     case type_boolean:
       if (equality) return (x.u == y.u) == (relation == Relation::eq);
       return {};
@@ -398,7 +398,7 @@ bool convert(const OBDATA& x, const OBDATA&, OBDATA& result) {
 AnyFunction any_function_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, facts, how, ...) \
-  case name:                                                        \
+  case name:                                                               \
     return AnyFunction{how __VA_ARGS__};
 #define COMPUTE_ANY(...) __VA_ARGS__
 #include "runtime/engine/opcodes.inc"
@@ -409,7 +409,7 @@ AnyFunction any_function_of(uint16_t opcode) {
 ValueComputation value_computation_of(uint16_t opcode) {
   switch (opcode) {
 #define OP(number, name, operands, takes, leaves, family, facts, how, ...) \
-  case name:                                                        \
+  case name:                                                               \
     return {how __VA_ARGS__};
 #define COMPUTE_VALUE(result, ...) step<__VA_ARGS__>, result
 #include "runtime/engine/opcodes.inc"

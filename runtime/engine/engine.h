@@ -85,7 +85,7 @@ bool ot_post_call(ObThis*, OB_RUNTIME_CLASS*, uint16_t slot, std::span<const OBD
 
 // Raises the error that the call's end stands for, unless an exception is pending already, and answers the same
 // CallResult. Failures that have no error of their own raise `other`.
-CallResult rt_report_call(ObThis*, CallResult, uint32_t other);
+CallResult report_call(ObThis*, CallResult, uint32_t other);
 
 // Computes a compiled expression for a debugger, as if it stood in the routine that is running: it can use the
 // variables and the object of that routine. The debugger doesn't stop meanwhile. Nothing on failure; `failure` then
@@ -94,7 +94,7 @@ std::optional<OBDATA> ot_eval_expr(ObThis*, OB_GROUP_DATA*, const Routine& expre
                                    std::u16string* failure = nullptr);
 
 // How deep the session is in calls, creations and destructions.
-uint32_t rt_nesting_level(const ObThis*);
+uint32_t nesting_level(const ObThis*);
 // The outermost call has ended: settles a pending exception and collects garbage.
 void rt_hit_level_0(ObThis*);
 void rt_handle_uncaught_exception(ObThis*);  // runtime/objmgr
@@ -133,9 +133,9 @@ std::optional<RoutineCounts> rtRoutineCount(ObThis*, const CallReceiver&);
 // ---- Where a run stands (stack.cpp)
 
 // The object whose script or native runs, or null.
-OB_OBJECT_BASE* ob_current_instance(ObThis*);
+OB_OBJECT_BASE* current_instance(ObThis*);
 // The group whose code runs, or that a native was called from; null outside of scripts.
-OB_GROUP_DATA* ob_running_group(ObThis*);
+OB_GROUP_DATA* running_group(ObThis*);
 
 // Where a script stands.
 struct CodePlace {
@@ -150,7 +150,7 @@ struct CodePlace {
   std::u16string_view class_name() const;
 };
 // The running script routine, or its `depth`th caller.
-std::optional<CodePlace> rt_code_place(ObThis*, uint32_t depth = 0);
+std::optional<CodePlace> code_place(ObThis*, uint32_t depth = 0);
 uint16_t rt_get_current_line(ObThis*);
 
 // For an object without holders: whether a temporary still refers to it. A slot of a call that is ending no longer

@@ -13,7 +13,7 @@ struct Class {
   uint16_t id;
   uint16_t fields;  // how many it has, with those of its ancestors
   uint16_t slots;   // how many functions and events, with those of its ancestors
-  uint32_t face;    // a hash of its declaration, as ob_face_of_class makes it
+  uint32_t face;    // a hash of its declaration, as face_of_class makes it
 };
 
 using namespace ids::type;  // the names of classes, which stand for their ids

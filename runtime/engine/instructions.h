@@ -72,7 +72,8 @@ KX_INLINE bool interrupted(const EngineState& e) {
   return true;
 }
 
-// Where the variable, field or item lies that was passed by reference; null when only the slower ot_ref_place can tell.
+// Where the variable, field or item lies that was passed by reference; null when only the slower referred_place can
+// tell.
 KX_INLINE OBDATA* place_behind(const OBDATA& package) {
   if (!package.is_reference() || !package.ref) return nullptr;
   const RefPackage& r = *package.ref;

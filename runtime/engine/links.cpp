@@ -64,7 +64,7 @@ CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   uint16_t symbol = link.number;
   // From here on, `group` and `type` are those that have the function.
   if (!type || !ob_func_indirect(s, group, type, symbol)) return nullptr;
-  SessionClass* found = ob_session_class(s, group, type->descriptor.id);
+  SessionClass* found = session_class(s, group, type->descriptor.id);
   if (!found) return nullptr;
   // The link has the slot that the code names. In another version of the class, the function may have another slot.
   const auto slot = function_slot(s, caller, link.number, *found->shared, link.slot);
@@ -78,7 +78,7 @@ void* find_linked(ObThis* s, Key link) {
   switch (link.kind) {
     case Link::shared_variable: return ob_shared_lv(s, link.group, link.number);
     case Link::global_variable: return ob_global_indirect(s, group, link.number);
-    case Link::object_class: return ob_session_class(s, group, link.number);
+    case Link::object_class: return session_class(s, group, link.number);
     case Link::function: return global_function(s, group, link);
   }
   return nullptr;
@@ -154,7 +154,7 @@ static bool is_of_type(ObThis* s, const OBDATA& value, OB_CLASS_HNDL handle, boo
 }
 
 bool check_native_argument(ObThis* s, const OBDATA& argument, OB_CLASS_HNDL type, bool array) {
-  const OBDATA* value = argument.is_reference() ? ot_ref_place(s, *argument.ref) : &argument;
+  const OBDATA* value = argument.is_reference() ? referred_place(s, *argument.ref) : &argument;
   if (!value) return !s->engine.pending_exception;  // errors may be dropped: natives take a missing place as a null
   // The variable behind a reference may be declared as an any, which takes whatever the native stores. Only an object
   // in it has to be of the parameter's class.

@@ -93,9 +93,9 @@ class Machine {
 class ThisMachine : public Machine {
  public:
   explicit ThisMachine(ObThis* s) : s_(s) {}
-  BuiltInClass describe(uint16_t type) const override { return ob_describe_built_in(*s_->typedef_group, type); }
+  BuiltInClass describe(uint16_t type) const override { return describe_built_in(*s_->typedef_group, type); }
   std::optional<FunctionText> function(uint16_t slot) const override {
-    const ClassPlace all = ob_find_class(s_, s_->typedef_group, ids::type::systemfunctions);
+    const ClassPlace all = class_place(s_, s_->typedef_group, ids::type::systemfunctions);
     const PrototypePlace one = ob_type_vtable_module_srch(s_, all, slot);
     if (!one) return {};
     const OB_TYPEDEF& types = s_->typedef_group->types;
@@ -164,7 +164,7 @@ class BuiltInNotes {
             session_symbol(s_, *group, uint32_t(group->types.types.entries[class_index(type)].node.u));
         return symbol ? symbol->type_id : no_class;  // of a class: the built-in class above it
       }
-      const ClassPlace place = ob_find_class(s_, group, type);
+      const ClassPlace place = class_place(s_, group, type);
       if (!place.is_object()) return no_class;
       group = place.group;
       type = place.entry->header.ancestor;
@@ -224,7 +224,7 @@ class Renumbering {
 
  private:
   BuiltInClass today(const BuiltInUse::Class& type) const {
-    return ob_describe_built_in(*s_->typedef_group, type.system_class);
+    return describe_built_in(*s_->typedef_group, type.system_class);
   }
 
   // What the group has noted of the class, or null.
@@ -235,7 +235,7 @@ class Renumbering {
   }
 
   ClassPlace system_class(const BuiltInUse::Class& type) const {
-    return ob_find_class(s_, s_->typedef_group, type.system_class);
+    return class_place(s_, s_->typedef_group, type.system_class);
   }
 
   // The number that a member of the class `type` has today. For a field, `count_then` and `count_now` are how many
@@ -271,7 +271,7 @@ class Renumbering {
     const auto search = [&](const ClassPlace& type) -> std::optional<uint16_t> {
       const FieldPlace found = ob_type_field_ref(s_, type, place.text(field.name));
       if (!found) return {};
-      const uint32_t shape = ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry);
+      const uint32_t shape = shape_of_entry(*found.owner.group, found.owner.entry->fields, *found.entry);
       if (shape != field.shape) return {};  // the field has another type now
       return found.slot;
     };
@@ -304,7 +304,7 @@ class Renumbering {
   }
 
   void renumber_built_in_functions() {
-    const ClassPlace all = ob_find_class(s_, s_->typedef_group, ids::type::systemfunctions);
+    const ClassPlace all = class_place(s_, s_->typedef_group, ids::type::systemfunctions);
     uint16_t missing = first_missing_function;
     const ConstPool& texts = group_.constants;
     for (BuiltInUse::Function& function : group_.built_in.functions) {
@@ -327,9 +327,9 @@ class Renumbering {
 
 }  // namespace
 
-void ob_note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group, ThisMachine(s)).make(); }
+void note_built_in(ObThis* s, OB_GROUP_DATA& group) { BuiltInNotes(s, group, ThisMachine(s)).make(); }
 
-void ob_follow_built_in(ObThis* s, OB_GROUP_DATA& group) {
+void follow_built_in(ObThis* s, OB_GROUP_DATA& group) {
   if (!s->typedef_group) return;
   const ThisMachine now(s);
   // Without a face, the group's code may be of an older form, whose records don't say enough to make notes.

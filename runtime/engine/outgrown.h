@@ -15,8 +15,8 @@
 namespace kx {
 
 // Makes the notes of a group that has just been compiled.
-void ob_note_built_in(ObThis*, OB_GROUP_DATA&);
+void note_built_in(ObThis*, OB_GROUP_DATA&);
 // Gives a group that has just been read the numbers of this machine, before its classes get their tables of slots.
-void ob_follow_built_in(ObThis*, OB_GROUP_DATA&);
+void follow_built_in(ObThis*, OB_GROUP_DATA&);
 
 }  // namespace kx

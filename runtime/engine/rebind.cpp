@@ -44,8 +44,8 @@ void tell(ObThis* s, uint32_t error, const char16_t* what, std::u16string_view n
           bool gone) {
   if (s->engine.pending_exception) return;
   const char16_t* const how = gone ? u"is gone" : u"has changed its type";
-  rt_error_text(s, error,
-                format_text(u"%s: the %s '%s' of %s %s", message_text(int(error)), what, name, type.name(), how));
+  raise_error_text(s, error,
+                   format_text(u"%s: the %s '%s' of %s %s", message_text(int(error)), what, name, type.name(), how));
 }
 
 // What the compiler has written of a member (references.h). Older code has short records, which say no more than the
@@ -64,7 +64,7 @@ std::optional<Long> long_record(const ConstPool& pool, uint32_t reference, const
 ClassPlace asked_class(ObThis* s, OB_GROUP_DATA& user, uint16_t id, const OB_OBJECT_BASE* object) {
   const ClassPlace own = ob_get_obinst_class_hndl(object);
   if (id == no_class) return own;
-  const ClassPlace asked = ob_find_class(s, &user, id);
+  const ClassPlace asked = class_place(s, &user, id);
   if (ob_is_an_ancestor(s, own, asked)) return asked;
   if (!s->engine.pending_exception) rt_error(s, err_object_type, own.name(), asked.name());
   return {};
@@ -76,7 +76,7 @@ ClassPlace asked_class(ObThis* s, OB_GROUP_DATA& user, uint16_t id, const OB_OBJ
 bool needs_binding(ObThis* s, const OB_OBJECT_BASE& object) {
   if (is_rebound(*object.type)) return true;
   const OB_RUNTIME_CLASS* const type = object.isNonLocal() ? object.getClassInfo() : nullptr;
-  return type && changed_since(*type, *ob_running_group(s));
+  return type && changed_since(*type, *running_group(s));
 }
 
 // The function's signature, but with the types of the given numbers wherever the function takes wider types. If a call
@@ -117,7 +117,7 @@ std::optional<uint16_t> slot_by_name(ObThis* s, const ClassPlace& type, std::u16
 bool changed_since(const OB_RUNTIME_CLASS& type, const OB_GROUP_DATA& user) {
   for (const OB_RUNTIME_CLASS* own = &type; is_own_class(own); own = own->parent) {
     // In a parted group, some routines have lost the slots that they had from built-in classes.
-    if (own->group->parted || ob_has_changed_for(*own->group, user)) return true;
+    if (own->group->parted || has_changed_for(*own->group, user)) return true;
   }
   return false;
 }
@@ -170,7 +170,7 @@ uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, 
   const bool by_name = field.index == found_by_name;
   if (field.name == no_offset) return field.index;  // there is only the number
   if (!by_name && !needs_binding(s, *object)) return field.index;
-  OB_GROUP_DATA& user = *ob_running_group(s);
+  OB_GROUP_DATA& user = *running_group(s);
   const auto binding = long_record<FieldBinding>(pool, reference, user);
   const ClassPlace type = asked_class(s, user, binding ? binding->asked_class : no_class, object);
   if (!type) return no_field;
@@ -183,7 +183,7 @@ uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, 
     return no_field;
   }
   if (!binding) return found.slot;
-  if (binding->shape == ob_shape_of(*found.owner.group, found.owner.entry->fields, *found.entry)) return found.slot;
+  if (binding->shape == shape_of_entry(*found.owner.group, found.owner.entry->fields, *found.entry)) return found.slot;
   tell(s, err_property, u"field", name, type, /*gone=*/false);
   return no_field;
 }
@@ -207,7 +207,7 @@ std::optional<uint16_t> referenced_slot(ObThis* s, const uint16_t* op, const OB_
   std::memcpy(&call, pool.at(reference, sizeof call), sizeof call);  // the caller has found the record there
   const bool by_name = call.slot == found_by_name;
   if (!by_name && !needs_binding(s, *object)) return call.slot;
-  OB_GROUP_DATA& user = *ob_running_group(s);
+  OB_GROUP_DATA& user = *running_group(s);
   const auto binding = long_record<CallBinding>(pool, reference, user);
   const ClassPlace type = asked_class(s, user, binding ? binding->asked_class : call.type, object);
   if (!type) return {};
@@ -226,11 +226,11 @@ std::optional<uint16_t> function_slot(ObThis* s, const ClassPlace& caller, uint1
 }
 
 int32_t function_missing(ObThis* s, uint16_t slot) {
-  const OB_GROUP_DATA& user = *ob_running_group(s);
+  const OB_GROUP_DATA& user = *running_group(s);
   const auto used = std::ranges::find(user.built_in.functions, slot, &BuiltInUse::Function::slot);
   if (used == user.built_in.functions.end()) return rt_error(s, err_bad_routine);
   // Looking for the function by name raises the error that tells what is missing.
-  const ClassPlace functions = ob_find_class(s, s->typedef_group, ids::type::systemfunctions);
+  const ClassPlace functions = class_place(s, s->typedef_group, ids::type::systemfunctions);
   slot_by_name(s, functions, user.constants.text(used->name), user.constants.text(used->signature),
                /*event=*/false);
   // Unless the error ends the run, it is pending as an exception, or it was dropped (`error_quiet`).

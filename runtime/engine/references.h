@@ -24,7 +24,7 @@ struct FieldBinding {
   uint32_t name;
   uint16_t index;
   uint16_t asked_class;  // of the expression in front of the dot
-  uint32_t shape;        // a number for the field's type, as ob_shape_of makes it
+  uint32_t shape;        // a number for the field's type, as shape_of_entry makes it
 };
 struct CallBinding {
   CallRef call;

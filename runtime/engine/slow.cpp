@@ -74,9 +74,9 @@ void move_out(Slot& to, Slot& from) {
 
 bool force_type(ObThis* s, Slot& slot, uint16_t type) {
   const bool null = slot.node.is_null();
-  const bool fits = ot_convert_value(s, slot, type);
+  const bool fits = convert_value(s, slot, type);
   if (!fits) {
-    drop_temporary(s, slot, /*object_dies=*/false);
+    drop_temporary(s, slot);
     slot.node = node_null(type);
   }
   slot.node.flags &= uint16_t(~flag_any);  // if the value came from a place of type any, it has this type alone now
@@ -103,7 +103,7 @@ void keep_value(ObThis* s, OBDATA& n, bool objects) {
     n.mark = mark_owned;
     n.flags &= uint16_t(~mode_mask);
   } else if (n.type != type_decimal && !is_constant(s, n.p)) {
-    n = ot_own_value(s, n);
+    n = own_value(s, n);
   }
 }
 
@@ -130,7 +130,7 @@ bool own_argument(ObThis* s, OBDATA& n, bool callers_stay_lent) {
   if (n.is_reference()) return true;
   if (n.is_array()) {
     const bool is_own = n.mark == mark_owned && !is_view(n);
-    if (!callers_stay_lent || is_own) n = ot_own_value(s, n);  // copies an array unless nobody else has it
+    if (!callers_stay_lent || is_own) n = own_value(s, n);  // copies an array unless nobody else has it
     return true;
   }
   const bool is_lent = holds_structure(n) && n.object->holder_count;
@@ -196,7 +196,7 @@ static bool put_read(ObThis* s, const Ins* ip, Slot* base, const OBDATA& value) 
 OB_OBJECT_REMOTE* far_array(const Slot& slot) {
   const bool has_object = slot.node.is_object() && slot.node.mark != mark_place;
   if (!has_object) return nullptr;
-  return ob_sends_items(slot.node.object, uint32_t(slot.payload.head));
+  return proxy_of_items(slot.node.object, uint32_t(slot.payload.head));
 }
 
 OBDATA* far_item(const Slot& array, uint32_t index, bool to_change) {
@@ -228,7 +228,7 @@ bool get_field(ObThis* s, const Ins* ip, Slot* base) {
   }
   const uint32_t index = field_of(s, ip, object);
   const bool wants_item = s->engine.frame->routine->code_of(ip).where(ip).wants_item;
-  if (wants_item && ob_sends_items(object, index)) return put_far_array(slot_at(base, ip->a), object, index);
+  if (wants_item && proxy_of_items(object, index)) return put_far_array(slot_at(base, ip->a), object, index);
   OBDATA value;
   if (object->getField(index, value) >= 0) return put_read(s, ip, base, value);
   put_read(s, ip, base, node_null(type_any));
@@ -271,11 +271,11 @@ const Ins* read_last(ObThis* s, const Ins* ip) {
   if (read->a != ip->b) whole.node = {};  // otherwise the part lies there now
   // Scripts may run while the object ends, and whoever searches the stack then has to find the part.
   e.expr_stack_top = std::max(stack_top(e), &slot_at(base, read->a) + 1);
-  ob_let_go(s, object);
+  release_object(s, object);
   const bool wants_number = e.frame->routine->code_of(ip).where(ip).wants_number;
   if (!wants_number || !owns_something(part)) return look_up(s, read + 1, /*failed=*/!go_on);
   // The code takes the part for a number, and would never release what it owns.
-  drop_temporary(s, slot_at(base, read->a), /*object_dies=*/false);
+  drop_temporary(s, slot_at(base, read->a));
   const bool failed = !rt_error(s, err_damaged_code);
   return look_up(s, read + 1, failed);
 }
@@ -398,9 +398,9 @@ bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
     const bool exists = !s->engine.pending_exception && (object->isNonLocal() || field < object->getNumFields());
     if (exists) ref = ot_build_field_item_refpak(s, object, field, item, /*in_slot=*/true);
   } else if (!of_field && owner.is_reference()) {
-    if (owner.ref) ref = ot_build_item_refpak(s, *owner.ref, item);
+    if (owner.ref) ref = build_item_ref(s, *owner.ref, item);
   } else if (!of_field && owner.is_array() && owner.array) {
-    ref = ot_build_item_refpak(s, owner, item);
+    ref = build_item_ref(s, owner, item);
   }
   slot_at(base, ip->a).node = ref ? node_reference(ref, ref->flags, ref->type, ref->group) : OBDATA{};
   if (ref || s->engine.pending_exception) return true;
@@ -409,7 +409,7 @@ bool item_reference(ObThis* s, const Ins* ip, Slot* base) {
 
 void free_reference(ObThis* s, Slot& slot) {
   const OBDATA node = std::exchange(slot.node, {});
-  if (node.is_reference() && node.mark == mark_owned) ot_free_refpak(s, node.ref);
+  if (node.is_reference() && node.mark == mark_owned) free_ref_package(s, node.ref);
 }
 
 static OBDATA* linked_variable(ObThis* s, uint32_t link) { return static_cast<OBDATA*>(follow_link(s, link)); }
@@ -515,7 +515,7 @@ static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variabl
   const std::optional<uint32_t> index = index_of(subscript);
   if (!index) {
     const bool go_on = no_such_item(s, subscript);
-    if (!of_variable) drop_temporary(s, value, /*object_dies=*/false);
+    if (!of_variable) drop_temporary(s, value);
     return go_on;
   }
   const OBDATA given = of_variable ? node_borrowed(value.node) : take(value);
@@ -578,7 +578,7 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) return store_far_item(s, ip, base, of_variable);
   bool go_on = true;
   if (OBDATA* item = stored_item(s, ip, base, go_on)) return assign_value(s, *item, value, opcode, of_variable);
-  if (!of_variable) drop_temporary(s, value, /*object_dies=*/false);
+  if (!of_variable) drop_temporary(s, value);
   return go_on;
 }
 
@@ -611,7 +611,7 @@ bool item_place(ObThis* s, const Ins* ip, Slot* base) {
 // has stored it somewhere.
 OB_OBJECT_BASE* unless_thrown(ObThis* s, OB_OBJECT_BASE* made) {
   if (!made || !s->engine.pending_exception) return made;
-  ob_let_go(s, made);
+  release_object(s, made);
   if (!s->engine.pending_exception) rt_error(s, err_null_object);  // a destructor has destroyed the exception
   return nullptr;
 }
@@ -637,7 +637,7 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   const DecodedRoutine& routine = *s->engine.frame->routine;
   const SymbolTable& variables = routine.source->locals;
   if (number < routine.parameters) {
-    ot_fit_argument(s, variable, routine.frame.initial[number]);
+    fit_argument(s, variable, routine.frame.initial[number]);
     return true;
   }
   if (!variable.is_array()) {
@@ -649,7 +649,7 @@ bool init_variable(ObThis* s, OBDATA& variable, uint16_t number) {
   if (first.style() == style_constant) {  // the declaration lists the items
     first.group = variable.group;
     const bool of_group = first.u & pool_of_group;
-    variable = ot_resolve_const(s, of_group ? routine.group->constants : routine.source->constants, first);
+    variable = constant_value(s, of_group ? routine.group->constants : routine.source->constants, first);
     return true;
   }
   const auto bounds = get_array_bounds(variables.names, variables.entries[number].extra);
@@ -663,9 +663,9 @@ void drop_value(ObThis* s, Slot& slot, bool object_dies) {
   if (owns_payload(value)) {
     pool_free(value.p);
   } else if (value.is_reference()) {
-    if (value.mark == mark_owned) ot_free_refpak(s, value.ref);
+    if (value.mark == mark_owned) free_ref_package(s, value.ref);
   } else if (value.is_object()) {
-    if (object_dies && value.object) ob_let_go(s, value.object);
+    if (object_dies && value.object) release_object(s, value.object);
   } else {
     ot_free_out_node(s, value);
   }
@@ -675,7 +675,7 @@ void drop_value(ObThis* s, Slot& slot, bool object_dies) {
 // other type counts as null.
 static OBDATA text_operand(ObThis* s, Slot& slot, bool of_variable, uint16_t type) {
   if (is_single(slot.node, type)) return of_variable ? node_borrowed(slot.node) : take(slot);
-  if (!of_variable && owns_something(slot.node)) drop_temporary(s, slot, /*object_dies=*/false);
+  if (!of_variable && owns_something(slot.node)) drop_temporary(s, slot);
   return node_null(type);
 }
 
@@ -719,7 +719,7 @@ static bool join(ObThis* s, OBDATA* place, Slot& left, Slot& right, uint16_t how
   const uint16_t type = blobs ? type_blob : type_string;
   const OBDATA a = text_operand(s, left, how & join_left_stays, type);
   const OBDATA b = text_operand(s, right, how & join_right_stays, type);
-  if (place && ot_append(s, *place, a, b)) return true;
+  if (place && append_in_place(s, *place, a, b)) return true;
   result.node = blobs ? ot_binary_cat(s, a, b) : ot_string_cat(s, a, b);
   return s->engine.pending_exception;
 }
@@ -767,7 +767,7 @@ bool append_any(ObThis* s, const Ins* ip, Slot* base) {
   const OBDATA empty = make_node(0, flags_heap, head.type);
   operands[0].node = empty;
   operands[1].node = empty;
-  if (ot_append(s, *place, head, tail)) {
+  if (append_in_place(s, *place, head, tail)) {
     operands[0].node = node_borrowed(*place);
   } else {
     operands[0].node = head;
@@ -784,7 +784,7 @@ bool append_place(ObThis* s, const Ins* ip, Slot* base) {
   const uint16_t how = op[0] == SM_ASSIGN_BLOB ? join_blobs : 0;
   const bool has_grown = join(s, place, target[1], target[2], how, target[1]);
   if (!has_grown) return handlers[op[0]](s, /*top=*/target + 2, op);  // assigns the sum, which lies behind the place
-  if (target->node.mark == mark_owned) drop_temporary(s, *target, /*object_dies=*/false);
+  if (target->node.mark == mark_owned) drop_temporary(s, *target);
   return true;
 }
 

@@ -133,13 +133,15 @@ bool create_object(ObThis*, const Ins*, Slot* base);
 OB_OBJECT_BASE* unless_thrown(ObThis*, OB_OBJECT_BASE* made);
 bool init_variable(ObThis*, OBDATA& variable, uint16_t number);  // gives the variable its first value
 void drop_value(ObThis*, Slot&, bool object_dies);
-// Empties a slot and releases what it owns; always true. `object_dies`: an object that nobody holds ends, too.
-inline bool drop_temporary(ObThis* s, Slot& slot, bool object_dies) {
+inline bool drop_slot(ObThis* s, Slot& slot, bool object_dies) {
   const OBDATA& n = slot.node;
   if (n.is_class() || (n.mark == mark_owned && (ot_type_loc(n) || n.is_reference()))) drop_value(s, slot, object_dies);
   else slot.node = OBDATA{};
   return true;
 }
+// Both empty a slot and release what it owns; always true. The second one also ends an object that nobody holds.
+inline bool drop_temporary(ObThis* s, Slot& slot) { return drop_slot(s, slot, false); }
+inline bool drop_temporary_with_object(ObThis* s, Slot& slot) { return drop_slot(s, slot, true); }
 bool concatenate(ObThis*, const Ins*, Slot* base);
 bool append(ObThis*, const Ins*, Slot* base);
 bool append_field(ObThis*, const Ins*, Slot* base);

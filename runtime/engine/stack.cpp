@@ -185,7 +185,7 @@ std::u16string_view CodePlace::routine_name() const {
 
 std::u16string_view CodePlace::class_name() const { return type ? type_name(*group, *type) : std::u16string_view(); }
 
-std::optional<CodePlace> rt_code_place(ObThis* s, uint32_t depth) {
+std::optional<CodePlace> code_place(ObThis* s, uint32_t depth) {
   if (s->native_error_ctx) {  // a routine in machine code runs
     if (const auto place = machine_code_place(s, depth)) return place;
   }
@@ -204,11 +204,11 @@ std::optional<CodePlace> rt_code_place(ObThis* s, uint32_t depth) {
 }
 
 uint16_t rt_get_current_line(ObThis* s) {
-  const auto place = rt_code_place(s);
+  const auto place = code_place(s);
   return place ? place->line : 0;
 }
 
-OB_OBJECT_BASE* ob_current_instance(ObThis* s) {
+OB_OBJECT_BASE* current_instance(ObThis* s) {
   const bool in_native = s->call.curr_rtinst && s->call.frame == s->engine.frame;
   const bool looks_at_caller = s->debugger && calls_taken_off(s);
   if (in_native && !looks_at_caller) return s->call.curr_rtinst;
@@ -217,7 +217,7 @@ OB_OBJECT_BASE* ob_current_instance(ObThis* s) {
   return frame->base->node.object;
 }
 
-OB_GROUP_DATA* ob_running_group(ObThis* s) {
+OB_GROUP_DATA* running_group(ObThis* s) {
   const Frame* frame = script_frame(s, 0);
   if (!frame) return nullptr;
   const DecodedRoutine& routine = *frame->routine;

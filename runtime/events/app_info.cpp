@@ -25,8 +25,7 @@ void FN_CloseAllWindows(ObThis* s, bool suspend) {
   if (s->app_info->windows) s->app_info->windows->close_all();
 }
 
-// Does the same as FN_CloseAllWindows, for code that includes only runtime/h/session.h, where this is declared.
-void FN_RtTerminate(ObThis* s, bool suspend) { FN_CloseAllWindows(s, suspend); }
+void FN_RtTerminate(ObThis* s) { FN_CloseAllWindows(s, /*suspend=*/true); }
 
 bool any_window_open(const ObThis* s) {
   if (!s->app_info || !s->app_info->windows) return false;

@@ -50,8 +50,7 @@ struct AppInfo {
 AppInfo* FN_Init(ObThis*, bool hosted);
 void FN_Uninit(ObThis*);
 
-// Stops all scripts and closes all windows, without running their events. `suspend`: the application counts as ended,
-// and runs no event any more.
+// FN_RtTerminate(), which lets the application go on running events unless it is to `suspend` them.
 void FN_CloseAllWindows(ObThis*, bool suspend);
 
 // A message to a window of the application: the focus goes to the window or control whose handle is in wparam.

@@ -54,7 +54,7 @@ MessageBoxButton default_of_box(uint32_t style) {
   return buttons[index];
 }
 
-MessageBoxButton FN_MessageBox(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
+MessageBoxButton open_message_box(ObThis* s, std::u16string_view title, std::u16string_view text, uint32_t style) {
   const DialogResponder answer = current(dialog_responder);
   const MessageBoxButton button = answer ? answer(s, title, text, style) : ask_person;
   if (button == default_button) return default_of_box(style);
@@ -74,7 +74,7 @@ void set_color_responder(ColorResponder responder) {
   color_responder = std::move(responder);
 }
 
-bool FN_AskForColor(ObThis* s, ColorChoice& choice) {
+bool ask_for_color(ObThis* s, ColorChoice& choice) {
   const ColorResponder answer = current(color_responder);
   if (answer) return answer(s, choice);
   DesktopServices* const desktop = desktop_in_use(s);
@@ -83,7 +83,7 @@ bool FN_AskForColor(ObThis* s, ColorChoice& choice) {
   return false;
 }
 
-void FN_ErrorBox(ObThis* s, std::u16string_view title, std::u16string_view message) {
+void open_error_box(ObThis* s, std::u16string_view title, std::u16string_view message) {
   const std::u16string text = format_message(application_terminated, message);
   const DialogResponder answer = current(dialog_responder);
   const bool is_answered = answer && answer(s, title, text, box_ok | box_stop | box_task_modal) != ask_person;

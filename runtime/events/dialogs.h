@@ -37,9 +37,9 @@ enum MessageBoxButton : int32_t {
 std::span<const MessageBoxButton> buttons_of_box(uint32_t style);
 MessageBoxButton default_of_box(uint32_t style);
 
-MessageBoxButton FN_MessageBox(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style);
+MessageBoxButton open_message_box(ObThis*, std::u16string_view title, std::u16string_view text, uint32_t style);
 // An error that ends the application. The message goes to standard error, with a display also into a box.
-void FN_ErrorBox(ObThis*, std::u16string_view title, std::u16string_view message);
+void open_error_box(ObThis*, std::u16string_view title, std::u16string_view message);
 
 // Answers the boxes in place of a person, for tests and programs that drive others. An empty function removes the
 // responder.
@@ -52,7 +52,7 @@ struct ColorChoice {
   std::array<int32_t, 16> custom{};  // colours that the person has mixed
 };
 // False when the person cancels, or when nobody is there to choose.
-bool FN_AskForColor(ObThis*, ColorChoice&);
+bool ask_for_color(ObThis*, ColorChoice&);
 using ColorResponder = std::function<bool(ObThis*, ColorChoice&)>;
 void set_color_responder(ColorResponder);
 

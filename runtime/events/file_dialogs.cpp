@@ -19,7 +19,7 @@ void set_file_responder(FileResponder responder) {
   file_responder = std::move(responder);
 }
 
-FileAnswer FN_AskForFiles(ObThis* s, const FileQuestion& question) {
+FileAnswer ask_for_files(ObThis* s, const FileQuestion& question) {
   FileResponder responder;  // a copy, since another thread may set a new one while this one is asked
   {
     std::lock_guard lock(file_responder_guard);

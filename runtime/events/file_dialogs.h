@@ -36,7 +36,7 @@ enum FileDialogFlag : uint32_t {
 
 // Full paths; several only if the question allows it. Nothing: cancelled.
 using FileAnswer = std::optional<std::vector<std::u16string>>;
-FileAnswer FN_AskForFiles(ObThis*, const FileQuestion&);
+FileAnswer ask_for_files(ObThis*, const FileQuestion&);
 
 // Chooses in place of a person, for tests and programs that drive others. An empty function removes the responder.
 using FileResponder = std::function<FileAnswer(ObThis*, const FileQuestion&)>;

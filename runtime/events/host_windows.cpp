@@ -84,7 +84,7 @@ bool FN_RunForm(ObThis* s, std::u16string_view window_class, uint32_t sheet) {
   if (!kept.value.object) return false;
   if (desktop->open_form(s, kept.value.object, sheet)) return true;
   // The scripts that have run may have destroyed the window.
-  if (kept.value.object) kept.value.object->destroy(/*even_on_failure=*/true);
+  if (kept.value.object) kept.value.object->destroy();
   return false;
 }
 

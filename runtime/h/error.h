@@ -12,12 +12,12 @@ namespace kx {
 
 struct ObThis;
 
-int32_t rt_error_text(ObThis*, uint32_t message_id, std::u16string_view text);
+int32_t raise_error_text(ObThis*, uint32_t message_id, std::u16string_view text);
 
 // Raises an error, with the values that its message's text asks for.
 template <class... Values>
 int32_t rt_error(ObThis* session, uint32_t message_id, const Values&... values) {
-  return rt_error_text(session, message_id, format_message(int(message_id), values...));
+  return raise_error_text(session, message_id, format_message(int(message_id), values...));
 }
 
 // One error on its way between the raiser, the host and other sessions.

@@ -9,8 +9,8 @@
 
 namespace kx {
 
-bool rt_call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BASE* object,
-                       std::span<OT_EXPR_STACK_SLOT> arguments, OT_EXPR_STACK_SLOT& result) {
+bool call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BASE* object,
+                    std::span<OT_EXPR_STACK_SLOT> arguments, OT_EXPR_STACK_SLOT& result) {
   static std::atomic<ExtensionCall*> bound;
   ExtensionCall* call = bound.load(std::memory_order_acquire);
   if (!call) [[unlikely]] {
@@ -26,22 +26,20 @@ bool rt_call_extension(ObThis* s, const ExtensionRoutine& routine, OB_OBJECT_BAS
 }
 
 // A watched object lists the place among its holders, and so empties it when it dies.
-void ob_watch_object(OBDATA& place, OB_OBJECT_BASE& object) {
+void watch_object(OBDATA& place, OB_OBJECT_BASE& object) {
   place = node_object(&object, no_class, no_group);
-  place.mark = mark_watcher;
-  object.holders.add({.place = &place, .counted = false, .inside = false});
+  object.holders.add({&place, Holder::watcher});
 }
 
-void ob_stop_watching(OBDATA& place) {
+void stop_watching(OBDATA& place) {
   OB_OBJECT_BASE* const watched = std::exchange(place.object, nullptr);
   if (watched) watched->holders.remove(&place);
 }
 
-bool ob_has_unlisted_holders(const OB_OBJECT_BASE& object, const HolderList& listed) {
+bool has_unlisted_holders(const OB_OBJECT_BASE& object, const HolderList& listed) {
   int32_t holders = 0;
   listed.each([&holders](const Holder& one) {
-    const bool is_watcher = !one.counted && !one.inside && one.place->mark == mark_watcher;
-    if (!is_watcher) ++holders;  // watchers are listed, but holder_count leaves them out
+    if (one.kind != Holder::watcher) ++holders;  // holder_count leaves them out, too
   });
   return object.holder_count > holders;
 }

@@ -16,14 +16,13 @@ struct ExtensionRoutine {
 // Calls a routine of an extension. The arguments stay the caller's. False when the call has failed.
 using ExtensionCall = bool(ObThis*, const ExtensionRoutine&, OB_OBJECT_BASE*, std::span<OT_EXPR_STACK_SLOT> arguments,
                            OT_EXPR_STACK_SLOT& result);
-ExtensionCall rt_call_extension;
+ExtensionCall call_extension;
 
 // ---- Watching an object: the place refers to the object without keeping it alive, and is emptied when the object dies
 
-constexpr uint16_t mark_watcher = 4;  // the OBDATA::mark of such a place; see Mark in value.h
-void ob_watch_object(OBDATA& place, OB_OBJECT_BASE&);
-void ob_stop_watching(OBDATA& place);
+void watch_object(OBDATA& place, OB_OBJECT_BASE&);
+void stop_watching(OBDATA& place);
 // Whether the object has other holders than the `listed` places: local variables, frames or native code.
-bool ob_has_unlisted_holders(const OB_OBJECT_BASE&, const HolderList& listed);
+bool has_unlisted_holders(const OB_OBJECT_BASE&, const HolderList& listed);
 
 }  // namespace kx

@@ -9,13 +9,17 @@
 namespace kx {
 
 struct Holder {
+  enum Kind : uint8_t {
+    outside,  // keeps the object alive in any case
+    inside,   // lies in another script value, such as a field: the collector keeps the object only if it reaches that
+    from_within,  // an inner object's link to the object around it; only emptied when that one dies
+    watcher       // an extension's place (extensions.h); only emptied, too
+  };
+
   OBDATA* place = nullptr;
-  // Whether the place keeps the object alive. Two sorts of places don't, and are only emptied when the object dies: the
-  // link from an inner object to the object around it, and a watcher's place (extensions.h).
-  bool counted = false;
-  // Whether the place lies in another script value, such as a field. The collector then keeps the object only if it can
-  // reach that value. With any other counted place, the object stays in any case.
-  bool inside = false;
+  Kind kind = watcher;
+
+  bool is_counted() const { return kind <= inside; }  // whether the place keeps the object alive
 };
 
 class HolderList {
@@ -72,10 +76,8 @@ class HolderList {
   // A holder takes one word: places lie on multiples of 8, so the three lowest bits of their addresses are free for
   // flags. Bit 0 is always set. So if it isn't set in `first_`, that is no holder but the address of a long list.
   static constexpr uint64_t flags = 7;
-  static uint64_t pack(const Holder& h) {
-    return reinterpret_cast<uintptr_t>(h.place) | 1 | uint64_t(h.counted) << 1 | uint64_t(h.inside) << 2;
-  }
-  static Holder unpack(uint64_t w) { return {reinterpret_cast<OBDATA*>(w & ~flags), (w & 2) != 0, (w & 4) != 0}; }
+  static uint64_t pack(const Holder& h) { return reinterpret_cast<uintptr_t>(h.place) | 1 | uint64_t(h.kind) << 1; }
+  static Holder unpack(uint64_t w) { return {reinterpret_cast<OBDATA*>(w & ~flags), Holder::Kind((w & flags) >> 1)}; }
   struct Index;
   struct Many {  // the head of a long list; its holders follow it in the same block of memory
     uint32_t count;

@@ -3,7 +3,7 @@
 // fail.
 //
 // The caller releases the arguments after the call, so a native frees nothing, and a text or node that it has read
-// lives until it returns. If it wants to keep a value, it takes the value with ot_take_arg or copies it. Most of the
+// lives until it returns. If it wants to keep a value, it takes the value with keep_argument or copies it. Most of the
 // functions below are in runtime/values/natives.cpp.
 #pragma once
 #include <cstring>
@@ -79,24 +79,24 @@ struct ArgumentList {
 OBDATA* ot_get_next_evaled_arg(ObThis*);  // a character arrives as a string
 OBDATA* ot_get_next_evaled_arg_no_convert(ObThis*);
 OBDATA* ot_get_next_lvalue_arg(ObThis*);  // one passed by reference; ot_assign_ref_... (values.h) set the variable
-OBDATA ot_take_arg(ObThis*);              // the value, for the native to keep
+OBDATA keep_argument(ObThis*);            // the value, for the native to keep
 int16_t ot_get_intarg(ObThis*, bool& null);
 uint16_t ot_get_uintarg(ObThis*, bool& null);
 int32_t ot_get_longarg(ObThis*, bool& null);
 double ot_get_doublearg(ObThis*, bool& null);
 int64_t ot_get_longlongarg(ObThis*, bool& null);
 Decimal ot_get_decarg(ObThis*, bool& null);
-bool ot_get_boolarg(ObThis*, bool& null);
+bool boolean_argument(ObThis*, bool& null);
 OB_OBJECT_BASE* ot_get_obinstarg(ObThis*, bool& null);
 OB_OBJECT_BASE* ot_get_curr_obinst_expr(ObThis*);  // the object whose function this is
-std::u16string_view ot_get_stringarg(ObThis*, bool& null);
-std::span<const uint8_t> ot_get_blobarg(ObThis*, bool& null);
-DateTime ot_get_datearg(ObThis*, bool& null);
+std::u16string_view string_argument(ObThis*, bool& null);
+std::span<const uint8_t> blob_argument(ObThis*, bool& null);
+DateTime date_argument(ObThis*, bool& null);
 
-void ot_set_return_val(ObThis*, const OBDATA& value);          // takes an owned payload over, copies a borrowed one
-void ot_set_return_string(ObThis*, std::u16string_view text);  // up to its first character 0
+void ot_set_return_val(ObThis*, const OBDATA& value);   // takes an owned payload over, copies a borrowed one
+void return_string(ObThis*, std::u16string_view text);  // up to its first character 0
 void ot_set_return_dec(ObThis*, const Decimal& value);
-void ot_set_return_date(ObThis*, const DateTime& value, uint16_t type);
+void return_date(ObThis*, const DateTime& value, uint16_t type);
 void ot_set_null_return_val(ObThis*, uint16_t type);
 void ot_no_return_val(ObThis*);  // for a function that returns nothing
 

@@ -58,10 +58,11 @@ class OB_OBJECT_BASE {
   OB_OBJECT_BASE& operator=(const OB_OBJECT_BASE&) = delete;
 
   // Runs the destructor event, clears every place that holds the object, and frees it. A proxy first destroys the
-  // object for which it stands. If that fails, the proxy itself ends only with `even_on_failure`.
-  virtual int32_t destroy(bool even_on_failure) = 0;
+  // object for which it stands, and ends even if that fails.
+  virtual int32_t destroy() = 0;
+  virtual int32_t destroyUnlessItFails() { return destroy(); }  // here a proxy stays when its object does
   // Called when nobody in this session holds the object any more. Of a proxy, only the proxy itself ends.
-  virtual void discard() { destroy(true); }
+  virtual void discard() { destroy(); }
   virtual OB_RUNTIME_CLASS* getClassInfo() const { return nullptr; }
   virtual std::u16string_view getClassName() const { return {}; }
   virtual OB_OBJECT_BASE* getParent() const { return nullptr; }  // the object around it, as a window around a control
@@ -86,11 +87,10 @@ class OB_OBJECT_BASE {
   virtual bool isNonLocal() const { return true; }    // whether the object isn't an OB_OBJECT_LOCAL
   virtual OB_OBJECT_BASE* copy() { return nullptr; }  // null: such objects can't be copied
 
-  // The place refers to the object from now on. `counted` and `inside` are explained with Holder (holders.h).
-  int32_t addHolder(OBDATA* place, bool counted, bool inside);
-  int32_t removeHolder(OBDATA* place);       // clears the place if it still holds this object
-  void releaseHolders();                     // clears all places that hold the object
-  void moveHolders(OB_OBJECT_BASE* target);  // all places that hold the object hold `target` from now on
+  int32_t addHolder(OBDATA* place, Holder::Kind);  // the place refers to the object from now on
+  int32_t removeHolder(OBDATA* place);             // clears the place if it still holds this object
+  void releaseHolders();                           // clears all places that hold the object
+  void moveHolders(OB_OBJECT_BASE* target);        // all places that hold the object hold `target` from now on
 
   ObThis* session;
   SessionClass* type = &foreign_class;
@@ -112,7 +112,7 @@ class OB_OBJECT_LOCAL final : public OB_OBJECT_BASE {
   OBDATA* fields() { return reinterpret_cast<OBDATA*>(this + 1); }
   const OBDATA* fields() const { return reinterpret_cast<const OBDATA*>(this + 1); }
 
-  int32_t destroy(bool even_on_failure) override;
+  int32_t destroy() override;
   OB_RUNTIME_CLASS* getClassInfo() const override;
   std::u16string_view getClassName() const override;
   OB_OBJECT_BASE* getParent() const override { return parent.object; }

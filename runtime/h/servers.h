@@ -17,7 +17,7 @@ constexpr std::chrono::seconds time_to_finish{5};
 // Called if a halted call doesn't end, since it hangs outside of scripts.
 [[noreturn]] inline void end_process_with_hanging_call() {
   write_log(u"A call hangs, and ends with the process.");
-  write_log_counts(/*all=*/true);
+  write_all_log_counts();
   std::_Exit(1);
 }
 
@@ -25,7 +25,7 @@ struct ObThis;
 
 // Ends the call that runs in a session, as the HALT statement does, even if the call waits for another session. Any
 // thread may do this.
-void ob_halt_call(ObThis*);
+void halt_call(ObThis*);
 
 struct ServerCounters {
   uint32_t connections = 0;

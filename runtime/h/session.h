@@ -142,7 +142,7 @@ struct EngineState {
 // The call of a native that runs just now.
 struct CallState {
   ArgumentList arguments;                 // of the running native
-  OB_OBJECT_BASE* curr_rtinst = nullptr;  // the object whose native runs; scripts: ob_current_instance()
+  OB_OBJECT_BASE* curr_rtinst = nullptr;  // the object whose native runs; scripts: current_instance()
   const Frame* frame = nullptr;           // the frame that called the native
   OT_EXPR_STACK_SLOT result;              // what the running native answers
   bool return_set = false;                // it has set that result
@@ -238,9 +238,8 @@ inline bool on_value_stack(const ObThis* s, const void* address) {
   return address >= s->engine.expr_stack && address < s->engine.real_limit;
 }
 
-// Closes all windows of the application, which ends its message loop: the same as FN_CloseAllWindows in
-// runtime/events/app_info.h. `suspend`: the application counts as ended, and runs no event any more.
-void FN_RtTerminate(ObThis*, bool suspend);
+// Stops all scripts and closes all windows, which ends the application's message loop. No event runs any more.
+void FN_RtTerminate(ObThis*);
 // Destroys objects that nothing in use refers to, and drops groups that nobody needs. Without `force` only when the
 // last collection is long enough ago.
 int32_t ob_run_garbage_collection(ObThis*, bool force);

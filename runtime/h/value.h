@@ -57,7 +57,7 @@ enum StorageStyle : uint16_t {
 };
 // clang-format on
 
-// Who frees what a node points to (OBDATA::mark). Special nodes have further marks, such as mark_watcher.
+// Who frees what a node points to (OBDATA::mark).
 enum Mark : uint16_t {
   mark_owned = 0,  // the node owns it: whoever empties the node frees it
   mark_place = 1,  // the node has no value, but the address of a place (OBDATA::place), into which one is to be stored

@@ -75,13 +75,13 @@ bool calls_procedure(std::u16string_view text) {
 
 OpenStatement* rtdb_find_statement(const SqlSource& source, const Compiled& cursor, bool cursor_expected) {
   OpenStatement* open = search(*source.transaction, cursor);
-  if (!open) rtdb_refuse(source.object, cursor_expected ? err_cursor_not_open : err_procedure_not_run);
+  if (!open) refuse_statement(source.object, cursor_expected ? err_cursor_not_open : err_procedure_not_run);
   return open;
 }
 
 bool still_closed(const SqlSource& source, const Compiled& cursor, bool procedure) {
   const bool open = search(*source.transaction, cursor);
-  if (open) rtdb_refuse(source.object, procedure ? err_procedure_run : err_cursor_open);
+  if (open) refuse_statement(source.object, procedure ? err_procedure_run : err_cursor_open);
   return !open;
 }
 
@@ -159,14 +159,14 @@ bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
     case db::Direction::prior: supported = can.fetch_prior; break;
     default: break;
   }
-  if (!supported) rtdb_refuse(source.object, err_no_fetch_direction);
+  if (!supported) refuse_statement(source.object, err_no_fetch_direction);
   return supported;
 }
 
 int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, const SqlRecord& fetch) {
   // If the database describes the columns only at the first fetch, the first FETCH says how many there are.
   if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();
-  if (open.columns && open.columns != open.outputs.size()) return rtdb_refuse(source.object, err_column_mismatch);
+  if (open.columns && open.columns != open.outputs.size()) return refuse_statement(source.object, err_column_mismatch);
   if (!open.result) {
     rtdb_set_status(source.object, db::Outcome::no_row, err_none);
     return script_goes_on;
@@ -213,18 +213,18 @@ int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {
 
 // ---- UPDATE and DELETE ... WHERE CURRENT OF
 
-int32_t rtdb_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object,
-                       const OBDATA& variable) {
+int32_t execute_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object,
+                          const OBDATA& variable) {
   const Compiled compiled(s, statement);
   const Compiled cursor(s, variable);
   if (!compiled || !cursor) return damaged(s);
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction) return source.go_on;
   db::Connection& connection = *source.transaction->connection;
-  if (!connection.capabilities().positioned) return rtdb_refuse(source.object, err_no_positioned_change);
+  if (!connection.capabilities().positioned) return refuse_statement(source.object, err_no_positioned_change);
   OpenStatement* open = rtdb_find_statement(source, cursor, /*cursor_expected=*/true);
   if (!open) return script_goes_on;
-  if (!open->result) return rtdb_refuse(source.object, err_cursor_not_open);
+  if (!open->result) return refuse_statement(source.object, err_cursor_not_open);
   Inputs values(in);
   const std::u16string_view text = values.build_sql_text(connection, compiled.text());
   statement_done(source.object, connection.execute_at(*open->result, text, values));

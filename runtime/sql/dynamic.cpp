@@ -55,7 +55,7 @@ size_t rtdb_count_parameter_markers(const SqlSource& source, std::u16string_view
 }
 
 std::u16string command_of(OB_OBJECT_BASE* staging) {
-  return std::u16string(ob_get_string_field(staging, staging_fields::command));
+  return std::u16string(string_field(staging, staging_fields::command));
 }
 
 // ---- The description area's arrays
@@ -128,7 +128,7 @@ void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BAS
   const std::u16string text = command_of(staging);
   if (!still_closed(source, cursor, procedure)) return;
   if (in.size() != rtdb_count_parameter_markers(source, text)) {
-    rtdb_refuse(source.object, err_parameter_mismatch);
+    refuse_statement(source.object, err_parameter_mismatch);
     return;
   }
   rtdb_open_statement(source, cursor, text, std::move(in), procedure, /*dynamic=*/true);
@@ -168,7 +168,7 @@ int32_t rtdb_prepare(ObThis* s, OB_OBJECT_BASE* staging, std::u16string_view tex
   const SqlSource source = transaction_of(s, transaction);
   if (!source.transaction) return source.go_on;
   ob_set_int_field(staging, staging_fields::numparms, int16_t(rtdb_count_parameter_markers(source, text)));
-  ob_set_string_field(staging, staging_fields::command, text.empty() ? u" " : text);
+  set_string_field(staging, staging_fields::command, text.empty() ? u" " : text);
   ob_set_obinst_field(staging, staging_fields::currenttrans, transaction);
   rtdb_set_status(transaction, db::Outcome::done, err_none);
   return script_goes_on;
@@ -198,7 +198,7 @@ int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
   const std::u16string text = command_of(staging);
   // Without any values, it is left to the database whether the text can run.
   if (!in.empty() && in.size() != rtdb_count_parameter_markers(source, text))
-    return rtdb_refuse(source.object, err_parameter_mismatch);
+    return refuse_statement(source.object, err_parameter_mismatch);
   rtdb_run_statement(source, text, Inputs(in));
   return script_goes_on;
 }
@@ -226,7 +226,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
   OpenStatement* open = rtdb_find_statement(source, cursor, /*cursor_expected=*/true);
   if (!open) return script_goes_on;
-  if (!open->result && !open->columns) return rtdb_refuse(source.object, err_no_descriptor);
+  if (!open->result && !open->columns) return refuse_statement(source.object, err_no_descriptor);
 
   // The area is described anew, since the next result of a procedure may have other columns.
   std::vector<db::Column> columns(open->columns);  // without a result, only how many there were is known
@@ -243,7 +243,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   }
   open->outputs = outputs;  // only for this row: every FETCH gives the cursor new ones
   const int32_t go_on = rtdb_fetch_row(s, source, *open, fetch.record);
-  for (const OutputVariable& out : outputs) ot_free_refpak(s, out.variable);
+  for (const OutputVariable& out : outputs) free_ref_package(s, out.variable);
   give_large_numbers(area, columns);
   return go_on;
 }
@@ -273,7 +273,7 @@ int32_t answer_moment(ObThis* s, uint16_t field, uint16_t type) {
   const OBDATA* value = nullptr;
   if (item(area, area_fields::outparmtype, index)) value = item(area, field, index);
   if (value && value->is_null()) ot_set_null_return_val(s, type);
-  else ot_set_return_date(s, value ? date_of(*value) : DateTime{}, type);
+  else return_date(s, value ? date_of(*value) : DateTime{}, type);
   return 1;
 }
 
@@ -312,7 +312,7 @@ int32_t fnGetDynamicString(ObThis* s, uint32_t) {
   }
   const OBDATA* value = item(area, area_fields::outstringparm, index);
   if (value && value->is_null()) ot_set_null_return_val(s, type_string);
-  else ot_set_return_string(s, value ? text_of(*value) : std::u16string_view());
+  else return_string(s, value ? text_of(*value) : std::u16string_view());
   return 1;
 }
 

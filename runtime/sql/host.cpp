@@ -111,7 +111,7 @@ namespace {
 
 // Stores a text in an array of characters. A bounded array keeps its size, any other is made anew.
 int32_t store_characters(ObThis* s, RefPackage* variable, const OBDATA& value) {
-  OBDATA* place = ot_ref_place(s, *variable);
+  OBDATA* place = referred_place(s, *variable);
   if (!place) {
     // The array is gone. If that has raised an exception, the script goes on where it is caught; else the run ends.
     const bool may_be_caught = s->engine.pending_exception;
@@ -138,7 +138,7 @@ int32_t store_one(ObThis* s, const OutputVariable& out, OBDATA value) {
     go_on = store_characters(s, out.variable, value);
     ot_free_out_node(s, value);  // store_characters() has only read it, while ot_assign_ref_any() takes it over
   } else if (null) {
-    go_on = ot_assign_ref_null(s, out.variable);
+    go_on = assign_null_to(s, out.variable);
   } else {
     go_on = ot_assign_ref_any(s, out.variable, value);
   }
@@ -176,12 +176,12 @@ int32_t damaged(ObThis* s) {
   return 0;
 }
 
-Compiled::Compiled(ObThis* s, uint32_t reference) { read(ob_running_group(s)->constants, reference); }
+Compiled::Compiled(ObThis* s, uint32_t reference) { read(running_group(s)->constants, reference); }
 
 Compiled::Compiled(ObThis* s, const OBDATA& cursor) {
   if (cursor.type != type_cursor && cursor.type != type_dbproc) return;
   // The record is among the constants of the group that declares the cursor, mostly the running one.
-  const OB_GROUP_DATA* group = ob_running_group(s);
+  const OB_GROUP_DATA* group = running_group(s);
   if (cursor.group != no_group) {
     if (cursor.group >= s->group_table.size()) return;
     group = s->group_table[cursor.group].data;

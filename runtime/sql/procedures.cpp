@@ -32,7 +32,7 @@ bool can_pass(const ScriptArray& array) {
 bool add_argument(ObThis* s, Call& call, const OBDATA& argument, const db::Capabilities& can,
                   const std::u16string& name) {
   RefPackage* const place = argument.is_reference() ? argument.ref : nullptr;
-  const OBDATA* value = place ? ot_ref_place(s, *place) : &argument;
+  const OBDATA* value = place ? referred_place(s, *place) : &argument;
   if (!value) return false;
   uint16_t type = value->type;
   if (place && place->type != type_any) type = place->type;
@@ -82,7 +82,7 @@ bool write_back(ObThis* s, const Call& call) {
     RefPackage* variable = call.places[i].variable;
     if (!variable) continue;
     const db::Argument& argument = call.arguments[i];
-    const OBDATA& old = *ot_ref_place(s, *variable);  // no script has run since it was read
+    const OBDATA& old = *referred_place(s, *variable);  // no script has run since it was read
     if (argument.items) values.add(call.places[i], array_value(s, *old.array, *argument.items));
     else values.add(call.places[i], script_value(s, argument.value, old.type));
   }

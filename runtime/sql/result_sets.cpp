@@ -18,7 +18,7 @@ struct ResultSets : FeatureState {
   struct Entry {
     OBDATA object;
     std::shared_ptr<IKX_NativeResultSet> rows;
-    ~Entry() { ob_stop_watching(object); }
+    ~Entry() { stop_watching(object); }
   };
   std::unordered_map<const OB_OBJECT_BASE*, Entry> entries;
   ReturnedResultSets* caller = nullptr;  // of the innermost component method that runs; see return_result_set
@@ -76,7 +76,7 @@ void attach_result_set(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<IKX_Na
   ob_set_ulong_field(object, ids::resultset::__resultset, rows != nullptr);
   if (!rows) return;
   ResultSets::Entry& entry = entries[object];
-  ob_watch_object(entry.object, *object);
+  watch_object(entry.object, *object);
   entry.rows = std::move(rows);
 }
 

@@ -26,12 +26,12 @@ enum class WorkFate {
   undone,   // the databases have dropped all changes by themselves
   unknown,  // a connection is lost, and at least a part may have been kept
 };
-WorkFate rtdb_fate(ObThis*);
-void rtdb_begin_work(ObThis*);  // a call begins: rtdb_fate only looks at what is committed from here on
+WorkFate fate_of_work(ObThis*);
+void begin_database_work(ObThis*);  // a call begins: fate_of_work only looks at what is committed from here on
 // COMMIT or ROLLBACK on each of the session's connections; false when one of them has failed.
-bool rtdb_end_work(ObThis*, bool keep);
+bool end_database_work(ObThis*, bool keep);
 // Whether the session has the connections that its scripts want. Servers are asked after a failure, or if `ask`.
-bool rtdb_is_connected(ObThis*, bool ask);
+bool has_connection(ObThis*, bool ask);
 
 // ---- Statements (statements.cpp, cursors.cpp, dynamic.cpp). `statement` is the reference to its record in the running
 // script's group, `cursor` the value of a cursor or procedure variable, and `source` the transaction object or, for a
@@ -40,9 +40,9 @@ bool rtdb_is_connected(ObThis*, bool ask);
 
 int32_t rtdb_select(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
 // INSERT, UPDATE, DELETE
-int32_t rtdb_change(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);
+int32_t execute_change(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);
 // UPDATE and DELETE for the row where the cursor stands
-int32_t rtdb_change_at(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* source, const OBDATA& cursor);
+int32_t execute_change_at(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* source, const OBDATA& cursor);
 int32_t rtdb_selectblob(ObThis*, uint32_t statement, HostVariables in, HostVariables out, OB_OBJECT_BASE* transaction);
 // The blob is the first of the values.
 int32_t rtdb_updateblob(ObThis*, uint32_t statement, HostVariables in, OB_OBJECT_BASE* transaction);
@@ -67,7 +67,7 @@ int32_t rtdb_fetchwithdesc(ObThis*, uint32_t statement, OB_OBJECT_BASE* staging,
 
 // The connection behind a transaction object; null, with the reason in its status fields, when it isn't connected.
 // The connection lasts until the object is disconnected.
-db::Connection* rtdb_connection(ObThis*, OB_OBJECT_BASE* transaction);
+db::Connection* connection_of_transaction(ObThis*, OB_OBJECT_BASE* transaction);
 // An object that keeps a connection, or results on it, while scripts run.
 class ConnectionUser {
  public:
@@ -77,9 +77,9 @@ class ConnectionUser {
   ~ConnectionUser() = default;
 };
 // Lends the connection to a user, who is told before it is closed or goes back to the pool.
-db::Connection* rtdb_lend_connection(ObThis*, OB_OBJECT_BASE* transaction, std::weak_ptr<ConnectionUser>);
-bool rtdb_autocommit(ObThis*, OB_OBJECT_BASE* transaction);  // false when it isn't connected
-db::Settings rtdb_settings(OB_OBJECT_BASE* transaction);     // what its fields say
+db::Connection* lend_connection(ObThis*, OB_OBJECT_BASE* transaction, std::weak_ptr<ConnectionUser>);
+bool commits_by_itself(ObThis*, OB_OBJECT_BASE* transaction);       // false when it isn't connected
+db::Settings settings_of_transaction(OB_OBJECT_BASE* transaction);  // what its fields say
 // The end of a run: what is still open is committed or rolled back as DISCONNECT does it.
 void rtdb_disconnect_all(ObThis*);
 // A script has set a field of a transaction object: autocommit and dbparm reach the live connection.

@@ -32,7 +32,7 @@ int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariabl
   if (!source.transaction) return source.go_on;
   db::StatementPtr result;
   if (!rtdb_run_statement(source, inner.text(), Inputs(in), &result) || !result) return script_goes_on;
-  if (result->columns().size() != outputs.size()) return rtdb_refuse(object, err_column_mismatch);
+  if (result->columns().size() != outputs.size()) return refuse_statement(object, err_column_mismatch);
   std::vector<db::Type> types;
   rtdb_bind_types(*result, outputs, types);
   if (!rtdb_take_status(object, result->fetch())) return script_goes_on;
@@ -40,13 +40,13 @@ int32_t rtdb_select(ObThis* s, uint32_t statement, HostVariables in, HostVariabl
 
   // There should be no second row. If there is, scripts have the first one and an error.
   const db::Outcome& next = result->fetch();
-  if (next.ok()) rtdb_refuse(object, err_several_rows);
+  if (next.ok()) refuse_statement(object, err_several_rows);
   else if (next.has_failed()) rtdb_take_status(object, next);
   result = nullptr;  // the statement ends first, since storing the values can run scripts
   return values.store(s);
 }
 
-int32_t rtdb_change(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object) {
+int32_t execute_change(ObThis* s, uint32_t statement, HostVariables in, OB_OBJECT_BASE* object) {
   const Compiled compiled(s, statement);
   if (!compiled) return damaged(s);
   const SqlSource source = transaction_of(s, object);
@@ -72,7 +72,7 @@ int32_t rtdb_selectblob(ObThis* s, uint32_t statement, HostVariables in, HostVar
   if (!source.transaction) return source.go_on;
   const RefPackage& variable = *outputs[0].variable;
   const bool is_blob = variable.type == type_blob && !(variable.flags & flag_array);
-  if (!is_blob) return rtdb_refuse(object, err_no_blob_variable);
+  if (!is_blob) return refuse_statement(object, err_no_blob_variable);
   // A second variable can only be the blob's indicator.
   if (outputs.size() == 2) outputs[0].indicator = outputs[1].variable;
   outputs.resize(1);
@@ -98,8 +98,8 @@ int32_t rtdb_updateblob(ObThis* s, uint32_t statement, HostVariables in, OB_OBJE
   const SqlSource source = transaction_of(s, object);
   if (!source.transaction) return source.go_on;
   const OBDATA& blob = in[0].node;
-  if (blob.type != type_blob || blob.is_array()) return rtdb_refuse(object, err_no_blob_variable);
-  if (blob.is_null() || bytes_of(blob).empty()) return rtdb_refuse(object, err_updateblob_empty);
+  if (blob.type != type_blob || blob.is_array()) return refuse_statement(object, err_no_blob_variable);
+  if (blob.is_null() || bytes_of(blob).empty()) return refuse_statement(object, err_updateblob_empty);
   rtdb_run_statement(source, plain_text(compiled.text(), u"update"), Inputs(in));
   return script_goes_on;
 }

@@ -237,7 +237,7 @@ int32_t follow(ObThis* s, Client& client, const KeptValue& object) {
     // What a client has sent before its end is still read.
     if (exit_code && !more) return *exit_code;
     if (!exit_code) exit_code = client.exit_code();
-    ob_run_waiting_work(s);
+    run_waiting_work(s);
   }
   if (!exit_code) client.cancel();
   return sync_failed;

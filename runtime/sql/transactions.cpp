@@ -34,7 +34,7 @@ static void update(OB_OBJECT_BASE* object, uint32_t field, int32_t value) {
 static void update(OB_OBJECT_BASE* object, uint32_t field, std::u16string_view text) {
   const OBDATA* old = object->getFieldRef(field);
   const bool has_text = old && !old->is_null() && old->type == type_string;
-  if (!has_text || text_of(*old) != text) ob_set_string_field(object, field, text);
+  if (!has_text || text_of(*old) != text) set_string_field(object, field, text);
 }
 
 void rtdb_set_status(OB_OBJECT_BASE* object, int32_t code, int32_t server_code, int64_t rows,
@@ -50,7 +50,7 @@ void rtdb_set_status(OB_OBJECT_BASE* object, int32_t code, int message) {
   rtdb_set_status(object, code, /*server_code=*/0, /*rows=*/0, message_text(message));
 }
 
-int32_t rtdb_refuse(OB_OBJECT_BASE* object, int message) {
+int32_t refuse_statement(OB_OBJECT_BASE* object, int message) {
   rtdb_set_status(object, db::Outcome::failed, message);
   return script_goes_on;
 }
@@ -90,7 +90,7 @@ Transaction* find(ObThis* s, const OB_OBJECT_BASE* object) {
 
 Transaction& add(ObThis* s, OB_OBJECT_BASE* object, db::ConnectionPtr connection, bool autocommit) {
   Transaction& t = state(s).transactions.emplace_back();
-  ob_watch_object(t.object, *object);
+  watch_object(t.object, *object);
   t.connection = std::move(connection);
   t.autocommit = autocommit;
   return t;
@@ -108,13 +108,13 @@ db::Outcome finish_work(Transaction& t) {
 
 // The object isn't connected any more. Its connection closes, or goes back to the pool; `in_order`: others can use it.
 void let_go(ObThis* s, Transaction* t, bool in_order) {
-  state(s).committed |= t->connection->take_committed();  // rtdb_fate can't ask this connection any more
+  state(s).committed |= t->connection->take_committed();  // fate_of_work can't ask this connection any more
   for (const std::weak_ptr<ConnectionUser>& listed : t->users) {
     if (const auto user = listed.lock()) user->connection_ends();
   }
   db::ConnectionPtr connection = std::move(t->connection);
   const bool pooled = t->pooled;
-  ob_stop_watching(t->object);
+  stop_watching(t->object);
   handle_free(HandleKind::connection, t->handle);
   state(s).transactions.remove_if([t](const Transaction& other) { return &other == t; });
   if (!pooled) return;
@@ -122,7 +122,7 @@ void let_go(ObThis* s, Transaction* t, bool in_order) {
 }
 
 db::Settings settings_of(OB_OBJECT_BASE* object) {
-  auto text = [object](uint16_t field) { return std::u16string(ob_get_string_field(object, field)); };
+  auto text = [object](uint16_t field) { return std::u16string(string_field(object, field)); };
   db::Settings settings{.dbms = text(fields::dbms),
                         .database = text(fields::database),
                         .userid = text(fields::userid),
@@ -130,9 +130,9 @@ db::Settings settings_of(OB_OBJECT_BASE* object) {
                         .servername = text(fields::servername),
                         .lock = text(fields::lock)};
   // These can hold passwords. They go straight into their `Secret`, so that no other copy stays in memory.
-  settings.dbpass = ob_get_string_field(object, fields::dbpass);
-  settings.logpass = ob_get_string_field(object, fields::logpass);
-  settings.dbparm = ob_get_string_field(object, fields::dbparm);
+  settings.dbpass = string_field(object, fields::dbpass);
+  settings.logpass = string_field(object, fields::logpass);
+  settings.dbparm = string_field(object, fields::dbparm);
   settings.secured = object->session->restrictions;  // then the connection makes no files
   return settings;
 }
@@ -158,7 +158,7 @@ Transaction* find_or_refuse(ObThis* s, OB_OBJECT_BASE* object) {
   // The object isn't connected. In a session below the first one, the reason may be that the pool is full.
   const auto pool = s->parent ? pool_of(s) : nullptr;
   const bool is_full = pool && pool->full();
-  rtdb_refuse(object, is_full ? err_pool_full : err_no_transaction);
+  refuse_statement(object, is_full ? err_pool_full : err_no_transaction);
   return nullptr;
 }
 
@@ -170,14 +170,14 @@ Transaction* rtdb_transaction_resolve(ObThis* s, OB_OBJECT_BASE* object) {
   return t;
 }
 
-db::Connection* rtdb_connection(ObThis* s, OB_OBJECT_BASE* object) {
+db::Connection* connection_of_transaction(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return nullptr;
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return nullptr;
   return t->connection.get();
 }
 
-db::Connection* rtdb_lend_connection(ObThis* s, OB_OBJECT_BASE* object, std::weak_ptr<ConnectionUser> user) {
+db::Connection* lend_connection(ObThis* s, OB_OBJECT_BASE* object, std::weak_ptr<ConnectionUser> user) {
   if (!object) return nullptr;
   Transaction* t = rtdb_transaction_resolve(s, object);
   if (!t) return nullptr;
@@ -187,7 +187,7 @@ db::Connection* rtdb_lend_connection(ObThis* s, OB_OBJECT_BASE* object, std::wea
   return t->connection.get();
 }
 
-bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
+bool commits_by_itself(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return false;
   const Transaction* t = find(s, object);
   return t && t->autocommit;
@@ -197,7 +197,7 @@ bool rtdb_autocommit(ObThis* s, OB_OBJECT_BASE* object) {
 
 int32_t rtdb_start(ObThis* s, OB_OBJECT_BASE* object) {
   if (!object) return rt_error(s, err_null_object);
-  if (find(s, object)) return rtdb_refuse(object, err_transaction_connected);
+  if (find(s, object)) return refuse_statement(object, err_transaction_connected);
   const db::Settings settings = settings_of(object);
   const auto pool = pool_of(s);
   db::Outcome outcome;
@@ -236,7 +236,7 @@ int32_t rtdb_rollback(ObThis* s, OB_OBJECT_BASE* object) {
   return end_transaction(s, object, &db::Connection::rollback);
 }
 
-bool rtdb_end_work(ObThis* s, bool keep) {
+bool end_database_work(ObThis* s, bool keep) {
   bool done = true;
   for (Transaction& t : state(s).transactions) {
     if (t.autocommit) continue;
@@ -252,7 +252,7 @@ bool rtdb_end_work(ObThis* s, bool keep) {
   return done;
 }
 
-void rtdb_begin_work(ObThis* s) {
+void begin_database_work(ObThis* s) {
   state(s).committed = false;
   for (Transaction& t : state(s).transactions) {
     // A connection that is asked forgets whether it has committed, and whether its server was short of room.
@@ -263,7 +263,7 @@ void rtdb_begin_work(ObThis* s) {
 
 // Once something was committed, the changes aren't all `undone`, and the call mustn't be tried again `later`.
 // `open` and `kept` mean that whoever ends the transactions decides about the other changes.
-WorkFate rtdb_fate(ObThis* s) {
+WorkFate fate_of_work(ObThis* s) {
   SqlState& sql = state(s);
   bool broken = false;
   bool lost = false;
@@ -281,7 +281,7 @@ WorkFate rtdb_fate(ObThis* s) {
   return later ? WorkFate::later : WorkFate::open;
 }
 
-bool rtdb_is_connected(ObThis* s, bool ask) {
+bool has_connection(ObThis* s, bool ask) {
   SqlState& sql = state(s);
   // Each answer tells of what has happened since the last one.
   const bool failed = std::exchange(sql.failed, false);
@@ -291,7 +291,7 @@ bool rtdb_is_connected(ObThis* s, bool ask) {
   return std::ranges::all_of(sql.transactions, [](const Transaction& t) { return t.connection->alive(); });
 }
 
-db::Settings rtdb_settings(OB_OBJECT_BASE* object) { return settings_of(object); }
+db::Settings settings_of_transaction(OB_OBJECT_BASE* object) { return settings_of(object); }
 
 void rtdb_disconnect_all(ObThis* s) {
   while (!state(s).transactions.empty()) {
@@ -320,7 +320,7 @@ void FN_TransactionFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field
   if (field != fields::autocommit && field != fields::dbparm) return;
   Transaction* t = find_or_refuse(s, object);
   if (!t) return;  // the status fields say that the object isn't connected
-  if (field == fields::dbparm) return t->connection->set_dbparm(ob_get_string_field(object, fields::dbparm));
+  if (field == fields::dbparm) return t->connection->set_dbparm(string_field(object, fields::dbparm));
   const bool on = ob_get_int_field(object, fields::autocommit);
   rtdb_reset_autocommit(*t, on);
   if (on != t->autocommit) ob_set_field(object, fields::autocommit, node_boolean(t->autocommit));

@@ -39,7 +39,7 @@ struct SqlState : FeatureState {
   std::shared_ptr<db::Pool> pool;  // null but in the application's first session, whose pool all others use
   bool failed = false;             // an operation has failed
   bool lacks_connection = false;   // a connection wasn't there, or couldn't be made
-  bool committed = false;          // work was committed, since rtdb_begin_work()
+  bool committed = false;          // work was committed, since begin_database_work()
 };
 
 // Sets the status fields of a transaction object. A negative `code` is a failure.
@@ -48,7 +48,7 @@ void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int32_t server_c
 void rtdb_set_status(OB_OBJECT_BASE* transaction, int32_t code, int message);
 // Tells the script, through the status fields, that a statement has failed or wasn't run at all. Answers
 // script_goes_on.
-int32_t rtdb_refuse(OB_OBJECT_BASE* transaction, int message);
+int32_t refuse_statement(OB_OBJECT_BASE* transaction, int message);
 // Puts the outcome of an operation into the status fields; false when it failed, or found no row. Without `with_rows`,
 // the number of rows becomes 0.
 bool rtdb_take_status(OB_OBJECT_BASE* transaction, const db::Outcome&, bool with_rows = true);

@@ -10,21 +10,21 @@ class Arguments {
  public:
   explicit Arguments(ObThis* s, uint32_t count = 0) : s_(s), left_(count) {}
 
-  std::u16string_view text() { return read(ot_get_stringarg); }
-  std::span<const uint8_t> blob() { return read(ot_get_blobarg); }
+  std::u16string_view text() { return read(string_argument); }
+  std::span<const uint8_t> blob() { return read(blob_argument); }
   int16_t integer() { return read(ot_get_intarg); }
   int32_t whole() { return read(ot_get_longarg); }
   int64_t longlong() { return read(ot_get_longlongarg); }
   double number() { return read(ot_get_doublearg); }
-  bool boolean() { return read(ot_get_boolarg); }
+  bool boolean() { return read(boolean_argument); }
   Decimal decimal() { return read(ot_get_decarg); }
   uint16_t choice() { return uint16_t(any().u); }  // a value of an enumerated type
   OB_OBJECT_BASE* object() { return read(ot_get_obinstarg); }
-  DateTime date() { return read(ot_get_datearg); }
+  DateTime date() { return read(date_argument); }
   // The value itself, whatever its type. Of an argument passed by reference, that is the variable's value.
   OBDATA any() {
     const OBDATA* node = ot_get_next_evaled_arg(s_);
-    if (node && node->is_reference()) node = ot_ref_place(s_, *node->ref);
+    if (node && node->is_reference()) node = referred_place(s_, *node->ref);
     count_down();
     if (!node) {
       null = true;
@@ -43,7 +43,7 @@ class Arguments {
   // As `place`, for functions to which a variable that holds null is a null argument.
   RefPackage* variable() {
     RefPackage* ref = place();
-    const OBDATA* value = ref ? ot_ref_place(s_, *ref) : nullptr;
+    const OBDATA* value = ref ? referred_place(s_, *ref) : nullptr;
     null |= value && value->is_null();
     return ref;
   }

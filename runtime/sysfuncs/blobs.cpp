@@ -117,7 +117,7 @@ int32_t fnBlobMid(ObThis* s, uint32_t count) {
 int32_t fnBlobEdit(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
   RefPackage* ref = arguments.place();
-  OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
+  OBDATA* place = ref ? referred_place(s, *ref) : nullptr;
   const uint32_t position = uint32_t(arguments.longlong());
   const OBDATA value = arguments.any();
   const Encoding encoding = chosen_encoding(arguments);

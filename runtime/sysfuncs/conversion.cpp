@@ -57,7 +57,7 @@ std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_vie
     case type_uint:
     case type_ulong:
     case type_longlong: return FN_FormatLongLong(format, ot_get_longlong_value(value), null);
-    case type_real: return FN_FormatReal(format, value.real(), null);
+    case type_real: return format_single(format, value.real(), null);
     case type_double: return FN_FormatDouble(format, value.d, null);
     case type_decimal: return FN_FormatDecimal(format, null ? Decimal{} : decimal_of(value), null);
     case type_string: return FN_FormatString(format, text_of(value), null);
@@ -75,10 +75,10 @@ std::u16string text_by_format(ObThis* s, const OBDATA& value, std::u16string_vie
 
 static void return_text_of_blob(ObThis* s, const OBDATA& blob, const OBDATA& encoding) {
   if (blob.is_null() || encoding.is_null()) return ot_set_null_return_val(s, type_string);
-  if (encoding.type == type_string) return ot_set_return_string(s, {});  // a display format, which blobs don't have
+  if (encoding.type == type_string) return return_string(s, {});  // a display format, which blobs don't have
   const std::span<const uint8_t> bytes = bytes_of(blob);
   const std::string_view chars(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-  ot_set_return_string(s, decode(chars, Encoding(uint16_t(encoding.u))));
+  return_string(s, decode(chars, Encoding(uint16_t(encoding.u))));
 }
 
 // (value [, display format]) or (blob [, encoding])
@@ -92,15 +92,15 @@ int32_t fnString(ObThis* s, uint32_t count) {
   }
   bool null_format = false;
   std::u16string_view format;
-  if (count > 1) format = ot_get_stringarg(s, null_format);
+  if (count > 1) format = string_argument(s, null_format);
   const bool is_plain_null = value.is_null() && count < 2;  // a format may have a text for null
   const bool is_component = value.is_object() && value.object && hooks.component_text;  // its value may be a text
   if (null_format || is_plain_null) ot_set_null_return_val(s, type_string);
-  else if (value.is_array()) ot_set_return_string(s, {});
-  else if (is_component) ot_set_return_string(s, hooks.component_text(s, value.object));
-  else if (format.empty() && value.is_null()) ot_set_return_string(s, u"");
-  else if (format.empty()) ot_set_return_string(s, FN_FormatData(value).value_or(u""));
-  else ot_set_return_string(s, text_by_format(s, value, format));
+  else if (value.is_array()) return_string(s, {});
+  else if (is_component) return_string(s, hooks.component_text(s, value.object));
+  else if (format.empty() && value.is_null()) return_string(s, u"");
+  else if (format.empty()) return_string(s, FN_FormatData(value).value_or(u""));
+  else return_string(s, text_by_format(s, value, format));
   return 1;
 }
 

@@ -98,11 +98,11 @@ int32_t fnRelativeTime(ObThis* s, uint32_t) {
 }
 
 int32_t fnToday(ObThis* s, uint32_t) {
-  ot_set_return_date(s, datetime_now(), type_date);
+  return_date(s, datetime_now(), type_date);
   return 1;
 }
 int32_t fnNow(ObThis* s, uint32_t) {
-  ot_set_return_date(s, datetime_now(), type_time);
+  return_date(s, datetime_now(), type_time);
   return 1;
 }
 

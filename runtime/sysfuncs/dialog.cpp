@@ -72,7 +72,7 @@ int32_t fnMessageBox(ObThis* s, uint32_t count) {
   if (application && ob_get_int_field(application, ids::application::righttoleft)) style |= box_right_to_left;
   if (any_window_open(s)) desktop_in_use(s)->cancel_modes();  // ends drags and the like, which the box interrupts
   const BoxGuard guard;
-  const MessageBoxButton button = FN_MessageBox(s, title, FN_FormatData(text).value_or(u""), style);
+  const MessageBoxButton button = open_message_box(s, title, FN_FormatData(text).value_or(u""), style);
   return arguments.answer(node_integer(place_of(button, box)));
 }
 
@@ -82,7 +82,7 @@ namespace {
 // array, so it is looked up again afterwards.
 ScriptArray* array_behind(ObThis* s, RefPackage* variable) {
   if (!variable) return nullptr;
-  const OBDATA* const place = ot_ref_place(s, *variable);
+  const OBDATA* const place = referred_place(s, *variable);
   if (!place || !place->is_array()) return nullptr;
   return place->array;
 }
@@ -114,15 +114,15 @@ int32_t fnChooseColor(ObThis* s, uint32_t count) {
   RefPackage* const chosen = arguments.variable();
   RefPackage* mixed = nullptr;
   if (arguments.more()) mixed = arguments.variable();
-  const OBDATA* const color = chosen ? ot_ref_place(s, *chosen) : nullptr;
-  const bool mixed_is_gone = mixed && !ot_ref_place(s, *mixed);
+  const OBDATA* const color = chosen ? referred_place(s, *chosen) : nullptr;
+  const bool mixed_is_gone = mixed && !referred_place(s, *mixed);
   if (arguments.null || !color || mixed_is_gone || !main_window(s)) {
     arguments.null = false;  // this function answers -1 where others answer null
     return arguments.answer_done(false);
   }
   ColorChoice choice{.color = ot_get_long_value(*color)};
   read_colors(array_behind(s, mixed), choice);
-  if (!FN_AskForColor(s, choice)) return arguments.answer(node_integer(0));  // the person has cancelled
+  if (!ask_for_color(s, choice)) return arguments.answer(node_integer(0));  // the person has cancelled
   ot_assign_ref_long(s, chosen, choice.color);
   store_colors(s, array_behind(s, mixed), choice);
   return arguments.answer_done(true);

@@ -194,7 +194,7 @@ int32_t fnSignalError(ObThis* s, uint32_t) {
   const ErrorStruct error = _rt_get_current_error_struct(s).value_or(ErrorStruct());
   trace_error(s, error.number, error.text);
   // Writes the error to standard error if there is neither a host to hear it nor a script for the event.
-  rt_report_unheard_signal(s, error);
+  report_unheard_signal(s, error);
   if (OB_OBJECT_BASE* const application = s->appl_object.object)
     rtRoutineExec(s, {.instance = application, .type = {}}, ids::application::event::systemerror, /*arguments=*/{},
                   {.is_event = true});

@@ -36,7 +36,7 @@ std::u16string_view or_own(std::u16string_view format, std::u16string_view own) 
 std::u16string FN_FormatDouble(std::u16string_view format, double value, bool null) {
   return formatted(compile_number_format(format), [&](auto& text, auto& f) { format_double(text, f, value, null); });
 }
-std::u16string FN_FormatReal(std::u16string_view format, float value, bool null) {
+std::u16string format_single(std::u16string_view format, float value, bool null) {
   return formatted(compile_number_format(format), [&](auto& text, auto& f) { format_real(text, f, value, null); });
 }
 std::u16string FN_FormatLongLong(std::u16string_view format, int64_t value, bool null) {
@@ -62,7 +62,7 @@ std::optional<std::u16string> FN_FormatData(const OBDATA& value) {
     case type_uint:
     case type_ulong:
     case type_longlong: return longlong_text(ot_get_longlong_value(value));
-    case type_real: return FN_FormatReal({}, value.real());
+    case type_real: return format_single({}, value.real());
     case type_double: return FN_FormatDouble({}, value.d);
     case type_decimal: return FN_FormatDecimal({}, decimal_of(value));
     case type_string: return std::u16string(text_of(value));

@@ -14,7 +14,7 @@ std::optional<std::u16string> FN_FormatData(const OBDATA& value);
 // These answer the value in a display format; an empty text when the format is wrong. An empty format stands for the
 // usual one of the value's type.
 std::u16string FN_FormatDouble(std::u16string_view format, double value, bool null = false);
-std::u16string FN_FormatReal(std::u16string_view format, float value, bool null = false);
+std::u16string format_single(std::u16string_view format, float value, bool null = false);
 std::u16string FN_FormatLongLong(std::u16string_view format, int64_t value, bool null = false);
 std::u16string FN_FormatDecimal(std::u16string_view format, const Decimal& value, bool null = false);
 std::u16string FN_FormatString(std::u16string_view format, std::u16string_view value, bool null = false);

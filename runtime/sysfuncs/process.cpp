@@ -245,7 +245,7 @@ int32_t fnYield(ObThis* s, uint32_t) {
   bool more = false;
   do {
     // One request or, if none waits, one window message.
-    const int32_t result = ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/true, more);
+    const int32_t result = ob_execute_single_message(s, /*allow_pump=*/true, more);
     if (result != queue_idle) has_worked = true;
   } while (more);
 
@@ -307,7 +307,7 @@ int32_t fnIdle(ObThis* s, uint32_t) {
 // Closes all windows. The application begins anew once it has ended.
 int32_t fnRestart(ObThis* s, uint32_t) {
   if (s->app_info) s->app_info->restart = true;
-  FN_CloseAllWindows(s, /*suspend=*/true);
+  FN_RtTerminate(s);
   ot_set_return_val(s, node_integer(1));
   return 1;
 }

@@ -77,7 +77,7 @@ std::shared_ptr<HostService> host_service(ObThis* s) {
 
 // Runs when such an object ends, and drops the host's service for it.
 int32_t release_host_service(ObThis* s) {
-  ob_set_host_service(s, ot_get_curr_obinst_expr(s), /*service=*/nullptr);
+  set_host_service(s, ot_get_curr_obinst_expr(s), /*service=*/nullptr);
   ot_no_return_val(s);
   return 1;
 }
@@ -107,12 +107,12 @@ class HostInformation final : public HostService {
 
 }  // namespace
 
-std::shared_ptr<HostService> ob_host_information(ComponentHost::Kind kind) {
+std::shared_ptr<HostService> host_information(ComponentHost::Kind kind) {
   return std::make_shared<HostInformation>(kind);
 }
 
 // The application's own service of that name comes before the built-in one.
-OB_OBJECT_BASE* ob_make_service(ObThis* s, std::u16string_view name, bool with_internet) {
+OB_OBJECT_BASE* make_script_service(ObThis* s, std::u16string_view name, bool with_internet) {
   const OB_CLASS_HNDL own = ob_find_class_in_liblist(s, name);
   const OB_CLASS_HNDL service = class_handle(s->typedef_group_id, ids::type::service);
   constexpr int first_is_ancestor = 1;
@@ -130,9 +130,9 @@ void ob_set_session_icontext(ObThis* s, std::shared_ptr<HostContext> context) {
   host_services(s).context = std::move(context);
 }
 
-std::shared_ptr<HostContext> ob_get_session_icontext(ObThis* s) { return host_services(s).context; }
+std::shared_ptr<HostContext> session_context(ObThis* s) { return host_services(s).context; }
 
-bool ob_set_host_service(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<HostService> service) {
+bool set_host_service(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<HostService> service) {
   const std::optional<uint32_t> field = host_field(object);
   if (!field) return false;
   HostServices& host = host_services(s);
@@ -153,13 +153,13 @@ int32_t ob_get_service(ObThis* s, uint32_t) {
   RefPackage* ref = arguments.place();
   if (arguments.null || !ref) return arguments.answer_null(type_integer);
   OB_OBJECT_BASE* service = nullptr;
-  if (const std::shared_ptr<HostContext> host = ob_get_session_icontext(s))
-    service = host->getService(s, name, ob_current_instance(s));
-  if (!service) service = ob_make_service(s, name, /*with_internet=*/!(s->restrictions & no_internet));
+  if (const std::shared_ptr<HostContext> host = session_context(s))
+    service = host->getService(s, name, current_instance(s));
+  if (!service) service = make_script_service(s, name, /*with_internet=*/!(s->restrictions & no_internet));
   if (!service) return arguments.answer(node_integer(0));
   const int16_t error = ob_get_int_field(service, ids::service::errorcode);
   if (error) {
-    service->destroy(/*even_on_failure=*/true);
+    service->destroy();
     return arguments.answer(node_integer(error));
   }
   ot_assign_ref_obinst(s, ref, service);
@@ -259,7 +259,7 @@ int16_t fetch_for(ObThis* s, const HttpRequest& request, OB_OBJECT_BASE* result)
   }
   if (response.empty()) return -1;
   const std::span data(reinterpret_cast<const uint8_t*>(response.data()), response.size());
-  return ob_inet_deliver(s, result, data) ? 1 : -1;
+  return deliver_internet_result(s, result, data) ? 1 : -1;
 }
 
 // Ends a function that works with an address. `status` tells what the host has done. If the host leaves the work to the
@@ -287,7 +287,7 @@ OB_OBJECT_BASE* result_object(Arguments& arguments) {
 
 }  // namespace
 
-bool ob_inet_deliver(ObThis* s, OB_OBJECT_BASE* result, std::span<const uint8_t> bytes) {
+bool deliver_internet_result(ObThis* s, OB_OBJECT_BASE* result, std::span<const uint8_t> bytes) {
   CallArguments arguments(s, {node_blob(s, bytes)});
   return rtRoutineExecByName(s, {result, {}}, u"internetdata", arguments).status == call_done;
 }

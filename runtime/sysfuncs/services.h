@@ -28,7 +28,7 @@ class HostService {
     return service_absent;
   }
 
-  // The host hands what arrives to the result object with ob_inet_deliver, now or later.
+  // The host hands what arrives to the result object with deliver_internet_result, now or later.
   virtual int32_t getUrl(ObThis*, std::u16string_view /*url*/, OB_OBJECT_BASE* /*result*/) { return service_absent; }
   virtual int32_t postUrl(ObThis*, std::u16string_view /*url*/, std::span<const uint8_t> /*data*/,
                           std::u16string_view /*headers*/, OB_OBJECT_BASE* /*result*/) {
@@ -73,7 +73,7 @@ class ComponentHost {
   }
 };
 // The service "ContextInformation" for a host of this kind. It only tells the host's names.
-std::shared_ptr<HostService> ob_host_information(ComponentHost::Kind);
+std::shared_ptr<HostService> host_information(ComponentHost::Kind);
 
 // A host sets such an object for a session. Calls of getcontextservice by the session's scripts go to it first.
 class HostContext {
@@ -87,13 +87,13 @@ class HostContext {
 
 // The object that an application without a host gets for a service's name; null when there is no such service. The
 // service "inet" is there only `with_internet`, which sessions with restrictions may lack.
-OB_OBJECT_BASE* ob_make_service(ObThis*, std::u16string_view name, bool with_internet);
+OB_OBJECT_BASE* make_script_service(ObThis*, std::u16string_view name, bool with_internet);
 void ob_set_session_icontext(ObThis*, std::shared_ptr<HostContext>);
-std::shared_ptr<HostContext> ob_get_session_icontext(ObThis*);
+std::shared_ptr<HostContext> session_context(ObThis*);
 // From now on, the functions of an object of class contextinformation, contextkeyword or inet ask this service of the
 // host first; null: none. The service lives as long as the object. False for an object of another class.
-bool ob_set_host_service(ObThis*, OB_OBJECT_BASE* object, std::shared_ptr<HostService>);
+bool set_host_service(ObThis*, OB_OBJECT_BASE* object, std::shared_ptr<HostService>);
 // Hands the data to an internetresult, by calling its function internetdata. Answers whether that function ran.
-bool ob_inet_deliver(ObThis*, OB_OBJECT_BASE* result, std::span<const uint8_t> data);
+bool deliver_internet_result(ObThis*, OB_OBJECT_BASE* result, std::span<const uint8_t> data);
 
 }  // namespace kx

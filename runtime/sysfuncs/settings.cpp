@@ -89,7 +89,7 @@ std::vector<std::u16string> split_texts(std::string_view bytes) {
 
 // Gives a value of the registry to a variable. False when the variable is of another type than the value.
 bool store_value(ObThis* s, RefPackage* ref, const RegistryValue& value) {
-  const OBDATA* place = ot_ref_place(s, *ref);
+  const OBDATA* place = referred_place(s, *ref);
   uint16_t type = type_string;
   if (is_number(value.type)) type = type_ulong;
   if (value.type == RegistryType::binary) type = type_blob;

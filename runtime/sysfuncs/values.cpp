@@ -10,10 +10,10 @@ namespace kx {
 static bool set_null(ObThis* s, RefPackage* variable) {
   const bool is_array = variable->flags & flag_array && !(variable->flags & flag_any);
   if (is_array) return ot_assign_ref_array(s, variable, nullptr);
-  if (variable->type != type_any) return ot_assign_ref_null(s, variable);
-  const OBDATA* place = ot_ref_place(s, *variable);
+  if (variable->type != type_any) return assign_null_to(s, variable);
+  const OBDATA* place = referred_place(s, *variable);
   if (!place) return false;
-  if (place->is_array() || place->is_class()) return ot_assign_ref_null(s, variable);
+  if (place->is_array() || place->is_class()) return assign_null_to(s, variable);
   return ot_assign_ref_any(s, variable, node_null(place->type));
 }
 
@@ -25,13 +25,13 @@ int32_t fnSetNull(ObThis* s, uint32_t) {
 }
 
 int32_t fnClassName(ObThis* s, uint32_t) {
-  ot_set_return_val(s, ot_class_name_text(s, *ot_get_next_evaled_arg_no_convert(s)));
+  ot_set_return_val(s, class_name_value(s, *ot_get_next_evaled_arg_no_convert(s)));
   return 1;
 }
 
 int32_t fnObjClassName(ObThis* s, uint32_t) {
   const OB_OBJECT_BASE* object = ot_get_curr_obinst_expr(s);  // the object whose function this is
-  ot_set_return_string(s, object ? std::u16string(object->getClassName()) : std::u16string());
+  return_string(s, object ? std::u16string(object->getClassName()) : std::u16string());
   return 1;
 }
 
@@ -39,16 +39,16 @@ int32_t fnObjClassName(ObThis* s, uint32_t) {
 int32_t fnRuntimeErrorCreate(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const error = ot_get_curr_obinst_expr(s);
   uint32_t depth = 0;
-  std::optional<CodePlace> place = rt_code_place(s);
+  std::optional<CodePlace> place = code_place(s);
   while (place && place->group == s->typedef_group) {  // code of the built-in classes, such as the error's own event
     ++depth;
-    place = rt_code_place(s, depth);
+    place = code_place(s, depth);
   }
   const bool is_in_script = place && place->group && place->type;
   if (!error || !is_in_script) return 1;
-  ob_set_string_field(error, ids::runtimeerror::objectname, place->group->group_name());
-  ob_set_string_field(error, ids::runtimeerror::class_, place->class_name());
-  ob_set_string_field(error, ids::runtimeerror::routinename, place->routine_name());
+  set_string_field(error, ids::runtimeerror::objectname, place->group->group_name());
+  set_string_field(error, ids::runtimeerror::class_, place->class_name());
+  set_string_field(error, ids::runtimeerror::routinename, place->routine_name());
   ob_set_int_field(error, ids::runtimeerror::line, int16_t(place->line));
   return 1;
 }

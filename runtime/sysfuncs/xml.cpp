@@ -33,7 +33,7 @@ std::optional<Choices> read_choices(ObThis* s, uint32_t count) {
     const OBDATA* given = ot_get_next_evaled_arg_no_convert(s);
     if (!given) return {};
     if (given->is_reference()) {
-      const OBDATA* variable = ot_ref_place(s, *given->ref);
+      const OBDATA* variable = referred_place(s, *given->ref);
       if (variable && !variable->is_null()) result.errors = given->ref;
     } else if (given->type == type_boolean && booleans < std::size(switches)) {
       *switches[booleans] = given->u != 0 && !given->is_null();
@@ -99,7 +99,7 @@ int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
   else if (!check(*document, *path, choices->checks, problem)) errors = FN_XMLErrorText(not_parsed, &problem);
 
   if (choices->errors) ot_assign_ref_string(s, choices->errors, errors);
-  else if (!errors.empty()) FN_MessageBox(s, message_text(caption), errors, box_ok | box_stop | box_task_modal);
+  else if (!errors.empty()) open_message_box(s, message_text(caption), errors, box_ok | box_stop | box_task_modal);
   return arguments.answer(node_long(errors.empty() ? 0 : -1));
 }
 

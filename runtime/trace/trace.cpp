@@ -93,7 +93,7 @@ int64_t ob_trace_read_timer(const TraceHeader& header) {
 }
 
 void ob_trace_init_header(ObThis* s, TraceHeader& header, uint32_t timer) {
-  const ClassPlace application = ob_find_class(s, s->appl_class);
+  const ClassPlace application = class_place(s, s->appl_class);
   const std::u16string_view name = application ? application.group->group_name() : u"";
   name.substr(0, name.find(u'.')).copy(header.application, std::size(header.application));
   header.timer = timer;
@@ -158,7 +158,7 @@ void set_wanted(ObThis* s, uint32_t kinds) {
   s->trace->change_code = is_traced(s, Activity::line);  // the script that runs just now shall tell its lines, too
   if (is_traced(s, Activity::routine)) s->engine.request(attention_routines);
   else s->engine.attention &= ~uint32_t(attention_routines);
-  if (traced_objects != traces_objects(s)) ob_review_light_classes(s);  // objects of light classes are made quickly
+  if (traced_objects != traces_objects(s)) review_light_classes(s);  // objects of light classes are made quickly
 }
 
 TraceResult change_kinds(ObThis* s, uint32_t on, uint32_t off) {

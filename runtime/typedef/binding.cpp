@@ -229,7 +229,7 @@ const std::vector<NativeFunction>& table_of(ObThis* s, const OB_RUNTIME_CLASS& t
 }  // namespace
 
 // The first session in the process that loads the group gives it its index, which all other sessions use, too.
-void ob_register_machine_code_group(ObThis* s, GroupIndex& index, uint16_t group) {
+void register_machine_code_group(ObThis* s, GroupIndex& index, uint16_t group) {
   uint32_t unset = GroupIndex::unset;
   if (index.word == unset) index.word.compare_exchange_strong(unset, ob_group_get_next_index());
   std::vector<uint16_t>& map = state_of(s).MachineCodeGroupMap;
@@ -237,9 +237,9 @@ void ob_register_machine_code_group(ObThis* s, GroupIndex& index, uint16_t group
   map[index.word] = group;
 }
 
-void ob_group_awaits_binding(ObThis* s, uint16_t group) { state_of(s).unbound.push_back(group); }
+void await_binding(ObThis* s, uint16_t group) { state_of(s).unbound.push_back(group); }
 
-void ob_set_program_module(ObThis* s, std::u16string_view path) { state_of(s).program_module = path; }
+void set_program_module(ObThis* s, std::u16string_view path) { state_of(s).program_module = path; }
 
 static void bind_groups(ObThis* s, std::vector<uint16_t>& loaded, bool with_built_in) {
   ++s->engine.call_level;  // else making the object of an error would end with a garbage collection
@@ -250,7 +250,7 @@ static void bind_groups(ObThis* s, std::vector<uint16_t>& loaded, bool with_buil
 
 void ob_bind_group_classes(ObThis* s) { bind_groups(s, state_of(s).unbound, /*with_built_in=*/false); }
 
-BoundSlot ob_bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) {
+BoundSlot bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) {
   if (!s->machine_code) return {};
   const bool has_only_generated = s->machine_code->has_generated && !s->machine_code->has_handwritten;
   if (has_only_generated) return {};  // nobody needs the tables

@@ -38,15 +38,15 @@ struct MachineCodeState {
 };
 
 // Tells the path of the module beside a program, which has the functions of the program's own objects.
-void ob_set_program_module(ObThis*, std::u16string_view path);
+void set_program_module(ObThis*, std::u16string_view path);
 
 // The loader notes each group that it loads with the first function, and binds them all with the second when it is
 // done: binding loads modules, whose own code may call the loader.
-void ob_group_awaits_binding(ObThis*, uint16_t group);
+void await_binding(ObThis*, uint16_t group);
 void ob_bind_group_classes(ObThis*);
 
 // What a call of the slot runs.
-BoundSlot ob_bound_slot(ObThis*, const OB_RUNTIME_CLASS&, uint16_t slot);
+BoundSlot bound_slot(ObThis*, const OB_RUNTIME_CLASS&, uint16_t slot);
 
 // Where a running routine in machine code stands. `depth` counts all running routines, from 0 for the innermost. If
 // number `depth` is an interpreted script, nothing is answered, and `depth` becomes its number among the interpreted

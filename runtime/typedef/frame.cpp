@@ -170,7 +170,7 @@ bool RoutineFrame::call(uint16_t class_id, uint16_t slot, std::span<OBDATA> argu
   CallResult status = call_failed;
   if (type && check()) status = type->invokeStatic(session_, nullptr, slot, arguments, value);
   // An object reports the errors of its calls itself. Here the class was called, which doesn't.
-  return after_call(rt_report_call(session_, status, err_bad_routine), arguments, value);
+  return after_call(report_call(session_, status, err_bad_routine), arguments, value);
 }
 
 bool RoutineFrame::create(uint16_t class_id) {
@@ -273,17 +273,16 @@ int32_t otcg_binary_cat(ObThis* s, std::span<const uint8_t> a, bool a_null, std:
 }
 
 void otcg_add_object_argument_reference(ObThis*, OBDATA& argument) {
-  if (argument.is_object() && argument.object)
-    argument.object->addHolder(&argument, /*counted=*/true, /*inside=*/false);
+  if (argument.is_object() && argument.object) argument.object->addHolder(&argument, Holder::outside);
 }
 
 uint16_t otcg_embedded_group(ObThis* s, uint16_t group, uint16_t class_id) {
-  return handle_group(ob_find_class(s, class_handle(group, class_id)).handle());
+  return handle_group(class_place(s, class_handle(group, class_id)).handle());
 }
 
 OBDATA* ot_get_local_var(ObThis* s, uint32_t index) {
   OBDATA* const variable = declared_variable(s, index);
-  if (variable && variable->is_reference()) return ot_ref_place(s, *variable->ref);
+  if (variable && variable->is_reference()) return referred_place(s, *variable->ref);
   return variable;
 }
 

@@ -19,7 +19,7 @@ struct ContextKeyword {
 
 // New objects, held by nobody yet; null after an error. `secure`: the program is in its secure mode,
 // which scripts can tell from the objects.
-OB_OBJECT_BASE* ob_create_context_information(ObThis*, HostKind, bool secure);
-OB_OBJECT_BASE* ob_create_context_keywords(ObThis*, std::span<const ContextKeyword>, bool secure);
+OB_OBJECT_BASE* create_context_information(ObThis*, HostKind, bool secure);
+OB_OBJECT_BASE* create_context_keywords(ObThis*, std::span<const ContextKeyword>, bool secure);
 
 }  // namespace kx

@@ -53,9 +53,9 @@ struct GroupIndex {
 };
 
 // A module has such a function for each group. It is called whenever a session loads the group. It passes the group's
-// GroupIndex and its number in the session to ob_register_machine_code_group (binding.cpp), and answers the tables.
+// GroupIndex and its number in the session to register_machine_code_group (binding.cpp), and answers the tables.
 using GroupEntry = void (*)(ObThis*, uint16_t group, const TypedefGroupDescriptor**);
-void ob_register_machine_code_group(ObThis*, GroupIndex&, uint16_t group);
+void register_machine_code_group(ObThis*, GroupIndex&, uint16_t group);
 
 // ---- Around every routine (frame.cpp)
 

@@ -49,7 +49,7 @@ OBDATA* global(ObThis* s, const RoutineFrame& frame, std::u16string_view name) {
 int32_t create_application(ObThis* s, uint32_t) {
   RoutineFrame frame(s, indexes[application]);
   if (!frame.self()) return frame.error_tail();
-  ob_set_string_field(frame.self(), ids::application::appname, name_of(application));
+  set_string_field(frame.self(), ids::application::appname, name_of(application));
   for (const std::u16string_view name : {u"message", u"sqlca", u"sqlda", u"sqlsa", u"error"}) {
     OBDATA* const variable = global(s, frame, name);
     if (!frame.check(variable) || !frame.create(variable->type)) return frame.error_tail();
@@ -63,7 +63,7 @@ int32_t destroy_application(ObThis* s, uint32_t) {
   for (const std::u16string_view name : globals_of_every_application) {
     const OBDATA* variable = global(s, frame, name);
     if (!variable || variable->is_null() || !variable->object) continue;
-    if (!frame.check(variable->object->destroy(/*even_on_failure=*/true) >= 0)) return frame.error_tail();
+    if (!frame.check(variable->object->destroy() >= 0)) return frame.error_tail();
   }
   return frame.finish();
 }
@@ -149,11 +149,11 @@ void getVtableInfo(ObThis* s, uint16_t group, const TypedefGroupDescriptor** ans
   static const NativeClassRecord type{.class_id = only_class, .count = std::size(methods) - 1, .first = 1};
   static const TypedefGroupDescriptor descriptor{.methods = methods, .classes = {&type, 1}};
   *answer = &descriptor;
-  ob_register_machine_code_group(s, indexes[object], group);
+  register_machine_code_group(s, indexes[object], group);
 }
 
 OB_OBJECT_BASE* create_context(ObThis* s, Object object, bool secure) {
-  const ClassPlace type = ob_find_class(s, name_of(object));
+  const ClassPlace type = class_place(s, name_of(object));
   if (!type.is_object()) return nullptr;
   OB_OBJECT_BASE* const made = ob_create_object(s, type.handle());
   if (made) ob_set_int_field(made, field_number(made, issecuremode), secure ? 1 : 0);
@@ -170,11 +170,11 @@ GroupEntry builtin_object_entry(std::u16string_view name) {
   return nullptr;
 }
 
-OB_OBJECT_BASE* ob_create_context_information(ObThis* s, HostKind host, bool secure) {
+OB_OBJECT_BASE* create_context_information(ObThis* s, HostKind host, bool secure) {
   return create_context(s, host == HostKind::plug_in ? plug_in : control, secure);
 }
 
-OB_OBJECT_BASE* ob_create_context_keywords(ObThis* s, std::span<const ContextKeyword> given, bool secure) {
+OB_OBJECT_BASE* create_context_keywords(ObThis* s, std::span<const ContextKeyword> given, bool secure) {
   OB_OBJECT_BASE* const made = create_context(s, keywords, secure);
   if (!made) return nullptr;
   for (uint32_t i = 0; i < given.size(); ++i) {

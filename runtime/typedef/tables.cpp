@@ -38,7 +38,7 @@ class Statements : public RoutineFrame {
     const OBDATA reference = ob_instance_fldupdate_refpkt(session_, self(), field);
     OBDATA argument = node_borrowed(reference);
     invoke(self(), slot, {&argument, 1});
-    ot_free_refpak(session_, reference.ref);
+    free_ref_package(session_, reference.ref);
     return check();
   }
   // this.FIELD = FUNCTION()
@@ -66,7 +66,7 @@ class Statements : public RoutineFrame {
     if (!self()) return false;
     RefPackage* const place = ot_build_field_refpak(session_, self(), field, /*notify=*/true);
     ot_assign_ref_any(session_, place, node_borrowed(value));
-    ot_free_refpak(session_, place);
+    free_ref_package(session_, place);
     return check();
   }
 };
@@ -149,7 +149,7 @@ void getVtableInfo__typedef(ObThis* s, uint16_t group, const TypedefGroupDescrip
       make_methods(std::make_index_sequence<forwarder_count>(), std::make_index_sequence<script_count>()));
   static const TypedefGroupDescriptor descriptor{.methods = *methods, .classes = class_records};
   *answer = &descriptor;
-  ob_register_machine_code_group(s, typedef_index, group);
+  register_machine_code_group(s, typedef_index, group);
 }
 
 }  // namespace kx

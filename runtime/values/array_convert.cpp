@@ -71,7 +71,7 @@ bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value)
   if (!is_of_class(s, declared, value)) return false;
   if (!declared.is_array() || value.is_null()) return object->setField(field, value_for_field(s, declared, value)) >= 0;
   const auto bounds = declared.array ? declared.array->bounds() : std::span<ArrayBound>();
-  ScriptArray* const array = ot_convert_array(s, value, class_handle(declared.group, declared.type), bounds);
+  ScriptArray* const array = array_converted_to(s, value, class_handle(declared.group, declared.type), bounds);
   return array && object->setField(field, array_node(array)) >= 0;
 }
 
@@ -104,7 +104,7 @@ bool fill_structures(ObThis* s, ScriptArray& target, const ScriptArray& source) 
 
 }  // namespace
 
-ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds) {
+ScriptArray* array_converted_to(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds) {
   OwnedOperand source(s, value);
   const OBDATA empty = empty_item(s, item);
   const bool is_string = value.type == type_string && !value.is_array() && !value.is_null();
@@ -146,7 +146,7 @@ ScriptArray* ot_convert_array(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std::
 }
 
 OB_OBJECT_BASE* ot_convert_array_to_object(ObThis* s, const ScriptArray& items, OB_CLASS_HNDL type) {
-  const ClassPlace place = ob_find_class(s, type);
+  const ClassPlace place = class_place(s, type);
   if (!place.is_object()) {
     rt_error(s, err_array_object_type);
     return nullptr;
@@ -161,7 +161,7 @@ OB_OBJECT_BASE* ot_convert_array_to_object(ObThis* s, const ScriptArray& items, 
   }
   OB_OBJECT_BASE* object = ob_create_object(s, type);
   if (!object || fill_structure(s, object, items)) return object;
-  object->destroy(/*even_on_failure=*/true);
+  object->destroy();
   return nullptr;
 }
 

@@ -80,7 +80,7 @@ void free_items(ObThis* s, ScriptArray& array, std::vector<ScriptArray*>& inner)
     OBDATA& item = *array.at(i);
     WatchedPlace::ends(s, item);  // for whoever is about to store something into the item
     if (item.is_reference()) {    // the array is a list of arguments, and this one was passed by reference
-      ot_free_refpak(s, item.mark == mark_owned ? item.ref : nullptr);
+      free_ref_package(s, item.mark == mark_owned ? item.ref : nullptr);
       continue;
     }
     const bool is_own_array = item.is_array() && item.mark == mark_owned && item.array;
@@ -139,7 +139,7 @@ ScriptArray* ot_array_create_unbounded(ObThis* s, OB_CLASS_HNDL item, uint16_t i
   return make_array(s, empty_item(s, item, item_flags), /*bounds=*/{}, count, /*left_to_caller=*/0);
 }
 
-bool ot_array_grow(ObThis* s, ScriptArray& array, uint64_t wanted) {
+bool grow_array(ObThis* s, ScriptArray& array, uint64_t wanted) {
   if (wanted <= array.count) return true;
   if (!array.unbounded) {
     rt_error(s, err_array_boundary);
@@ -225,7 +225,7 @@ ScriptArray* ot_copy_array(ObThis* s, const ScriptArray& source) {
   }
 }
 
-ScriptArray* ot_lend_items(ObThis* s, ScriptArray& source) {
+ScriptArray* lent_items(ObThis* s, ScriptArray& source) {
   ScriptArray* const view = new_array(*s->lvalue_subpool, source.empty, {}, 0);
   view->items = source.items;
   view->count = source.count;

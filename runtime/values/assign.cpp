@@ -75,7 +75,7 @@ void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
     free_value(s, value);
     return set_null(s, target);
   }
-  value = ot_own_value(s, value);
+  value = own_value(s, value);
   const OBDATA old = target;
   target.p = value.p;
   target.mark = mark_owned;
@@ -198,7 +198,7 @@ void ot_assign_lvalue_dec(ObThis* s, OBDATA& target, const Decimal& value, bool 
   else store_decimal(s, target, value);
 }
 
-void ot_assign_lvalue_string(ObThis* s, OBDATA& target, OBDATA value) { take_payload(s, target, value); }
+void assign_as_string(ObThis* s, OBDATA& target, OBDATA value) { take_payload(s, target, value); }
 
 void ot_assign_lvalue_blob(ObThis* s, OBDATA& target, OBDATA value) {
   const size_t length = bytes_of(target).size();
@@ -216,7 +216,7 @@ void ot_assign_lvalue_blob(ObThis* s, OBDATA& target, OBDATA value) {
 }
 
 void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
-  value = ot_own_value(s, value);
+  value = own_value(s, value);
   OBDATA old = target;
   target.array = value.array;
   target.mark = mark_owned;
@@ -227,7 +227,7 @@ void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
 }
 
 // `argument` was copied with the places that its value had elsewhere. Only decimals and blobs have such a flag.
-void ot_fit_argument(ObThis* s, OBDATA& argument, const OBDATA& parameter) {
+void fit_argument(ObThis* s, OBDATA& argument, const OBDATA& parameter) {
   if (argument.type != type_decimal && argument.type != type_blob) return;
   uint16_t places = places_mask;  // any number of them
   if (parameter.type == type_decimal) places = parameter.flags & places_mask;
@@ -267,7 +267,7 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   // A decimal is copied at once, since it may be borrowed from the old value.
   const bool is_decimal = value.type == type_decimal && !value.is_array();
   const Decimal number = is_decimal ? decimal_of(value) : Decimal{};
-  if (!is_decimal) value = ot_own_value(s, value);
+  if (!is_decimal) value = own_value(s, value);
   if (target.type == type_any) target.flags |= flag_any;
   if (!vacate_for(s, target, value)) return;
 

@@ -54,7 +54,7 @@ Outcome compare(const OBDATA& a, const OBDATA& b, std::vector<Level>& levels) {
   if (same_kind) return outcome_of(a.u == b.u);
   if (a.type != b.type) return Outcome::different;
   if (a.type == type_string) return outcome_of(equal_text(text_of(a), text_of(b)));
-  return outcome_of(ot_compare_values(a, b) == 0);
+  return outcome_of(compare_values(a, b) == 0);
 }
 
 // Compares what the levels still hold, until something differs, or a null sets `null`.
@@ -87,7 +87,7 @@ int compare_days(const DateTime& a, const DateTime& b) {
 
 }  // namespace
 
-int ot_compare_values(const OBDATA& a, const OBDATA& b) {
+int compare_values(const OBDATA& a, const OBDATA& b) {
   switch (a.type) {
     case type_real: return sign_of(a.real(), b.real());
     case type_double: return sign_of(a.d, b.d);

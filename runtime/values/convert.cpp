@@ -128,7 +128,7 @@ bool convert_text(ObThis* s, OBDATA& value, uint16_t type, bool array) {
 
 }  // namespace
 
-bool ot_convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool array) {
+bool convert_value(ObThis* s, OT_EXPR_STACK_SLOT& slot, uint16_t type, bool array) {
   OBDATA& value = slot.node;
   if (value.type == type && value.is_array() == array) return true;
   if (type == type_string || type == type_character) return convert_text(s, value, type, array);
@@ -151,7 +151,7 @@ static int32_t array_to_structure(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_
 }
 
 // A value that gets to the end doesn't fit.
-int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
+int32_t convert_to_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) {
   const OBDATA& value = slot.node;
   const uint16_t id = handle_class(type);
   const uint16_t group = handle_group(type);
@@ -176,7 +176,7 @@ int32_t ot_convert_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
     }
   } else if (wants_enumerated) {
     if (value.is_enumerated() && ot_is_same_type(s, DeclaredType(value), wanted)) return 1;
-  } else if (wants_simple && ot_convert_value(s, slot, id)) {
+  } else if (wants_simple && convert_value(s, slot, id)) {
     return 1;
   }
   const auto error = value.type == type_any ? err_any_uninitialized : err_any_conversion;

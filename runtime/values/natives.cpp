@@ -19,7 +19,7 @@ OBDATA* next_argument(ObThis* s) {
 // The next argument's value, also when it is passed by reference. `null` becomes true when it is null or missing.
 const OBDATA* next_value(ObThis* s, bool& null) {
   const OBDATA* n = ot_get_next_evaled_arg(s);
-  if (n && n->is_reference()) n = ot_ref_place(s, *n->ref);
+  if (n && n->is_reference()) n = referred_place(s, *n->ref);
   null = !n || n->is_null();
   return n;
 }
@@ -45,14 +45,14 @@ OBDATA* ot_get_next_evaled_arg(ObThis* s) {
   return n;
 }
 
-OBDATA ot_take_arg(ObThis* s) {
+OBDATA keep_argument(ObThis* s) {
   OBDATA* n = ot_get_next_evaled_arg(s);
   if (!n) return node_null(type_any);
   if (n->is_reference()) {
-    const OBDATA* place = ot_ref_place(s, *n->ref);
-    return place ? ot_own_value(s, node_borrowed(*place)) : node_null(type_any);
+    const OBDATA* place = referred_place(s, *n->ref);
+    return place ? own_value(s, node_borrowed(*place)) : node_null(type_any);
   }
-  const OBDATA value = ot_own_value(s, *n);
+  const OBDATA value = own_value(s, *n);
   const bool is_taken_over = owns_payload(*n) || (n->is_array() && n->mark == mark_owned);
   if (is_taken_over) n->u = 0;  // or the list would free it, too
   return value;
@@ -65,7 +65,7 @@ int64_t ot_get_longlongarg(ObThis* s, bool& null) { return number_argument(s, nu
 double ot_get_doublearg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_double_value); }
 Decimal ot_get_decarg(ObThis* s, bool& null) { return number_argument(s, null, ot_get_dec_value); }
 
-bool ot_get_boolarg(ObThis* s, bool& null) {
+bool boolean_argument(ObThis* s, bool& null) {
   const OBDATA* n = next_value(s, null);
   return !null && n->type == type_boolean && n->u;
 }
@@ -78,19 +78,19 @@ OB_OBJECT_BASE* ot_get_obinstarg(ObThis* s, bool& null) {
 
 OB_OBJECT_BASE* ot_get_curr_obinst_expr(ObThis* s) { return s->call.curr_rtinst; }
 
-std::u16string_view ot_get_stringarg(ObThis* s, bool& null) {
+std::u16string_view string_argument(ObThis* s, bool& null) {
   const OBDATA* n = next_value(s, null);
   if (null || n->type != type_string || n->is_array()) return {};
   return text_of(*n);
 }
 
-std::span<const uint8_t> ot_get_blobarg(ObThis* s, bool& null) {
+std::span<const uint8_t> blob_argument(ObThis* s, bool& null) {
   const OBDATA* n = next_value(s, null);
   if (!null && n->type == type_blob && !n->is_array()) return bytes_of(*n);
   return {};
 }
 
-DateTime ot_get_datearg(ObThis* s, bool& null) {
+DateTime date_argument(ObThis* s, bool& null) {
   const OBDATA* n = next_value(s, null);
   if (null || n->is_array()) return {};
   const bool is_moment = n->type >= type_date && n->type <= type_datetime;
@@ -109,22 +109,20 @@ void ot_set_return_val(ObThis* s, const OBDATA& value) {
     return;
   }
   const bool decimal = value.type == type_decimal && !value.is_array();
-  const OBDATA own = decimal ? value : ot_own_value(s, value);
+  const OBDATA own = decimal ? value : own_value(s, value);
   s->call.result.set(own);
   if (decimal) free_value(s, own);  // its digits have been copied into the slot
   s->call.return_set = true;
 }
 
-void ot_set_return_string(ObThis* s, std::u16string_view text) {
+void return_string(ObThis* s, std::u16string_view text) {
   ot_set_return_val(s, node_string(s, text.substr(0, text.find(u'\0'))));
 }
 void ot_set_return_dec(ObThis* s, const Decimal& value) {
   Decimal copy = value;
   ot_set_return_val(s, node_decimal(&copy, mark_borrowed));
 }
-void ot_set_return_date(ObThis* s, const DateTime& value, uint16_t type) {
-  ot_set_return_val(s, node_date(s, value, type));
-}
+void return_date(ObThis* s, const DateTime& value, uint16_t type) { ot_set_return_val(s, node_date(s, value, type)); }
 void ot_set_null_return_val(ObThis* s, uint16_t type) { ot_set_return_val(s, node_null(type)); }
 
 void ot_no_return_val(ObThis* s) {

@@ -366,7 +366,7 @@ Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, 
     return give(result, null_if(null, node_boolean(equal == (r == Relation::eq))));
   }
   const bool compares_contents = is_text_or_time(a->type) || a->type == type_blob;
-  const int sign = compares_contents ? ot_compare_values(*a, *b) : sign_of(a->u, b->u);
+  const int sign = compares_contents ? compare_values(*a, *b) : sign_of(a->u, b->u);
   return give(result, node_boolean(holds(r, sign)));
 }
 

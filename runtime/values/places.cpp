@@ -40,7 +40,7 @@ int32_t nothing_to_tell(ObThis*, OB_OBJECT_BASE*, uint32_t, uint32_t) { return 0
   r->target = node_object(object, declared.type, declared.group);
   r->in_slot = in_slot;
   if (in_slot) ++object->holder_count;
-  else object->addHolder(&r->target, /*counted=*/true, /*inside=*/false);
+  else object->addHolder(&r->target, Holder::outside);
   return r;
 }
 
@@ -61,7 +61,7 @@ int32_t store(ObThis* s, const RefPackage& r, OBDATA& place, OBDATA value) {
 OBDATA value_for_field(ObThis* s, const OBDATA& declared, OBDATA value) {
   // A field for structures has an object of its own, so it gets a copy.
   if (value.is_object() && declared.flags & flag_autoinstantiate) value.object = ob_copy_rtinst(s, value.object);
-  if (value.is_object() || declared.type == type_any) return ot_own_value(s, value);
+  if (value.is_object() || declared.type == type_any) return own_value(s, value);
   OBDATA converted = make_node(0, declared.flags & ~flag_null, declared.type, declared.group);
   ot_set_lvalue(s, converted, value);
   return converted;
@@ -76,7 +76,7 @@ RefPackage* ot_build_simple_refpak(ObThis* s, OBDATA& place, uint16_t declared_t
   return r;
 }
 
-RefPackage* ot_build_item_refpak(ObThis* s, OBDATA& array_place, uint32_t item) {
+RefPackage* build_item_ref(ObThis* s, OBDATA& array_place, uint32_t item) {
   RefPackage* r = new_package(s, RefPackage::an_item, item);
   r->target.place = &array_place;
   r->flags = array_place.flags & ~flag_array;
@@ -102,30 +102,30 @@ RefPackage* ot_build_field_item_refpak(ObThis* s, OB_OBJECT_BASE* object, uint32
 }
 
 // If the array is a field, it may end with its object, which the new package must hear of, too.
-RefPackage* ot_build_item_refpak(ObThis* s, RefPackage& array, uint32_t item) {
+RefPackage* build_item_ref(ObThis* s, RefPackage& array, uint32_t item) {
   if (names_field(array) && !array.target.object) return nullptr;
-  OBDATA* const place = ot_ref_place(s, array);
+  OBDATA* const place = referred_place(s, array);
   if (!place || !place->is_array() || !place->array) return nullptr;
-  if (array.kind != RefPackage::a_field) return ot_build_item_refpak(s, *place, item);
+  if (array.kind != RefPackage::a_field) return build_item_ref(s, *place, item);
   RefPackage* r = ot_build_field_item_refpak(s, array.target.object, array.field, item, /*in_slot=*/true);
   r->notify = array.notify;
   return r;
 }
 
-void ot_take_out_refpak(RefPackage& r) {
+void take_out_ref_package(RefPackage& r) {
   if (!r.in_slot) return;
   r.in_slot = false;
   if (!r.target.object) return;
   --r.target.object->holder_count;
-  r.target.object->addHolder(&r.target, /*counted=*/true, /*inside=*/false);
+  r.target.object->addHolder(&r.target, Holder::outside);
 }
 
-void ot_free_refpak(ObThis* s, RefPackage* r) {
+void free_ref_package(ObThis* s, RefPackage* r) {
   if (!r) return;
   if (names_field(*r) && r->target.object) {
     if (r->in_slot) {
       --r->target.object->holder_count;
-      if (!r->target.object->holder_count) ob_let_go(s, r->target.object);
+      if (!r->target.object->holder_count) release_object(s, r->target.object);
     } else {
       ob_clear_instance_ref(s, &r->target);
     }
@@ -138,7 +138,7 @@ OBDATA ob_instance_fldupdate_refpkt(ObThis* s, OB_OBJECT_BASE* object, uint32_t 
   return node_reference(r, r->flags, r->type, r->group);
 }
 
-OBDATA* ot_ref_place(ObThis* s, RefPackage& r) {
+OBDATA* referred_place(ObThis* s, RefPackage& r) {
   switch (r.kind) {
     case RefPackage::a_node: return r.target.place;
     case RefPackage::a_field: return ot_get_field_lv(s, r.target.object, r.field);
@@ -170,7 +170,7 @@ int32_t ot_assign_ref_any(ObThis* s, RefPackage* r, OBDATA value) {
     const OBDATA declared = make_node(0, r->flags, r->type, r->group);
     r->target.object->setField(r->field, value_for_field(s, declared, value));
   } else {
-    OBDATA* place = ot_ref_place(s, *r);
+    OBDATA* place = referred_place(s, *r);
     if (place) {
       answer = store(s, *r, *place, value);
     } else {
@@ -202,7 +202,7 @@ int32_t ot_assign_ref_obinst(ObThis* s, RefPackage* r, OB_OBJECT_BASE* object) {
 int32_t ot_assign_ref_array(ObThis* s, RefPackage* r, ScriptArray* array) {
   return ot_assign_ref_any(s, r, array_node(array));
 }
-int32_t ot_assign_ref_null(ObThis* s, RefPackage* r) { return ot_assign_ref_any(s, r, node_null(r->type, r->group)); }
+int32_t assign_null_to(ObThis* s, RefPackage* r) { return ot_assign_ref_any(s, r, node_null(r->type, r->group)); }
 
 OB_OBJECT_BASE* ot_create_obinst_at_lval(ObThis* s, RefPackage* r) {
   OB_OBJECT_BASE* object = ob_create_object(s, class_handle(r->group, r->type));
@@ -238,13 +238,13 @@ OBDATA* ot_get_field_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
 OBDATA* ot_get_field_item_lv(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32_t item) {
   if (!object) return ot_get_field_lv(s, object, field);
   // Of an array in another session only the item is fetched, if its object can send single items.
-  if (OB_OBJECT_REMOTE* far = ob_sends_items(object, field)) return far->getItemRef(field, item, /*to_change=*/true);
+  if (OB_OBJECT_REMOTE* far = proxy_of_items(object, field)) return far->getItemRef(field, item, /*to_change=*/true);
   ScriptArray* array = ob_get_array_field(object, field);
   if (!array) return nullptr;
   return ot_array_index(s, *array, item);
 }
 
-std::u16string_view ob_get_string_field(OB_OBJECT_BASE* object, uint32_t field) {
+std::u16string_view string_field(OB_OBJECT_BASE* object, uint32_t field) {
   const OBDATA value = ob_get_field(object, field);
   const bool is_text = value.type == type_string && !value.is_array() && !value.is_null();
   if (!is_text) return {};
@@ -261,7 +261,7 @@ ScriptArray* ob_get_array_field(OB_OBJECT_BASE* object, uint32_t field) {
   return value.is_array() ? value.array : nullptr;
 }
 
-int32_t ob_set_string_field(OB_OBJECT_BASE* object, uint32_t field, std::u16string_view text) {
+int32_t set_string_field(OB_OBJECT_BASE* object, uint32_t field, std::u16string_view text) {
   return object->setField(field, node_string(object->session, text));
 }
 int32_t ob_set_array_field(OB_OBJECT_BASE* object, uint32_t field, ScriptArray* array) {

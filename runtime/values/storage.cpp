@@ -48,7 +48,7 @@ OBDATA node_date(ObThis* s, const DateTime& value, uint16_t type) {
 
 void hold_object(ObThis*, OBDATA& place, OB_OBJECT_BASE* object) {
   place.object = object;
-  if (object) object->addHolder(&place, /*counted=*/true, /*inside=*/true);
+  if (object) object->addHolder(&place, Holder::inside);
 }
 
 void free_value(ObThis* s, OBDATA value) {
@@ -63,10 +63,10 @@ void free_value(ObThis* s, OBDATA value) {
 
 // A copy of a text or blob shares the memory of the original, which counts its owners. Decimals, dates and arrays are
 // really copied.
-OBDATA ot_own_value(ObThis* s, OBDATA value) {
+OBDATA own_value(ObThis* s, OBDATA value) {
   if (is_view(value) && value.mark == mark_owned) {
     // The items of a view belong to another array, so they are copied before the view is freed.
-    const OBDATA own = ot_own_value(s, node_borrowed(value));
+    const OBDATA own = own_value(s, node_borrowed(value));
     ob_array_free(s, value.array);
     return own;
   }
@@ -85,7 +85,7 @@ OBDATA ot_own_value(ObThis* s, OBDATA value) {
   return value;
 }
 
-void ot_free_out_node_slow(ObThis* s, OBDATA& n) {
+void free_out_node_slow(ObThis* s, OBDATA& n) {
   if (n.is_object() && !n.is_reference()) return ob_clear_instance_ref(s, &n);
   // The node is emptied first: freeing an array can run scripts, which may look at the node.
   const OBDATA old = std::exchange(n, make_node(0, n.flags, n.type, n.group));
@@ -98,7 +98,7 @@ void ot_copy_data_node(ObThis* s, OBDATA& n) {
   if (!n.u || !ot_type_loc(n) || n.is_reference()) return;
   if (!n.is_object()) {
     n.mark = mark_borrowed;  // as a bit copy may say that it owns the value, and then nothing would be copied
-    n = ot_own_value(s, n);
+    n = own_value(s, n);
     return;
   }
   OB_OBJECT_BASE* object = n.flags & flag_autoinstantiate ? ob_copy_rtinst(s, n.object) : n.object;
@@ -115,7 +115,7 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
     n = node_empty(type_any);
     if (!first) return;
     if (first->is_class()) first->group = group->id;
-    ot_assign_lvalue_any(s, n, ot_resolve_const(s, group->constants, *first));
+    ot_assign_lvalue_any(s, n, constant_value(s, group->constants, *first));
     return;
   }
 
@@ -139,7 +139,7 @@ void ot_init_var_node(ObThis* s, OBDATA& n) {
     if (object && object->type->silent) object->stacked = false;
     hold_object(s, n, object);
   } else if (object) {
-    ob_let_go(s, object);
+    release_object(s, object);
   }
 }
 
@@ -159,7 +159,7 @@ ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, 
   ScriptArray* array = make_array(s, empty, constant->bounds, count, std::min(filled, count));
   for (uint32_t i = 0; array && i < std::min(filled, count); ++i) {
     OBDATA& item = *array->at(i);
-    item = ot_own_value(s, live_value(s, pool, constant->items[i], depth + 1));
+    item = own_value(s, live_value(s, pool, constant->items[i], depth + 1));
     if (empty.is_class()) item.type = empty.type;  // as this group names it
     if (item.is_class()) item.group = stored.group;
     ot_init_var_node(s, item);
@@ -189,7 +189,7 @@ OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int de
 
 }  // namespace
 
-OBDATA ot_resolve_const(ObThis* s, const ConstPool& pool, const OBDATA& stored) {
+OBDATA constant_value(ObThis* s, const ConstPool& pool, const OBDATA& stored) {
   return live_value(s, pool, stored, /*depth=*/0);
 }
 

@@ -69,8 +69,8 @@ OBDATA ot_string_cat(ObThis* s, OBDATA first, OBDATA second) {
   const auto head = text_of(*a);
   const auto tail = text_of(*b);
   if (too_long(s, head, tail)) return node_null(type_string);
-  if (tail.empty()) return ot_own_value(s, a.take());
-  if (head.empty()) return ot_own_value(s, b.take());
+  if (tail.empty()) return own_value(s, a.take());
+  if (head.empty()) return own_value(s, b.take());
   if (!owns_payload(*a)) return node_string(join(s, head, tail));
   a.value.text = grow(a.value.text, tail);
   return a.take();
@@ -84,14 +84,14 @@ OBDATA ot_binary_cat(ObThis* s, OBDATA first, OBDATA second) {
   const auto tail = bytes_of(*b);
   // The result always gets a new node, since an operand's node may say that the blob has a fixed length.
   const bool adds_nothing = tail.empty() && !head.empty();
-  if (adds_nothing && !has_fixed_length(*a)) return node_blob(ot_own_value(s, a.take()).blob);
+  if (adds_nothing && !has_fixed_length(*a)) return node_blob(own_value(s, a.take()).blob);
   // An empty blob may be a null pointer, so there is no block that could grow.
   if (head.empty() || tail.empty() || !owns_payload(*a)) return node_blob(join(s, head, tail));
   a.value.blob = grow(*a, tail);
   return node_blob(a.take().blob);
 }
 
-bool ot_append(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
+bool append_in_place(ObThis* s, OBDATA& place, OBDATA first, OBDATA second) {
   const bool is_its_own = place.p && place.p == first.p;
   if (!is_its_own || !owns_payload(place) || has_fixed_length(place)) return false;
   if (place.is_null() || first.is_null()) return false;

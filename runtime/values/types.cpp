@@ -70,7 +70,7 @@ bool object_is_a(ObThis* s, OB_OBJECT_BASE* object, OB_CLASS_HNDL type) {
     while (own && own->id != handle_class(type)) own = own->parent;
     return own;
   }
-  const ClassPlace place = ob_find_class(s, type);
+  const ClassPlace place = class_place(s, type);
   const OB_RUNTIME_CLASS* wanted = place ? ob_get_runtime_class(s, place.group, place.id()) : nullptr;
   const OB_RUNTIME_CLASS* own = object->getClassInfo();
   while (own && own != wanted) own = own->parent;
@@ -87,7 +87,7 @@ std::u16string_view ot_get_class_name(ObThis* s, const OBDATA& n) {
   return ot_get_class_name(s, n.type, n.group);
 }
 
-OBDATA ot_class_name_text(ObThis* s, const OBDATA& n) {
+OBDATA class_name_value(ObThis* s, const OBDATA& n) {
   if (n.is_null()) return node_null(type_string);
   if (n.is_object() && !n.object) {
     rt_error(s, err_null_object);
@@ -100,7 +100,7 @@ OBDATA ot_class_name_text(ObThis* s, const OBDATA& n) {
 uint16_t ot_type_node_flags(ObThis* s, OB_CLASS_HNDL type) {
   const uint16_t id = handle_class(type);
   if (id < first_class_type) return simple_type_flags(id);
-  const ClassPlace place = ob_find_class(s, type);
+  const ClassPlace place = class_place(s, type);
   if (place.is_enum()) return style_flags(style_word) | flag_enumerated;
   const bool structure = place && place.entry->descriptor.autoinstantiate();
   return uint16_t(style_flags(style_heap) | (structure ? flag_autoinstantiate : 0));
@@ -113,8 +113,8 @@ OBDATA ot_init_node_for_type(ObThis* s, OB_CLASS_HNDL type) {
 }
 
 bool ot_class_compare(ObThis* s, OB_CLASS_HNDL a, OB_CLASS_HNDL b) {
-  const ClassPlace place = ob_find_class(s, a);
-  return place && place == ob_find_class(s, b);
+  const ClassPlace place = class_place(s, a);
+  return place && place == class_place(s, b);
 }
 
 bool ot_is_same_type(ObThis* s, const DeclaredType& a, const DeclaredType& b) {

@@ -36,7 +36,7 @@ OBDATA node_date(ObThis*, const DateTime& value, uint16_t type);
 uint16_t ot_type_srch(std::u16string_view keyword);  // 0xFFFF: no simple type
 std::u16string_view ot_get_class_name(ObThis*, uint16_t type, uint16_t group = no_group);
 std::u16string_view ot_get_class_name(ObThis*, const OBDATA&);  // of an object: its own class
-OBDATA ot_class_name_text(ObThis*, const OBDATA&);              // the class name as a script gets it; null for a null
+OBDATA class_name_value(ObThis*, const OBDATA&);                // the class name as a script gets it; null for a null
 // The flags, and the whole node, with which a variable, field or item of that type begins.
 uint16_t ot_type_node_flags(ObThis*, OB_CLASS_HNDL type);
 OBDATA ot_init_node_for_type(ObThis*, OB_CLASS_HNDL type);
@@ -72,23 +72,23 @@ inline void ot_free_val_ptr(OBDATA& n) {
   if (owns_payload(n)) pool_free(n.p);
   n.u = 0;
 }
-void ot_free_out_node_slow(ObThis*, OBDATA&);
+void free_out_node_slow(ObThis*, OBDATA&);
 // Releases whatever the node owns: payload, array with its items, the hold on an object. The node is empty afterwards.
 inline void ot_free_out_node(ObThis* s, OBDATA& n) {
-  if (n.u && ot_type_loc(n)) ot_free_out_node_slow(s, n);
+  if (n.u && ot_type_loc(n)) free_out_node_slow(s, n);
 }
 // Makes a bit copy of another node independent of it: the payload, array or structure is copied, and any other object
 // is held. The node must be the place where the value stays.
 void ot_copy_data_node(ObThis*, OBDATA&);
 // Answers the value as one that its node owns. A borrowed payload or array is copied for that; what is owned stays as
 // it is. An object is neither copied nor held.
-OBDATA ot_own_value(ObThis*, OBDATA value);
+OBDATA own_value(ObThis*, OBDATA value);
 // Completes a new variable, field or item whose node can't just be a bit copy of its declared first value: makes the
 // object of a structure, the bytes of a blob that is declared with a length, or the value of a variable of type any.
 void ot_init_var_node(ObThis*, OBDATA&);
 // Turns a value as libraries store it (style_constant), with an offset in the pool, into a usual value. Texts, blobs,
 // decimals and dates are borrowed from the pool, so that bit copies of the node will do; an array is made anew.
-OBDATA ot_resolve_const(ObThis*, const ConstPool&, const OBDATA& stored);
+OBDATA constant_value(ObThis*, const ConstPool&, const OBDATA& stored);
 
 // ---- convert.cpp. Numbers from any numeric node. Numbers that are too large keep their low bits; null and other types
 // read as 0.
@@ -108,7 +108,7 @@ std::u16string ot_get_string_value(const OBDATA&);
 // Turns the value into another type, as it is done for arguments and for values of type any. This works between
 // numbers, between string and character, and between string and array of characters. For all other types the answer is
 // false. A null stays null.
-bool ot_convert_value(ObThis*, OT_EXPR_STACK_SLOT& value, uint16_t type, bool array = false);
+bool convert_value(ObThis*, OT_EXPR_STACK_SLOT& value, uint16_t type, bool array = false);
 
 // ---- text.cpp
 
@@ -119,7 +119,7 @@ OBDATA ot_string_cat(ObThis*, OBDATA a, OBDATA b);
 OBDATA ot_binary_cat(ObThis*, OBDATA a, OBDATA b);
 // Does place = first + second for two strings or two blobs, if `first` is what the place holds and can grow where it
 // is. Otherwise the answer is false, and the operands still belong to the caller.
-bool ot_append(ObThis*, OBDATA& place, OBDATA first, OBDATA second);
+bool append_in_place(ObThis*, OBDATA& place, OBDATA first, OBDATA second);
 
 // Whether the object is of the class or descends from it. Defined in types.cpp.
 bool object_is_a(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
@@ -131,12 +131,12 @@ int32_t ot_set_lvalue(ObThis*, OBDATA& target, OBDATA source, bool check_class =
 bool ot_check_obinst_assign(ObThis*, OB_OBJECT_BASE*, OB_CLASS_HNDL type);
 
 void ot_assign_lvalue_dec(ObThis*, OBDATA& target, const Decimal& value, bool null = false);
-void ot_assign_lvalue_string(ObThis*, OBDATA& target, OBDATA value);  // also date, time, datetime
+void assign_as_string(ObThis*, OBDATA& target, OBDATA value);  // also date, time, datetime
 void ot_assign_lvalue_blob(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_array(ObThis*, OBDATA& target, OBDATA value);
 void ot_assign_lvalue_any(ObThis*, OBDATA& target, OBDATA value);
 // Rounds a decimal argument, or the items of an array, to the places of its parameter. A blob loses its fixed length.
-void ot_fit_argument(ObThis*, OBDATA& argument, const OBDATA& parameter);
+void fit_argument(ObThis*, OBDATA& argument, const OBDATA& parameter);
 // Stores the object in place of the old one, which ends if nobody else holds it.
 void ot_assign_lvalue_obinst(ObThis*, OBDATA& target, OB_OBJECT_BASE* object);
 // Assigns the object after checking its class (error 23); a structure is copied.
@@ -144,20 +144,20 @@ int32_t ot_assign_obinst_checked(ObThis*, OBDATA& target, OB_OBJECT_BASE* object
 
 // ---- places.cpp. Arguments by reference. A package (RefPackage) says where the place is. `notify`: when the field is
 // changed, the control that shows it is told. `in_slot`: the package stays on the value stack. If it is to leave the
-// stack all the same, ot_take_out_refpak must be called first.
+// stack all the same, take_out_ref_package must be called first.
 
 // `declared_type` is type_any for a variable that is declared as any, whatever it holds.
 RefPackage* ot_build_simple_refpak(ObThis*, OBDATA& place, uint16_t declared_type);
 RefPackage* ot_build_field_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, bool notify, bool in_slot = false);
 RefPackage* ot_build_field_item_refpak(ObThis*, OB_OBJECT_BASE* object, uint32_t field, uint32_t item,
                                        bool in_slot = false);
-void ot_take_out_refpak(RefPackage&);
-RefPackage* ot_build_item_refpak(ObThis*, OBDATA& array_place, uint32_t item);
+void take_out_ref_package(RefPackage&);
+RefPackage* build_item_ref(ObThis*, OBDATA& array_place, uint32_t item);
 // A package for an item of an array that has come by reference itself; null when the package `array` leads to no array.
-RefPackage* ot_build_item_refpak(ObThis*, RefPackage& array, uint32_t item);
-void ot_free_refpak(ObThis*, RefPackage*);
+RefPackage* build_item_ref(ObThis*, RefPackage& array, uint32_t item);
+void free_ref_package(ObThis*, RefPackage*);
 // The place to which the package leads. Null after an error: its object is gone, or its item is out of bounds.
-OBDATA* ot_ref_place(ObThis*, RefPackage&);
+OBDATA* referred_place(ObThis*, RefPackage&);
 
 // Stores through a package and tells a live control of it.
 int32_t ot_assign_ref_any(ObThis*, RefPackage*, OBDATA value);
@@ -181,9 +181,10 @@ int32_t ot_assign_ref_blob(ObThis*, RefPackage*, std::span<const uint8_t>);
 int32_t ot_assign_ref_date(ObThis*, RefPackage*, const DateTime&, uint16_t type = type_date);
 int32_t ot_assign_ref_obinst(ObThis*, RefPackage*, OB_OBJECT_BASE*);
 int32_t ot_assign_ref_array(ObThis*, RefPackage*, ScriptArray*);
-int32_t ot_assign_ref_null(ObThis*, RefPackage*);
+int32_t assign_null_to(ObThis*, RefPackage*);
 
-// A field as an argument passed by reference; storing into it reaches a live control. To be freed with ot_free_refpak.
+// A field as an argument passed by reference; storing into it reaches a live control. To be freed with
+// free_ref_package.
 OBDATA ob_instance_fldupdate_refpkt(ObThis*, OB_OBJECT_BASE*, uint32_t field);
 
 // These do what the statements CREATE and CREATE USING do: they make an object and store it in the package's place.
@@ -202,7 +203,7 @@ inline uint16_t ob_get_uint_field(OB_OBJECT_BASE* o, uint32_t field) { return ui
 inline int32_t ob_get_long_field(OB_OBJECT_BASE* o, uint32_t field) { return int32_t(ob_get_field(o, field).u); }
 inline uint32_t ob_get_ulong_field(OB_OBJECT_BASE* o, uint32_t field) { return uint32_t(ob_get_field(o, field).u); }
 // The text lives until the field is set again.
-std::u16string_view ob_get_string_field(OB_OBJECT_BASE*, uint32_t field);
+std::u16string_view string_field(OB_OBJECT_BASE*, uint32_t field);
 OB_OBJECT_BASE* ob_get_inst_field(OB_OBJECT_BASE*, uint32_t field);
 ScriptArray* ob_get_array_field(OB_OBJECT_BASE*, uint32_t field);
 inline int32_t ob_set_int_field(OB_OBJECT_BASE* o, uint32_t f, int16_t v) {
@@ -213,7 +214,7 @@ inline int32_t ob_set_long_field(OB_OBJECT_BASE* o, uint32_t f, int32_t v) { ret
 inline int32_t ob_set_ulong_field(OB_OBJECT_BASE* o, uint32_t f, uint32_t v) {
   return ob_set_field(o, f, node_ulong(v));
 }
-int32_t ob_set_string_field(OB_OBJECT_BASE*, uint32_t field, std::u16string_view text);
+int32_t set_string_field(OB_OBJECT_BASE*, uint32_t field, std::u16string_view text);
 int32_t ob_set_array_field(OB_OBJECT_BASE*, uint32_t field, ScriptArray*);
 int32_t ob_set_obinst_field(OB_OBJECT_BASE*, uint32_t field, OB_OBJECT_BASE* value);
 inline OB_OBJECT_BASE* ob_get_parent_obinst(OB_OBJECT_BASE* o) { return o ? o->getParent() : nullptr; }
@@ -227,14 +228,14 @@ void ob_array_free(ObThis*, ScriptArray*);
 ScriptArray* ot_copy_array(ObThis*, const ScriptArray&);
 // A view of the array's items without its bounds, for a script to look at. The items still belong to the array, which
 // must outlast the view and stay as it is. Whoever keeps a view gets a copy.
-ScriptArray* ot_lend_items(ObThis*, ScriptArray&);
+ScriptArray* lent_items(ObThis*, ScriptArray&);
 inline bool is_view(const OBDATA& n) { return n.is_array() && !n.is_reference() && n.array && !n.array->owns_items; }
 
 // Makes an unbounded array at least this long; false after an error (bounded, or too long).
-bool ot_array_grow(ObThis*, ScriptArray&, uint64_t count);
+bool grow_array(ObThis*, ScriptArray&, uint64_t count);
 // Item `i`, counted from 0, to store something there. An unbounded array grows for it. Null after an error.
 inline OBDATA* ot_array_index(ObThis* s, ScriptArray& a, uint32_t i) {
-  if (i >= a.count && !ot_array_grow(s, a, uint64_t(i) + 1)) [[unlikely]]
+  if (i >= a.count && !grow_array(s, a, uint64_t(i) + 1)) [[unlikely]]
     return nullptr;
   return a.at(i);
 }
@@ -252,7 +253,7 @@ std::u16string ot_get_string_from_chararray(const ScriptArray&);  // up to the f
 // Makes an array with other bounds and another item type, for a variable that is declared with these. Without bounds,
 // the new array is unbounded. The source (an array, or a string for an array of characters) is taken over. Null after
 // an error.
-ScriptArray* ot_convert_array(ObThis*, OBDATA source, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds);
+ScriptArray* array_converted_to(ObThis*, OBDATA source, OB_CLASS_HNDL item, std::span<const ArrayBound> bounds);
 // A new structure whose fields take the items in order. Null after an error.
 OB_OBJECT_BASE* ot_convert_array_to_object(ObThis*, const ScriptArray&, OB_CLASS_HNDL type);
 
@@ -260,7 +261,7 @@ OB_OBJECT_BASE* ot_convert_array_to_object(ObThis*, const ScriptArray&, OB_CLASS
 
 // Compares two values of one simple type, neither of them null. The answer is negative, 0 or positive. Times are
 // compared in whole seconds.
-int ot_compare_values(const OBDATA& a, const OBDATA& b);
+int compare_values(const OBDATA& a, const OBDATA& b);
 bool ot_is_value_eq(ObThis*, const OBDATA& a, const OBDATA& b, bool& null);
 bool ot_is_array_eq(ObThis*, const ScriptArray* a, const ScriptArray* b, bool& null);
 bool ot_is_struct_eq(ObThis*, OB_OBJECT_BASE* a, OB_OBJECT_BASE* b, bool& null);
@@ -293,7 +294,7 @@ int32_t ot_decr_any(ObThis*, OBDATA& place);
 
 // Turns the value of a variable of type any into the expected type. After an error (29, 63, 19 or 91; 48, 49 or 61 for
 // an array that should become a structure) the value stays as it was. Defined in convert.cpp.
-int32_t ot_convert_any(ObThis*, OT_EXPR_STACK_SLOT& value, OB_CLASS_HNDL type);
+int32_t convert_to_any(ObThis*, OT_EXPR_STACK_SLOT& value, OB_CLASS_HNDL type);
 
 // ---- natives.cpp
 

@@ -150,7 +150,7 @@ TEST_F(Compile, OfTheApplicationOnlyTheClassOfSqlcaConcernsAll) {
 
   ASSERT_TRUE(compile({application(u"", u"subroutine work ()\nend subroutine\n")}).empty());
   BuildResult told;
-  EXPECT_TRUE(in_session([&](ObThis* s) { return ob_renew_stale_objects(s, {}, told); }));
+  EXPECT_TRUE(in_session([&](ObThis* s) { return renew_stale_objects(s, {}, told); }));
   EXPECT_TRUE(told.messages.empty());
   EXPECT_EQ(compiled_at(app, u"f_connect.fun"), before);
 
@@ -203,7 +203,7 @@ TEST_F(Compile, AttachedTextsConcernNobody) {
     int64_t utc_micro() const override { return Clock::utc_micro() + 86'400'000'000; }
   } clock;
   EXPECT_TRUE(in_session([](ObThis* s) {
-    return ob_add_property(s, ob_find_class(s, u"n_base").handle(), {}, u"help", u"The topmost one");
+    return ob_add_property(s, class_place(s, u"n_base").handle(), {}, u"help", u"The topmost one");
   }));
   EXPECT_EQ(to_compile(), std::vector<std::string>());
 }
@@ -297,7 +297,7 @@ TEST_F(Compile, DefinitionsDependOnFunctions) {
   ob_mgr_terminate(alone);
   EXPECT_EQ(compile({definition}), wrong);
   BuildResult told;
-  EXPECT_FALSE(in_session([&](ObThis* s) { return ob_renew_stale_objects(s, {}, told); }));
+  EXPECT_FALSE(in_session([&](ObThis* s) { return renew_stale_objects(s, {}, told); }));
 }
 
 // None of these may use up the stack, or time without end.

@@ -192,7 +192,7 @@ void inspect(ObThis* s, std::u16string_view entry) {
     ob_get_shared_var_info(s, group->id, VariableScope::both);
     for (const TypeName& name : ob_list_group_classes(*group)) {
       const RtLevelGuard outside(s);
-      const ClassPlace type = ob_find_class(s, group, name.id);
+      const ClassPlace type = class_place(s, group, name.id);
       if (!type.is_object()) continue;
       ob_get_class_field_info(s, type);
       for (const OB_PROTOTYPE& p : type.entry->prototypes) ob_get_proto_info(s, type, p.slot);

@@ -80,8 +80,8 @@ TEST_F(Loading, ThreadsShareClassesThatLeadToEachOther) {
   ObThis* const first = FN_RuntimeCreate({.application = u"demo", .libraries = lower});
   ObThis* const second = FN_RuntimeCreate({.application = u"demo", .libraries = upper});
   for (const std::u16string_view name : {u"n_base", u"n_child", u"n_other"}) {
-    const ClassPlace type = ob_find_class(first, name);
-    EXPECT_TRUE(type && type == ob_find_class(second, name)) << to_utf8(name);
+    const ClassPlace type = class_place(first, name);
+    EXPECT_TRUE(type && type == class_place(second, name)) << to_utf8(name);
   }
   FN_RuntimeDestroy(second);
   FN_RuntimeDestroy(first);
@@ -159,11 +159,11 @@ TEST_F(Loading, MenusLoseItemsThatTheirAncestorHasLost) {
   const ApplicationSession editor({u"app.kxl", u"base.kxl"});
   ObThis* const s = editor.get();
   EXPECT_EQ(ob_get_objnames_of_class(s, kind_menu), (LibraryNames{u"m_main", u"m_base", u"m_common"}));
-  EXPECT_FALSE(ob_find_class(s, u"m_main"));
+  EXPECT_FALSE(class_place(s, u"m_main"));
   EXPECT_EQ(ob_find_orphan_class(s, u"app.kxl", u"m_main.men", true), Orphans::own);
   ASSERT_TRUE(ob_nuke_orphan_class(s, u"app.kxl", u"m_main.men"));
   EXPECT_EQ(ob_find_orphan_class(s, u"app.kxl", u"m_main.men", true), Orphans::none);
-  const ClassPlace main = ob_find_class(s, u"m_main");
+  const ClassPlace main = class_place(s, u"m_main");
   ASSERT_TRUE(main);
   EXPECT_EQ(ob_type_reference(*main.group, u"m_cut"), no_class);
 }
@@ -176,7 +176,7 @@ TEST_F(Loading, CopiesUnderAnotherNameKeepTheirSource) {
   Library::create("two.kxl");
   const ApplicationSession editor({u"one.kxl", u"two.kxl"});
   ObThis* const s = editor.get();
-  const uint16_t group = ob_find_class(s, u"n_old").group->id;
+  const uint16_t group = class_place(s, u"n_old").group->id;
   const OB_GROUP_DATA* copy = ob_copy_group(s, group, u"n_new", u"two.kxl");
   ASSERT_TRUE(copy && ob_group_save(s, copy->id, u"two.kxl"));
   const std::string expected = source("n_new");

@@ -146,7 +146,7 @@ end type
 TEST_F(Served, AHostCallsItsScripts) {
   ObThis* const s = FN_RuntimeCreate({.libraries = libraries});
   OBDATA thing;
-  ob_insert_outside_ref(s, &thing, rt_create_obinst(s, u"n_thing"));
+  refer_from_outside(s, &thing, rt_create_obinst(s, u"n_thing"));
   Variant items[] = {Variant(41), Variant(u"four")}, list = list_of(items), result;
   EXPECT_EQ(KXOLE_InvokeKXFunction(s, thing.object, nullptr, 0, u"bump", 2, &result, &result), DISP_E_EXCEPTION);
   EXPECT_EQ(KXOLE_InvokeKXFunction(s, thing.object, nullptr, 0, u"bump", 2, &list, &result), S_OK);
@@ -183,7 +183,7 @@ struct Hosts final : Object<IDispatch, IClassFactory, ITransactionContextEx> {
 TEST_F(Served, AHostLendsItsObjectsAndAsksAboutScripts) {
   ObThis* const s = FN_RuntimeCreate({.libraries = libraries});
   OBDATA thing, wrapper;
-  ob_insert_outside_ref(s, &thing, rt_create_obinst(s, u"n_thing"));
+  refer_from_outside(s, &thing, rt_create_obinst(s, u"n_thing"));
   const Ref own(new Hosts);
   uint32_t cookie;
   CoRegisterClassObject(&CLSID_TransactionContextEx, own.get(), CLSCTX_INPROC_SERVER, &cookie);
@@ -201,7 +201,7 @@ TEST_F(Served, AHostLendsItsObjectsAndAsksAboutScripts) {
   OB_OBJECT_BASE* made;
   BSTR text;
   ASSERT_EQ(KXOLE_CreateHostObject(s, &made, own.get()), S_OK);
-  ob_insert_outside_ref(s, &wrapper, made);
+  refer_from_outside(s, &wrapper, made);
   EXPECT_EQ(KXOLE_GetDefaultPropertyString(s, made, &text), S_OK);
   EXPECT_EQ(to_utf8(take_text(text)), "host");
 
@@ -241,7 +241,7 @@ TEST_F(Served, AHostHasConnectionsOfItsOwn) {
   OBDATA object;
   OB_OBJECT_BASE* made;
   ASSERT_EQ(KXROI_DispatcherCreateObInst(connection, &made), S_OK);
-  ob_insert_outside_ref(s, &object, made);
+  refer_from_outside(s, &object, made);
   KXROI_DispatcherClear(connection);
   EXPECT_EQ(KXROI_DispatcherGetProperty(connection, u"RecordCount", &value), RPC_E_DISCONNECTED);
   const Variant thing = new_thing();

@@ -55,8 +55,8 @@ class Application : public testing::Test {
     std::filesystem::remove(to_utf8(library_));
     Library::create(to_utf8(library_));
     ASSERT_TRUE(ob_set_liblist(s.get(), {&library_, 1}) && ob_open_typedef_group(s.get()));
-    const std::vector<BundleFile> files = cm_split_bundle(bundle);
-    const std::lock_guard lock(cm_compile_lock());
+    const std::vector<BundleFile> files = split_bundle_text(bundle);
+    const std::lock_guard lock(compile_lock());
     std::vector<std::vector<SourceBlock>> blocks;
     for (const BundleFile& file : files) blocks.push_back(scn_source(file.text));
     std::vector<std::unique_ptr<DeclaredSource>> sources(files.size());
@@ -68,7 +68,7 @@ class Application : public testing::Test {
       }
     }
     for (const auto& source : sources) source->write_scripts();
-    for (const CompileError& e : cm_errors(s.get()))
+    for (const CompileError& e : last_compile_errors(s.get()))
       ADD_FAILURE() << to_utf8(e.file) << ":" << e.line << ": " << to_utf8(e.text);
     Library out(to_utf8(library_), Library::read_write);
     for (const BundleFile& file : files) {

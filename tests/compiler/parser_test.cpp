@@ -18,7 +18,7 @@ std::vector<std::string> script_errors(const std::string& lines) {
 
 TEST(Parser, SampleHasNoErrors) {
   std::u16string text = read_sample();
-  auto files = cm_split_bundle(text);
+  auto files = split_bundle_text(text);
   ASSERT_EQ(files.size(), 10u);
   for (const BundleFile& file : files) EXPECT_THAT(parse_errors(file.text), ElementsAre()) << to_utf8(file.name);
 }

@@ -206,7 +206,7 @@ class World : public Model {
 
   // All types first, then members, then scripts.
   void read(std::u16string_view text, bool scripts) {
-    auto files = cm_split_bundle(text);
+    auto files = split_bundle_text(text);
     for (int pass = 0; pass < 3; ++pass)
       for (const BundleFile& file : files) read_file(file, pass, scripts);
   }

@@ -87,7 +87,7 @@ class Debugger : public testing::Test {
 
  private:
   static uint16_t routine(ObThis* s, OB_CLASS_HNDL type, std::u16string_view name) {
-    const ClassPlace place = ob_find_class(s, type);
+    const ClassPlace place = class_place(s, type);
     for (const OB_PROTOTYPE& p : place.is_object() ? place.entry->prototypes : std::vector<OB_PROTOTYPE>())
       if (p.routine != 0xFFFF && same_name(prototype_name(*place.group, p), name)) return p.routine;
     ADD_FAILURE() << to_utf8(name);
@@ -100,7 +100,7 @@ class Debugger : public testing::Test {
       test.stops.push_back("left");
       return DebugAnswer::go_on;
     }
-    const CodePlace place = *rt_code_place(stop.session);
+    const CodePlace place = *code_place(stop.session);
     EXPECT_EQ(place.line, stop.line);
     test.stops.push_back(to_utf8(place.routine_name()) + " " + std::to_string(stop.line) +
                          (stop.watchpoint ? " changed" : ""));
@@ -156,14 +156,14 @@ TEST_F(Debugger, WatchesAndChanges) {
   EXPECT_EQ(run({{u"open", 7}}), (Stops{"open 7", "open 8 changed", "open 11 changed", "'42'", "expired"}));
   at_first_stop = [](ObThis* s) {
     EXPECT_TRUE(rt_set_pcode_to_line(s, 10));
-    rt_frame_variable(s, 0, 2)->u = 7;
+    frame_variable(s, 0, 2)->u = 7;
   };
   EXPECT_EQ(run({{u"open", 8}}), (Stops{"open 8", "'7'"}));
 }
 
 TEST_F(Debugger, ExpressionsThatFailLeaveATextAndNoOtherTrace) {
   at_first_stop = [](ObThis* s) {
-    const CompilerEntries& compiler = *ob_load_compiler();
+    const CompilerEntries& compiler = *load_compiler();
     OBDATA value;
     for (const auto& [expression, text] : {std::pair{u"1 / (sum - sum)", u"Divide by zero"},
                                            {u"nobody + 1", u"nobody"},
@@ -196,10 +196,10 @@ global type n_note from nonvisualobject
 end type)");
   at_first_stop = [](ObThis* s) {
     OBDATA value;
-    EXPECT_TRUE(ob_load_compiler()->evaluate(s, u"len(note.text) * 2.5", value));
+    EXPECT_TRUE(load_compiler()->evaluate(s, u"len(note.text) * 2.5", value));
     EXPECT_EQ(ot_get_double_value(value), 10);
     ot_free_out_node(s, value);
-    OB_OBJECT_BASE* note = rt_frame_variable(s, 0, 1)->object;
+    OB_OBJECT_BASE* note = frame_variable(s, 0, 1)->object;
     EXPECT_TRUE(rt_create_watchpoint(s, {.object = note, .index = note->getFirstUserField()}));
   };
   EXPECT_EQ(run({}), (Stops{"open 4", "open 7 changed", "expired", "'end'"}));

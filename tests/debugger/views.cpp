@@ -133,9 +133,8 @@ VariableList own(VariableList list) {
 }
 
 void look_around(ObThis* s, const Text& library) {
-  OB_OBJECT_BASE* const object = ob_current_instance(s);
-  const ClassPlace child = ob_find_class(s, u"n_child"), base = ob_find_class(s, u"n_base"),
-                   demo = ob_find_class(s, u"demo");
+  OB_OBJECT_BASE* const object = current_instance(s);
+  const ClassPlace child = class_place(s, u"n_child"), base = class_place(s, u"n_base"), demo = class_place(s, u"demo");
   const uint16_t group = child.group->id;
   const auto prototype = [&](const ClassPlace& type, std::u16string_view name) {
     return ob_get_proto_info(s, type, ob_find_method_by_signature(s, type, name, {}, false).slot);

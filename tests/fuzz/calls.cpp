@@ -69,7 +69,7 @@ struct World {
     const LibraryNames libraries{folder.file("target.kxl")};
     compile_bundle(libraries, source);
     s = FN_RuntimeCreate({.application = u"target", .libraries = libraries});
-    ob_insert_outside_ref(s, &object, rt_create_obinst(s, u"n_target"));
+    refer_from_outside(s, &object, rt_create_obinst(s, u"n_target"));
     dkx_register_session_service();
     const auto properties = std::make_shared<SmiProperties>();
     properties->set(u"__DriverName", u"Local");
@@ -90,7 +90,7 @@ struct World {
       texts.emplace_back(p.owner.group->types.names.text(p.prototype->name));
       texts.emplace_back(p.owner.group->types.arguments.text(p.prototype->signature));
     }
-    for (const FieldInfo& f : ob_get_type_field_info(s, place, true)) {
+    for (const FieldInfo& f : fields_with_slots(s, place)) {
       texts.emplace_back(f.name);
       texts.emplace_back(ot_get_class_name(s, handle_class(f.type), handle_group(f.type)));
     }
@@ -103,7 +103,7 @@ struct World {
   }
   uint32_t give() {
     service->exports.clear();
-    if (!object.object) ob_insert_outside_ref(s, &object, rt_create_obinst(s, u"n_target"));  // it was destroyed
+    if (!object.object) refer_from_outside(s, &object, rt_create_obinst(s, u"n_target"));  // it was destroyed
     const std::shared_ptr<ObExport> shared = ob_get_session_object(s)->getObjectWrapper(*object.object);
     service->exports.give(shared->stamp, shared);
     return shared->stamp;
@@ -121,7 +121,7 @@ struct World {
 void send_request(World& world, uint8_t kind, std::span<const uint8_t> body) {
   SMIMSG message;
   dkx_write_request_header(message, DKX_Request(kind));
-  dkx_write_queue_id(world.s, message);
+  write_queue_id(world.s, message);
   if (kind >= delete_instance) message.writeULong(world.give());
   world.write(message, body);
   (void)world.connection->send(message);
@@ -150,7 +150,7 @@ void receive_answer(World& world, bool field, std::span<const uint8_t> body) {
       if (!p.is_array()) ot_init_var_node(s, variable.value);
     }
   }
-  const auto channel = dkx_create_channel(s, call, world.remote);
+  const auto channel = create_channel(s, call, world.remote);
   if (channel->finishRequest(s, arguments) < 0) abort();
   const auto message = std::make_shared<SMIMSG>();
   dkx_write_reply_header(*message, reply_result, 1);
@@ -158,7 +158,7 @@ void receive_answer(World& world, bool field, std::span<const uint8_t> body) {
   OBDATA result;
   channel->receiveReply(s, 0, std::make_shared<DKX_ReplyRequest>(1, *world.connection, message), arguments, result);
   if (result.is_object()) {
-    if (result.object) ob_let_go(s, result.object);
+    if (result.object) release_object(s, result.object);
   } else {
     ot_free_out_node(s, result);
   }
@@ -176,9 +176,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (kind <= set_property) send_request(world, kind, body);
     else receive_answer(world, kind & 1, body);
     if (OB_OBJECT_BASE* const exception = std::exchange(world.s->engine.pending_exception, nullptr))
-      ob_let_go(world.s, exception);
+      release_object(world.s, exception);
   }
-  ob_run_dispatch_loop(world.s, false, true);
+  ob_run_dispatch_loop(world.s, DispatchLoop::until_idle);
   ob_run_garbage_collection(world.s, false);
   return 0;
 }

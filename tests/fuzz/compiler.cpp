@@ -54,7 +54,7 @@ void decode_script(ObThis* s, OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const 
 }
 
 void load(ObThis* s, const ObjectSource& source) try {
-  OB_GROUP_DATA* group = ob_loader_open_group(s, source.library, ob_compiled_entry_name(source.source));
+  OB_GROUP_DATA* group = ob_loader_open_group(s, source.library, compiled_entry_name(source.source));
   if (!group) fail(source.source, "can't be loaded");
   for (const ClassSlot& type : group->types.classes)
     for (const Routine& script : type->routines)
@@ -64,7 +64,7 @@ void load(ObThis* s, const ObjectSource& source) try {
 }
 
 bool compile(ObThis* s, std::span<const ObjectSource> sources) {
-  const CompilerEntries& compiler = *ob_load_compiler();
+  const CompilerEntries& compiler = *load_compiler();
   const bool compiled = ob_compile_sources(s, sources);
   bool told = false;
   for (const CompileError& error : compiler.errors(s)) {
@@ -84,8 +84,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static const ApplicationSession& keeps_the_built_in_classes [[maybe_unused]] = *new ApplicationSession({});
   const std::u16string text = to_utf16(std::string_view(reinterpret_cast<const char*>(data), size));
   std::vector<ObjectSource> sources;
-  for (const BundleFile& file : ob_load_compiler()->split_bundle(text))
-    if (!ob_compiled_entry_name(file.name).empty())
+  for (const BundleFile& file : load_compiler()->split_bundle(text))
+    if (!compiled_entry_name(file.name).empty())
       sources.push_back({{libraries[0], file.name}, std::u16string(file.text)});
   if (sources.empty() || !compile(ApplicationSession(libraries).get(), sources)) return 0;
   const ApplicationSession session(libraries);

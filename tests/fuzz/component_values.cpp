@@ -101,7 +101,7 @@ struct World {
     const LibraryNames libraries{place.file("t.kxl")};
     compile_bundle(libraries, classes);
     session.emplace(libraries);
-    const ClassPlace type = ob_find_class(s(), u"n_all");
+    const ClassPlace type = class_place(s(), u"n_all");
     for (const OBDATA& field : type.entry->image) types.push_back(type_of_place(field));
   }
   ObThis* s() { return session->get(); }
@@ -142,7 +142,7 @@ std::string passed_on(World& world, Bytes bytes, const ValueType& type, bool mar
       drop_value(s, value);
     }
   }
-  if (OB_OBJECT_BASE* e = std::exchange(s->engine.pending_exception, nullptr)) ob_let_go(s, e);
+  if (OB_OBJECT_BASE* e = std::exchange(s->engine.pending_exception, nullptr)) release_object(s, e);
   return result;
 }
 
@@ -166,6 +166,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   in.exception_id = choice % 4 < 2 ? "IDL:Demo/Refused:1.0" : "IDL:NYX/KXUserException:1.0";
   Arrivals arrivals(s);
   read_exception(s, in, arrivals, world->link, [] { return false; });
-  if (OB_OBJECT_BASE* e = std::exchange(s->engine.pending_exception, nullptr)) ob_let_go(s, e);
+  if (OB_OBJECT_BASE* e = std::exchange(s->engine.pending_exception, nullptr)) release_object(s, e);
   return 0;
 }

@@ -29,7 +29,7 @@ class Calls : public Hosted {
   // Of the application's scripts, to be changed before they first run.
   std::vector<uint16_t*> instructions() {
     std::vector<uint16_t*> all;
-    for (Routine& routine : ob_find_class(s, u"demo").entry->routines)
+    for (Routine& routine : class_place(s, u"demo").entry->routines)
       for (size_t at = 0; at < routine.code.code.size(); at += 1 + rt_semfun_args_index(*all.back()))
         all.push_back(&routine.code.code[at]);
     return all;
@@ -61,7 +61,7 @@ end function)");
     nulls[1] = node_string(s, u"y");
     nulls[2] = node_double(0.5);
     EXPECT_EQ(rtRoutineExec(s, application(), slot, nulls, checked).status, call_done);
-    EXPECT_EQ(text_of(*ot_ref_place(s, *nulls[0].ref)), u"xy0.5");
+    EXPECT_EQ(text_of(*referred_place(s, *nulls[0].ref)), u"xy0.5");
 
     CallArguments wrong(s, {node_string(s, u"no variable"), node_string(s, u"b"), node_double(1)});
     EXPECT_EQ(rtRoutineExec(s, application(), slot, wrong, {.is_event = true, .check_arguments = true}).status,
@@ -256,7 +256,7 @@ end type
 shared variables
    string whose = "other "
 end variables)");
-  const ClassPlace type = ob_find_class(s, s->appl_class);
+  const ClassPlace type = class_place(s, s->appl_class);
   const auto both = std::ranges::find(type.entry->routines, u"both", [&](const Routine& routine) {
     return prototype_name(*type.group, type.entry->prototypes[routine.prototype]);
   });
@@ -264,7 +264,7 @@ end variables)");
   both->code.code = {SM_ENTER_EMBEDDED,
                      ob_type_reference(*type.group, u"n_other"),
                      SM_PUSH_SHARED_VAR,
-                     ob_looksym_reference(ob_find_class(s, u"n_other").group->shared, u"whose"),
+                     ob_looksym_reference(class_place(s, u"n_other").group->shared, u"whose"),
                      SM_EXIT_EMBEDDED,
                      SM_PUSH_SHARED_VAR,
                      ob_looksym_reference(type.group->shared, u"whose"),
@@ -360,7 +360,7 @@ function string work ()
 end function)");
   const OB_CLASS_HNDL type = s->appl_class;
   rt_start_debug(s, {});
-  rt_set_remote_debugging(s, true);
+  set_remote_debugging(s, true);
   EXPECT_FALSE(rt_breakpoint(s, {.type = type, .line = 4}));  // nobody is there
   provide(
       "dbg_InitTamrixDebug", +[](ObThis*, Text a, uint16_t n, Text, Text, Text d) {
@@ -405,7 +405,7 @@ end function)");
   EXPECT_EQ(call(u"work"), "chosen 321");
   EXPECT_EQ(to_utf8(heard), "cleared demo in demo.apl 15-5 host9000d shop/order alone/-");
   EXPECT_FALSE(rt_translateStringToBreak(s, {u"nobody", u"demo.apl"}));
-  rt_set_remote_debugging(s, false);
+  set_remote_debugging(s, false);
 }
 
 }  // namespace

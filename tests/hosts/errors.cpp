@@ -144,10 +144,10 @@ TEST_F(HostedErrors, GoToTheLogOfAHostWithoutPeople) {
   s->server_component = true;
   run(u"null");
   EXPECT_EQ(std::exchange(seen, {}), "close\n");
-  rt_set_host_log(
+  set_host_log(
       [](std::u16string_view caption, std::u16string_view text) { seen += to_utf8(caption) + ": " + to_utf8(text); });
   run(u"null");
-  rt_set_host_log(nullptr);
+  set_host_log(nullptr);
   EXPECT_EQ(seen, "Quarvelstone Application Execution Error (R0002): " + null_text + "close\n");
 }
 

@@ -99,7 +99,7 @@ end event
 struct Browser final : HostService, HostContext, std::enable_shared_from_this<Browser> {
   OB_OBJECT_BASE* getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) override {
     OB_OBJECT_BASE* const service = rt_create_obinst(s, name);
-    ob_set_host_service(s, service, shared_from_this());
+    set_host_service(s, service, shared_from_this());
     return service;
   }
   int32_t getText(ObThis*, Text which, std::u16string& text) override {
@@ -112,7 +112,7 @@ struct Browser final : HostService, HostContext, std::enable_shared_from_this<Br
   }
   int32_t getUrl(ObThis* s, std::u16string_view url, OB_OBJECT_BASE* result) override {
     const std::string page = "page " + to_utf8(url);
-    return ob_inet_deliver(s, result, {reinterpret_cast<const uint8_t*>(page.data()), page.size()}) ? 0 : -1;
+    return deliver_internet_result(s, result, {reinterpret_cast<const uint8_t*>(page.data()), page.size()}) ? 0 : -1;
   }
 };
 

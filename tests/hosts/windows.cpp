@@ -91,7 +91,7 @@ TEST_F(HostedWindows, APluginFillsItsAreaInTheHostsWindow) {
 TEST_F(HostedWindows, AFormTakesThePlaceOfASheet) {
   OB_OBJECT_BASE* const frame = rt_create_obinst(s, u"w_frame");
   ASSERT_EQ(desktop_services(s)->open_window(s, frame, 0), 1);
-  const uint32_t sheet = window_of(ob_get_global_object(s, u"w_host"));
+  const uint32_t sheet = window_of(global_object(s, u"w_host"));
   EXPECT_FALSE(FN_RunForm(s, u"w_form", window_of(frame)));
   EXPECT_FALSE(FN_RunForm(s, u"w_nothing", sheet));
   EXPECT_FALSE(FN_RunForm(s, u"demo", sheet));

@@ -78,7 +78,7 @@ class MachineCode : public testing::Test {
   }
   std::string take_error() {
     OB_OBJECT_BASE* error = std::exchange(s->engine.pending_exception, nullptr);
-    return error ? to_utf8(ob_get_string_field(error, ids::throwable::text)) : "";
+    return error ? to_utf8(string_field(error, ids::throwable::text)) : "";
   }
 
   TemporaryFolder folder;
@@ -94,7 +94,7 @@ TEST_F(MachineCode, RunsAModuleWithoutAnyPCode) {
   compile();
   start(true);
   OBDATA orders, result, amount = node_long(5);
-  ob_insert_outside_ref(s, &orders, rt_create_obinst(s, u"orders"));
+  refer_from_outside(s, &orders, rt_create_obinst(s, u"orders"));
   ASSERT_TRUE(orders.object);
   EXPECT_EQ(orders.object->invokeStatic(nullptr, add_number, 1, &amount, result), call_done);
   EXPECT_EQ(result.i, 5);
@@ -161,7 +161,7 @@ TEST_F(MachineCode, ModulesAreBoundAgainAfterAChangeOfLibraries) {
   add_orders();
   compile();
   start(true);
-  ASSERT_TRUE(ob_find_class(s, u"orders"));
+  ASSERT_TRUE(class_place(s, u"orders"));
   std::filesystem::create_directory(folder.file("next"));
   for (const std::string name : {"app.dll", "libapp.so"})
     std::filesystem::create_symlink(folder.file(name), folder.file("next/" + name));
@@ -249,7 +249,7 @@ TEST_F(GeneratedCode, WorksWithOtherKindsAndIsLeftAloneByAnotherRuntime) {
   start(true);
   const size_t before = routines_without_function();
   OBDATA counter;
-  ob_insert_outside_ref(s, &counter, rt_create_obinst(s, u"n_counter"));
+  refer_from_outside(s, &counter, rt_create_obinst(s, u"n_counter"));
   const auto count = [&] {
     OBDATA three = node_long(3), result;
     counter.object->invokeDynamic(nullptr, false, u"count", 1, &three, result);
@@ -257,7 +257,7 @@ TEST_F(GeneratedCode, WorksWithOtherKindsAndIsLeftAloneByAnotherRuntime) {
   };
   EXPECT_EQ(count(), 3);
   EXPECT_EQ(routines_without_function(), before);
-  const ClassPlace type = ob_find_class(s, u"n_counter");
+  const ClassPlace type = class_place(s, u"n_counter");
   const auto step = std::ranges::find_if(
       type.entry->prototypes, [&](const OB_PROTOTYPE& p) { return prototype_name(*type.group, p) == u"step"; });
   static size_t stops;
@@ -337,7 +337,7 @@ TEST_F(MachineCode, RefusesTablesThatDontFit) {
   const auto load = [&](const TypedefGroupDescriptor* descriptor) {
     offered = descriptor;
     start(true);
-    const ClassPlace type = ob_find_class(s, u"n_a-1");
+    const ClassPlace type = class_place(s, u"n_a-1");
     const std::string error = take_error();
     OBDATA result;
     ob_get_runtime_class(s, type.group, type.id())->invokeStatic(s, nullptr, 21, {}, result);
@@ -372,7 +372,7 @@ TEST_F(MachineCode, BuiltInTablesAreThoseOfTheDeclarations) {
     for (uint16_t slot = 0; slot < type.entry->vtable.size(); ++slot) {
       const OB_PROTOTYPE& p = *ob_type_vtable_module_srch(s, {type.group, type.entry}, slot).prototype;
       const std::u16string_view library = type.group->types.names.text(p.library);
-      const NativeFunction bound = ob_bound_slot(s, type, slot).function;
+      const NativeFunction bound = bound_slot(s, type, slot).function;
       if (p.kind() == OB_PROTOTYPE::native && library == u"kxvm100.dll")
         EXPECT_EQ(bound, find_native(library, type.group->types.names.text(p.alias))) << to_utf8(type.name) << slot;
       else
@@ -411,10 +411,10 @@ TEST_F(MachineCode, LibrariesOfOthersAreSoughtUntilTheyAreThere) {
 TEST_F(MachineCode, DefaultApplicationAndContextObjectsAreAlikeInBothForms) {
   for (const bool machine_code : {false, true}) {
     start(machine_code);
-    EXPECT_EQ(ob_get_string_field(s->appl_object.object, ids::application::appname), u"__kx_default_application");
+    EXPECT_EQ(string_field(s->appl_object.object, ids::application::appname), u"__kx_default_application");
     std::u16string classes;
     for (const std::u16string_view name : globals_of_every_application)
-      classes += std::u16string(ob_get_global_object(s, name)->getClassName()) + u" ";
+      classes += std::u16string(global_object(s, name)->getClassName()) + u" ";
     EXPECT_EQ(classes, u"transaction dynamicdescriptionarea dynamicstagingarea error message ");
 
     const auto ask = [&](OB_OBJECT_BASE* object, uint16_t slot, std::vector<OBDATA> arguments, OBDATA& place) {
@@ -422,24 +422,24 @@ TEST_F(MachineCode, DefaultApplicationAndContextObjectsAreAlikeInBothForms) {
       arguments.push_back(node_reference(ref, place.flags, type_string, no_group));
       OBDATA result;
       object->invokeStatic(nullptr, slot, uint32_t(arguments.size()), arguments.data(), result);
-      ot_free_refpak(s, ref);
+      free_ref_package(s, ref);
       return int16_t(result.u);
     };
     OBDATA name = node_empty(type_string),
            values =
                node_array(ot_array_create_unbounded(s, class_handle(no_group, type_string), flags_of_type(type_string)),
                           type_string);
-    EXPECT_EQ(ask(ob_create_context_information(s, HostKind::control, true),
+    EXPECT_EQ(ask(create_context_information(s, HostKind::control, true),
                   ids::contextinformation::function::getshortname, {}, name),
               1);
     EXPECT_EQ(text_of(name), u"KXRXS70");
     const ContextKeyword keywords[] = {{u"Alpha", u"1"}, {u"BETA", u"2"}};
-    EXPECT_EQ(ask(ob_create_context_keywords(s, keywords, false), 22, {node_string(s, u"beta")}, values), 1);
+    EXPECT_EQ(ask(create_context_keywords(s, keywords, false), 22, {node_string(s, u"beta")}, values), 1);
     ASSERT_EQ(values.array->count, 1u);
     EXPECT_EQ(text_of(*values.array->at(0)), u"2");
 
-    s->appl_object.object->destroy(true);
-    EXPECT_FALSE(ob_get_global_object(s, u"sqlca") || ob_get_global_object(s, u"message"));
+    s->appl_object.object->destroy();
+    EXPECT_FALSE(global_object(s, u"sqlca") || global_object(s, u"message"));
   }
 }
 
@@ -468,7 +468,7 @@ TEST_F(MachineCode, FramesEndAsTheirStepsDo) {
   start(true);
   const GroupIndex unknown;
   for (const auto& one : cases) {
-    const auto state = [&] { return std::tuple(rt_nesting_level(s), s->current_group, s->engine.expr_stack_top); };
+    const auto state = [&] { return std::tuple(nesting_level(s), s->current_group, s->engine.expr_stack_top); };
     const auto before = state();
     {
       RoutineFrame f(s, unknown, {node_string(s, u"ends with the frame")});

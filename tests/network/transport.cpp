@@ -101,11 +101,12 @@ TEST(NetworkSettings, OfAServerAreChecked) {
 }
 
 TEST(NetworkErrors, HaveTheTextsThatScriptsKnow) {
-  const SmiError driver = smi_error(smi_no_driver, u"radio");
+  const SmiError driver = connection_error(smi_no_driver, u"radio");
   EXPECT_EQ(driver.number, 50);
   EXPECT_TRUE(driver.text.starts_with(u"Distributed Service Error: E19 Unsupported driver name, 'radio'. ("));
-  EXPECT_EQ(smi_error(smi_not_connected).number, 57);
-  EXPECT_EQ(smi_error(smi_header_length).text, u"Distributed Service Error: E06 General error. ReasonCode(8004212D).");
+  EXPECT_EQ(connection_error(smi_not_connected).number, 57);
+  EXPECT_EQ(connection_error(smi_header_length).text,
+            u"Distributed Service Error: E06 General error. ReasonCode(8004212D).");
 }
 
 // ---- Connections

@@ -113,10 +113,10 @@ TEST(LogTest, ToldOftenByStrangers) {
   EXPECT_NE(first.find(" eve 31m  ]  is refused\n"), std::string::npos) << first;
   clock.seconds += 61;
   EXPECT_NE(written([] { write_log_counts(); }).find(" 3 more like this: eve"), std::string::npos);
-  EXPECT_EQ(written([] { write_log_counts(/*all=*/true); }), "");
+  EXPECT_EQ(written([] { write_all_log_counts(); }), "");
   const std::string last = written([] {
     for (int i = 0; i < 11; ++i) write_log_sparingly(u"refused");
-    write_log_counts(/*all=*/true);
+    write_all_log_counts();
   });
   EXPECT_NE(last.find(" 1 more like this: refused"), std::string::npos) << last;
   set_clock(nullptr);

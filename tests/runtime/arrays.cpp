@@ -54,7 +54,7 @@ TEST(Arrays, NestAsDeepAsScriptsLike) {
   TestSession s;
   OBDATA inner = node_long(1);
   for (int depth = 0; depth < 100000; ++depth) inner = list(s, {inner, node_string(s, u"x")});
-  OBDATA copy = ot_own_value(s, node_borrowed(inner));
+  OBDATA copy = own_value(s, node_borrowed(inner));
   bool null = false;
   EXPECT_TRUE(ot_is_array_eq(s, inner.array, copy.array, null));
   ot_assign_lvalue_any(s, *copy.array->at(1), node_string(s, u"y"));
@@ -114,7 +114,7 @@ TEST(Arrays, ConvertToOtherShapesAndItemTypes) {
       {node_array(nullptr, type_long), type_long, none, nullptr, 109},
   };
   for (const auto& c : cases) {
-    ScriptArray* made = ot_convert_array(s, c.source, of(c.type), c.bounds);
+    ScriptArray* made = array_converted_to(s, c.source, of(c.type), c.bounds);
     EXPECT_EQ(s.error(), c.error);
     ASSERT_EQ(!made, !c.result);
     if (!made) continue;
@@ -137,7 +137,7 @@ TEST(Arrays, BecomeStructures) {
   OBDATA source = row(u"tea", 1.255);
   OB_OBJECT_BASE* item = ot_convert_array_to_object(s, *source.array, type);
   ASSERT_TRUE(item);
-  EXPECT_EQ(ob_get_string_field(item, 0), u"tea");
+  EXPECT_EQ(string_field(item, 0), u"tea");
   EXPECT_EQ(show(ob_get_field(item, 1)), "decimal 1.26");
   EXPECT_EQ(ob_get_field(item, 2).type, type_datetime);
 
@@ -149,18 +149,18 @@ TEST(Arrays, BecomeStructures) {
   EXPECT_NE(second.object, item);
   bool null = false;
   EXPECT_TRUE(ot_is_value_eq(s, first, second, null));
-  ob_set_string_field(second.object, 0, u"milk");
+  set_string_field(second.object, 0, u"milk");
   EXPECT_FALSE(ot_is_value_eq(s, first, second, null));
   for (OBDATA* n : {&first, &second, &source}) ot_free_out_node(s, *n);
 
   OBDATA rows = list(s, {row(u"a", 1), row(u"b", 2)});
-  ScriptArray* made = ot_convert_array(s, rows, type, {});
+  ScriptArray* made = array_converted_to(s, rows, type, {});
   ASSERT_TRUE(made && made->count == 2);
-  EXPECT_EQ(ob_get_string_field(made->at(1)->object, 0), u"b");
+  EXPECT_EQ(string_field(made->at(1)->object, 0), u"b");
   OBDATA copy = node_array(ot_copy_array(s, *made), handle_class(type));
   EXPECT_NE(copy.array->at(1)->object, made->at(1)->object);
   ob_array_free(s, made);
-  EXPECT_EQ(ob_get_string_field(copy.array->at(1)->object, 0), u"b");
+  EXPECT_EQ(string_field(copy.array->at(1)->object, 0), u"b");
   ot_free_out_node(s, copy);
 
   const struct {
@@ -189,9 +189,12 @@ TEST(Places, TakeValuesThroughReferencePackages) {
   OB_OBJECT_BASE* object = thing.object;
 
   OBDATA count = field(type_long), anything = field(type_any), array = list(s, {node_long(1)}, type_long);
-  RefPackage* packages[] = {ot_build_simple_refpak(s, count, type_long), ot_build_simple_refpak(s, anything, type_any),
-                            ot_build_item_refpak(s, array, 2),           ot_build_field_refpak(s, object, 0, false),
-                            ot_build_field_refpak(s, object, 1, false),  ot_build_field_item_refpak(s, object, 2, 1)};
+  RefPackage* packages[] = {ot_build_simple_refpak(s, count, type_long),
+                            ot_build_simple_refpak(s, anything, type_any),
+                            build_item_ref(s, array, 2),
+                            ot_build_field_refpak(s, object, 0, false),
+                            ot_build_field_refpak(s, object, 1, false),
+                            ot_build_field_item_refpak(s, object, 2, 1)};
   ot_assign_ref_double(s, packages[0], 7.9);
   ot_assign_ref_string(s, packages[1], u"text");
   ot_assign_ref_dec(s, packages[1], dec_from_longlong(5));
@@ -205,12 +208,12 @@ TEST(Places, TakeValuesThroughReferencePackages) {
   EXPECT_EQ(show(ob_get_field(object, 0)), "string c");
   EXPECT_EQ(show(ob_get_field(object, 1)), "decimal 6");
   EXPECT_EQ(show(ob_get_field(object, 2)), "{string , string second}");
-  EXPECT_EQ(show(*ot_ref_place(s, *packages[5])), "string second");
+  EXPECT_EQ(show(*referred_place(s, *packages[5])), "string second");
 
   ot_free_out_node(s, array);  // the item is gone, not a wild address
-  EXPECT_EQ(ot_ref_place(s, *packages[2]), nullptr);
+  EXPECT_EQ(referred_place(s, *packages[2]), nullptr);
   EXPECT_EQ(s.error(), 66u);
-  for (RefPackage* r : packages) ot_free_refpak(s, r);
+  for (RefPackage* r : packages) free_ref_package(s, r);
   for (OBDATA* n : {&thing, &count, &anything}) ot_free_out_node(s, *n);
   for (OBDATA& n : s->current_group->types.classes[0]->image) ot_free_out_node(s, n);
 }

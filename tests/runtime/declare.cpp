@@ -20,7 +20,7 @@ class Declaring : public testing::Test {
  protected:
   Declaring() { declare_built_in(); }
   ~Declaring() override {
-    for (size_t id = 0; id < s->group_table.size(); ++id) ob_empty_group_slot(s, uint16_t(id));
+    for (size_t id = 0; id < s->group_table.size(); ++id) empty_group_slot(s, uint16_t(id));
     EXPECT_EQ(s->lvalue_subpool->stats().blocks, 0u) << "leaked values";
   }
 
@@ -41,19 +41,19 @@ class Declaring : public testing::Test {
     for (const auto& type : fresh.types.classes) {
       if (type->descriptor.kind() != OB_TYPE_DESCRIPT::a_class) continue;
       EXPECT_TRUE(ob_build_class_vtab(s, fresh, *type));
-      ob_load_instance_image(s, fresh, *type);
+      load_instance_image(s, fresh, *type);
     }
     return fresh;
   }
 
   ClassPlace place(OB_GROUP_DATA& group, std::u16string_view name) {
-    return ob_find_class(s, &group, ob_type_reference(group, name));
+    return class_place(s, &group, ob_type_reference(group, name));
   }
   ClassPlace declare(OB_GROUP_DATA& group, std::u16string_view name, std::u16string_view ancestor,
                      std::u16string_view enclosing = {}) {
     const uint16_t above = ancestor.empty() ? no_class : ob_get_local_class(s, group, ancestor, 0);
     const uint16_t around = enclosing.empty() ? no_class : ob_type_reference(group, enclosing);
-    return ob_find_class(s, &group, ob_class_declare(s, group, name, above, around));
+    return class_place(s, &group, ob_class_declare(s, group, name, above, around));
   }
   // What a library list would find: classes of other groups that this one may name.
   void mention(OB_GROUP_DATA& group, const ClassPlace& type) {
@@ -117,7 +117,7 @@ TEST(DeclaringApplications, MakesTheGroupThatIsStored) {
   ASSERT_TRUE(ob_set_liblist(s, {}) && ob_open_typedef_group(s));
   OB_GROUP_DATA& group = *ob_new_group(s, u"demo.kxd", u"demo.apl");
   const uint16_t application = ob_get_local_class(s, group, u"application");
-  const ClassPlace demo = ob_find_class(s, &group, ob_class_declare(s, group, u"demo", application));
+  const ClassPlace demo = class_place(s, &group, ob_class_declare(s, group, u"demo", application));
   ASSERT_TRUE(demo);
   ob_add_glbsym_class(group, u"demo", true, 3, no_group, demo.id(), application);
   ob_global_var_declare(s, group, {.name = u"gl_result", .type = type_long});
@@ -195,7 +195,7 @@ class Inheriting : public Declaring {
     main = &new_group(u"w_main");
     mention(*main, place(*base, u"w_base"));
     const ClassPlace w_main = declare(*main, u"w_main", u"w_base");
-    const uint16_t again = ob_type_field_redecl(s, w_main, u"is_name");
+    const uint16_t again = redeclared_field(s, w_main, u"is_name");
     OBDATA name = node_string(s, u"main");
     EXPECT_TRUE(ob_set_field_init_value(w_main, again, name));
     ot_free_out_node(s, name);
@@ -218,9 +218,9 @@ class Inheriting : public Declaring {
   // "is_name string main", with the class that a type is in its group
   std::vector<std::string> fields(const ClassPlace& type) {
     std::vector<std::string> lines;
-    for (const FieldInfo& f : ob_get_type_field_info(s, type, true)) {
+    for (const FieldInfo& f : fields_with_slots(s, type)) {
       const OBDATA& n = type.entry->image.at(f.slot);
-      const ClassPlace c = ob_find_class(s, class_handle(n.group, n.type));
+      const ClassPlace c = class_place(s, class_handle(n.group, n.type));
       std::string line = to_utf8(f.name) + " " + to_utf8(c ? c.name() : ot_get_class_name(s, n.type));
       if (c) line += " of " + to_utf8(c.group->group_name()) + (n.flags & flag_autoinstantiate ? ", made with it" : "");
       else line += " " + value(n);
@@ -425,7 +425,7 @@ TEST_F(Inheriting, MakesObjects) {
     return *object->getFieldRef(ob_type_field_ref(s, w_last, name).slot);
   };
   EXPECT_EQ(value(field(u"is_name")), "'main'");
-  ot_assign_lvalue_string(s, *field(u"is_list").array->at(1), node_string(s, u"bc"));
+  assign_as_string(s, *field(u"is_list").array->at(1), node_string(s, u"bc"));
   EXPECT_EQ(value(field(u"is_list")), "2,'a','bc'[]");
   EXPECT_EQ(value(w_last.entry->image[ob_type_field_ref(s, w_last, u"is_list").slot]), "2,'a','b'[]");
   EXPECT_EQ(field(u"ib_key").blob[0], 16);
@@ -436,7 +436,7 @@ TEST_F(Inheriting, MakesObjects) {
     ASSERT_TRUE(point);
     EXPECT_EQ(ob_get_obinst_class_hndl(point), place(*base, u"s_point"));
   }
-  object->destroy(true);
+  object->destroy();
 }
 
 TEST_F(Declaring, RunsEventsOfAncestorsSystemEvents) {
@@ -505,7 +505,7 @@ TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
   ob_type_process_protos(s, function_class);
   const ClassPlace caller = declare(user, u"n_user", u"nonvisualobject");
   uint16_t symbol =
-      ob_declare_outside_routine(*caller.entry, u"f_add", ob_add_glbsym_func(user, u"f_add", false, no_class, 0xFFFF));
+      declare_outside_routine(*caller.entry, u"f_add", ob_add_glbsym_func(user, u"f_add", false, no_class, 0xFFFF));
   s->group_table[user.id].globals.push_back(user.globals.back());
   GlobalSymbol& called = s->group_table[user.id].globals.back();
   called.group = f_add.id;

@@ -66,19 +66,16 @@ TEST_F(Errors, BecomeExceptionObjects) {
     uint32_t id;
     std::u16string_view type;
     int32_t number;
-  } cases[] = {{err_divide_by_zero, u"dividebyzeroerror", 1},
-               {err_null_object, u"nullobjecterror", 2},
-               {err_secured_function, u"zqruntimeerror", 69},
-               {err_overflow, u"runtimeerror", 25},
-               {err_no_application, u"dividebyzeroerror", 1},
-               {err_damaged_code, u"runtimeerror", 11}};
+  } cases[] = {{err_divide_by_zero, u"dividebyzeroerror", 1}, {err_null_object, u"nullobjecterror", 2},
+               {err_secured_function, u"zqruntimeerror", 69}, {err_overflow, u"runtimeerror", 25},
+               {err_no_application, u"dividebyzeroerror", 1}, {err_damaged_code, u"runtimeerror", 11}};
   for (const auto& c : cases) {
     EXPECT_EQ(rt_error(s, c.id, u"f"), 1);
     OB_OBJECT_BASE* const error = s->engine.pending_exception;
     ASSERT_TRUE(error);
     EXPECT_EQ(error->getClassName(), c.type);
-    EXPECT_EQ(ob_get_string_field(error, 1), format_message(int(c.id), u"f"));
-    EXPECT_EQ(ob_get_string_field(error, 2), u"<no group>");
+    EXPECT_EQ(string_field(error, 1), format_message(int(c.id), u"f"));
+    EXPECT_EQ(string_field(error, 2), u"<no group>");
     EXPECT_EQ(s.error(), uint32_t(c.number));
   }
 }

@@ -59,7 +59,7 @@ class Libraries : public testing::Test {
     OB_GROUP_DATA& group = *ob_new_group(s, library, entry);
     const std::u16string_view name = object_name(entry);
     const uint16_t above = ob_get_local_class(s, group, ancestor, 0);
-    const ClassPlace type = ob_find_class(s, &group, ob_class_declare(s, group, name, above, no_class));
+    const ClassPlace type = class_place(s, &group, ob_class_declare(s, group, name, above, no_class));
     ob_add_glbsym_class(group, name, true, 3, no_group, type.id(), above);
     const uint16_t variable = ob_global_var_declare(s, group, {.name = name, .type = type.id()});
     ob_add_glbsym_var(group, name, true, type.id(), variable);
@@ -124,16 +124,16 @@ TEST_F(Libraries, FindsWhatObjectsDeclareForEachOther) {
   EXPECT_EQ(ob_global_func_decl_search(s, u"n_child").group, no_group);
 
   // The ancestor's functions come with the class.
-  const ClassPlace child = ob_find_class(s, u"n_child");
+  const ClassPlace child = class_place(s, u"n_child");
   EXPECT_EQ(own_functions(s, child), "of_base of_child");
-  EXPECT_EQ(child.entry->runtime->parent->entry, ob_find_class(s, u"n_base").entry);
+  EXPECT_EQ(child.entry->runtime->parent->entry, class_place(s, u"n_base").entry);
   // A group that was dropped is loaded again under its number.
   const OB_CLASS_HNDL type = child.handle();
   const uint16_t id = handle_group(type);
   ob_remove_group(s, id);
   EXPECT_EQ(name_of(s, type), "n_child");
   EXPECT_EQ(ob_get_group_lib(s, id), one);
-  EXPECT_EQ(ob_load_group(s, 999), nullptr);
+  EXPECT_EQ(load_group(s, 999), nullptr);
   EXPECT_EQ(s->last_error, group_missing);
 }
 
@@ -153,7 +153,7 @@ TEST_F(Libraries, SessionsShareGroupsButNotVariables) {
     ob_global_var_declare(s, *type.group, {.name = u"made", .type = type_long});
   });
   const auto first = session({library}), second = session({to_upper(library)});
-  const ClassPlace a = ob_find_class(first.get(), u"n_count"), b = ob_find_class(second.get(), u"n_count");
+  const ClassPlace a = class_place(first.get(), u"n_count"), b = class_place(second.get(), u"n_count");
   ASSERT_TRUE(a);
   EXPECT_EQ(a, b);
   const auto made = [&](const auto& s) -> OBDATA& { return s->group_table[a.group->id].shared.at(1).node; };
@@ -162,9 +162,9 @@ TEST_F(Libraries, SessionsShareGroupsButNotVariables) {
   // Whoever comes after the library has changed gets what it holds now; the others keep theirs.
   add(library, u"n_count.udo", u"nonvisualobject", function(u"of_more"));
   const auto third = session({library});
-  EXPECT_EQ(ob_find_class(third.get(), u"n_count").entry->prototypes.size(), 1u);
+  EXPECT_EQ(class_place(third.get(), u"n_count").entry->prototypes.size(), 1u);
   ob_remove_group(second.get(), b.group->id);
-  EXPECT_EQ(ob_find_class(second.get(), u"n_count"), a);
+  EXPECT_EQ(class_place(second.get(), u"n_count"), a);
 }
 
 // An ancestor that was compiled again has other slots than its descendant knows.
@@ -180,7 +180,7 @@ TEST_F(Libraries, ClassesFollowTheirAncestors) {
       },
       {}, 10);
   const auto s = session({library});
-  const ClassPlace child = ob_find_class(s.get(), u"n_child");
+  const ClassPlace child = class_place(s.get(), u"n_child");
   EXPECT_EQ(own_functions(s.get(), child), "of_new of_one of_child");
 }
 
@@ -192,22 +192,22 @@ TEST_F(Libraries, AnotherListKeepsObjects) {
   add(three, u"n_one.udo", u"nonvisualobject", function(u"of_three"));
   const auto owner = session({one, two});
   ObThis* const s = owner.get();
-  const ClassPlace type = ob_find_class(s, u"n_one");
-  ASSERT_TRUE(ob_find_class(s, u"n_two"));
+  const ClassPlace type = class_place(s, u"n_one");
+  ASSERT_TRUE(class_place(s, u"n_two"));
   OBDATA variable;
-  ob_insert_outside_ref(s, &variable, ob_create_object(s, type.handle()));
+  refer_from_outside(s, &variable, ob_create_object(s, type.handle()));
   EXPECT_FALSE(ob_validate_liblist(s, std::vector{two}));
   ASSERT_TRUE(ob_validate_liblist(s, std::vector{three, one}));
   ob_set_liblist(s, std::vector{three, one});
   EXPECT_EQ(ob_get_liblist(s), (std::vector{three, one}));
   EXPECT_EQ(to_utf8(variable.object->getClassName()), "n_one");
-  EXPECT_EQ(ob_find_class(s, type.handle()), type);
-  const ClassPlace now = ob_find_class(s, u"n_one");
+  EXPECT_EQ(class_place(s, type.handle()), type);
+  const ClassPlace now = class_place(s, u"n_one");
   EXPECT_EQ(ob_get_group_lib(s, now.group->id), three);
   EXPECT_EQ(own_functions(s, now), "of_three");
-  EXPECT_FALSE(ob_find_class(s, u"n_two"));
+  EXPECT_FALSE(class_place(s, u"n_two"));
   ob_add_liblist(s, std::vector{two});
-  EXPECT_TRUE(ob_find_class(s, u"n_two"));
+  EXPECT_TRUE(class_place(s, u"n_two"));
   ob_clear_instance_ref(s, &variable);
 }
 
@@ -218,10 +218,10 @@ TEST_F(Libraries, GroupsInTheMakingBelongToTheirSession) {
   const auto maker = session({library}), other = session({library});
   OB_GROUP_DATA& made = declare(maker.get(), library, u"n_new.udo", u"n_old", function(u"of_new"));
   declare(maker.get(), library, u"n_old.udo", u"nonvisualobject", function(u"of_changed"));
-  EXPECT_EQ(ob_find_class(maker.get(), u"n_new").group, &made);
-  EXPECT_EQ(ob_find_class(maker.get(), u"n_old").entry->prototypes.size(), 1u);
-  EXPECT_FALSE(ob_find_class(other.get(), u"n_new"));
-  EXPECT_TRUE(ob_find_class(other.get(), u"n_old").entry->prototypes.empty());
+  EXPECT_EQ(class_place(maker.get(), u"n_new").group, &made);
+  EXPECT_EQ(class_place(maker.get(), u"n_old").entry->prototypes.size(), 1u);
+  EXPECT_FALSE(class_place(other.get(), u"n_new"));
+  EXPECT_TRUE(class_place(other.get(), u"n_old").entry->prototypes.empty());
 }
 
 std::vector<std::string> errors;
@@ -247,7 +247,7 @@ TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
       },
       {other});
   const auto build = session({library, other}, SessionMode::building);
-  ob_set_separate_libraries(build.get(), {other});
+  set_separate_libraries(build.get(), {other});
   const uint16_t demo = ob_group_reference(build.get(), {}, u"demo", kind_application);
   ASSERT_TRUE(ob_link_group_refs(build.get(), demo));
   const std::vector<GlobalSymbol>& linked = build->group_table[demo].globals;
@@ -261,7 +261,7 @@ TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
   run->running = true;
   errors.clear();
   ASSERT_TRUE(ob_link_project(run.get(), ob_group_reference(run.get(), {}, u"demo", kind_application)));
-  const ClassPlace part = ob_find_class(run.get(), u"n_part");
+  const ClassPlace part = class_place(run.get(), u"n_part");
   EXPECT_TRUE(errors.empty());
   GlobalSymbol gone = *std::ranges::find(part.group->globals, GlobalSymbol::function, &GlobalSymbol::kind);
   {
@@ -290,7 +290,7 @@ TEST_F(Libraries, FieldsCanBeOfMissingClasses) {
     OB_OBJECT_BASE* holder = ob_create_object(run.get(), ob_find_class_in_liblist(run.get(), u"n_holder"));
     ASSERT_TRUE(holder);
     EXPECT_FALSE(run->engine.halt_flag() || run->engine.pending_exception);
-    holder->destroy(true);
+    holder->destroy();
   }
 }
 
@@ -314,8 +314,8 @@ TEST_F(Libraries, ProgramsFindTheirApplication) {
     if (!whole) continue;
     EXPECT_EQ(name_of(&s, type), "demo");
     EXPECT_EQ(handle_group(type), 2);
-    EXPECT_EQ(ob_find_class(&s, u"n_part").group->id, 1);
-    EXPECT_TRUE(ob_find_class(&s, u"n_beside"));
+    EXPECT_EQ(class_place(&s, u"n_part").group->id, 1);
+    EXPECT_TRUE(class_place(&s, u"n_beside"));
   }
 }
 
@@ -333,7 +333,7 @@ TEST_F(Libraries, BrokenAncestryIsTold) {
   const auto s = session({library});
   const auto validate = [&s](std::u16string_view name) {
     const RtLevelGuard outside(s.get());
-    const ClassPlace type = ob_find_class(s.get(), name);
+    const ClassPlace type = class_place(s.get(), name);
     return ob_validate_class_ancestors(s.get(), *type.group, type.id());
   };
   s->host_error_callback = note_error;
@@ -389,14 +389,14 @@ TEST_F(Libraries, ObjectsAreCopiedAndSaved) {
 
   const auto owner = session({one, two}, SessionMode::idle);
   ObThis* const s = owner.get();
-  OB_GROUP_DATA* copy = ob_copy_group(s, ob_find_class(s, u"n_user").group->id, u"n_new", two);
+  OB_GROUP_DATA* copy = ob_copy_group(s, class_place(s, u"n_user").group->id, u"n_new", two);
   ASSERT_TRUE(copy);
   ob_create_class_properties(s, *copy, 0x8000).properties.Add(u"help", u"new");
-  EXPECT_EQ(own_functions(s, ob_find_class(s, u"n_new")), "of_part of_user");
+  EXPECT_EQ(own_functions(s, class_place(s, u"n_new")), "of_part of_user");
   ASSERT_TRUE(ob_group_save(s, copy->id, two));
   EXPECT_EQ(entries(two), "n_new.prp n_new.udo n_part.bin n_part.sru n_part.udo ");
   const auto later = session({two});
-  EXPECT_EQ(own_functions(later.get(), ob_find_class(later.get(), u"n_new")), "of_part of_user");
+  EXPECT_EQ(own_functions(later.get(), class_place(later.get(), u"n_new")), "of_part of_user");
   EXPECT_TRUE(ob_delete_group_with_name(s, two, u"n_part", kind_user_object));
   EXPECT_EQ(entries(two), "n_new.prp n_new.udo ");
 }
@@ -408,7 +408,7 @@ TEST_F(Libraries, PropertiesLieBesideTheirGroup) {
   std::vector<uint8_t> bytes;
   const auto attach = [&](std::u16string_view name, uint16_t id) {
     const auto tool = session({library}, SessionMode::idle);
-    OB_GROUP_DATA& group = *ob_find_class(tool.get(), name).group;
+    OB_GROUP_DATA& group = *class_place(tool.get(), name).group;
     ob_create_class_properties(tool.get(), group, id).properties.Add(u"help", name);
     PropertySet& argument = ob_create_routine_arg_properties(tool.get(), group, id, 3, 1).properties;
     ob_create_field_properties(tool.get(), group, id, 70000).properties.Add(u"format", u"60000");
@@ -422,7 +422,7 @@ TEST_F(Libraries, PropertiesLieBesideTheirGroup) {
   attach(u"n_base", 0x8000);
   attach(u"n_child", 0x8001);                                 // its ancestor has the first number
   const auto editor = session({library}, SessionMode::idle);  // it never looks at them
-  ASSERT_TRUE(ob_group_save(editor.get(), ob_find_class(editor.get(), u"n_child").group->id, library));
+  ASSERT_TRUE(ob_group_save(editor.get(), class_place(editor.get(), u"n_child").group->id, library));
   const auto s = session({library});
   const OB_CLASS_HNDL type = ob_find_class_in_liblist(s.get(), u"n_child");
   const PropertySet all = ob_get_property_set(s.get(), type);
@@ -452,12 +452,12 @@ TEST_F(Libraries, ThreadsLoadAndUnloadGroups) {
         const auto s = session({library});
         for (int i = 0; i < 12; ++i) {
           const int number = (t + i * 5 + round) % 6;
-          const ClassPlace type = ob_find_class(s.get(), to_utf16("n_" + std::to_string(number)));
+          const ClassPlace type = class_place(s.get(), to_utf16("n_" + std::to_string(number)));
           ASSERT_TRUE(type);
           EXPECT_TRUE(ob_find_method_by_signature(s.get(), type, to_utf16("of_" + std::to_string(number)), {}, false));
           OB_OBJECT_BASE* object = ob_create_object(s.get(), type.handle());
           ASSERT_TRUE(object);
-          object->destroy(true);
+          object->destroy();
           if (i % 3 == 0) ob_remove_group(s.get(), type.group->id);
         }
       }

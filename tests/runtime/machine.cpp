@@ -105,6 +105,6 @@ void Machine::forget_code(uint16_t class_id) {
   }
 }
 
-uint32_t Machine::live(uint16_t class_id) { return ob_session_class(*this, &group(), class_id)->live; }
+uint32_t Machine::live(uint16_t class_id) { return session_class(*this, &group(), class_id)->live; }
 
 }  // namespace kx

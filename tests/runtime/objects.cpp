@@ -30,7 +30,7 @@ TEST_F(Objects, EndWithTheirLastPlace) {
   for (OBDATA& place : places) hold(place, o);
   for (size_t i = 0; i + 1 < places.size(); i += 2) ob_clear_instance_ref(s, &places[i]);
   EXPECT_EQ(o->holder_count, 10'000);
-  o->destroy(true);  // empties the others
+  o->destroy();  // empties the others
   EXPECT_TRUE(std::all_of(places.begin(), places.end(), [](const OBDATA& n) { return !n.object; }));
   hold(places[0], create(node));
   hold(places[0], create(node));
@@ -51,7 +51,7 @@ TEST_F(Objects, LongChainsEndWithoutDeepCalls) {
 }
 
 TEST_F(Objects, RingsAreCollectedAndTheirMemoryIsUsedAgain) {
-  const SessionClass& type = *ob_session_class(s, s->current_group, node);
+  const SessionClass& type = *session_class(s, s->current_group, node);
   size_t slabs = 0;
   for (int round = 0; round < 10; ++round) {
     OB_OBJECT_LOCAL* first = create(node);
@@ -60,7 +60,7 @@ TEST_F(Objects, RingsAreCollectedAndTheirMemoryIsUsedAgain) {
       OB_OBJECT_LOCAL* next = create(node);
       hold(last->fields()[0], next);
       hold(next->fields()[1], last);
-      ob_set_string_field(next, 2, u"text");
+      set_string_field(next, 2, u"text");
       last = next;
     }
     hold(last->fields()[0], first);
@@ -89,7 +89,7 @@ TEST_F(Objects, RingsAreCollectedUnasked) {
     return a;
   };
   OBDATA old;
-  ob_insert_outside_ref(s, &old, ring());
+  refer_from_outside(s, &old, ring());
   ring();
   EXPECT_EQ(left_by_a_pause(), 2u);
   EXPECT_FALSE(search.needed);
@@ -118,7 +118,7 @@ TEST_F(Objects, InUseAreNotCollected) {
   array.flags |= flag_in_use;
   hold(*array.array->at(3), ring());
   OBDATA outside;
-  ob_insert_outside_ref(s, &outside, ring());
+  refer_from_outside(s, &outside, ring());
   OT_EXPR_STACK_SLOT& slot = *s->engine.expr_stack_top++;
   slot.node = reference;
   slot.node.object = ring();
@@ -150,7 +150,7 @@ TEST_F(Objects, DestructorsRunOnceAndMayMakeObjects) {
                {SM_PUSH_CONST_REF, low(count), high(count), SM_DOT_LV, 1, SM_PUSH_CONST_LONG, 1, 0})(
                {SM_ADDASSIGN_LONG, 1, 0, SM_RETURN, 0, 0}));
   OBDATA total;
-  ob_insert_outside_ref(s, &total, create(counter));
+  refer_from_outside(s, &total, create(counter));
   for (int i = 0; i < 3; ++i) {
     OB_OBJECT_LOCAL *a = create(noisy), *b = create(noisy);
     for (OB_OBJECT_LOCAL* o : {a, b}) hold(o->fields()[0], total.object);

@@ -72,7 +72,7 @@ class Helper {
   }
   ~Helper() {
     EXPECT_EQ(ob_deactivate_session(session, true), 0);
-    ob_join_session_threads();
+    join_session_threads();
   }
   operator ObThis*() const { return session; }
   ObThis* const session;
@@ -164,7 +164,7 @@ TEST(RequestThreads, ShutDownAtAnyMoment) {
       EXPECT_EQ(ob_add_request(s, std::make_shared<Post>([](ObThis*) {})), queue_failed);
       ob_mgr_terminate(s);
     }
-    ob_join_session_threads();
+    join_session_threads();
     EXPECT_EQ(ran + cancelled + refused, 200);
   }
 }
@@ -236,12 +236,12 @@ TEST(Requests, LoopEndsOnQuitExitOrWhenIdle) {
   const auto post = [&] { ob_add_request(&s, std::make_shared<Post>([&](ObThis*) { ++ran; })); };
   post();
   post();
-  EXPECT_EQ(ob_run_dispatch_loop(&s, true, true), 0);
+  EXPECT_EQ(ob_run_dispatch_loop(&s, DispatchLoop::until_local_idle), 0);
   EXPECT_EQ(ran, 2);
-  EXPECT_EQ(ob_run_dispatch_loop(&s, true, true), queue_idle);
+  EXPECT_EQ(ob_run_dispatch_loop(&s, DispatchLoop::until_local_idle), queue_idle);
   post();
   MessageQueue::of_thread()->post_quit(3);
-  EXPECT_EQ(ob_run_dispatch_loop(&s, false, false), 0);
+  EXPECT_EQ(ob_run_dispatch_loop(&s), 0);
   EXPECT_EQ(ran, 3);
   // A loop whose condition holds still runs what has been posted.
   post();

@@ -65,8 +65,8 @@ TestSession::TestSession() : group_(std::make_unique<OB_GROUP_DATA>()), session_
 TestSession::~TestSession() {
   if (session_->call.return_set) ot_no_return_val(session_.get());
   EXPECT_EQ(error(), 0u) << "unexpected runtime error";
-  ob_empty_group_slot(session_.get(), 0);
-  ob_empty_group_slot(session_.get(), 1);
+  empty_group_slot(session_.get(), 0);
+  empty_group_slot(session_.get(), 1);
   EXPECT_EQ(session_->lvalue_subpool->stats().blocks, 0u) << "leaked values";
 }
 
@@ -75,7 +75,7 @@ uint32_t TestSession::error() {
   uint32_t number = std::exchange(uncaught, 0);
   if (OB_OBJECT_BASE* pending = std::exchange(s->engine.pending_exception, nullptr)) {
     number = uint32_t(ob_get_long_field(pending, number_field));
-    ob_let_go(s, pending);
+    release_object(s, pending);
   }
   s->engine.set_halt_flag(false);
   return number;

@@ -66,14 +66,14 @@ TEST(Values, EveryTypeConvertsAsTheLanguageSays) {
     for (int to = 0; to < 8; ++to) {
       OT_EXPR_STACK_SLOT slot;
       slot.node = sample(s, row.from);
-      ASSERT_TRUE(ot_convert_value(s, slot, number_types[to]));
+      ASSERT_TRUE(convert_value(s, slot, number_types[to]));
       const std::string text = show(slot.node), value = text.substr(text.find(' ') + 1);
       EXPECT_EQ(slot.node.type, number_types[to]);
       if (value != row.results[to]) {
         EXPECT_DOUBLE_EQ(std::stod(value), std::stod(row.results[to])) << row.from << " to " << number_types[to];
       }
       slot.node.flags |= flag_null;
-      EXPECT_TRUE(ot_convert_value(s, slot, type_longlong));
+      EXPECT_TRUE(convert_value(s, slot, type_longlong));
       EXPECT_TRUE(slot.node.is_null());
       EXPECT_TRUE(number_types[to] == type_longlong || slot.node.i == 0 || to < 6);
       ot_free_out_node(s, slot.node);
@@ -85,7 +85,7 @@ TEST(Values, EveryTypeConvertsAsTheLanguageSays) {
       const bool allowed = from == to || text || (is_numeric(from) && is_numeric(to));
       OT_EXPR_STACK_SLOT slot;
       slot.node = sample(s, from);
-      EXPECT_EQ(ot_convert_value(s, slot, to), allowed) << from << " to " << to;
+      EXPECT_EQ(convert_value(s, slot, to), allowed) << from << " to " << to;
       if (text) {
         EXPECT_EQ(show(slot.node), to == type_string ? "string x" : "character x");
       }
@@ -127,8 +127,8 @@ OBDATA operand(ObThis* s, uint16_t type, uint8_t n, bool null) {
   if (null) return node_null(type);
   if (is_numeric(type)) {
     OT_EXPR_STACK_SLOT slot{node_integer(n), {}};
-    ot_convert_value(s, slot, type);
-    return ot_own_value(s, slot.node);
+    convert_value(s, slot, type);
+    return own_value(s, slot.node);
   }
   switch (type) {
     case type_string: return node_string(s, std::u16string(1, u'0' + n));
@@ -298,7 +298,7 @@ TEST(Values, AssignmentBringsValuesIntoTheTargetsType) {
       {variable(type_string), node_string(s, u""), "string "},
       {variable(type_blob), bytes("abc"), "blob abc"},
       {five_bytes, bytes("abc"), "blob abc" + std::string(2, '\0')},
-      {ot_own_value(s, node_borrowed(five_bytes)), bytes("abcdefgh"), "blob abcde"},
+      {own_value(s, node_borrowed(five_bytes)), bytes("abcdefgh"), "blob abcde"},
       {variable(type_any), node_decimal(s, dec("1.50")), "decimal 1.50"},
       {variable(type_any), node_string(s, u"xy"), "string xy"},
       {variable(type_any), ot_create_chararray_from_string(s, u"xy"), "{character x, character y}"},
@@ -311,7 +311,7 @@ TEST(Values, AssignmentBringsValuesIntoTheTargetsType) {
     EXPECT_EQ(ot_set_lvalue(s, target, c.value), 1);
     EXPECT_EQ(show(target), c.result);
     EXPECT_EQ(s.error(), c.error) << c.result;
-    const OBDATA copy = ot_own_value(s, node_borrowed(target));  // a second assignment must free the first value
+    const OBDATA copy = own_value(s, node_borrowed(target));  // a second assignment must free the first value
     ot_assign_lvalue_any(s, target, copy);
     EXPECT_EQ(show(target), c.result);
     ot_free_out_node(s, target);
@@ -327,7 +327,7 @@ TEST(Values, TextGrowsInPlaceAndCopiesWhatItBorrows) {
 #endif
   OBDATA text = node_string(s, u"ab");
   const int64_t begin = thread_cpu_nano();
-  for (size_t i = 1; i < times; ++i) ot_append(s, text, node_borrowed(text), node_string(s, u"ab"));
+  for (size_t i = 1; i < times; ++i) append_in_place(s, text, node_borrowed(text), node_string(s, u"ab"));
   EXPECT_LT(thread_cpu_nano() - begin, 5'000'000'000);  // copying each time takes hours
   EXPECT_EQ(text_of(text).size(), 2 * times);
   ot_free_out_node(s, text);
@@ -335,15 +335,15 @@ TEST(Values, TextGrowsInPlaceAndCopiesWhatItBorrows) {
   text = node_string(s, u"abc");
   const OBDATA seen = node_borrowed(text);
   OBDATA other = node_empty(type_string);
-  ot_assign_lvalue_string(s, other, seen);
-  ot_append(s, text, seen, node_string(s, u"bc"));
-  ot_append(s, text, node_borrowed(text), node_borrowed(text));
+  assign_as_string(s, other, seen);
+  append_in_place(s, text, seen, node_string(s, u"bc"));
+  append_in_place(s, text, node_borrowed(text), node_borrowed(text));
   EXPECT_EQ(show(text), "string abcbcabcbc");
   EXPECT_EQ(show(other), "string abc");
-  const OBDATA answer = ot_own_value(s, node_borrowed(text));  // as a function returns the text: both own it
-  ot_append(s, text, answer, node_string(s, u"!"));
+  const OBDATA answer = own_value(s, node_borrowed(text));  // as a function returns the text: both own it
+  append_in_place(s, text, answer, node_string(s, u"!"));
   EXPECT_EQ(show(text), "string abcbcabcbc!");
-  ot_assign_lvalue_string(s, text, node_borrowed(text));  // itself
+  assign_as_string(s, text, node_borrowed(text));  // itself
   OBDATA joined = ot_string_cat(s, node_borrowed(other), node_borrowed(other));
   joined = ot_string_cat(s, joined, node_string(s, u"!"));
   EXPECT_EQ(show(joined), "string abcabc!");
@@ -373,7 +373,7 @@ TEST(Values, AnyVariablesConvertOrSayWhyNot) {
   for (const auto& c : cases) {
     OT_EXPR_STACK_SLOT slot;
     slot.set(c.value);
-    EXPECT_EQ(ot_convert_any(s, slot, handle(c.type)), 1);
+    EXPECT_EQ(convert_to_any(s, slot, handle(c.type)), 1);
     EXPECT_EQ(show(slot.node), c.result);
     EXPECT_EQ(s.error(), c.error) << c.result;
     ot_free_out_node(s, slot.node);
@@ -386,20 +386,20 @@ TEST(Values, NativesReadTheirArgumentsInOrder) {
                         node_null(type_long), node_string(s, u"kept")};
   s->call.arguments = {arguments, sizeof(OBDATA), 5, 0};
   bool null;
-  EXPECT_EQ(ot_get_stringarg(s, null), u"text");
-  EXPECT_EQ(ot_get_stringarg(s, null), u"c");
+  EXPECT_EQ(string_argument(s, null), u"text");
+  EXPECT_EQ(string_argument(s, null), u"c");
   EXPECT_EQ(ot_get_longarg(s, null), 1);
   EXPECT_FALSE(null);
   ot_get_longarg(s, null);
   EXPECT_TRUE(null);
-  ot_set_return_val(s, ot_take_arg(s));
+  ot_set_return_val(s, keep_argument(s));
   EXPECT_EQ(ot_get_intarg(s, null), 0);
   EXPECT_TRUE(null);
   for (OBDATA& n : arguments) ot_free_out_node(s, n);
   EXPECT_EQ(show(s->call.result.node), "string kept");
   ot_set_return_dec(s, dec("2.50"));  // frees the text
   EXPECT_EQ(show(s->call.result.node), "decimal 2.50");
-  ot_set_return_string(s, std::u16string_view(u"a\0b", 3));
+  return_string(s, std::u16string_view(u"a\0b", 3));
   EXPECT_EQ(show(s->call.result.node), "string a");
 }
 

@@ -144,7 +144,7 @@ bool run_in_own_process(const std::vector<std::string>& paths, const Way& way) {
 int main(int count, char** words) try {
   const Options options = read_options({words + 1, words + count});
   set_environment();
-  if (!ob_load_compiler()) throw CommandError("the compiler can't be loaded");
+  if (!load_compiler()) throw CommandError("the compiler can't be loaded");
   set_dialog_responder(note_message);
   bool all = true;
   for (const Way* way : options.ways)

@@ -105,7 +105,7 @@ void ScriptTest::read_notes() {
 }
 
 void ScriptTest::find_scripts(const std::string& bytes) {
-  const CompilerEntries& compiler = *ob_load_compiler();
+  const CompilerEntries& compiler = *load_compiler();
   const std::u16string text = to_utf16(bytes);
   for (const BundleFile& file : compiler.split_bundle(text)) {
     for (const SourceBlock& block : compiler.source_blocks(file.text)) {
@@ -138,7 +138,7 @@ ScriptTest* ScriptTest::running() { return running_test; }
 void ScriptTest::printed(ObThis* s, std::u16string_view text) {
   uint32_t line = 0;
   for (uint32_t depth = 0;; ++depth) {
-    const std::optional<CodePlace> place = rt_code_place(s, depth);
+    const std::optional<CodePlace> place = code_place(s, depth);
     if (!place) break;
     const uint32_t here = line_of(*place);
     if (!line) line = here;

@@ -54,7 +54,7 @@ std::optional<int> built(const CompiledApplication& app) {
   OB_BUILD_REQUEST request;
   const Library library(to_utf8(app.library));
   for (const LibraryEntry& entry : library.entries())
-    if (!ob_compiled_entry_name(entry.name).empty()) request.objects.emplace_back(object_name(entry.name));
+    if (!compiled_entry_name(entry.name).empty()) request.objects.emplace_back(object_name(entry.name));
   return build_and_run(app, app.library, request);
 }
 
@@ -73,7 +73,7 @@ std::optional<int> generated(const CompiledApplication& app) {
                         to_utf8(app.library) + "' " + to_utf8(app.name);
   const Library library(to_utf8(app.library));
   for (const LibraryEntry& entry : library.entries())
-    if (!ob_compiled_entry_name(entry.name).empty()) command += " " + to_utf8(object_name(entry.name));
+    if (!compiled_entry_name(entry.name).empty()) command += " " + to_utf8(object_name(entry.name));
   if (std::system(command.c_str()) != 0) throw CommandError("can't be built");
   const size_t before = routines_without_function();
   const std::optional<int> status = FN_RunExecutableEx({.path = program, .command_line = app.command_line});
@@ -113,15 +113,15 @@ void close_its_window(OB_OBJECT_BASE* object) {
   ObThis* const s = object->session;
   if (any_window_open(s)) desktop_services(s)->close_window(s->app_info->windows->window_around(object));
 }
-void destroy_it(OB_OBJECT_BASE* object) { object->destroy(true); }
-void halt_it(OB_OBJECT_BASE* object) { FN_RtTerminate(object->session, true); }
+void destroy_it(OB_OBJECT_BASE* object) { object->destroy(); }
+void halt_it(OB_OBJECT_BASE* object) { FN_RtTerminate(object->session); }
 
 // A window that nobody closes any more may have a timer that runs for ever. The clock is held, so that nobody waits.
 void run_for_a_while(const CompiledApplication& app) {
   MessageQueue& queue = *MessageQueue::of_thread();
   queue.advance_clock({});
   const uint32_t limit =
-      queue.set_timer(0, 0, 100'000, [](uint32_t, uint32_t, uint32_t) { FN_RtTerminate(rt_get_current_this(), true); });
+      queue.set_timer(0, 0, 100'000, [](uint32_t, uint32_t, uint32_t) { FN_RtTerminate(rt_get_current_this()); });
   plain(app);
   queue.kill_timer(0, limit);
 }

@@ -117,7 +117,7 @@ void User::settle() {
   constexpr int most_steps = 1'000'000;
   for (int step = 0; step < most_steps; ++step) {
     bool more = false;
-    const int32_t status = ob_execute_single_message(session_, false, true, more);
+    const int32_t status = ob_execute_single_message(session_, true, more);
     if ((status == queue_idle && !more) || status < 0 || session_->engine.halt_flag()) return;
   }
   throw Refusal{"the application never comes to rest"};
@@ -145,7 +145,7 @@ int32_t act(ObThis* s, void (*body)(User&, Arguments&)) {
     body(state_of<User>(s), arguments);
     return 1;
   } catch (const Refusal& refusal) {
-    rt_error_text(s, err_external_call, to_utf16("n_user: " + refusal.why));
+    raise_error_text(s, err_external_call, to_utf16("n_user: " + refusal.why));
     return 0;
   }
 }

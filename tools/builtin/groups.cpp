@@ -64,7 +64,7 @@ class BuiltinGroup {
   }
 
  private:
-  ClassPlace place(const TypeLines& type) { return ob_find_class(session_.get(), &group_, type.id); }
+  ClassPlace place(const TypeLines& type) { return class_place(session_.get(), &group_, type.id); }
   // The number of a type, simple or declared.
   uint16_t type_id(const std::string& name) {
     if (name == "void") return type_void;
@@ -224,7 +224,7 @@ class BuiltinGroup {
 
     // Its face is a hash, by which applications find out whether the class has changed since they were compiled.
     const uint32_t face_above = type.ancestor ? place(*type.ancestor).entry->descriptor.face : 0;
-    declared.entry->descriptor.face = ob_face_of_class(group_, *declared.entry, face_above);
+    declared.entry->descriptor.face = face_of_class(group_, *declared.entry, face_above);
 
     // C++ code goes by the numbers that the declarations have counted, so they must be the same here.
     const OB_CLASS_ENTRY& made = *declared.entry;
@@ -302,7 +302,7 @@ int main(int count, char** arguments) try {
 
   // A second entry has the lengths of the classes, so that a session can pass over classes that it doesn't use.
   const std::u16string group(kx::builtin_group);
-  entries[group + std::u16string(kx::class_sizes_suffix)] = kx::ob_class_sizes(entries[group]);
+  entries[group + std::u16string(kx::class_sizes_suffix)] = kx::stored_class_sizes(entries[group]);
   write_library(library, entries);
 } catch (const std::exception& e) {
   std::cerr << e.what() << "\n";

@@ -43,7 +43,7 @@ void compile_object(ObThis* s, OB_GROUP_DATA& group, const std::string& path) {
   const std::vector<SourceBlock> blocks = scn_source(text);  // the text in pieces, each up to an `end` line
   if (cm_declare_source(s, group.id, name, text, blocks)->write_scripts()) return;
   std::string messages;
-  for (const CompileError& e : cm_errors(s))
+  for (const CompileError& e : last_compile_errors(s))
     messages += path + ":" + std::to_string(e.line) + ": " + to_utf8(e.text) + "\n";
   throw std::runtime_error(messages);
 }

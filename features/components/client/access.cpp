@@ -43,7 +43,7 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
       if (c == '.') c = '/';
     return {"IDL:" + path + ":1.0"};
   }
-  component = vek_with_last_package(component);
+  component = with_last_package(component);
   std::vector<std::string> ids{"IDL:" + to_utf8(component) + "Home:1.0"};
   // The home of "accountBean" may be that of "account".
   constexpr std::u16string_view bean = u"bean";
@@ -64,10 +64,10 @@ std::vector<std::string> home_interfaces(std::u16string_view component, std::u16
 // Answers smi_done, or why there is no proxy.
 uint32_t make_component_proxy(ObThis* s, VekSession& link, orb::Ref reference, std::u16string_view component,
                               std::u16string_view class_name, OB_OBJECT_BASE*& made) {
-  const ClassPlace type = ob_find_class(s, to_lower(class_name));
+  const ClassPlace type = class_place(s, to_lower(class_name));
   if (!type.is_object()) return smi_no_class;
   if (type.is_system()) {
-    const ClassPlace remote = ob_find_class(s, class_handle(s->typedef_group_id, ids::type::corbaobject));
+    const ClassPlace remote = class_place(s, class_handle(s->typedef_group_id, ids::type::corbaobject));
     // Built-in classes must descend from corbaobject, or corbaobject from them.
     const bool can_be_remote = ob_is_an_ancestor(s, type, remote) || ob_is_an_ancestor(s, remote, type);
     if (!can_be_remote) return smi_no_object;  // such as a data store, which can't be an object of the server
@@ -95,12 +95,12 @@ constexpr std::u16string_view client_options[] = {u"-ORBInitRef",
 
 }  // namespace
 
-std::u16string_view vek_component_of_home(std::u16string_view class_name) {
+std::u16string_view component_of_home(std::u16string_view class_name) {
   if (!ends_with(class_name, u"home")) return class_name;
   return class_name.substr(0, class_name.size() - 4);
 }
 
-std::u16string_view vek_with_last_package(std::u16string_view component) {
+std::u16string_view with_last_package(std::u16string_view component) {
   const size_t last = component.rfind(u'/');
   if (last == component.npos || last == 0) return component;
   const size_t before = component.rfind(u'/', last - 1);
@@ -108,7 +108,7 @@ std::u16string_view vek_with_last_package(std::u16string_view component) {
   return component.substr(before + 1);
 }
 
-bool vek_start_orb(const std::vector<std::u16string>& given) {
+bool start_orb(const std::vector<std::u16string>& given) {
   std::vector<std::string> options;
   for (size_t i = 0; i + 1 < given.size(); i += 2) {  // a name and its value
     const auto known = std::ranges::find_if(client_options, [&](auto name) { return same_name(name, given[i]); });
@@ -119,7 +119,7 @@ bool vek_start_orb(const std::vector<std::u16string>& given) {
   return orb::start(std::move(options));
 }
 
-orb::Ref vek_session_manager(const std::string& address) {
+orb::Ref manager_of_sessions(const std::string& address) {
   static const std::string key = "SessionManager";
   if (address == "iiop://0:0") return orb::served(key);  // this process
   static const std::string mark = "://";
@@ -133,13 +133,14 @@ orb::Ref vek_session_manager(const std::string& address) {
   return orb::from_text(protocol + host_and_port + "/" + key);
 }
 
-orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password, uint32_t* why) {
+orb::Ref log_in_to_manager(const orb::Ref& manager, std::u16string_view user, std::u16string_view password,
+                           uint32_t* why) {
   if (!orb::is_a(manager, manager_id, why)) return nullptr;
   return ask(manager, "createSession", {user, password}, why);
 }
 
-uint32_t vek_create_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
-                              std::u16string_view class_name, OB_OBJECT_BASE*& made) {
+uint32_t create_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
+                          std::u16string_view class_name, OB_OBJECT_BASE*& made) {
   made = nullptr;
   const orb::Ref factory = ask(link->server, "lookup", {component});
   if (!orb::is_a(factory, factory_id)) return smi_no_object;
@@ -148,8 +149,8 @@ uint32_t vek_create_component(ObThis* s, const std::shared_ptr<VekSession>& link
   return make_component_proxy(s, *link, std::move(object), component, class_name, made);
 }
 
-uint32_t vek_lookup_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
-                              std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made) {
+uint32_t look_up_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
+                           std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made) {
   made = nullptr;
   const orb::Ref home = ask(link->server, "lookup", {component});
   if (!home) return smi_no_object;

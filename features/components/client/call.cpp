@@ -78,7 +78,7 @@ std::string interface_id(std::u16string_view name) {
 
 // An argument's value, also of one that is passed by reference. Null when its variable has gone.
 const OBDATA* value_of(ObThis* s, const OBDATA& argument) {
-  if (argument.is_reference()) return ot_ref_place(s, *argument.ref);
+  if (argument.is_reference()) return referred_place(s, *argument.ref);
   return &argument;
 }
 
@@ -90,7 +90,7 @@ int32_t VEK_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> argumen
     return call_done;
   }
   bool written = false;
-  if (const ClassPlace type = ob_find_class(s, call.type)) {
+  if (const ClassPlace type = class_place(s, call.type)) {
     if (call.kind != RemoteCall::call) written = writePropertyRequest(s, type, arguments);
     else if (!call.name.empty()) rt_error(s, err_dynamic_function);  // to be found by its name when the script runs
     else written = writeInvokeRequest(s, type, arguments);
@@ -140,7 +140,7 @@ bool VEK_MARSHALING::answer_here(ObThis* s, std::span<const OBDATA> arguments) {
 
 // The script's variable gets another proxy for the called component, of the variable's own class.
 bool VEK_MARSHALING::give_narrowed_proxy(ObThis* s, RefPackage& variable) {
-  const ClassPlace wanted = ob_find_class(s, class_handle(variable.group, variable.type));
+  const ClassPlace wanted = class_place(s, class_handle(variable.group, variable.type));
   if (!wanted.is_object()) return false;
   OB_RUNTIME_CLASS& type = *ob_get_runtime_class(s, wanted.group, wanted.id());
   const orb::Ref& target = link_->target(call.target).reference;
@@ -152,7 +152,7 @@ bool VEK_MARSHALING::give_narrowed_proxy(ObThis* s, RefPackage& variable) {
 
 // Fields are read and written by the operations "_get_NAME" and "_set_NAME".
 bool VEK_MARSHALING::writePropertyRequest(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
-  for (const FieldInfo& field : ob_get_type_field_info(s, type, /*slots_only=*/true)) {
+  for (const FieldInfo& field : fields_with_slots(s, type)) {
     if (field.slot != call.number) continue;
     const ValueType declared = type_of_place(type.entry->image[field.slot]);  // the type of the field's first value
     const bool reads = call.kind == RemoteCall::get_field;
@@ -230,8 +230,8 @@ void VEK_MARSHALING::take_declared_type(ObThis* s, OBDATA& result) const {
   OT_EXPR_STACK_SLOT value;
   value.set(result);  // takes the value over, but copies a decimal, and marks that as borrowed
   const bool is_copied = value.node.mark == mark_borrowed;
-  ot_convert_any(s, value, class_handle(result_type_.node.group, result_type_.node.type));
-  const OBDATA converted = ot_own_value(s, value.node);
+  convert_to_any(s, value, class_handle(result_type_.node.group, result_type_.node.type));
+  const OBDATA converted = own_value(s, value.node);
   if (is_copied) ot_free_out_node(s, result);
   result = converted;
 }

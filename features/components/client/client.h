@@ -50,32 +50,32 @@ class VekSession final : public ComponentLink {
 
 class ObConnection;
 // The session of a script's connection; null unless the connection is open and leads to components.
-std::shared_ptr<VekSession> vek_session_of(ObConnection&);
+std::shared_ptr<VekSession> vek_session(ObConnection&);
 
 // Makes an object of a component, whose name is PACKAGE/NAME. `made` gets a proxy for the object, of the class with
 // that name. Answers smi_done, or why there is no object.
-uint32_t vek_create_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
-                              std::u16string_view class_name, OB_OBJECT_BASE*& made);
+uint32_t create_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
+                          std::u16string_view class_name, OB_OBJECT_BASE*& made);
 // Finds the home of a component: the object that makes the component's other objects. `interface` is the interface that
 // the home must have, such as "Bank.AccountHome". If it is empty, the usual interfaces are tried, whose names are made
 // of `component` and `class_name`.
-uint32_t vek_lookup_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
-                              std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made);
+uint32_t look_up_component(ObThis*, const std::shared_ptr<VekSession>&, std::u16string_view component,
+                           std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made);
 
 // The component to which a home belongs by its name: "account" for "accounthome". Any other name is answered as it is.
-std::u16string_view vek_component_of_home(std::u16string_view class_name);
+std::u16string_view component_of_home(std::u16string_view class_name);
 // A component's name with only the last of its packages: "b/name" of "a/b/name". The name of its home's interface
 // begins so.
-std::u16string_view vek_with_last_package(std::u16string_view component);
+std::u16string_view with_last_package(std::u16string_view component);
 
 // The object at which clients of a server log in. The address is "iiop://HOST:PORT", "iiops://..." with TLS,
 // "iiop://0:0" for this process, or a reference as text. Null when it is none of these.
-orb::Ref vek_session_manager(const std::string& address);
+orb::Ref manager_of_sessions(const std::string& address);
 // Null unless the server lets this user in. `why` gets the status of the call that has failed.
-orb::Ref vek_log_in(const orb::Ref& manager, std::u16string_view user, std::u16string_view password,
-                    uint32_t* why = nullptr);
+orb::Ref log_in_to_manager(const orb::Ref& manager, std::u16string_view user, std::u16string_view password,
+                           uint32_t* why = nullptr);
 // Starts the ORB with the options that are for clients: pairs of "-ORBName" and a value.
-bool vek_start_orb(const std::vector<std::u16string>& options);
+bool start_orb(const std::vector<std::u16string>& options);
 
 // What the event `error` of `script` decides about a failure; fail when there is no such event.
 enum class ErrorAction { fail, ignore, retry, substitute };

@@ -64,8 +64,8 @@ SmiError VekConnection::connect(ObThis*) {
   if (session_) return {};
   const std::optional<std::u16string> user = properties_->find(u"__UserId");
   const std::optional<std::u16string> location = properties_->find(u"__Location");
-  if (!user) return smi_error(smi_no_property, u"UserId");
-  if (!location) return smi_error(smi_no_property, u"Location");
+  if (!user) return connection_error(smi_no_property, u"UserId");
+  if (!location) return connection_error(smi_no_property, u"Location");
   orb::Ref server;
   const SmiError error = log_in(*location, *user, server);
   if (error.failed()) return error;
@@ -76,28 +76,28 @@ SmiError VekConnection::connect(ObThis*) {
 
 // The error is as exact as the ORB allows, since a script may then try another server, or ask the user.
 SmiError VekConnection::log_in(const std::u16string& location, const std::u16string& user, orb::Ref& server) const {
-  if (!vek_start_orb(properties_->getOrbArguments())) return smi_error(smi_not_connected);
+  if (!start_orb(properties_->getOrbArguments())) return connection_error(smi_not_connected);
   orb::take_opened_connections();  // forgets those of earlier calls
-  const orb::Ref manager = vek_session_manager(address_of(location));
+  const orb::Ref manager = manager_of_sessions(address_of(location));
   uint32_t why = orb::fine;
-  server = vek_log_in(manager, user, properties_->getString(u"__Password"), &why);
+  server = log_in_to_manager(manager, user, properties_->getString(u"__Password"), &why);
   const orb::Opened opened = orb::take_opened_connections();
-  if (why == orb::no_permission) return smi_error(smi_refused, user);
+  if (why == orb::no_permission) return connection_error(smi_refused, user);
   if (!opened.refused.empty())
-    return smi_error(smi_communication, u"the server's certificate is refused: " + to_utf16(opened.refused));
+    return connection_error(smi_communication, u"the server's certificate is refused: " + to_utf16(opened.refused));
   const bool has_hung_up = why == orb::comm_failure || (why == orb::transient && opened.any);
-  if (has_hung_up) return smi_error(smi_communication, u"the server has closed the connection");
-  if (why == orb::transient) return smi_error(smi_not_found, location);
-  if (why == orb::no_resources || why == orb::no_response) return smi_error(smi_busy, location);
-  return server ? SmiError() : smi_error(smi_not_connected);
+  if (has_hung_up) return connection_error(smi_communication, u"the server has closed the connection");
+  if (why == orb::transient) return connection_error(smi_not_found, location);
+  if (why == orb::no_resources || why == orb::no_response) return connection_error(smi_busy, location);
+  return server ? SmiError() : connection_error(smi_not_connected);
 }
 
 // Proxies that came over the connection end with it. If a script never calls this, the last of them ends the login.
 SmiError VekConnection::disconnect(ObThis* s) {
-  ob_send_changed_values(s);  // of the objects that end here
+  send_changed_values(s);  // of the objects that end here
   const std::shared_ptr<VekSession> session = std::exchange(session_, nullptr);
-  if (!session) return smi_error(smi_not_connected);
-  ob_discard_proxies(s, *session);
+  if (!session) return connection_error(smi_not_connected);
+  discard_proxies_of(s, *session);
   session->endLogin();
   return {};
 }
@@ -113,23 +113,23 @@ std::u16string VekConnection::with_package(std::u16string_view name) const {
 // Without a name, the component has the name of its proxy's class.
 SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                        OB_OBJECT_BASE*& made) {
-  if (!session_) return smi_error(smi_not_connected);
-  if (!name && !find(u"__ApplicationName")) return smi_error(smi_no_property, u"ApplicationName");
-  const uint32_t code = vek_create_component(s, session_, with_package(name.value_or(proxy)), proxy, made);
-  if (code == smi_no_class) return smi_error(smi_no_class, proxy);
-  return code ? smi_error(smi_no_object, name.value_or(proxy)) : SmiError();
+  if (!session_) return connection_error(smi_not_connected);
+  if (!name && !find(u"__ApplicationName")) return connection_error(smi_no_property, u"ApplicationName");
+  const uint32_t code = create_component(s, session_, with_package(name.value_or(proxy)), proxy, made);
+  if (code == smi_no_class) return connection_error(smi_no_class, proxy);
+  return code ? connection_error(smi_no_object, name.value_or(proxy)) : SmiError();
 }
 
 // Without a name, the component is found by the name of its home's class. If the script names a home itself, the
 // property "EJBHome" has it during the lookup.
 SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> name, std::u16string_view proxy,
                                OB_OBJECT_BASE*& made) {
-  if (!session_) return smi_error(smi_not_connected);
-  if (!name && !find(u"__ApplicationName")) return smi_error(smi_no_property, u"ApplicationName");
-  const std::u16string component = with_package(name.value_or(vek_component_of_home(proxy)));
-  const uint32_t code = vek_lookup_component(s, session_, component, proxy, properties_->getString(u"EJBHome"), made);
-  if (code == smi_no_class) return smi_error(smi_no_class, proxy);
-  return code ? smi_error(smi_no_object, component) : SmiError();
+  if (!session_) return connection_error(smi_not_connected);
+  if (!name && !find(u"__ApplicationName")) return connection_error(smi_no_property, u"ApplicationName");
+  const std::u16string component = with_package(name.value_or(component_of_home(proxy)));
+  const uint32_t code = look_up_component(s, session_, component, proxy, properties_->getString(u"EJBHome"), made);
+  if (code == smi_no_class) return connection_error(smi_no_class, proxy);
+  return code ? connection_error(smi_no_object, component) : SmiError();
 }
 
 // The server's repository tells. False when the component's package isn't known, and true when the repository can't be
@@ -157,7 +157,7 @@ bool VekConnection::isScriptComponent(std::u16string_view component) const {
 
 }  // namespace
 
-std::shared_ptr<VekSession> vek_session_of(ObConnection& connection) {
+std::shared_ptr<VekSession> vek_session(ObConnection& connection) {
   const auto* const ours = dynamic_cast<VekConnection*>(&connection);
   return ours ? ours->session() : nullptr;
 }

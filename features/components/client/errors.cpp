@@ -16,8 +16,7 @@ ErrorAction ask_error_event(ObThis* s, OB_OBJECT_BASE* script, const ErrorStruct
   if (!script) return ErrorAction::fail;
   const bool of_orb = object_is_a(s, script, class_handle(s->typedef_group_id, ids::type::orb));
   const uint16_t slot = of_orb ? ids::orb::event::error : ids::connection::event::error;
-  if (!ob_does_event_script_exist(s, ob_find_class(s, script->getClassInfo()->handle()), slot))
-    return ErrorAction::fail;
+  if (!ob_does_event_script_exist(s, class_place(s, script->getClassInfo()->handle()), slot)) return ErrorAction::fail;
   CallArguments about(s, {node_uint(uint16_t(error.number)), node_string(s, error.text)});
   // The event's next parameters say where in a script an error has happened. This one has happened elsewhere, so they
   // are null: the names of window (only an ORB's event has that), object and script, then the line.
@@ -26,7 +25,7 @@ ErrorAction ask_error_event(ObThis* s, OB_OBJECT_BASE* script, const ErrorStruct
   about.add(node_null(type_uint));
 
   NativeVariable result(s, ot_init_node_for_type(s, class_handle(no_group, type_any)));
-  const auto action = rt_run_error_event(s, script, slot, std::move(about), result);
+  const auto action = run_error_event(s, script, slot, std::move(about), result);
   switch (action.value_or(exceptionfail)) {
     case exceptionignore: return ErrorAction::ignore;
     case exceptionretry: return ErrorAction::retry;

@@ -49,7 +49,7 @@ std::shared_ptr<TamrixOrbObject> orb_object(ObThis* s) {
 int32_t make_proxy(ObThis* s, const std::shared_ptr<TamrixOrbObject>& object, orb::Ref reference,
                    RefPackage* variable) {
   if (!reference) return no_reference;
-  const ClassPlace type = ob_find_class(s, class_handle(variable->group, variable->type));
+  const ClassPlace type = class_place(s, class_handle(variable->group, variable->type));
   if (!type.is_object()) return no_proxy;
   OB_RUNTIME_CLASS* const known = ob_get_runtime_class(s, type.group, type.id());
   if (!known) return no_proxy;
@@ -103,7 +103,7 @@ int32_t DKXORB_Init(ObThis* s, uint32_t) {
   options.setList(u"__RawInitString", arguments.text());  // such as "ORBTraceLevel=1, ...": each becomes a property
   // After a null argument, answer() would answer null. But null options are as good as empty ones.
   arguments.null = false;
-  const bool started = vek_start_orb(options.getOrbArguments());
+  const bool started = start_orb(options.getOrbArguments());
   // There is no login at a server: scripts bring the references themselves.
   if (started && !object->link) object->link = std::make_shared<VekSession>(/*server=*/nullptr, object);
   return arguments.answer(node_long(started ? done : no_orb));

@@ -26,7 +26,7 @@ std::string lower_case(std::string_view name) { return to_utf8(to_lower(to_utf16
 
 // Clients may not call built-in functions, which every object inherits and some of which lead to the server's files and
 // addresses, nor the events that run when an object is made or ends.
-bool is_for_clients(const PrototypePlace& p) { return !p.owner.is_system() && dkx_may_call(p); }
+bool is_for_clients(const PrototypePlace& p) { return !p.owner.is_system() && is_open_to_clients(p); }
 
 }  // namespace
 
@@ -39,7 +39,7 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
   std::map<uint16_t, std::string> functions;  // by their slots: names without a signature
 
   // Functions and events, by their names with the signature.
-  for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both, /*ancestors=*/true)) {
+  for (const PrototypePlace& declared : ob_get_type_proto_names(s, place, RoutineFilter::both)) {
     const PrototypePlace implemented = ob_type_vtable_module_srch(s, place, declared.slot);
     if (!implemented || !is_for_clients(implemented)) continue;
     const auto routine = component_routine(s, type, declared.slot);
@@ -67,7 +67,7 @@ void Component::list_methods(ObThis* s, const OB_OBJECT_BASE& object, Methods& m
     const std::string name = lower_case(to_utf8(field.name));
     const auto add = [&](const char* operation, Method::Kind kind, FieldFunction::Kind function) {
       uint16_t slot = field.slot;
-      if (field.indirect()) slot = ob_find_field_function(s, found, function).slot;
+      if (field.indirect()) slot = find_field_function(s, found, function).slot;
       if (slot != no_entry) methods.emplace(operation + name, Method{kind, slot, field.indirect()});
     };
     if (found.read_access() == access_public) add("_get_", Method::get_field, FieldFunction::get);
@@ -106,7 +106,7 @@ class ClientArguments {
       if (declared.mode == Parameter::readonly) {
         list.add_readonly(value);
       } else if (declared.mode == Parameter::by_reference) {
-        ot_fit_argument(s_, value, declared.type.node);
+        fit_argument(s_, value, declared.type.node);
         list.add_variable(value);
       } else {
         list.add(value);
@@ -173,7 +173,7 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
     done = call_routine(stream, reader, writer, method.place, /*null_marks=*/false);
     // Setting a field has no answer, even if the function behind the field returns something.
     if (done && method.kind == Method::set_field) stream.out.clear();
-    ob_send_changed_values(s_);  // to objects of other sessions, whose fields the script has set
+    send_changed_values(s_);  // to objects of other sessions, whose fields the script has set
     return answer_failure(stream, done, operation);
   }
   switch (method.kind) {
@@ -196,7 +196,7 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
       break;
     }
   }
-  ob_send_changed_values(s_);
+  send_changed_values(s_);
   answer_failure(stream, done, operation);
 }
 
@@ -242,7 +242,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
 // These rows take the place of what the function returns.
 bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routine,
                               const std::vector<std::shared_ptr<IKX_NativeResultSet>>& all) const {
-  const ClassPlace declared = ob_find_class(s_, class_handle(routine.result.node.group, routine.result.node.type));
+  const ClassPlace declared = class_place(s_, class_handle(routine.result.node.group, routine.result.node.type));
   const uint16_t type = declared ? ob_get_ancestor_system_class(s_, declared).id() : no_class;
   if (type == ids::type::resultset) return write_rows(stream, *all.back());
   if (type != ids::type::resultsets) return false;
@@ -261,7 +261,7 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   const bool has_failed = thrown || signalled_ || (!done && !stream.status);
   if (halted_ && has_failed) {  // the host ends, and the script may have done a part of its work
     error = true;
-    if (thrown) ob_let_go(s_, thrown);
+    if (thrown) release_object(s_, thrown);
     stream.fail(orb::comm_failure);
   } else if (thrown) {
     const KeptValue kept(s_, thrown);
@@ -271,9 +271,9 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     if (stream.has_failed()) log_line(u"CORBA System Exception in KX Component: %s", thrown->getClassName());
     // The exception of another component may say that its call hasn't run. This call has, and has kept something.
     const bool denies_call = stream.status == orb::transient || stream.status == orb::object_not_exist;
-    if (denies_call && rtdb_fate(s_) == WorkFate::kept) stream.fail(orb::comm_failure);
-    else if (error) why = ob_get_string_field(thrown, ids::runtimeerror::text);
-    if (kept.value.object) ob_let_go(s_, thrown);
+    if (denies_call && fate_of_work(s_) == WorkFate::kept) stream.fail(orb::comm_failure);
+    else if (error) why = string_field(thrown, ids::runtimeerror::text);
+    if (kept.value.object) release_object(s_, thrown);
   } else if (has_failed) {
     error = true;
     ErrorStruct met;
@@ -303,7 +303,7 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   // The client may try again if nothing remains of the work. Either the databases have dropped it by themselves. Or
   // they have only failed for a time (`later`), and the work is undone with its transaction, or with the object if the
   // object's work is done. If nobody knows whether the work was kept, the client hears that the connection has failed.
-  const WorkFate fate = rtdb_fate(s_);
+  const WorkFate fate = fate_of_work(s_);
   bool is_undone = fate == WorkFate::undone;
   if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || work_is_done_;
   if (is_undone) stream.fail(orb::transaction_rolledback);

@@ -47,7 +47,7 @@ void fatal_error(const Component& c, std::u16string_view doing, std::string_view
   constexpr int has_failed = 1;
   log_line(restart ? u"Fatal Error Occurs in KX Component, Tamrix Restarted."
                    : u"Fatal Error Occurs in KX Component, Tamrix Terminated.");
-  write_log_counts(/*all=*/true);
+  write_all_log_counts();
   std::_Exit(restart ? start_again : has_failed);
 }
 
@@ -229,7 +229,7 @@ class Instance::Visit {
 int32_t Instance::on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& action) {
   show = 0;
   action = error_go_on;
-  const std::shared_ptr<HostContext> context = ob_get_session_icontext(s);
+  const std::shared_ptr<HostContext> context = session_context(s);
   Instance* const self = dynamic_cast<Instance*>(context.get());
   if (self && error && !self->signalled_) self->signalled_ = *error;
   return 0;
@@ -241,7 +241,7 @@ void Instance::learn_methods(OB_OBJECT_BASE& object) {
   methods_ = std::move(methods);
   const std::lock_guard shared(component->mutex_);
   if (component->settings.live_edit) return;
-  component->loader_ = ob_common_loader(s_);
+  component->loader_ = common_loader(s_);
   component->methods_ = methods_;
 }
 
@@ -277,10 +277,10 @@ bool Instance::initialize(const Client& client) {
     const Visit visit(*this);
     OB_OBJECT_BASE* const object = rt_create_obinst(s_, settings.class_name);
     if (s_->engine.pending_exception) {
-      const ErrorStruct error = rt_take_exception(s_);
+      const ErrorStruct error = take_thrown_error(s_);
       log_line(u"%s: %s", settings.class_name, error.details.empty() ? error.text : error.details);
     } else if (object) {
-      ob_insert_outside_ref(s_, &object_, object);
+      refer_from_outside(s_, &object_, object);
       made = true;
       if (!methods_) learn_methods(*object);
     }
@@ -299,8 +299,8 @@ Instance::~Instance() {
     {
       const Visit visit(*this);
       tell_debugger(KX_OBJECT_ENDS);
-      if (object_.object) object_.object->destroy(/*even_on_failure=*/true);
-      if (s_->engine.pending_exception) rt_take_exception(s_);
+      if (object_.object) object_.object->destroy();
+      if (s_->engine.pending_exception) take_thrown_error(s_);
       ob_clear_instance_ref(s_, &object_);
     }
     // The visit is over, but the session can only end on a thread that owns it.
@@ -345,7 +345,7 @@ std::optional<int32_t> Instance::trigger(std::u16string_view event) {
   OBDATA result;
   const int32_t status = object_.object->getClassInfo()->invokeStatic(s_, object_.object, *slot, {}, result);
   if (s_->engine.pending_exception) {
-    signalled_ = rt_take_exception(s_);
+    signalled_ = take_thrown_error(s_);
     return {};
   }
   const int32_t answer = answered(result);
@@ -366,8 +366,8 @@ Instance::Answer Instance::activate() {
     tell_debugger(KX_OBJECT_CHANGED);
   });
   log_step(u"activate", active_);
-  // An object whose scripts want no database lacks none: rtdb_is_connected then answers true.
-  lacks_database_ |= !rtdb_is_connected(s_, /*ask=*/false);
+  // An object whose scripts want no database lacks none: has_connection then answers true.
+  lacks_database_ |= !has_connection(s_, /*ask=*/false);
   const bool should_wait = component->note_database(lacks_database_);
   if (should_wait) {
     forget_error();
@@ -412,7 +412,7 @@ bool Instance::canReuse() {
           [&] { reusable = trigger(u"kxm_component_canbepooled").value_or(0) != 0; });
   log_step(u"canreuse", !signalled_);
   forget_error();
-  if (!reusable || rtdb_is_connected(s_, /*ask=*/false)) return reusable;
+  if (!reusable || has_connection(s_, /*ask=*/false)) return reusable;
   log_line(u"An object of %s has no database, and ends.", component->settings.full_name);
   component->database_lost();
   return false;
@@ -420,19 +420,19 @@ bool Instance::canReuse() {
 
 bool Instance::has_databases() {
   const Visit visit(*this);
-  return visit && rtdb_is_connected(s_, /*ask=*/true);
+  return visit && has_connection(s_, /*ask=*/true);
 }
 
 bool Instance::endWork(bool keep) {
   const Visit visit(*this);
-  return visit && rtdb_end_work(s_, keep);
+  return visit && end_database_work(s_, keep);
 }
 
-bool Instance::may_have_kept() const { return rtdb_fate(s_) == WorkFate::unknown; }
+bool Instance::may_have_kept() const { return fate_of_work(s_) == WorkFate::unknown; }
 
 void Instance::halt() {
   halted_ = true;
-  if (s_) ob_halt_call(s_);
+  if (s_) halt_call(s_);
 }
 
 // ---- Debugging
@@ -510,7 +510,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   }
   joined_ = ours;
 
-  if (!outer_client) rtdb_begin_work(s_);
+  if (!outer_client) begin_database_work(s_);
   const Answer answer = activate();
   if (answer == served) {
     const std::u16string doing = u"invoke KX method " + name.substr(0, 200) + u" in";
@@ -552,7 +552,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   current = outer;
   client_ = outer_client;
   if (outer_client) return served;
-  ob_run_waiting_work(s_);  // what its scripts have posted
+  run_waiting_work(s_);  // what its scripts have posted
   forget_error();
   return served;
 }
@@ -609,15 +609,15 @@ bool Instance::can_leave() const {
 
 // ---- What the scripts learn
 
-Instance* instance_of(ObThis* s) { return dynamic_cast<Instance*>(ob_get_session_icontext(s).get()); }
+Instance* instance_of(ObThis* s) { return dynamic_cast<Instance*>(session_context(s).get()); }
 
 OB_OBJECT_BASE* Instance::getService(ObThis* s, std::u16string_view name, OB_OBJECT_BASE*) {
   const bool keyword = same_name(name, u"Keyword");
   if (!keyword && !same_name(name, u"ContextInformation")) return nullptr;
   OB_OBJECT_BASE* const service = rt_create_obinst(s, keyword ? u"ContextKeyword" : u"ContextInformation");
   if (!service) return nullptr;
-  if (keyword) ob_set_host_service(s, service, std::make_shared<KeywordService>(component));
-  else ob_set_host_service(s, service, ob_host_information(tamrix));
+  if (keyword) set_host_service(s, service, std::make_shared<KeywordService>(component));
+  else set_host_service(s, service, host_information(tamrix));
   return service;
 }
 
@@ -656,7 +656,7 @@ bool Instance::isCallerInRole(ObThis*, std::u16string_view role) {
 int32_t Instance::createInstance(ObThis* s, std::u16string_view name, std::u16string_view class_name,
                                  OB_OBJECT_BASE*& object) {
   const auto link = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
-  const uint32_t code = vek_create_component(s, link, name, class_name, object);
+  const uint32_t code = create_component(s, link, name, class_name, object);
   return code == smi_done ? 0 : -1;
 }
 
@@ -668,10 +668,10 @@ int32_t Instance::lookup(ObThis* s, std::u16string_view class_name, const std::u
     wanted = *name;
   } else {  // a component of the same package; if `c.name` is empty, this component belongs to no package
     if (!c.name.empty()) wanted = c.package + u"/";
-    wanted += vek_component_of_home(class_name);
+    wanted += component_of_home(class_name);
   }
   const auto link = std::make_shared<VekSession>(client_ ? client_->session : nullptr);
-  const uint32_t code = vek_lookup_component(s, link, wanted, class_name, interface ? *interface : u"", object);
+  const uint32_t code = look_up_component(s, link, wanted, class_name, interface ? *interface : u"", object);
   return code == smi_done ? 0 : -1;
 }
 

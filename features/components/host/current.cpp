@@ -181,7 +181,7 @@ class ClientService final : public Service {
   uint32_t ask(const char* operation, uint32_t argument, orb::Stream& stream) const {
     // What the script has set in fields of remote objects may still wait here. It belongs to what was done before this
     // call, so it is sent first.
-    ob_send_changed_values(s_);
+    send_changed_values(s_);
     stream.put(argument);
     return orb::invoke(host_, operation, stream);
   }
@@ -248,7 +248,7 @@ std::unique_ptr<Service> service_of_connection(ObThis* s, OB_OBJECT_BASE* connec
   why = not_hosted_or_connected;
   if (!object || !object->connection) return nullptr;
   if (!object->connection->isConnected()) return nullptr;
-  const std::shared_ptr<VekSession> link = vek_session_of(*object->connection);
+  const std::shared_ptr<VekSession> link = vek_session(*object->connection);
   // The host makes an object for this client's transactions (ClientTransactions), and answers a reference to it.
   orb::Stream stream;
   stream.put(std::string(transactions_name));

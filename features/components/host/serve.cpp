@@ -77,7 +77,7 @@ class ComponentServer final : public HostedServer {
   ServerCounters counters() const override { return {.connections = uint32_t(orb::connected().size())}; }
   bool end() override {
     const bool ended = server_->close();
-    write_log_counts(/*all=*/true);
+    write_all_log_counts();
     if (!ended) return false;  // a call hangs, and can't be broken off
     orb::await_answers(time_to_finish);
     orb::stop();
@@ -142,7 +142,7 @@ extern "C" void kx_host_components(const char* address, const char* folder, cons
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
   const sigset_t signals = block_signals();
-  rt_set_host_log([](std::u16string_view caption, std::u16string_view line) { log_line(u"%s: %s", caption, line); });
+  set_host_log([](std::u16string_view caption, std::u16string_view line) { log_line(u"%s: %s", caption, line); });
   ComponentServer server(address, folder, settings);
   std::printf("listening on %s\n", server.address().c_str());
   std::fflush(stdout);

@@ -61,7 +61,7 @@ constexpr std::chrono::seconds time_to_reconnect{1};
 // The interface that clients expect of a component's factory: "IDL:demo/n_orderHome:1.0" for "demo/n_order", and also
 // for "com/demo/n_order".
 std::string home_of(const std::string& component) {
-  return "IDL:" + to_utf8(vek_with_last_package(to_utf16(component))) + "Home:1.0";
+  return "IDL:" + to_utf8(with_last_package(to_utf16(component))) + "Home:1.0";
 }
 
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";

@@ -12,7 +12,7 @@ namespace {
 // The program that hosts the session's component; null when the application is no component.
 ComponentHost* host_of(ObThis* s) {
   // The session keeps the context, and so the host.
-  const std::shared_ptr<HostContext> context = ob_get_session_icontext(s);
+  const std::shared_ptr<HostContext> context = session_context(s);
   return context ? context->componentHost() : nullptr;
 }
 

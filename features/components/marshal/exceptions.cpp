@@ -104,8 +104,8 @@ std::u16string path_in(std::u16string_view id) {
 
 // The application's class of that name, if it can be thrown: the other side has chosen the name.
 ClassPlace exception_class(ObThis* s, std::u16string_view name) {
-  const ClassPlace type = ob_find_class(s, ob_get_class_from_name(s, name));
-  const ClassPlace throwable = ob_find_class(s, class_handle(s->typedef_group_id, types::throwable));
+  const ClassPlace type = class_place(s, ob_get_class_from_name(s, name));
+  const ClassPlace throwable = class_place(s, class_handle(s->typedef_group_id, types::throwable));
   if (!type.is_object() || !ob_is_an_ancestor(s, type, throwable)) return ClassPlace();
   return type;
 }
@@ -120,7 +120,7 @@ uint32_t first_member(ObThis* s, const ClassPlace& type, std::u16string_view pat
   const auto has = [&](std::u16string_view field) { return bool(ob_type_field_search(s, type, field)); };
   if (has(u"has_text_field")) return with_text;
   if (has(u"has_no_text_field")) return without_text;
-  const ClassPlace foreign = ob_find_class(s, class_handle(s->typedef_group_id, types::corbauserexception));
+  const ClassPlace foreign = class_place(s, class_handle(s->typedef_group_id, types::corbauserexception));
   if (!ob_is_an_ancestor(s, type, foreign)) return with_text;
   // Components in scripts have a package and a name, and no packages within packages.
   const bool is_nested = std::ranges::count(path, u'/') > 1;
@@ -148,12 +148,12 @@ void write_exception(ObThis* s, orb::Stream& to, OB_OBJECT_BASE& exception, std:
   }
   if (descends(s, exception, types::runtimeerror)) {
     ErrorStruct e;
-    e.text = ob_get_string_field(&exception, field::text);
+    e.text = string_field(&exception, field::text);
     e.number = int16_t(ob_get_long_field(&exception, field::number));
     e.line = uint16_t(ob_get_long_field(&exception, field::line));
-    e.group_name = ob_get_string_field(&exception, field::objectname);
-    e.class_name = ob_get_string_field(&exception, field::class_);
-    e.routine_name = ob_get_string_field(&exception, field::routinename);
+    e.group_name = string_field(&exception, field::objectname);
+    e.class_name = string_field(&exception, field::class_);
+    e.routine_name = string_field(&exception, field::routinename);
     return write_runtime_error(to, e);
   }
   to.begin_user_exception("IDL:" + to_utf8(package) + "/" + to_utf8(exception.getClassName()) + ":1.0");

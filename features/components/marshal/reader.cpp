@@ -159,7 +159,7 @@ bool ComponentValueReader::read_reference(const OBDATA& declared, OBDATA& value)
   const TracedValue traced(trace_, u"Read Object Reference: %s\r\n", given ? u"IOR" : u"NULL");
   value = node_object(nullptr, declared.type, declared.group);
   if (!given) return true;
-  const ClassPlace type = ob_find_class(session_, class_handle(declared.group, declared.type));
+  const ClassPlace type = class_place(session_, class_handle(declared.group, declared.type));
   OB_RUNTIME_CLASS* const proxy_class =
       type.is_object() ? ob_get_runtime_class(session_, type.group, type.id()) : nullptr;
   if (!proxy_class || !link_) return fail(orb::inv_objref);

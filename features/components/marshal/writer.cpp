@@ -12,7 +12,7 @@ namespace kx {
 namespace types = ids::type;  // the built-in classes
 
 uint16_t built_in_class(ObThis* s, const OBDATA& declared) {
-  const ClassPlace type = ob_find_class(s, class_handle(declared.group, declared.type));
+  const ClassPlace type = class_place(s, class_handle(declared.group, declared.type));
   return type ? ob_get_ancestor_system_class(s, type).id() : no_class;
 }
 
@@ -123,8 +123,8 @@ bool ComponentValueWriter::write_simple(const OBDATA& value, uint16_t type) {
   }
   // Scripts pass characters, truth values and the like as numbers.
   OT_EXPR_STACK_SLOT converted;
-  converted.set(ot_own_value(session_, node_borrowed(value)));
-  const bool done = ot_convert_value(session_, converted, type) && put_simple(stream_, converted.node, type);
+  converted.set(own_value(session_, node_borrowed(value)));
+  const bool done = convert_value(session_, converted, type) && put_simple(stream_, converted.node, type);
   if (done) trace_simple(trace_, /*written=*/true, converted.node);
   ot_free_out_node(session_, converted.node);
   return done;
@@ -193,8 +193,8 @@ bool ComponentValueWriter::write_array(const OBDATA& value, const ValueType& dec
     if (value.is_array()) convertible = value.array != nullptr;
     NativeVariable shaped(session_, {});
     if (convertible) {
-      const OBDATA copy = ot_own_value(session_, node_borrowed(value));
-      ScriptArray* const converted = ot_convert_array(session_, copy, item, declared.array->bounds);
+      const OBDATA copy = own_value(session_, node_borrowed(value));
+      ScriptArray* const converted = array_converted_to(session_, copy, item, declared.array->bounds);
       shaped.value = node_array(converted, declared.node.type, declared.node.group);
     } else {
       shaped.value = ob_init_array(session_, *declared.array, item);

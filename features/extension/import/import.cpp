@@ -70,12 +70,12 @@ class ObZorvImporter {
     for (OB_GROUP_DATA* group : groups_) {
       const auto old = file.find(group->entry_name) ? ob_read_group_header(file, group->entry_name) : std::nullopt;
       if (old) now = std::max(now, old->compile_time + 1);
-      ob_make_face(*group);  // a hash of what the object declares; the loop below needs those of all objects
+      make_face(*group);  // a hash of what the object declares; the loop below needs those of all objects
     }
     for (OB_GROUP_DATA* group : groups_) {
       group->edit_time = now;
       group->compile_time = now;
-      ob_note_known_faces(s_, *group);
+      note_known_faces(s_, *group);
       if (file.find(ob_src_entry_name(group->entry_name)))
         refuse(u"The library has a source of its own for %s\n", group->group_name());
       ob_group_write_entries(s_, file, *group);
@@ -90,13 +90,13 @@ class ObZorvImporter {
     OB_GROUP_DATA* const group = ob_new_group(s_, library_, ob_get_qualified_name(name, kind));
     if (!group) refuse(u"Too many objects: %s\n", name);
     groups_.push_back(group);
-    const ClassPlace above = ob_find_class(s_, *group, parent);
+    const ClassPlace above = class_place(s_, *group, parent);
     if (!above.is_object() || parent == name) refuse(u"Can not find parent class:%s\n", parent);
     uint16_t id = no_class;  // stays so for the name of a built-in class or type, which is then refused
     const bool is_built_in = ob_is_a_system_class(s_, name) || ot_type_srch(name) != none;
     constexpr int ancestor_level = 0;  // a reference to an ancestor comes before all others
     if (!is_built_in) id = ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, ancestor_level));
-    const ClassPlace type = ob_find_class(s_, group, id);
+    const ClassPlace type = class_place(s_, group, id);
     if (!type) refuse(u"Can not declare class:%s\n", name);
     group->object_type = ob_get_ancestor_system_class(s_, type).id();
     constexpr uint16_t kind_bits = 7 << 2;      // see OB_GROUP_DATA::kind()
@@ -153,7 +153,7 @@ class ObZorvImporter {
   }
 
   bool descends(const ClassPlace& type, uint16_t system_class) {
-    return ob_is_an_ancestor(s_, type, ob_find_class(s_, s_->typedef_group, system_class));
+    return ob_is_an_ancestor(s_, type, class_place(s_, s_->typedef_group, system_class));
   }
 
   // Declares the routines that the module describes, and those that every class has.
@@ -162,8 +162,8 @@ class ObZorvImporter {
     if (described.parent == u"userobject") {
       constexpr int16_t width = 400;  // pixels
       constexpr int16_t height = 200;
-      ob_set_field_init_value(type, ob_type_field_redecl(s_, type, u"width"), node_integer(width));
-      ob_set_field_init_value(type, ob_type_field_redecl(s_, type, u"height"), node_integer(height));
+      ob_set_field_init_value(type, redeclared_field(s_, type, u"width"), node_integer(width));
+      ob_set_field_init_value(type, redeclared_field(s_, type, u"height"), node_integer(height));
     }
     for (const ObZorvRoutineDesc& routine : described.routines) declare_routine(type, routine);
     // The topmost class that has "create" and "destroy" also runs the scripts of "constructor" and "destructor".

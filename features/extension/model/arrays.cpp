@@ -114,7 +114,7 @@ OB_CLASS_HNDL class_named(KXIString* name, KXISession* session) {
   ObThis* const s = turn ? runtime_of(session) : nullptr;
   const std::optional<std::u16string_view> text = text_of(name);
   if (!s || !text) return ClassPlace().handle();
-  return ob_find_class(s, to_lower(*text)).handle();
+  return class_place(s, to_lower(*text)).handle();
 }
 
 }  // namespace

@@ -44,8 +44,8 @@ class Running {
       int16_t number = 96;  // "not handled", for exceptions that have no number
       const bool has_number = object_is_a(s_, thrown, class_handle(no_group, ids::type::runtimeerror));
       if (has_number) number = int16_t(ob_get_long_field(thrown, ids::runtimeerror::number));
-      note(ob_get_string_field(thrown, ids::runtimeerror::text), number);
-      ob_let_go(s_, thrown);
+      note(string_field(thrown, ids::runtimeerror::text), number);
+      release_object(s_, thrown);
     }
     if (error_) error_info = error_;
   }
@@ -244,8 +244,7 @@ void Instance::list_members() {
       if (function.kind == FieldFunction::set) member.set = function.name;
     }
   }
-  for (const PrototypePlace& function :
-       ob_get_type_proto_names(s, type(), RoutineFilter::functions, /*ancestors=*/true)) {
+  for (const PrototypePlace& function : ob_get_type_proto_names(s, type(), RoutineFilter::functions)) {
     if (function.prototype->access() != access_public) continue;
     const std::u16string name(prototype_name(*function.owner.group, *function.prototype));
     const auto known = std::ranges::find(members_, name, &Member::name);

@@ -66,7 +66,7 @@ class ContextOfRuntime final : public Counted<KXIHostContext> {
 
 // The context of a runtime, for native code; null when it has none.
 Held<KXIHostContext> host_context_of(ObThis* s) {
-  const std::shared_ptr<HostContext> inner = ob_get_session_icontext(s);
+  const std::shared_ptr<HostContext> inner = session_context(s);
   // A context that native code has given is handed back as it was.
   if (const auto* ours = dynamic_cast<const ContextOfHost*>(inner.get())) return ours->host;
   if (!inner) return {};
@@ -275,14 +275,14 @@ void InRuntime::leave() {
 
 // If the value is a reference, the variable's value is copied. An object in it is held from now on.
 void InRuntime::take(const OBDATA& given) {
-  const OBDATA* const source = given.is_reference() ? ot_ref_place(s, *given.ref) : &given;
+  const OBDATA* const source = given.is_reference() ? referred_place(s, *given.ref) : &given;
   if (!source) throw std::invalid_argument("no variable");
   // Made before the old value is freed, which may run scripts.
-  const KeptValue copy(s, ot_own_value(s, node_borrowed(*source)));
+  const KeptValue copy(s, own_value(s, node_borrowed(*source)));
   ot_free_out_node(s, node);
   node = copy.value;
   node.flags &= uint16_t(~(flag_any | mode_mask));  // these flags describe the place that the value came from
-  if (node.is_object() && node.object) node.object->addHolder(&node, /*counted=*/true, /*inside=*/true);
+  if (node.is_object() && node.object) node.object->addHolder(&node, Holder::inside);
 }
 
 OfSession::OfSession(KXISession* given) : SessionHolder{given} {

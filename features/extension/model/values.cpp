@@ -300,7 +300,7 @@ bool assign(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.is_array()) {
     if (!copy.array) return false;
     const auto bounds = target.array ? target.array->bounds() : std::span<ArrayBound>();
-    ScriptArray* const converted = ot_convert_array(s, copy, class_handle(target.group, target.type), bounds);
+    ScriptArray* const converted = array_converted_to(s, copy, class_handle(target.group, target.type), bounds);
     if (!converted) return false;
     copy = node_array(converted, target.type, target.group);
   }

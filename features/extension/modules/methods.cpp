@@ -19,7 +19,7 @@ void report(ObThis* s, ErrorNumber failure, const NativeCall& call, std::u16stri
   if (!call.mistake.empty()) text.append(u": ").append(call.mistake);
   // This error takes the place of an exception that the call has left.
   OB_OBJECT_BASE* const earlier = std::exchange(s->engine.pending_exception, nullptr);
-  if (earlier) ob_let_go(s, earlier);
+  if (earlier) release_object(s, earlier);
   rt_create_kxx_runtime_error(s, text, module, type, routine);
 }
 
@@ -44,7 +44,7 @@ bool convert(ObThis* s, OBDATA& value, const OB_GROUP_DATA& group, const Paramet
   }
   Slot slot;
   slot.set(value);
-  if (!ot_convert_value(s, slot, parameter.type, parameter.is_array())) return false;
+  if (!convert_value(s, slot, parameter.type, parameter.is_array())) return false;
   value = take_result(s, slot);
   return true;
 }
@@ -61,7 +61,7 @@ CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
   else list_.result.own = empty_value(context.s, *routine.group, type);
   args = &list_;
   result = &list_.result;
-  if (type >= first_class_type) resultClass = Context::handle(ob_find_class(context.s, routine.group, type));
+  if (type >= first_class_type) resultClass = Context::handle(class_place(context.s, routine.group, type));
 }
 
 // If the routine declares no parameter for the argument, the argument keeps its type.
@@ -321,7 +321,7 @@ int32_t DrawZorvObject(KXSession* session, IKX_Canvas* canvas, intptr_t x, intpt
   Context& context = context_of(session);
   context.s->last_error = 0;
   OB_GROUP_DATA* const group = context.group(handle);
-  const ClassPlace type = group ? ob_find_class(context.s, group, class_id) : ClassPlace();
+  const ClassPlace type = group ? class_place(context.s, group, class_id) : ClassPlace();
   const PrototypePlace create = find_extension_create(context.s, type);
   if (!create) return 0;
   const Context::ModuleInUse* const used =

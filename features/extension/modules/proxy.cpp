@@ -50,7 +50,7 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   std::shared_ptr<Marshaler> marshaler;
   std::vector<OBDATA> fields;
 
-  int32_t destroy(bool) override;
+  int32_t destroy() override;
   OB_RUNTIME_CLASS* getClassInfo() const override { return class_; }
   std::u16string_view getClassName() const override { return class_->name; }
   uint32_t getNumFields() const override { return uint32_t(fields.size()); }
@@ -79,8 +79,8 @@ class OB_OBJECT_PROXY final : public OB_OBJECT_BASE {
   CallResult invokeStaticAsync(OB_RUNTIME_CLASS*, uint16_t slot, uint32_t count, OBDATA* arguments) override {
     OBDATA result;
     const CallResult status = finish(call(slot, {arguments, count}, result, /*posted=*/true), {arguments, count});
-    // Nobody wants the result. drop() doesn't end an object, so ob_let_go() does.
-    if (result.is_object() && result.object) ob_let_go(session, result.object);
+    // Nobody wants the result. drop() doesn't end an object, so release_object() does.
+    if (result.is_object() && result.object) release_object(session, result.object);
     else drop(context_, result);
     return status;
   }
@@ -138,7 +138,7 @@ OB_OBJECT_PROXY* OB_OBJECT_PROXY::create(Context& context, OB_RUNTIME_CLASS& typ
 }
 
 // Ends only the proxy. The marshaler decides what becomes of the object for which the proxy stands.
-int32_t OB_OBJECT_PROXY::destroy(bool) {
+int32_t OB_OBJECT_PROXY::destroy() {
   if (!live) return call_failed;
   live = false;
   const TraceScope debugged(session->debug_trace, debug_object_lists, u"OB_OBJECT_PROXY::deinitialize");
@@ -162,7 +162,7 @@ CallResult OB_OBJECT_PROXY::call(uint16_t slot, std::span<OBDATA> arguments, OBD
   // Built-in functions run in this session. But posted calls all go to the marshaler.
   if (method.owner.is_system() && !posted) {
     const CallResult status = class_->invokeStatic(s, this, slot, arguments, result);
-    return rt_report_call(s, status, err_bad_routine);
+    return report_call(s, status, err_bad_routine);
   }
 
   // The call may end this proxy, which then lets go of its group and its marshaler. So both are also held here.
@@ -203,7 +203,7 @@ OB_OBJECT_BASE* new_proxy(Context& context, const ClassPlace& type) {
   const bool has_doubled = context.spare_proxies.empty() && std::has_single_bit(context.proxies.size());
   if (has_doubled) {
     // The loop goes by number, since a destructor may add further proxies.
-    for (size_t i = 0; i < context.proxies.size(); ++i) ob_let_go(context.s, context.proxies[i].get());
+    for (size_t i = 0; i < context.proxies.size(); ++i) release_object(context.s, context.proxies[i].get());
   }
   OB_RUNTIME_CLASS* const runtime = type ? ob_get_runtime_class(context.s, type.group, type.id()) : nullptr;
   if (!runtime) return nullptr;
@@ -232,7 +232,7 @@ void mark_proxies(Context& context) {
 
 // The loop goes by number, as in new_proxy().
 void discard_proxies(Context& context) {
-  for (size_t i = 0; i < context.proxies.size(); ++i) context.proxies[i]->destroy(/*even_on_failure=*/true);
+  for (size_t i = 0; i < context.proxies.size(); ++i) context.proxies[i]->destroy();
 }
 
 }  // namespace kx::extension

@@ -12,7 +12,7 @@ KXArray* new_array(Context& context, OB_CLASS_HNDL item_class, std::span<const K
   // The numbers of simple types run from integer to datetime, but two came later and stand apart.
   const bool is_in_row = type >= type_integer && type <= type_datetime;
   const bool is_simple = is_in_row || type == type_character || type == type_longlong;
-  const bool is_class = type >= first_class_type && ob_find_class(context.s, item_class);
+  const bool is_class = type >= first_class_type && class_place(context.s, item_class);
   if (!is_simple && !is_class) return nullptr;
 
   std::vector<ArrayBound> bounds;
@@ -40,7 +40,7 @@ KXArrayInfo* array_info(Context& context, KXArray* handle) {
   const ScriptArray* const array = array_of(context, handle);
   if (!array) return nullptr;
   ClassPlace type;
-  if (array->empty.is_class()) type = ob_find_class(context.s, array->item_class());
+  if (array->empty.is_class()) type = class_place(context.s, array->item_class());
   const uint16_t item_type = type ? type.id() : array->item_type();
   const KXArrayInfo head{.unbounded = array->unbounded,
                          .itemGroup = Context::handle(type.group),
@@ -64,7 +64,7 @@ Place item_place(Context& context, KXArray* handle, const int32_t* index, bool g
   const bool is_beyond = *index > 0 && uint32_t(*index) > array->count;
   if (can_grow && is_beyond) {
     const uint32_t wanted = uint32_t(*index);
-    if (wanted > ScriptArray::max_items || !ot_array_grow(context.s, *array, wanted)) return {};
+    if (wanted > ScriptArray::max_items || !grow_array(context.s, *array, wanted)) return {};
     return item_place(context, handle, index);  // looked up anew, since constructors may have run
   }
   const int64_t number = ob_array_get_index_from_subs(*array, {index, array->dimensions});

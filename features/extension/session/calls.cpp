@@ -68,7 +68,7 @@ CallArguments arguments_of(ObThis* s, std::span<Value* const> values, size_t fix
     OBDATA* const variable = values[i]->place().node;
     if (!variable) arguments.add(node_null(type_any));  // what the Value stood for is gone
     else if (i < fixed) arguments.add_reference(*variable);
-    else arguments.add(ot_own_value(s, node_borrowed(*variable)));
+    else arguments.add(own_value(s, node_borrowed(*variable)));
   }
   return arguments;
 }
@@ -112,7 +112,7 @@ int32_t init_call(Context& context, KXClass* handle, KXId id, KXCallInfo* info) 
     declare_argument(context.s, list.add(), group, get_parameter(group, *method.prototype, int(i)));
 
   KXClass* result_class = nullptr;
-  if (result_type >= first_class_type) result_class = Context::handle(ob_find_class(context.s, &group, result_type));
+  if (result_type >= first_class_type) result_class = Context::handle(class_place(context.s, &group, result_type));
   *info = {.args = &list, .result = &list.result, .resultClass = result_class};
   return KXR_OK;
 }
@@ -197,7 +197,7 @@ bool process_message(Context& context) {
   if (pump) handler = &for_windows;
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, handler);
   bool more = false;  // isn't needed: the caller asks again
-  const int32_t status = ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/pump, more);
+  const int32_t status = ob_execute_single_message(s, /*allow_pump=*/pump, more);
   ob_set_windows_dispatch_handler(s, outer);
   return status != queue_idle && status != queue_failed;
 }

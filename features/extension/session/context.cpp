@@ -133,7 +133,7 @@ void Context::end_framed(size_t first) {
 int32_t Context::push_frame() {
   frames_.push_back(framed_.size());
   ++s->engine.call_level;
-  return int32_t(rt_nesting_level(s));
+  return int32_t(nesting_level(s));
 }
 
 // Ends the values of the innermost frame. Outside of all calls, garbage is then collected, and exceptions that nobody
@@ -158,7 +158,7 @@ void Context::renew_frame() {
 }
 
 void Context::settle() {
-  if (!call_ && !rt_nesting_level(s)) rt_hit_level_0(s);
+  if (!call_ && !nesting_level(s)) rt_hit_level_0(s);
 }
 
 // ---- References

@@ -36,7 +36,7 @@ int32_t split_date(Context& context, const void* handle, const DateParts& parts)
 
 // The text that the script function string() makes of the date.
 std::optional<std::u16string> date_text(Context& context, const void* handle, uint16_t type) {
-  const ClassPlace functions = ob_find_class(context.s, context.s->typedef_group, ids::type::systemfunctions);
+  const ClassPlace functions = class_place(context.s, context.s->typedef_group, ids::type::systemfunctions);
   constexpr std::u16string_view signature = u"SA";  // answers a string, and takes a value of type any
   const KXId method =
       find_method(context, Context::handle(functions), u"string", /*event=*/false, signature, /*public_only=*/true);

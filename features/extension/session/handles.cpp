@@ -18,7 +18,7 @@ Handles::Handles() {
 }
 
 Handles::~Handles() {
-  for (Entry& entry : entries_) ob_stop_watching(entry.watcher);
+  for (Entry& entry : entries_) stop_watching(entry.watcher);
 }
 
 Handles::Entry& Handles::add(Entry::Kind kind) {
@@ -52,7 +52,7 @@ Handles::Entry& Handles::of(OB_OBJECT_BASE& object) {
     if (entry && entry->watcher.object) return *entry;
   }
   Entry& entry = add(Entry::an_object);
-  ob_watch_object(entry.watcher, object);
+  watch_object(entry.watcher, object);
   objects_[&object] = entry.token;
   return entry;
 }
@@ -141,7 +141,7 @@ OB_GROUP_DATA* Context::group(KXGroup* handle) {
 ClassPlace Context::type(KXClass* handle) {
   const Token number = token(handle);
   const bool is_class = uint32_t(number) == Handles::tag_class;
-  const ClassPlace found = is_class ? ob_find_class(s, OB_CLASS_HNDL(number >> 32)) : ClassPlace();
+  const ClassPlace found = is_class ? class_place(s, OB_CLASS_HNDL(number >> 32)) : ClassPlace();
   if (found.is_object()) return found;
   if (handle) refuse(u"it has used a class that doesn't exist");
   return {};

@@ -60,7 +60,7 @@ class TypeList {
     if (argument.assignable || name == u"readonly") name = take_word();
     argument.type = ot_type_srch(name);
     if (argument.type == no_entry) {  // the name is no simple type, so it should be a class
-      const ClassPlace type = name.empty() ? ClassPlace() : ob_find_class(s_, group_, name);
+      const ClassPlace type = name.empty() ? ClassPlace() : class_place(s_, group_, name);
       if (!type) return false;
       argument.type = type.id();
       argument.group = type.group->id;
@@ -100,7 +100,7 @@ class TypeList {
 OB_CLASS_HNDL find_enumeration(Context& context, std::u16string_view name) {
   const ClassPlace none;
   if (name.empty()) return none.handle();
-  const ClassPlace type = ob_find_class(context.s, to_lower(name));
+  const ClassPlace type = class_place(context.s, to_lower(name));
   if (!type.is_enum()) return none.handle();
   return type.handle();
 }
@@ -142,8 +142,7 @@ KXId find_event(Context& context, KXClass* handle, std::u16string_view system_ev
   if (!type || event_id == no_system_event) return KX_NO_ID;
   const uint16_t scripted_slot = ob_get_event_id_from_token(*type.entry, event_id);
   if (scripted_slot != KX_NO_ID) return scripted_slot;
-  for (const PrototypePlace& event :
-       ob_get_type_proto_names(context.s, type, RoutineFilter::events, /*ancestors=*/true))
+  for (const PrototypePlace& event : ob_get_type_proto_names(context.s, type, RoutineFilter::events))
     if (event.prototype->event_id == event_id) return event.prototype->slot;
   return KX_NO_ID;
 }
@@ -164,7 +163,7 @@ KXGroup* find_group(Context& context, std::u16string_view name, int32_t kind) {
 KXClass* find_class(Context& context, KXGroup* handle, std::u16string_view name) {
   OB_GROUP_DATA* const group = context.group(handle);
   if (!group) return nullptr;
-  const ClassPlace type = ob_find_class(context.s, group, ob_type_reference(*group, to_lower(name)));
+  const ClassPlace type = class_place(context.s, group, ob_type_reference(*group, to_lower(name)));
   // The group lists a class within another group's class as OUTER`INNER, and such a name isn't taken here.
   if (!same_name(type.name(), name)) return nullptr;
   return Context::handle(type);

@@ -48,7 +48,7 @@ bool reshape(ObThis* s, const OBDATA& target, OBDATA& value) {
   const std::vector<ArrayBound> bounds(target.array->bounds().begin(), target.array->bounds().end());
   const uint16_t type = target.type;
   const uint16_t group = target.group;
-  value = node_array(ot_convert_array(s, value, class_handle(group, type), bounds), type, group);
+  value = node_array(array_converted_to(s, value, class_handle(group, type), bounds), type, group);
   return value.array;
 }
 
@@ -285,7 +285,7 @@ Place Value::place() {
     context_.refuse(u"it has used a value that doesn't exist");
     return Place();
   }
-  if (ref) return {.node = ot_ref_place(context_.s, *ref), .value = this, .ref = ref};
+  if (ref) return {.node = referred_place(context_.s, *ref), .value = this, .ref = ref};
   if (part.whole) return context_.place(part);
   return {.node = &own, .value = this, .readonly = readonly};
 }
@@ -293,13 +293,13 @@ Place Value::place() {
 // The new value is copied before the old one is freed, since both may be the same, and since freeing the old one may
 // run a script.
 void Value::take(OBDATA value) {
-  const KeptValue kept(context_.s, ot_own_value(context_.s, value));
+  const KeptValue kept(context_.s, own_value(context_.s, value));
   ot_free_out_node(context_.s, own);
   own = kept.value;
   own.flags &= uint16_t(~flags_of_place);
   const bool is_object = own.is_class() && !own.is_array() && !own.is_enumerated();
   // `inside` tells the collector not to count this place as an outside one: it finds the object by Context::mark.
-  if (is_object && own.object) own.object->addHolder(&own, /*counted=*/true, /*inside=*/true);
+  if (is_object && own.object) own.object->addHolder(&own, Holder::inside);
 }
 
 void Value::clear_slowly() {
@@ -324,7 +324,7 @@ KXClass* Value::GetClass() {
   if (!value || !value->is_class()) return nullptr;
   const bool has_object = value->is_object() && value->object;
   const OBDATA typed = has_object ? node_of(value->object) : *value;
-  return Context::handle(ob_find_class(context_.s, class_handle(typed.group, typed.type)));
+  return Context::handle(class_place(context_.s, class_handle(typed.group, typed.type)));
 }
 
 uint16_t Value::GetType() {

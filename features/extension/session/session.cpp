@@ -36,7 +36,7 @@ class CKX_Session final : public KXSessionOf<Char> {
   KXClass* FindClassByClassID(KXGroup* handle, uint16_t id) override {
     OB_GROUP_DATA* const group = c.group(handle);
     if (!group) return nullptr;
-    return Context::handle(ob_find_class(c.s, group, id));
+    return Context::handle(class_place(c.s, group, id));
   }
   KXClass* GetClass(KXObject* object) override { return Context::handle(class_of(c.object(object))); }
   const Char* GetClassName(KXClass* type) override { return lasting(c.type(type).name()); }

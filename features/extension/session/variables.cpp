@@ -36,7 +36,7 @@ std::optional<FieldInfo> find_indirect(Context& context, const ClassPlace& type,
 
 // The method that gets or sets the field; KX_NO_ID when there is none.
 KXId accessor(Context& context, const FieldInfo& field, FieldFunction::Kind kind) {
-  return ob_find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
+  return find_field_function(context.s, ob_type_field_ref(context.s, field.owner, field.name), kind).slot;
 }
 
 Place read_indirect(Context& context, OB_OBJECT_BASE& object, KXId id) {
@@ -131,7 +131,7 @@ OBDATA declared_field(Context& context, KXClass* handle, KXId id) {
 std::u16string_view field_name(Context& context, KXClass* handle, KXId id) {
   const ClassPlace type = context.type(handle);
   if (!type) return {};
-  for (const FieldInfo& field : ob_get_type_field_info(context.s, type, /*slots_only=*/true))
+  for (const FieldInfo& field : fields_with_slots(context.s, type))
     if (field.slot == id) return field.name;
   return {};
 }
@@ -186,7 +186,7 @@ KXGroup* application_group(Context& context) {
   OB_CLASS_HNDL application = context.s->appl_class;
   const bool runs = handle_class(application) != no_class;
   if (!runs) application = ob_get_appl_info(context.s);  // the application that the library list names
-  return Context::handle(ob_find_class(context.s, application).group);
+  return Context::handle(class_place(context.s, application).group);
 }
 
 KXId find_variable(Context& context, KXGroup* handle, std::u16string_view name) {

@@ -40,28 +40,28 @@ void fill_own_fields(OB_OBJECT_BASE* object, const TraceActivity& activity, Trac
   const auto [first, second, third] = activity.words;
   switch (activity.kind) {
     case Activity::routine:
-      ob_set_string_field(object, ids::traceroutine::libraryname, names.library_name(first));
-      ob_set_string_field(object, ids::traceroutine::classname,
-                          is_global_functions(first) ? u"" : names.class_name(first));
-      ob_set_string_field(object, ids::traceroutine::name, names.routine_signature(first, second));
+      set_string_field(object, ids::traceroutine::libraryname, names.library_name(first));
+      set_string_field(object, ids::traceroutine::classname,
+                       is_global_functions(first) ? u"" : names.class_name(first));
+      set_string_field(object, ids::traceroutine::name, names.routine_signature(first, second));
       ob_set_field(object, ids::traceroutine::isevent, node_boolean(names.is_event(first, second)));
       ob_set_ulong_field(object, ids::traceroutine::objectid, third);
       break;
     case Activity::create:
     case Activity::destroy:
-      ob_set_string_field(object, ids::traceobject::libraryname, names.library_name(first));
-      ob_set_string_field(object, ids::traceobject::classname, names.class_name(first));
+      set_string_field(object, ids::traceobject::libraryname, names.library_name(first));
+      set_string_field(object, ids::traceobject::classname, names.class_name(first));
       ob_set_ulong_field(object, ids::traceobject::objectid, second);
       ob_set_field(object, ids::traceobject::iscreate, node_boolean(activity.kind == Activity::create));
       break;
     case Activity::user:
     case Activity::error:  // the fields of traceerror have the same numbers
-      ob_set_string_field(object, ids::traceuser::message, activity.text);
+      set_string_field(object, ids::traceuser::message, activity.text);
       ob_set_long_field(object, ids::traceuser::argument, int32_t(first));
       break;
     case Activity::line: ob_set_ulong_field(object, ids::traceline::linenumber, first); break;
-    case Activity::esql: ob_set_string_field(object, ids::traceesql::name, statement_name(first)); break;
-    case Activity::begin: ob_set_string_field(object, ids::tracebeginend::message, activity.text); break;
+    case Activity::esql: set_string_field(object, ids::traceesql::name, statement_name(first)); break;
+    case Activity::begin: set_string_field(object, ids::tracebeginend::message, activity.text); break;
     default: break;
   }
 }

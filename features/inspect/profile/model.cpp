@@ -23,7 +23,7 @@ class Progress {
   Progress(ObThis* s, OB_OBJECT_BASE* listener, uint32_t total, int32_t percent)
       : session_(s), total_(total), percent_(std::clamp(percent, 0, 101)),
         step_(uint32_t(uint64_t(total) * uint32_t(percent_) / 100)) {
-    ob_insert_outside_ref(s, &listener_, listener);
+    refer_from_outside(s, &listener_, listener);
   }
   ~Progress() { ob_clear_instance_ref(session_, &listener_); }
 
@@ -116,7 +116,7 @@ OB_OBJECT_BASE* TraceModel::instance_of(ObThis* s, void* node, uint16_t script_c
   if (!node) return nullptr;
   OBDATA& holder = instances_[node];
   if (holder.object) return holder.object;
-  ob_insert_outside_ref(s, &holder, ob_instantiate_system_object(s, script_class));
+  refer_from_outside(s, &holder, ob_instantiate_system_object(s, script_class));
   const auto bound = std::make_shared<ModelNode>();
   bound->model = weak_from_this();
   bound->node = node;
@@ -129,7 +129,7 @@ OB_OBJECT_BASE* TraceModel::instance_of(ObThis* s, void* node, uint16_t script_c
 void TraceModel::unbound(ObThis* s) {
   for (auto& [node, holder] : instances_) {
     NativeObject_Set(s, holder.object, nullptr);
-    if (holder.object) holder.object->destroy(/*even_on_failure=*/true);  // the argument only matters to proxies
+    if (holder.object) holder.object->destroy();  // the argument only matters to proxies
   }
   instances_.clear();
 }

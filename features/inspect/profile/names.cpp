@@ -40,7 +40,7 @@ ClassPlace TraceGroupMap::find_class(OB_CLASS_HNDL type) {
   if (group == groups_.end()) return {};
   OB_GROUP_DATA* const data = ob_group_data_srch(session_.get(), GetGroupId(group->second));
   if (!data) return {};
-  const ClassPlace found = ob_find_class(session_.get(), data, handle_class(type));
+  const ClassPlace found = class_place(session_.get(), data, handle_class(type));
   return found.is_object() ? found : ClassPlace();
 }
 

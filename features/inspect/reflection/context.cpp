@@ -30,9 +30,9 @@ struct Contexts : FeatureState {
 ClassPlace find_named(ObThis* s, std::u16string_view name) {
   const QuietErrors quiet(s);
   const size_t quote = name.find(u'`');
-  const ClassPlace outer = ob_find_class(s, to_lower(name.substr(0, quote)));
+  const ClassPlace outer = class_place(s, to_lower(name.substr(0, quote)));
   if (!outer || quote == name.npos) return outer;
-  const ClassPlace inner = ob_find_class(s, outer.group, ob_type_reference(*outer.group, name.substr(quote + 1)));
+  const ClassPlace inner = class_place(s, outer.group, ob_type_reference(*outer.group, name.substr(quote + 1)));
   if (inner.group != outer.group) return {};  // the file only uses a class of that name
   return inner;
 }
@@ -85,11 +85,11 @@ std::shared_ptr<TypeDefinition> TypeInfoContext::describe_declared(OB_GROUP_DATA
   if (type >= no_class) type = type_void;  // a missing type has a description, too
   if (class_kind(type) == ClassKind::simple) return std::make_shared<SimpleTypeDefinition>(session_, type, group.id);
   const QuietErrors quiet(session_);
-  return describe_type(ob_find_class(session_, &group, type));
+  return describe_type(class_place(session_, &group, type));
 }
 
 bool descends_from(ObThis* s, const ClassPlace& type, uint16_t system_class) {
-  return type.is_object() && ob_is_an_ancestor(s, type, ob_find_class(s, s->typedef_group, system_class));
+  return type.is_object() && ob_is_an_ancestor(s, type, class_place(s, s->typedef_group, system_class));
 }
 
 Access access_of(int code) {
@@ -123,7 +123,7 @@ ClassPlace ClassReference::place() const {
 PropertySet ClassReference::properties(PropertyOwner owner) const {
   const ClassPlace type = place();
   if (!type) return {};
-  const PropertySet* set = ob_find_property_set(session(), *type.group, type.id(), owner);
+  const PropertySet* set = find_property_set(session(), *type.group, type.id(), owner);
   return set ? *set : PropertySet();
 }
 
@@ -169,7 +169,7 @@ std::shared_ptr<TypeDefinition> find_type_definition(ObThis* s, std::u16string_v
   ObThis* const in = context->session();
   const uint16_t simple = ot_type_srch(to_lower(name));
   if (simple == no_entry) return context->describe_type(find_named(in, name));
-  OB_GROUP_DATA* const running = ob_running_group(in);
+  OB_GROUP_DATA* const running = running_group(in);
   return context->describe_declared(running ? *running : *in->typedef_group, simple);
 }
 
@@ -180,7 +180,7 @@ std::shared_ptr<ScriptDefinition> find_function_definition(ObThis* s, std::u16st
   ObThis* const in = context->session();
   PrototypePlace found = ob_get_global_func_index(in, to_lower(name));
   if (!found) {
-    const ClassPlace built_in = ob_find_class(in, in->typedef_group, ids::type::systemfunctions);
+    const ClassPlace built_in = class_place(in, in->typedef_group, ids::type::systemfunctions);
     const auto forms = ob_lookup_routine_by_name(in, built_in, name, RoutineFilter::functions);
     if (forms.empty()) return {};
     found = forms.front();

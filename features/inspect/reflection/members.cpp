@@ -26,7 +26,7 @@ Access narrowed(int access, int limit) {
 // enumeration, it gets the number.
 OBDATA enumerated_for(ObThis* s, ObThis* from, const ClassPlace& type, uint16_t value) {
   ClassPlace own = type;
-  if (s != from) own = ob_find_class(s, type.name());
+  if (s != from) own = class_place(s, type.name());
   if (!own.is_enum()) return node_integer(int16_t(value));
   return node_enumerated(value, own.id(), own.group->id);
 }
@@ -115,8 +115,8 @@ std::u16string ScriptDefinition::source() const {
   if (!routine()) return {};
   const ClassPlace type = where_.place();
   // The source is an entry of its own in the library that has the compiled group.
-  const auto bytes = ob_read_beside(where_.session(), type.group->id, ob_src_entry_name(type.group->entry_name));
-  if (bytes.empty() || !ob_load_compiler()) return {};
+  const auto bytes = read_entry_beside(where_.session(), type.group->id, ob_src_entry_name(type.group->entry_name));
+  if (bytes.empty() || !load_compiler()) return {};
 
   // If several scripts have this name, they are numbered (`overload`). The numbers of routines follow the order of the
   // scripts in the source, so scripts with a lower number come before this one.
@@ -219,7 +219,7 @@ VariableDefinition::VariableDefinition(ClassReference where, VariableKind kind, 
   const bool is_object = entry.node.is_class() && !(entry.node.flags & flag_variable);  // such as a window's button
   if (!is_object) return;
   ObThis* const s = where_.session();
-  is_control = descends_from(s, ob_find_class(s, owner.group, type_id_), ids::type::graphicobject);
+  is_control = descends_from(s, class_place(s, owner.group, type_id_), ids::type::graphicobject);
 }
 
 VariableDefinition::VariableDefinition(ClassReference where, std::u16string_view name, const Parameter& parameter,
@@ -255,7 +255,7 @@ bool VariableDefinition::has_type(uint16_t simple, const ClassPlace& type) const
   if (class_kind(type_id_) == ClassKind::simple) return false;
   const ClassPlace owner = where_.place();
   if (!owner) return false;
-  return ob_find_class(where_.session(), owner.group, type_id_) == type;
+  return class_place(where_.session(), owner.group, type_id_) == type;
 }
 
 std::shared_ptr<VariableCardinalityDefinition> VariableDefinition::cardinality() {
@@ -274,7 +274,7 @@ OBDATA VariableDefinition::initial_value(ObThis* s) const {
   OBDATA value = *stored_value_;
   if (value.is_class()) {
     const QuietErrors quiet(from);
-    const ClassPlace type = ob_find_class(from, owner.group, value.type);
+    const ClassPlace type = class_place(from, owner.group, value.type);
     if (!type.is_enum() || value.is_null()) return as_null(object_value(s, ids::type::fluxobject, nullptr));
     return enumerated_for(s, from, type, uint16_t(value.u));
   }
@@ -283,7 +283,7 @@ OBDATA VariableDefinition::initial_value(ObThis* s) const {
   // constant, its word is no pointer but tells something else, such as the length of a blob.
   value.flags &= flag_null | places_mask | style_mask;
   if (held_by_pointer(value.type) && value.style() != style_constant) value.u = 0;
-  return copy_for(s, ot_resolve_const(from, owner.group->constants, value));
+  return copy_for(s, constant_value(from, owner.group->constants, value));
 }
 
 }  // namespace kx::inspect

@@ -33,7 +33,7 @@ void add_group_variables(const ClassReference& where, const ClassPlace& type, Li
 
 void add_classes_within(TypeInfoContext& context, const ClassPlace& outer, List<ClassDefinition>& list) {
   for (const TypeName& declared : ob_list_group_classes(*outer.group)) {
-    const ClassPlace inner = ob_find_class(context.session(), outer.group, declared.id);
+    const ClassPlace inner = class_place(context.session(), outer.group, declared.id);
     const bool is_class_of_file = inner.is_object() && inner.group == outer.group;  // not an enumeration
     if (!is_class_of_file) continue;
     if (ob_get_within_class(context.session(), inner) == outer) list.push_back(context.describe_class(inner));
@@ -112,7 +112,7 @@ std::optional<WantedArgument> read_argument(ObThis* s, OB_GROUP_DATA& group, std
     wanted.simple = simple;
     return wanted;
   }
-  wanted.type = ob_find_class(s, group, name);
+  wanted.type = class_place(s, group, name);
   if (!wanted.type) return {};
   return wanted;
 }
@@ -246,7 +246,7 @@ const List<ScriptDefinition>& ClassDefinition::scripts() const {
   if (!type) return list;
   std::map<uint16_t, size_t> place_of_slot;
   for (const RoutineFilter sort : {RoutineFilter::functions, RoutineFilter::events}) {
-    for (const PrototypePlace& one : ob_get_type_proto_names(where_.session(), type, sort, /*ancestors=*/true)) {
+    for (const PrototypePlace& one : ob_get_type_proto_names(where_.session(), type, sort)) {
       if (!one || one.slot == no_entry) continue;
       const auto [known, first] = place_of_slot.try_emplace(one.slot, list.size());
       if (first) list.emplace_back();
@@ -269,7 +269,7 @@ const List<ClassDefinition>& ClassDefinition::nested_classes() const {
   const QuietErrors quiet(s);
   add_classes_within(context, type, list);
   if (is_primary(type)) {
-    const ClassPlace structure = ob_find_class(s, s->typedef_group, ids::type::structure);
+    const ClassPlace structure = class_place(s, s->typedef_group, ids::type::structure);
     for (const ClassPlace& local : ob_get_classes_within_group(s, *type.group, /*ancestor=*/structure))
       if (local != type && ob_get_within_class(s, local) != type) list.push_back(context.describe_class(local));
   }
@@ -302,7 +302,7 @@ std::shared_ptr<ScriptDefinition> ClassDefinition::FindMatchingFunction(std::u16
 std::u16string ClassDefinition::binary_text() const {
   const ClassPlace type = where_.place();
   if (!type) return {};
-  const std::vector<uint8_t> bytes = ob_read_beside(where_.session(), type.group->id, name + u".bin");
+  const std::vector<uint8_t> bytes = read_entry_beside(where_.session(), type.group->id, name + u".bin");
   return decode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, Encoding::utf16le);
 }
 

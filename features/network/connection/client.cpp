@@ -30,7 +30,7 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
   retry = false;
   int16_t action = exceptionfail;
   const bool has_event =
-      script && ob_does_event_script_exist(s, ob_find_class(s, script->getClassInfo()->handle()), slot);
+      script && ob_does_event_script_exist(s, class_place(s, script->getClassInfo()->handle()), slot);
   if (has_event) {
     CallArguments about(s, {node_uint(error.number), node_string(s, error.text)});
     // These are the object, its script and the line. Only errors on this side have them.
@@ -38,7 +38,7 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
     about.add(node_null(type_string));
     about.add(node_null(type_uint));
     NativeVariable result(s, node_null(type_any));
-    const std::optional<int16_t> answer = rt_run_error_event(s, script, slot, std::move(about), result);
+    const std::optional<int16_t> answer = run_error_event(s, script, slot, std::move(about), result);
     action = answer.value_or(exceptionfail);
     if (answer) raise = true;  // if the event answers exceptionfail, the failure becomes a runtime error
     if (action == exceptionsubstitutereturnvalue && substitute) *substitute = result.take();
@@ -50,14 +50,14 @@ uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiErr
       if (substitute) return smi_done;
       return smi_ignored;
   }
-  if (raise) dkx_raise(s, error);
+  if (raise) raise_connection_error(s, error);
   return error.code;
 }
 
 OB_RUNTIME_CLASS* proxy_class(ObThis* s, std::u16string_view name, SmiError& error) {
-  const ClassPlace place = ob_find_class(s, to_lower(name));
+  const ClassPlace place = class_place(s, to_lower(name));
   if (place.is_object()) return ob_get_runtime_class(s, place.group, place.id());
-  error = smi_error(smi_no_class, name);
+  error = connection_error(smi_no_class, name);
   return nullptr;
 }
 
@@ -103,9 +103,9 @@ SmiError DKX_ClientConnection::check(Needs needs) const {
   const bool lacks_server = needs >= a_server && transport_->isLocal();  // an administrator needs a server, too
   const bool lacks_right = needs == an_administrator && privilege_ != connectwithadminprivilege;
   SmiError error;
-  if (lacks_server) error = smi_error(smi_local_driver);  // with the driver "Local", there is no server
-  else if (!remote_) error = smi_error(smi_not_connected);
-  else if (lacks_right) error = smi_error(smi_administrators_only);
+  if (lacks_server) error = connection_error(smi_local_driver);  // with the driver "Local", there is no server
+  else if (!remote_) error = connection_error(smi_not_connected);
+  else if (lacks_right) error = connection_error(smi_administrators_only);
   return transport_->failed(std::move(error));  // failed() traces the failure, if there is one
 }
 
@@ -141,14 +141,14 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   if (!transport_) {
     dkx_register_session_service();
     transport_ = smi_get_service_manager().createConnection(properties_, trace_);
-    transport_->user = weak_from_this();                // hears when the link is lost
-    dkx_session_service(*transport_).attachSession(s);  // this session waits for replies, and answers calls back
+    transport_->user = weak_from_this();            // hears when the link is lost
+    session_service(*transport_).attachSession(s);  // this session waits for replies, and answers calls back
   }
   report(SMI_TRACE::object_calls, smi_begins, /*code=*/0);
   uint32_t session_id = no_id;
   SmiError error = attempt(s, [&]() -> SmiError {
     const bool has_link = remote_ && transport_->isAccepting();  // a lost link accepts nothing
-    if (has_link) return transport_->failed(smi_error(smi_already_connected));
+    if (has_link) return transport_->failed(connection_error(smi_already_connected));
     finish(s);  // cleans up after a link that was lost
     SmiError failure = transport_->connect();
     privilege_ = connectprivilege;  // this stays if there is no server, which would decide it
@@ -161,7 +161,7 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
       failure =
           call(message, [&](const MessagePtr& reply) { return dkx_read_session_reply(reply, session_id, privilege_); });
       if (!failure.failed() && privilege_ == noconnectprivilege)
-        failure = transport_->failed(smi_error(smi_refused, user));
+        failure = transport_->failed(connection_error(smi_refused, user));
       if (failure.failed()) {  // the server ends the link now
         transport_->expectEnd();
         transport_->waitForDisconnect();
@@ -172,9 +172,9 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
 
   if (error.code == smi_done) {
     remote_ = std::make_shared<DKX_RemoteSession>(transport_, session_id);
-    dkx_session_service(*transport_).setRemoteSession(remote_);
+    session_service(*transport_).setRemoteSession(remote_);
   }
-  report(SMI_TRACE::connection, smi_outcome(error.code), error.code);
+  report(SMI_TRACE::connection, outcome_word(error.code), error.code);
   disconnectAtLast(s);
   return error;
 }
@@ -202,20 +202,20 @@ void DKX_ClientConnection::finish(ObThis* s) {
   const std::shared_ptr<DKX_RemoteSession> remote = std::exchange(remote_, nullptr);
   if (!remote) return;
   remote->closeAll(s);
-  dkx_session_service(*transport_).releaseObjects(s);
+  session_service(*transport_).releaseObjects(s);
 }
 
 // Objects and proxies end first, whatever the server says.
 SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
-  if (!transport_) return smi_error(smi_not_connected);
+  if (!transport_) return connection_error(smi_not_connected);
   if (postpone()) return {};
-  ob_send_changed_values(s);  // sends the server what scripts have changed in copies of its objects' fields
+  send_changed_values(s);  // sends the server what scripts have changed in copies of its objects' fields
   trace_->traceMessage(SMI_TRACE::object_calls, line_close_connection, transport_->id, smi_begins, 0);
   const bool connected = remote_ != nullptr;  // as the script sees it, even if the link is lost
   finish(s);
   SmiError error = attempt(s, [&]() -> SmiError {
-    if (!connected) return transport_->failed(smi_error(smi_not_connected));
+    if (!connected) return transport_->failed(connection_error(smi_not_connected));
     if (transport_->isLocal()) return {};
     transport_->expectEnd();
     SMIMSG message;
@@ -224,7 +224,7 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   });
   transport_->waitForDisconnect();
   leaving_ = nullptr;
-  trace_->traceMessage(SMI_TRACE::connection, line_close_connection, transport_->id, smi_outcome(error.code),
+  trace_->traceMessage(SMI_TRACE::connection, line_close_connection, transport_->id, outcome_word(error.code),
                        error.code);
   return error;
 }
@@ -250,7 +250,7 @@ SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16s
   const std::u16string_view name = given.value_or(proxy);
   if (!remote_ || !transport_->isLocal()) {  // createRemote() also tells that there is no connection
     // The proxy gets the server's class if this class is known here, too. Otherwise it gets the class `proxy`.
-    const bool known = ob_find_class(s, to_lower(name)).is_object();
+    const bool known = class_place(s, to_lower(name)).is_object();
     return createRemote(s, name, known ? name : proxy, made);
   }
 
@@ -259,7 +259,7 @@ SmiError DKX_ClientConnection::createInstance(ObThis* s, std::optional<std::u16s
   OB_RUNTIME_CLASS* const type = proxy_class(s, name, error);
   made = nullptr;
   if (type) made = ob_create_object(s, type->handle());
-  if (!made && !error.failed()) error = smi_error(smi_no_class, name);
+  if (!made && !error.failed()) error = connection_error(smi_no_class, name);
   return error;
 }
 
@@ -276,15 +276,15 @@ SmiError DKX_ClientConnection::createRemote(ObThis* s, std::u16string_view name,
         [&](const MessagePtr& reply) { return dkx_read_instance_reply(reply, instance); });
   made = nullptr;
   if (error.code == smi_done && remote_) made = OB_OBJECT_REMOTE::create(s, remote_, instance, *type);
-  trace_->traceMessage(SMI_TRACE::object_life, line_create, session, name, instance, smi_outcome(error.code),
+  trace_->traceMessage(SMI_TRACE::object_life, line_create, session, name, instance, outcome_word(error.code),
                        error.code);
   return error;
 }
 
 SmiError DKX_ClientConnection::createInstanceFromProxy(ObThis* s, OB_OBJECT_BASE& proxy) {
   const OB_CLASS_HNDL nonvisual = class_handle(s->typedef_group_id, ids::type::nonvisualobject);
-  if (!object_is_a(s, &proxy, nonvisual)) return smi_error(smi_no_class, proxy.getClassName());
-  const std::u16string name(ob_get_string_field(&proxy, ids::nonvisualobject::proxyname));
+  if (!object_is_a(s, &proxy, nonvisual)) return connection_error(smi_no_class, proxy.getClassName());
+  const std::u16string name(string_field(&proxy, ids::nonvisualobject::proxyname));
   const KeptValue keep(s, &proxy);
   OB_OBJECT_BASE* made = nullptr;
   SmiError error = createRemote(s, name, std::u16string(proxy.getClassName()), made);
@@ -299,7 +299,7 @@ SmiError DKX_ClientConnection::remoteStopConnection(ObThis* s, std::u16string_vi
   trace_->traceMessage(SMI_TRACE::object_calls, line_ask_stop_client, transport_->id, client, smi_begins, 0);
   SmiError error = request(
       s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_connect(s, message, client); }, dkx_read_ok_reply);
-  trace_->traceMessage(SMI_TRACE::connection, line_ask_stop_client, transport_->id, client, smi_outcome(error.code),
+  trace_->traceMessage(SMI_TRACE::connection, line_ask_stop_client, transport_->id, client, outcome_word(error.code),
                        error.code);
   return error;
 }
@@ -309,7 +309,7 @@ SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
   SmiError error = request(
       s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_server(s, message, /*force=*/false); },
       dkx_read_ok_reply);
-  trace_->traceMessage(SMI_TRACE::connection, line_ask_stop_server, transport_->id, smi_outcome(error.code),
+  trace_->traceMessage(SMI_TRACE::connection, line_ask_stop_server, transport_->id, outcome_word(error.code),
                        error.code);
   return error;
 }
@@ -320,7 +320,7 @@ SmiError DKX_ClientConnection::getConnectionInfo(ObThis* s, std::vector<DKX_Conn
   SmiError error = request(
       s, a_server, [](SMIMSG& message) { dkx_write_get_connection_info(message, /*all=*/true); },
       [&](const MessagePtr& reply) { return dkx_read_connection_info_reply(reply, found); });
-  trace_->traceMessage(SMI_TRACE::connection, line_connection_info, transport_->id, smi_outcome(error.code),
+  trace_->traceMessage(SMI_TRACE::connection, line_connection_info, transport_->id, outcome_word(error.code),
                        error.code);
   return error;
 }

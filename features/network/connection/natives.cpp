@@ -56,7 +56,7 @@ int32_t put_property(ObThis* s, std::u16string_view name) {
 
 int32_t read_property(ObThis* s, std::u16string_view name) {
   const auto object = connect_object(s);
-  ot_set_return_string(s, object ? object->properties->getString(name) : u"");
+  return_string(s, object ? object->properties->getString(name) : u"");
   return 1;
 }
 
@@ -79,7 +79,7 @@ uint16_t with_connection(ObThis* s, Work&& work) {
   const std::shared_ptr<ObConnectObject> object = connect_object(s);
   if (!object) return general_failure;
   const std::shared_ptr<ObConnection> connection = object->connection;
-  if (!connection) return keep_error(*object, nullptr, smi_error(smi_not_connected));
+  if (!connection) return keep_error(*object, nullptr, connection_error(smi_not_connected));
   return keep_error(*object, connection.get(), work(*connection));
 }
 
@@ -108,7 +108,7 @@ std::shared_ptr<ObConnection> tamrix_connection(ObThis* s, const std::shared_ptr
 
 // The library for Tamrix may be missing, or another one that it needs.
 SmiError missing_components() {
-  SmiError error = smi_error(smi_no_driver, u"Tamrix");
+  SmiError error = connection_error(smi_no_driver, u"Tamrix");
   error.text = format_message(err_external_library, missing_library(components_library));
   return error;
 }
@@ -136,7 +136,7 @@ uint16_t connect(ObThis* s, const std::shared_ptr<ObConnectObject>& object) {
 
 // The name of the class that a variable is declared with.
 std::u16string class_of(ObThis* s, const RefPackage* variable) {
-  const ClassPlace place = ob_find_class(s, class_handle(variable->group, variable->type));
+  const ClassPlace place = class_place(s, class_handle(variable->group, variable->type));
   if (!place) return {};
   return std::u16string(place.name());
 }
@@ -184,13 +184,13 @@ int32_t DKXTraceSet(ObThis* s, uint32_t) {
 
 int32_t DKXTraceGet(ObThis* s, uint32_t) {
   const auto object = connect_object(s);
-  ot_set_return_string(s, object ? object->trace->getOptions() : u"");
+  return_string(s, object ? object->trace->getOptions() : u"");
   return 1;
 }
 
 int32_t DKXDriverErrorStrGet(ObThis* s, uint32_t) {
   const auto object = connect_object(s);
-  ot_set_return_string(s, object ? object->error.text : u"");
+  return_string(s, object ? object->error.text : u"");
   return 1;
 }
 
@@ -257,7 +257,7 @@ int32_t DKXCreateInstance(ObThis* s, uint32_t count) {
   OB_OBJECT_BASE* made = nullptr;
   const uint16_t number = with_connection(s, [&](ObConnection& c) { return c.createInstance(s, name, type, made); });
   OBDATA keep;  // holds the new object until the script's variable does; if that can't take the object, it ends below
-  ob_insert_outside_ref(s, &keep, made);
+  refer_from_outside(s, &keep, made);
   if (made) ot_assign_ref_obinst(s, variable, made);
   ob_clear_instance_ref(s, &keep);
   return answer_number(arguments, number);

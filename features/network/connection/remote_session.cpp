@@ -6,14 +6,14 @@ namespace kx {
 
 std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, RemoteCall call) {
   if (closing_) return nullptr;
-  return dkx_create_channel(s, std::move(call), shared_from_this());
+  return create_channel(s, std::move(call), shared_from_this());
 }
 
-// A posted call expects no reply. Neither does a call after the connection's end, which dkx_send_call() refuses.
+// A posted call expects no reply. Neither does a call after the connection's end, which send_call() refuses.
 int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {
   OB_MARSHALING& channel = *static_cast<ObInprocRequest&>(*request).channel;
   if (channel.call.reply_wanted && !closing_) connection->expectReply();
-  return dkx_send_call(channel);
+  return send_call(channel);
 }
 
 void DKX_RemoteSession::detachProxy(OB_OBJECT_REMOTE& proxy) {
@@ -23,13 +23,13 @@ void DKX_RemoteSession::detachProxy(OB_OBJECT_REMOTE& proxy) {
   SmiTraceBlock(trace, u"Write Release Request: %u\r\n", proxy.getRemoteHandle());
   trace.traceMessage(SMI_TRACE::object_life, line_release_object, session_id, proxy.getRemoteHandle());
   SMIMSG message;
-  dkx_write_release_instance(proxy.session, message, proxy.getRemoteHandle());
+  write_release_of_instance(proxy.session, message, proxy.getRemoteHandle());
   (void)connection->send(message);
 }
 
 void DKX_RemoteSession::closeAll(ObThis* s) {
   closing_ = true;  // first, so that the proxies that end now send nothing any more
-  ob_discard_proxies(s, *this);
+  discard_proxies_of(s, *this);
 }
 
 }  // namespace kx

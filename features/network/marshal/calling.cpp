@@ -72,7 +72,7 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
   PrototypePlace found;
   if (call.name.empty()) {
     found = ob_get_prototype(s, type, call.number);
-    if (!found) return smi_error(smi_internal);
+    if (!found) return connection_error(smi_internal);
     const OB_GROUP_DATA& group = *found.owner.group;
     name = group.types.names.text(found.prototype->name);  // with its "+"
     signature = group.types.arguments.text(found.prototype->signature);
@@ -100,9 +100,9 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
 }
 
 SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span<const OBDATA> arguments) {
-  const std::vector<FieldInfo> fields = ob_get_type_field_info(s, type, true);
+  const std::vector<FieldInfo> fields = fields_with_slots(s, type);
   const auto field = std::ranges::find(fields, call.number, &FieldInfo::slot);
-  if (field == fields.end()) return smi_error(smi_internal);
+  if (field == fields.end()) return connection_error(smi_internal);
   declared_ = {handle_class(field->type), handle_group(field->type), bool(field->bounds)};
   // The peer compares the type's name with that of its own field, also for a simple type.
   const std::u16string_view declared_type = ot_get_class_name(s, declared_.type, declared_.group);
@@ -122,22 +122,22 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
 int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
   dkx_write_request_header(message_, request_kind(call));
   // Calls back from the server carry this id, so our session recognises them while it waits.
-  dkx_write_queue_id(s, message_);
+  write_queue_id(s, message_);
   message_.writeULong(call.target);
-  const ClassPlace type = ob_find_class(s, call.type);
+  const ClassPlace type = class_place(s, call.type);
   SmiError error;
   if (call.kind == RemoteCall::destroy) {
     SmiTraceBlock(trace(), u"Write Destroy Request: %u\r\n", call.target);  // a heading without values below it
     trace().traceMessage(SMI_TRACE::object_life, line_destroy, peer_->session_id, call.target);
   } else if (!type) {
-    error = smi_error(smi_no_class, u"");
+    error = connection_error(smi_no_class, u"");
   } else if (call.kind == RemoteCall::call) {
     error = writeCall(s, type, arguments);
   } else {
     error = writeField(s, type, arguments);
   }
   if (!error.failed()) return call_done;
-  dkx_raise(s, error);
+  raise_connection_error(s, error);
   return call_failed;
 }
 
@@ -151,10 +151,10 @@ int32_t DKX_MARSHALING::send() {
   }
   // This may be another try, after the script's event `error` has connected again. Then the object is gone, and in the
   // new session its number may belong to another object.
-  if (peer_->isClosed()) not_sent_ = smi_error(smi_no_instance);
+  if (peer_->isClosed()) not_sent_ = connection_error(smi_no_instance);
   else not_sent_ = peer_->connection->send(message_);
   if (!not_sent_.failed()) return call_done;
-  if (!call.reply_wanted) dkx_raise(session_, not_sent_);  // else receiveReply() tells of it
+  if (!call.reply_wanted) raise_connection_error(session_, not_sent_);  // else receiveReply() tells of it
   return call_failed;
 }
 
@@ -171,12 +171,12 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
     // has finished this call.
     if (s->engine.halt_flag()) peer_->connection->disconnect();
   } else if (status < 0) {
-    error = not_sent_.failed() ? not_sent_ : smi_error(smi_aborted);
+    error = not_sent_.failed() ? not_sent_ : connection_error(smi_aborted);
   } else {
     const MessagePtr& message = static_cast<DKX_ReplyRequest&>(*reply).message;
     SMIMSG_READER reader(message);
     const bool value = call.kind == RemoteCall::call || call.kind == RemoteCall::get_field;
-    error = dkx_read_reply(message, reader, value ? reply_result : reply_done);
+    error = read_reply(message, reader, value ? reply_result : reply_done);
     if (!error.failed() && value) error = readResult(s, reader, arguments, result);
   }
   ended(s, result);
@@ -202,7 +202,7 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     drop_value(s, result);
     result = node_null(type_any);
   } else if (!fits_place(s, declared_, result)) {
-    error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
+    error = connection_error(smi_bad_format, uint32_t(smi_bad_value));
   } else if (result.is_null()) {
     drop_value(s, result);
     result = null_value(s, declared_);
@@ -212,21 +212,21 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
   // can't have more than the call. All values are read before any variable changes, so that the answer counts as a
   // whole or not at all.
   const uint32_t count = error.failed() ? 0 : in.readULong();
-  if (!error.failed() && in.failed()) error = smi_read_error(in.error());
+  if (!error.failed() && in.failed()) error = reading_error(in.error());
   trace().traceFormat(SMI_TRACE::dump_args, u"Read Returned Reference Args: (%u)\r\n", count);
   const SmiTraceScope indented(trace(), SMI_TRACE::dump_args);
   std::vector<std::pair<RefPackage*, OBDATA>> changed;
   for (const OBDATA& argument : arguments)
     if (argument.is_reference() && changed.size() < count) changed.emplace_back(argument.ref, OBDATA());
-  if (changed.size() != count) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
+  if (changed.size() != count) error = connection_error(smi_bad_format, uint32_t(smi_bad_value));
   for (auto& [variable, value] : changed) {
     if (error.failed()) break;
-    const OBDATA* const place = ot_ref_place(s, *variable);
+    const OBDATA* const place = referred_place(s, *variable);
     const bool any = variable->type == type_any && !(variable->flags & flag_array);
     if (reader.read(value)) {
       bool fits = place != nullptr;
       if (fits && !any) fits = fits_place(s, DeclaredType(*place), value);
-      if (!fits) error = smi_error(smi_bad_format, uint32_t(smi_bad_value));
+      if (!fits) error = connection_error(smi_bad_format, uint32_t(smi_bad_value));
     } else {
       error = reader.error;
     }
@@ -248,7 +248,7 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
 int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result) {
   const std::shared_ptr<DKX_Connection> user = peer_->connection->user.lock();
   if (!user) {
-    dkx_raise(s, error);
+    raise_connection_error(s, error);
     return call_failed;
   }
   bool retry = false;
@@ -265,12 +265,12 @@ int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result)
 
 }  // namespace
 
-std::shared_ptr<OB_MARSHALING> dkx_create_channel(ObThis* s, RemoteCall call, std::shared_ptr<DKX_RemoteSession> peer) {
+std::shared_ptr<OB_MARSHALING> create_channel(ObThis* s, RemoteCall call, std::shared_ptr<DKX_RemoteSession> peer) {
   auto service = std::static_pointer_cast<DKX_SESSION_SERVICE>(peer->connection->getService());
   if (!service) return nullptr;
   return std::make_shared<DKX_MARSHALING>(s, std::move(call), std::move(peer), std::move(service));
 }
 
-int32_t dkx_send_call(OB_MARSHALING& channel) { return static_cast<DKX_MARSHALING&>(channel).send(); }
+int32_t send_call(OB_MARSHALING& channel) { return static_cast<DKX_MARSHALING&>(channel).send(); }
 
 }  // namespace kx

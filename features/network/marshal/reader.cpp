@@ -78,11 +78,11 @@ bool ValueReader::fail(SmiError why) {
 
 bool ValueReader::refuse() {
   in_.fail();
-  return fail(smi_read_error(in_.error()));
+  return fail(reading_error(in_.error()));
 }
 
 bool ValueReader::failed() {
-  if (in_.failed()) fail(smi_read_error(in_.error()));
+  if (in_.failed()) fail(reading_error(in_.error()));
   return in_.failed();
 }
 
@@ -110,8 +110,8 @@ bool ValueReader::content(uint8_t tag, OBDATA& out) {
     case tag_structure: {
       const std::u16string name = in_.readText();
       if (failed()) return false;
-      const ClassPlace type = ob_find_class(s_, name);
-      if (!type) return fail(smi_error(smi_no_class, name));
+      const ClassPlace type = class_place(s_, name);
+      if (!type) return fail(connection_error(smi_no_class, name));
       return structure(type, out, /*ready=*/nullptr);
     }
     case tag_enumerated | tag_null:
@@ -201,7 +201,7 @@ bool ValueReader::simple(uint8_t tag, OBDATA& out) {
       return true;
   }
   out = node_null(type_any);
-  return fail(smi_error(smi_internal));
+  return fail(connection_error(smi_internal));
 }
 
 // Natives use enumerated values as indexes, so a value that the enumeration doesn't have is refused.
@@ -210,8 +210,8 @@ bool ValueReader::enumerated(OBDATA& out) {
   const int16_t value = in_.readShort();
   if (failed()) return false;
   trace(u"Read Enum: name(%s), value(%d)\r\n", name, value);
-  const ClassPlace type = ob_find_class(s_, name);
-  if (!type.is_enum()) return fail(smi_error(smi_no_enumeration, name));
+  const ClassPlace type = class_place(s_, name);
+  if (!type.is_enum()) return fail(connection_error(smi_no_enumeration, name));
   // Variables begin with 0, even if the enumeration has no such value.
   if (value && ob_get_enum_value_name(s_, type.handle(), value).empty()) return refuse();
   out = node_enumerated(uint16_t(value), type.id(), type.group->id);
@@ -225,7 +225,7 @@ bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HND
   const bool named = tag == tag_structure || tag == tag_enumerated || tag == tag_object;
   if (!named) {
     trace(u"Read Array: type(%d), %s\r\n", tag, shape);
-    if (!can_travel(tag) || tag == type_void) return fail(smi_error(smi_internal));
+    if (!can_travel(tag) || tag == type_void) return fail(connection_error(smi_internal));
     const uint16_t type = tag == type_objhandle ? uint16_t(type_ulong) : uint16_t(tag);  // handles travel as numbers
     out = class_handle(no_group, type);
     return true;
@@ -236,14 +236,14 @@ bool ValueReader::itemClass(uint8_t tag, std::u16string_view shape, OB_CLASS_HND
   trace(u"Read Array: type(%s), asType(%s)%s\r\n", name, declared, shape);
 
   // The items get the class itself if it is known here, or else the class with which the variable was declared.
-  ClassPlace type = ob_find_class(s_, name);
-  if (!type) type = ob_find_class(s_, declared);
-  if (!type) return fail(smi_error(smi_no_class, declared.empty() ? name : declared));
+  ClassPlace type = class_place(s_, name);
+  if (!type) type = class_place(s_, declared);
+  if (!type) return fail(connection_error(smi_no_class, declared.empty() ? name : declared));
 
   // The class found here must be of the kind that the tag tells: an enumeration, a structure or another class.
   const bool by_value = type.is_object() && type.entry->descriptor.autoinstantiate();
   const bool is_same_kind = type.is_enum() == (tag == tag_enumerated) && by_value == (tag == tag_structure);
-  if (!is_same_kind) return fail(smi_error(smi_no_object, name));
+  if (!is_same_kind) return fail(connection_error(smi_no_object, name));
   out = type.handle();
   return true;
 }
@@ -283,7 +283,7 @@ bool ValueReader::array(OBDATA& out) {
   ScriptArray* made = nullptr;
   if (bounded) made = ot_array_create_bounded(s_, items_type, /*item_flags=*/0, bounds);
   else made = ot_array_create_unbounded(s_, items_type, /*item_flags=*/0, count);
-  if (!made) return fail(smi_error(smi_no_memory, u"array"));
+  if (!made) return fail(connection_error(smi_no_memory, u"array"));
   out = node_array(made, made->item_type(), made->empty.group);  // `empty`: what a new item begins as
   return items(*made, structures);
 }
@@ -291,7 +291,7 @@ bool ValueReader::array(OBDATA& out) {
 // In an array, a structure has no tag, but only its fields.
 bool ValueReader::items(ScriptArray& list, bool structures) {
   ClassPlace type;
-  if (structures) type = ob_find_class(s_, list.item_class());
+  if (structures) type = class_place(s_, list.item_class());
   for (uint32_t i = 0; i < list.count; ++i) {
     OBDATA& item = *list.at(i);
     if (!structures) {
@@ -310,21 +310,21 @@ bool ValueReader::items(ScriptArray& list, bool structures) {
 
 bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE* ready) {
   if (!type.is_object() || !type.entry->descriptor.autoinstantiate())
-    return fail(smi_error(smi_no_object, type.name()));
+    return fail(connection_error(smi_no_object, type.name()));
   const uint32_t fields = in_.readCount(/*smallest=*/1);
   if (failed()) return false;
   if (depth_ == deepest_value) return refuse();
   const bool is_usable = ready && ready->getClassInfo()->handle() == type.handle();
   OB_OBJECT_BASE* instance = ready;
   if (!is_usable) instance = arrivals_.keep(ob_create_object(s_, type.handle()));
-  if (!instance) return fail(smi_error(smi_no_object, type.name()));
+  if (!instance) return fail(connection_error(smi_no_object, type.name()));
   if (instance->getNumFields() != fields)
-    return fail(smi_error(smi_field_count, type.name(), fields, instance->getNumFields()));
+    return fail(connection_error(smi_field_count, type.name(), fields, instance->getNumFields()));
   trace(u"Read Structure: name(%s), numFields(%u)\r\n", type.name(), fields);
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   for (uint32_t i = 0; i < fields; ++i) {
     OBDATA* const place = instance->getFieldRef(i);
-    if (!place || !readInto(*place)) return fail(smi_error(smi_bad_field, i, type.name()));
+    if (!place || !readInto(*place)) return fail(connection_error(smi_bad_field, i, type.name()));
   }
   out = node_object(instance, type.id(), type.group->id);
   return true;
@@ -343,11 +343,10 @@ bool ValueReader::object(OBDATA& out) {
   if (!instance) {
     // The proxy gets the object's own class if this is known here, or else the class with which the variable was
     // declared.
-    ClassPlace type = ob_find_class(s_, name);
-    if (!type.is_object()) type = ob_find_class(s_, declared);
-    const bool can_be_proxy =
-        type.is_object() && !type.entry->descriptor.autoinstantiate() && ob_may_be_shared(s_, type);
-    if (!can_be_proxy) return fail(smi_error(smi_no_class, name));
+    ClassPlace type = class_place(s_, name);
+    if (!type.is_object()) type = class_place(s_, declared);
+    const bool can_be_proxy = type.is_object() && !type.entry->descriptor.autoinstantiate() && may_be_shared(s_, type);
+    if (!can_be_proxy) return fail(connection_error(smi_no_class, name));
     OB_RUNTIME_CLASS* const runtime = ob_get_runtime_class(s_, type.group, type.id());
     instance = OB_OBJECT_REMOTE::find(s_, peer_, id, *runtime);
     if (instance) giveBack(id);  // the peer counts each sending, but one proxy is given back only once
@@ -372,7 +371,7 @@ OB_OBJECT_BASE* ValueReader::own(uint32_t session, uint32_t id) {
 // that is known here already is given back at once.
 void ValueReader::giveBack(uint32_t id) {
   SMIMSG message;
-  dkx_write_release_instance(s_, message, id);
+  write_release_of_instance(s_, message, id);
   (void)peer_.connection->send(message);
 }
 
@@ -438,7 +437,7 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   if (!read(value)) return false;
   // A null object doesn't know its class, but the caller's variable has one.
   ClassPlace type;
-  if (value.is_object() && !value.object) type = ob_find_class(s_, declared);
+  if (value.is_object() && !value.object) type = class_place(s_, declared);
   const OB_CLASS_HNDL handle = type.is_object() ? type.handle() : class_handle(value.group, value.type);
   OBDATA first;
   if (value.is_array()) first = node_array(nullptr, value.type, value.group);

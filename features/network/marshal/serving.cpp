@@ -4,7 +4,7 @@
 // from built-in classes, except for functions that lead to other objects, and events that run when an object is made or
 // ended. Functions of other libraries can't be called, since they may take numbers for addresses.
 //
-// dkx_serve_call(), at the end, has the steps: a CallReader reads the request, ObInprocRequest carries it out, and a
+// serve_call(), at the end, has the steps: a CallReader reads the request, ObInprocRequest carries it out, and a
 // DKX_ServedCall sends the answer.
 #include <algorithm>
 
@@ -20,7 +20,7 @@
 
 namespace kx {
 
-bool dkx_may_call(const PrototypePlace& routine) {
+bool is_open_to_clients(const PrototypePlace& routine) {
   namespace event = ids::nonvisualobject::event;
   namespace function = ids::nonvisualobject::function;
   constexpr uint16_t refused[] = {event::create,
@@ -44,7 +44,7 @@ bool is_behind_field(ObThis* s, const ClassPlace& type, const PrototypePlace& fu
     if (!info.indirect() || info.access() != access_public) return false;
     const FieldPlace field = ob_type_field_ref(s, info.owner, info.name);
     const auto leads_there = [&](FieldFunction::Kind kind, int access) {
-      return access == access_public && ob_find_field_function(s, field, kind).slot == function.slot;
+      return access == access_public && find_field_function(s, field, kind).slot == function.slot;
     };
     return leads_there(FieldFunction::get, field.read_access()) ||
            leads_there(FieldFunction::set, field.write_access());
@@ -89,7 +89,7 @@ class CallReader {
     return false;
   }
   bool failed() {
-    if (in_.failed()) fail(smi_read_error(in_.error()));
+    if (in_.failed()) fail(reading_error(in_.error()));
     return error.failed();
   }
   SMI_TRACE& trace() const { return *service_.connection()->trace; }
@@ -106,7 +106,7 @@ bool CallReader::read(DKX_Request kind) {
   call.reply_wanted = kind != invoke_async;
   has_result = kind != set_property && kind != delete_instance;
   if (failed()) return false;
-  if (!service_.exports.find(call.target)) return fail(smi_error(smi_no_instance));
+  if (!service_.exports.find(call.target)) return fail(connection_error(smi_no_instance));
   OB_OBJECT_BASE* const object = service_.findObject(call.target);
   if (object) type_ = object->getClassInfo();
   switch (kind) {
@@ -149,10 +149,11 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
   // A routine that isn't public is only served if it is behind a public field.
   enum : bool { also_private, only_public };
   PrototypePlace found = ob_find_method_by_signature(s_, type, name, signature, only_public);
-  if (!found || !dkx_may_call(found)) found = ob_find_method_by_signature(s_, type, name, signature, also_private);
+  if (!found || !is_open_to_clients(found))
+    found = ob_find_method_by_signature(s_, type, name, signature, also_private);
   bool served = false;
-  if (found) served = dkx_may_call(found) || is_behind_field(s_, type, found);
-  if (!served) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
+  if (found) served = is_open_to_clients(found) || is_behind_field(s_, type, found);
+  if (!served) return fail(connection_error(smi_bad_format, uint32_t(call_no_routine)));
 
   // Each argument is read as its parameter declares it. With an open list, there may be more arguments than parameters.
   const OB_GROUP_DATA& group = *found.owner.group;
@@ -187,12 +188,12 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
   }
   PrototypePlace found;
   CallResult status = rtRoutineFindProto(s_, *type_, event, name, arguments, found);
-  if (found && dkx_may_call(found)) return prepare(found);
+  if (found && is_open_to_clients(found)) return prepare(found);
   if (found) status = call_not_accessible;
   call.name = name;
   call.event = event;
   if (status >= 0) return true;  // an event that no class declares does nothing, as in local calls
-  rt_report_call(s_, status, err_dynamic_function);
+  report_call(s_, status, err_dynamic_function);
   return false;
 }
 
@@ -201,10 +202,10 @@ bool CallReader::prepare(const PrototypePlace& found) {
   auto matched = ob_prepare_class_call(s_, *found.owner.group, *found.prototype, arguments);
   if (!matched) {
     arguments.clear();
-    return fail(smi_error(smi_bad_format, uint32_t(call_wrong_count)));
+    return fail(connection_error(smi_bad_format, uint32_t(call_wrong_count)));
   }
   arguments = std::move(*matched);
-  if (!mayRun(found)) return fail(smi_error(smi_bad_format, uint32_t(call_no_routine)));
+  if (!mayRun(found)) return fail(connection_error(smi_bad_format, uint32_t(call_no_routine)));
   return true;
 }
 
@@ -219,7 +220,7 @@ bool CallReader::mayRun(const PrototypePlace& found) const {
   const OBDATA& given = arguments[0].is_reference() ? *arguments[0].ref->target.place : arguments[0];
   if (given.is_null()) return true;
   const PrototypePlace event = find_event(s_, object, given);
-  return !event || dkx_may_call(event);
+  return !event || is_open_to_clients(event);
 }
 
 // Finds a public field by its name and type. It must be declared in a script's class.
@@ -231,7 +232,7 @@ bool CallReader::field(bool to_write) {
                        to_write ? u"Read SetProp Request: %u.%s(%s)\r\n" : u"Read GetProp Request: %u.%s(%s)\r\n",
                        call.target, name, type);
   const FieldPlace place = ob_type_field_ref(s_, {type_->group, type_->entry}, name);
-  const PrototypePlace function = ob_find_field_function(s_, place, to_write ? FieldFunction::set : FieldFunction::get);
+  const PrototypePlace function = find_field_function(s_, place, to_write ? FieldFunction::set : FieldFunction::get);
   const auto is_served = [&] {
     if (!place || place.owner.is_system()) return false;
     if (!function && place.slot >= type_->field_count()) return false;  // a constant, which isn't stored in objects
@@ -241,14 +242,14 @@ bool CallReader::field(bool to_write) {
     if (!is_public || access != access_public) return false;
     return same_name(ot_get_class_name(s_, handle_class(place.type), handle_group(place.type)), type);
   };
-  if (!is_served()) return fail(smi_error(smi_bad_format, uint32_t(call_failed)));
+  if (!is_served()) return fail(connection_error(smi_bad_format, uint32_t(call_failed)));
   call.number = place.slot;
   const DeclaredType type_of_field(handle_class(place.type), handle_group(place.type), place.is_array());
   if (type_of_field.type >= first_class_type) declared = ob_class_name(s_, place.type);
   if (to_write) {
     OBDATA& value = arguments.add(/*value=*/{});
     if (!reader_.read(value)) return fail(reader_.error);
-    if (!fits_place(s_, type_of_field, value)) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
+    if (!fits_place(s_, type_of_field, value)) return fail(connection_error(smi_bad_format, uint32_t(smi_bad_value)));
   }
   if (function) {  // a property's function reads or sets it
     call.kind = RemoteCall::call;
@@ -300,7 +301,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
     for (const Variable& variable : variables_) {
       if (written) written = writer.write(*variable.place, variable.declared);
     }
-    if (!written) dkx_raise(s, writer.error);
+    if (!written) raise_connection_error(s, writer.error);
     return written;
   }
 
@@ -309,7 +310,7 @@ class DKX_ServedCall final : public OB_MARSHALING {
     if (call.kind == RemoteCall::destroy) service_->exports.takeBack(call.target);
     if (!call.reply_wanted) return trace().traceMessage(SMI_TRACE::object_life, line_succeeded, /*code=*/0);
     const SmiError error = service_->connection()->send(reply_);
-    trace().traceMessage(SMI_TRACE::object_life, line_result, service_->connection()->id, smi_outcome(error.code),
+    trace().traceMessage(SMI_TRACE::object_life, line_result, service_->connection()->id, outcome_word(error.code),
                          error.code);
   }
 
@@ -353,8 +354,8 @@ class DKX_ServedCall final : public OB_MARSHALING {
 
 // A request that can't be read is refused at once, unless reading has raised an exception: the call then fails with
 // that, as if its routine had thrown it.
-void dkx_serve_call(ObThis* s, const std::shared_ptr<DKX_SESSION_SERVICE>& service, DKX_Request kind, uint32_t sequence,
-                    SMIMSG_READER& in) {
+void serve_call(ObThis* s, const std::shared_ptr<DKX_SESSION_SERVICE>& service, DKX_Request kind, uint32_t sequence,
+                SMIMSG_READER& in) {
   const RtLevelGuard outside(s);  // handles an exception that is left at the end, unless this runs within another call
   CallReader request(s, *service, in);
   const bool readable = request.read(kind);

@@ -7,10 +7,10 @@ namespace kx {
 
 // Carries out a request of one of the kinds delete_instance to set_property, and sends the answer. `in` has the rest of
 // the message, behind the id of the caller's queue. Only the session's thread calls this.
-void dkx_serve_call(ObThis*, const std::shared_ptr<DKX_SESSION_SERVICE>&, DKX_Request, uint32_t sequence,
-                    SMIMSG_READER& in);
+void serve_call(ObThis*, const std::shared_ptr<DKX_SESSION_SERVICE>&, DKX_Request, uint32_t sequence,
+                SMIMSG_READER& in);
 
 // Whether the other end may call a routine.
-bool dkx_may_call(const PrototypePlace&);
+bool is_open_to_clients(const PrototypePlace&);
 
 }  // namespace kx

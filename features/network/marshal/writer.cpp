@@ -13,7 +13,7 @@ std::u16string date_for_trace(const DateTime& v) {
 
 // The failure for a type that the other end couldn't read, such as a longlong.
 static SmiError unknown_there(ObThis* s, uint16_t type) {
-  SmiError error = smi_error(smi_internal);
+  SmiError error = connection_error(smi_internal);
   error.text =
       format_message(err_distributed, format_text(u"A value of the type %s can't travel.", ot_get_class_name(s, type)));
   return error;
@@ -28,7 +28,7 @@ bool ValueWriter::fail(SmiError why) {
 
 // `declared` is given, too, since the value itself can be of a descendant's class.
 bool ValueWriter::write(const OBDATA& value, std::u16string_view declared) {
-  if (depth_ == deepest_value) return fail(smi_error(smi_bad_format, uint32_t(smi_bad_value)));
+  if (depth_ == deepest_value) return fail(connection_error(smi_bad_format, uint32_t(smi_bad_value)));
   const auto write_content = [&] {
     if (value.is_reference()) return variable(value, declared);
     // An array that was never made is written as a null below.
@@ -47,8 +47,8 @@ bool ValueWriter::write(const OBDATA& value, std::u16string_view declared) {
 bool ValueWriter::variable(const OBDATA& value, std::u16string_view declared) {
   trace(u"Write Reference:\r\n");
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
-  const OBDATA* place = ot_ref_place(s_, *value.ref);
-  if (!place) return fail(smi_error(smi_internal));
+  const OBDATA* place = referred_place(s_, *value.ref);
+  if (!place) return fail(connection_error(smi_internal));
   message_.writeByte(tag_variable);
   message_.writeString(declared);
   message_.writeUShort(place->flags);  // our own readers skip these
@@ -135,7 +135,7 @@ bool ValueWriter::enumerated(const OBDATA& value) {
     return true;
   }
   const std::u16string_view name = ob_class_name(s_, class_handle(value.group, value.type));
-  if (name.empty()) return fail(smi_error(smi_no_enumeration, name));
+  if (name.empty()) return fail(connection_error(smi_no_enumeration, name));
   trace(u"Write Enum: name(%s), value(%d)\r\n", name, int16_t(value.u));
   message_.writeByte(tag_enumerated);
   message_.writeString(name);
@@ -151,8 +151,8 @@ bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
   uint8_t item_tag = uint8_t(list.item_type());
   std::u16string_view name;
   if (of_class) {
-    const ClassPlace type = ob_find_class(s_, list.item_class());
-    if (!type) return fail(smi_error(smi_no_class, declared));
+    const ClassPlace type = class_place(s_, list.item_class());
+    if (!type) return fail(connection_error(smi_no_class, declared));
     if (type.is_enum()) item_tag = tag_enumerated;
     else if (type.entry->descriptor.autoinstantiate()) item_tag = tag_structure;
     else item_tag = tag_object;
@@ -198,7 +198,7 @@ bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
       // until its fields are written.
       Arrivals fresh(s_);
       OB_OBJECT_BASE* const empty = fresh.keep(ob_create_object(s_, list.item_class()));
-      if (!empty) return fail(smi_error(smi_no_object, name));
+      if (!empty) return fail(connection_error(smi_no_object, name));
       if (!structure(*empty, /*trace_name=*/false)) return false;
     }
   }
@@ -222,8 +222,8 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
   }
 
   // Objects that show something can't be called from elsewhere.
-  if (!type || !ob_may_be_shared(s_, {type->group, type->entry})) {
-    SmiError refused = smi_error(smi_no_object, instance.getClassName());
+  if (!type || !may_be_shared(s_, {type->group, type->entry})) {
+    SmiError refused = connection_error(smi_no_object, instance.getClassName());
     refused.number = uint16_t(rt_normalize_error_id(err_not_nonvisual));
     refused.text = message_text(err_not_nonvisual);
     return fail(std::move(refused));

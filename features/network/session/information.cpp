@@ -30,7 +30,7 @@ void DKX_SESSION_SERVICE::addInfo(std::vector<DKX_ConnectionInfo>& all) const {
 SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in) {
   const bool all = in.readBoolean();
   SmiError error;
-  if (in.failed()) error = smi_read_error(in.error());
+  if (in.failed()) error = reading_error(in.error());
   connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_connections, connection_.id, truth(all), smi_begins,
                                   /*code=*/0);
   std::vector<DKX_ConnectionInfo> found;
@@ -42,11 +42,11 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
     }
   }
   connection_.trace->traceMessage(SMI_TRACE::object_life, line_connections, connection_.id, truth(all),
-                                  smi_outcome(error.code), error.code);
+                                  outcome_word(error.code), error.code);
   if (error.failed()) return error;
   SMIMSG reply;
   dkx_write_reply_header(reply, reply_connections, answer);
-  dkx_write_connection_info(reply, found);
+  write_connection_info(reply, found);
   (void)connection_.send(reply);  // a client that is gone misses nothing
   return {};
 }
@@ -56,9 +56,9 @@ SmiError DKX_SESSION_SERVICE::sendConnections(uint32_t answer, SMIMSG_READER& in
 SmiError DKX_SESSION_SERVICE::sendSessions(uint32_t answer, SMIMSG_READER& in) {
   const bool all = in.readBoolean();
   SmiError error;
-  if (in.failed()) error = smi_read_error(in.error());
+  if (in.failed()) error = reading_error(in.error());
   connection_.trace->traceMessage(SMI_TRACE::object_life, line_sessions, connection_.id, truth(all),
-                                  smi_outcome(error.code), error.code);
+                                  outcome_word(error.code), error.code);
   if (!error.failed()) sendDone(answer);
   return error;
 }
@@ -71,7 +71,7 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
                                   /*code=*/0);
   SmiError error;
   if (privilege_ != connectwithadminprivilege) {
-    error = smi_error(smi_administrators_only);
+    error = connection_error(smi_administrators_only);
   } else {
     const size_t colon = client.find(u':');
     const std::u16string id = colon == client.npos ? u"" : client.substr(colon + 1);
@@ -80,10 +80,10 @@ SmiError DKX_SESSION_SERVICE::stopConnection(uint32_t answer, SMIMSG_READER& in)
     const bool names_client = !in.failed() && is_number(id);
     if (names_client) stopped = connection_.listener->findConnection(parse_longlong(id));
     if (stopped) stopped->forceDisconnect(requester);
-    else error = smi_error(smi_no_such_connection, client);
+    else error = connection_error(smi_no_such_connection, client);
   }
   connection_.trace->traceMessage(SMI_TRACE::object_life, line_stop_client, connection_.id, client,
-                                  smi_outcome(error.code), error.code);
+                                  outcome_word(error.code), error.code);
   if (!error.failed()) sendDone(answer);
   return error;
 }
@@ -95,10 +95,10 @@ SmiError DKX_SESSION_SERVICE::stopServer(uint32_t answer, SMIMSG_READER& in) {
   connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_stop_server, connection_.id, truth(force), smi_begins,
                                   /*code=*/0);
   SmiError error;
-  if (in.failed()) error = smi_read_error(in.error());
-  else if (privilege_ != connectwithadminprivilege) error = smi_error(smi_administrators_only);
+  if (in.failed()) error = reading_error(in.error());
+  else if (privilege_ != connectwithadminprivilege) error = connection_error(smi_administrators_only);
   connection_.trace->traceMessage(SMI_TRACE::object_life, line_stop_server, connection_.id, truth(force),
-                                  smi_outcome(error.code), error.code);
+                                  outcome_word(error.code), error.code);
   if (error.failed()) return error;
   sendDone(answer);
   if (connection_.listener->stopServer) connection_.listener->stopServer();

@@ -31,7 +31,7 @@ void write_body_header(SMIMSG& message, uint8_t kind) {
 
 void begin_request(ObThis* s, SMIMSG& message, DKX_Request kind) {
   dkx_write_request_header(message, kind);
-  dkx_write_queue_id(s, message);
+  write_queue_id(s, message);
 }
 
 // The names by which the server lists this client. They are cut to the lengths that old servers expect.
@@ -63,7 +63,7 @@ void dkx_write_reply_header(SMIMSG& message, DKX_Reply kind, uint32_t sequence) 
   write_body_header(message, kind);
 }
 
-void dkx_write_queue_id(ObThis* s, SMIMSG& message) { message.writeString(guid_text(ob_get_queue_id(s))); }
+void write_queue_id(ObThis* s, SMIMSG& message) { message.writeString(guid_text(ob_get_queue_id(s))); }
 
 // Checks the name of the service. The version is checked only in requests, by whoever reads them.
 DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {
@@ -99,7 +99,7 @@ void dkx_write_create_instance(ObThis* s, SMIMSG& message, std::u16string_view c
   message.writeString(class_name);
 }
 
-void dkx_write_release_instance(ObThis* s, SMIMSG& message, uint32_t instance) {
+void write_release_of_instance(ObThis* s, SMIMSG& message, uint32_t instance) {
   begin_request(s, message, release_instance);
   message.writeULong(instance);
 }
@@ -137,25 +137,25 @@ SmiError read_error(SMIMSG_READER& reader) {
 
 }  // namespace
 
-SmiError dkx_read_reply(const MessagePtr& message, SMIMSG_READER& reader, DKX_Reply expected) {
+SmiError read_reply(const MessagePtr& message, SMIMSG_READER& reader, DKX_Reply expected) {
   SMIMSG::Header header;
-  if (const uint32_t reason = message->readHeader(header)) return smi_error(smi_bad_header, reason);
+  if (const uint32_t reason = message->readHeader(header)) return connection_error(smi_bad_header, reason);
   // A server that is busy, for example, answers without a body header.
-  if (SmiError error = smi_reply_error(*message); error.failed()) return error;
+  if (SmiError error = error_in_reply(*message); error.failed()) return error;
   const DKX_BodyHeader body = dkx_read_body_header(reader);
-  if (reader.failed() || !header.reply) return smi_error(smi_internal);
+  if (reader.failed() || !header.reply) return connection_error(smi_internal);
   if (body.kind == reply_failed) return read_error(reader);
-  if (body.kind != expected) return smi_error(smi_internal);
+  if (body.kind != expected) return connection_error(smi_internal);
   return {};
 }
 
 SmiError dkx_read_session_reply(const MessagePtr& message, uint32_t& session, DKX_Privilege& privilege) {
   privilege = noconnectprivilege;
   SMIMSG_READER reader(message);
-  if (SmiError error = dkx_read_reply(message, reader, reply_session); error.failed()) return error;
+  if (SmiError error = read_reply(message, reader, reply_session); error.failed()) return error;
   session = reader.readULong();
   const uint8_t granted = reader.readByte();
-  if (reader.failed()) return smi_read_error(reader.error());
+  if (reader.failed()) return reading_error(reader.error());
   if (granted == connectwithadminprivilege) privilege = connectwithadminprivilege;
   else if (granted) privilege = connectprivilege;
   return {};
@@ -163,22 +163,22 @@ SmiError dkx_read_session_reply(const MessagePtr& message, uint32_t& session, DK
 
 SmiError dkx_read_instance_reply(const MessagePtr& message, uint32_t& instance) {
   SMIMSG_READER reader(message);
-  if (SmiError error = dkx_read_reply(message, reader, reply_instance); error.failed()) return error;
+  if (SmiError error = read_reply(message, reader, reply_instance); error.failed()) return error;
   instance = reader.readULong();
-  if (reader.failed()) return smi_read_error(reader.error());
+  if (reader.failed()) return reading_error(reader.error());
   return {};
 }
 
 SmiError dkx_read_ok_reply(const MessagePtr& message) {
   SMIMSG_READER reader(message);
-  return dkx_read_reply(message, reader, reply_done);
+  return read_reply(message, reader, reply_done);
 }
 
 SmiError dkx_read_connection_info_reply(const MessagePtr& message, std::vector<DKX_ConnectionInfo>& all) {
   SMIMSG_READER reader(message);
-  if (SmiError error = dkx_read_reply(message, reader, reply_connections); error.failed()) return error;
+  if (SmiError error = read_reply(message, reader, reply_connections); error.failed()) return error;
   const uint8_t version = reader.readByte();
-  if (version > newest_info_version) return smi_error(smi_bad_version, version);
+  if (version > newest_info_version) return connection_error(smi_bad_version, version);
   const uint32_t count = reader.readCount(smallest_info);
   for (uint32_t i = 0; i < count && !reader.failed(); ++i) {
     DKX_ConnectionInfo& info = all.emplace_back();
@@ -193,11 +193,11 @@ SmiError dkx_read_connection_info_reply(const MessagePtr& message, std::vector<D
     info.connect_user = reader.readText();
     info.connect_string = reader.readText();
   }
-  if (reader.failed()) return smi_read_error(reader.error());
+  if (reader.failed()) return reading_error(reader.error());
   return {};
 }
 
-void dkx_write_connection_info(SMIMSG& message, const std::vector<DKX_ConnectionInfo>& all) {
+void write_connection_info(SMIMSG& message, const std::vector<DKX_ConnectionInfo>& all) {
   message.writeByte(newest_info_version);
   message.writeULong(uint32_t(all.size()));
   for (const DKX_ConnectionInfo& info : all) {

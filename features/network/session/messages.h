@@ -54,7 +54,7 @@ void dkx_write_request_header(SMIMSG&, DKX_Request, uint32_t sequence = 0);  // 
 void dkx_write_reply_header(SMIMSG&, DKX_Reply, uint32_t sequence);
 // Each request has the id of the queue in which its session waits. Calls back have the same id, so the session can tell
 // them from other calls, and runs them while it waits.
-void dkx_write_queue_id(ObThis*, SMIMSG&);
+void write_queue_id(ObThis*, SMIMSG&);
 struct DKX_BodyHeader {
   uint8_t kind = 0xFF;
   uint8_t version = 0xFF;
@@ -69,7 +69,7 @@ void dkx_write_create_session(ObThis*, SMIMSG&, std::u16string_view user, std::u
                               std::u16string_view connect_string, uint32_t connection);
 void dkx_write_disconnect(ObThis*, SMIMSG&);
 void dkx_write_create_instance(ObThis*, SMIMSG&, std::u16string_view class_name);
-void dkx_write_release_instance(ObThis*, SMIMSG&, uint32_t instance);  // no answer
+void write_release_of_instance(ObThis*, SMIMSG&, uint32_t instance);  // no answer
 void dkx_write_get_connection_info(SMIMSG&, bool all);
 void dkx_write_stop_connect(ObThis*, SMIMSG&, std::u16string_view client);  // the `client_id` of a DKX_ConnectionInfo
 void dkx_write_stop_server(ObThis*, SMIMSG&, bool force);
@@ -78,28 +78,28 @@ void dkx_write_stop_server(ObThis*, SMIMSG&, bool force);
 
 // Reads what all answers begin with. Without an error, the reader then stands behind both headers, and the reply is of
 // the expected kind.
-SmiError dkx_read_reply(const MessagePtr&, SMIMSG_READER&, DKX_Reply expected);
+SmiError read_reply(const MessagePtr&, SMIMSG_READER&, DKX_Reply expected);
 SmiError dkx_read_session_reply(const MessagePtr&, uint32_t& session, DKX_Privilege&);
 SmiError dkx_read_instance_reply(const MessagePtr&, uint32_t& instance);
 SmiError dkx_read_ok_reply(const MessagePtr&);
 SmiError dkx_read_connection_info_reply(const MessagePtr&, std::vector<DKX_ConnectionInfo>&);
-void dkx_write_connection_info(SMIMSG&, const std::vector<DKX_ConnectionInfo>&);
+void write_connection_info(SMIMSG&, const std::vector<DKX_ConnectionInfo>&);
 
 // ---- Calls of objects at the other end
 
 // A channel carries one call and its answer.
-std::shared_ptr<OB_MARSHALING> dkx_create_channel(ObThis*, RemoteCall, std::shared_ptr<DKX_RemoteSession>);
+std::shared_ptr<OB_MARSHALING> create_channel(ObThis*, RemoteCall, std::shared_ptr<DKX_RemoteSession>);
 // Sends the request of such a channel. If sending fails, a posted call becomes a runtime error at once. Any other call
 // gets the error when it waits for its answer.
-int32_t dkx_send_call(OB_MARSHALING&);
+int32_t send_call(OB_MARSHALING&);
 // Makes the failure a runtime error of the session's script.
-void dkx_raise(ObThis*, const SmiError&);
+void raise_connection_error(ObThis*, const SmiError&);
 
 // ---- The service
 
 // From now on each new connection gets a DKX_SESSION_SERVICE. So this must be called before a client connects or a
 // server listens.
 void dkx_register_session_service();
-DKX_SESSION_SERVICE& dkx_session_service(SMI_CONNECTION&);
+DKX_SESSION_SERVICE& session_service(SMI_CONNECTION&);
 
 }  // namespace kx

@@ -50,12 +50,12 @@ class DKX_ConnectionLostRequest final : public ObRequest {
 };
 
 // Begins a call for a web server (web.cpp).
-SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION>, const MessagePtr&, SMIMSG_READER&);
+SmiError execute_web_request(std::shared_ptr<SMI_CONNECTION>, const MessagePtr&, SMIMSG_READER&);
 
 // Runs an event of the application object with three texts: connectionbegin, whose answer is a privilege, or
 // connectionend. An application without such a script lets everybody in.
-SmiError dkx_run_connection_event(ObThis*, uint16_t event, const DKX_Client&, DKX_Privilege&);
+SmiError run_connection_event(ObThis*, uint16_t event, const DKX_Client&, DKX_Privilege&);
 // Makes an object for a peer, if the class is one of the application's own and not a visual one. Null after a failure.
-OB_OBJECT_BASE* dkx_create_object(ObThis*, std::u16string_view class_name, SmiError&);
+OB_OBJECT_BASE* create_object_for_client(ObThis*, std::u16string_view class_name, SmiError&);
 
 }  // namespace kx

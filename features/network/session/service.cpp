@@ -55,7 +55,7 @@ void dkx_register_session_service() {
       session_service_id, [](SMI_CONNECTION& connection) { return std::make_shared<DKX_SESSION_SERVICE>(connection); });
 }
 
-DKX_SESSION_SERVICE& dkx_session_service(SMI_CONNECTION& connection) {
+DKX_SESSION_SERVICE& session_service(SMI_CONNECTION& connection) {
   return static_cast<DKX_SESSION_SERVICE&>(*connection.getService());
 }
 
@@ -78,7 +78,7 @@ std::shared_ptr<DKX_RemoteSession> DKX_SESSION_SERVICE::remote() const {
 void DKX_SESSION_SERVICE::attach(std::shared_ptr<ObSession> session, std::shared_ptr<DKX_RemoteSession> remote) {
   connection_.setReplyWaiter(std::make_shared<DKX_SessionReplyWaiter>(session, connection_));
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_use_session, connection_.id,
-                                  smi_outcome(smi_done), /*code=*/0);
+                                  outcome_word(smi_done), /*code=*/0);
   const std::lock_guard lock(mutex_);
   session_ = std::move(session);
   remote_ = std::move(remote);
@@ -108,10 +108,10 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
   SMIMSG_READER reader(message);
   const DKX_BodyHeader header = dkx_read_body_header(reader);
   SmiError error;
-  if (reader.failed()) error = smi_error(smi_bad_format, reader.error());
-  else if (header.version) error = smi_error(smi_bad_version, header.version);
+  if (reader.failed()) error = connection_error(smi_bad_format, reader.error());
+  else if (header.version) error = connection_error(smi_bad_version, header.version);
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_request, connection_.id,
-                                  kind_name(header.kind), header.kind, header.version, smi_outcome(error.code),
+                                  kind_name(header.kind), header.kind, header.version, outcome_word(error.code),
                                   error.code);
   if (!error.failed()) {
     ++calls_;
@@ -128,8 +128,8 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
   const uint32_t sequence = message->getSequenceNumber();
   switch (kind) {
     case connect_session:  // always refused
-      if (session()) return smi_error(smi_second_session);
-      return smi_error(smi_internal);
+      if (session()) return connection_error(smi_second_session);
+      return connection_error(smi_internal);
     case create_session: return createSession(message, in);
     case get_connection_info: return sendConnections(sequence, in);
     case get_session_info: return sendSessions(sequence, in);
@@ -141,21 +141,21 @@ SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, S
       connectionLost(smi_forced_off);
       return SmiError();
     case exec_web_kx:
-      if (!connection_.listener) return smi_error(smi_internal);
-      return dkx_execute_web_request(connection(), message, in);
+      if (!connection_.listener) return connection_error(smi_internal);
+      return execute_web_request(connection(), message, in);
   }
-  if (kind > set_property) return smi_error(smi_internal);  // there is no such kind, or it isn't supported
+  if (kind > set_property) return connection_error(smi_internal);  // there is no such kind, or it isn't supported
   return queue(message, DKX_Request(kind), in);
 }
 
 // A server only queues requests of clients that the application has let in. A client accepts all calls of its server.
 SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind, SMIMSG_READER& in) {
   const std::shared_ptr<ObSession> session = this->session();
-  if (!session || !remote()) return smi_error(smi_no_session);
+  if (!session || !remote()) return connection_error(smi_no_session);
   const bool admitted = !connection_.listener || kind == disconnect_session || privilege_;
-  if (!admitted) return smi_error(smi_no_session);
+  if (!admitted) return connection_error(smi_no_session);
   const std::u16string queue_id = in.readText();  // of the queue in which the caller waits
-  if (in.failed()) return smi_read_error(in.error());
+  if (in.failed()) return reading_error(in.error());
   if (kind == disconnect_session) leaves_ = true;
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), kind, message, in);
   request->id = parse_guid(queue_id).value_or(CallId());
@@ -187,7 +187,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     made = connection_.listener->createSession();
     const uint32_t code = made ? smi_done : smi_failed;
     connection_.trace->traceMessage(SMI_TRACE::smi_calls, line_made_session, /*listener=*/0, connection_.id,
-                                    smi_outcome(code), code);
+                                    outcome_word(code), code);
   }
   if (made) {
     attach(made, std::make_shared<DKX_RemoteSession>(connection(), client_session));
@@ -203,8 +203,8 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
 
   if (may_begin && !made) connection_.turnAway();  // gives the place back
   SmiError error;
-  if (!made) error = smi_error(smi_session_failed, /*file=*/u"dkxsess");
-  report(SMI_TRACE::connection, smi_outcome(error.code), error.code);
+  if (!made) error = connection_error(smi_session_failed, /*file=*/u"dkxsess");
+  report(SMI_TRACE::connection, outcome_word(error.code), error.code);
   return error;
 }
 

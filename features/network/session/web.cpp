@@ -127,7 +127,7 @@ OBDATA value_of(ObThis* s, uint16_t type, std::u16string_view text) {
 class WebRequest final : public ObRequest {
  public:
   WebRequest(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message)
-      : connection_(std::move(connection)), service_(dkx_session_service(*connection_).shared_from_this()),
+      : connection_(std::move(connection)), service_(session_service(*connection_).shared_from_this()),
         answered_(message->getSequenceNumber()) {
     service_->countWork(1);  // the connection isn't idle until this request has ended
   }
@@ -175,7 +175,7 @@ SmiError WebRequest::read(SMIMSG_READER& in) {
   gateway_.read(in, trace(), line_gateway);
   if (user_.too_many || gateway_.too_many)
     return {.code = smi_failed, .text = format_text(u"there are more than %d parameters", Parameters::most)};
-  if (in.failed()) return smi_read_error(in.error());
+  if (in.failed()) return reading_error(in.error());
   return {};
 }
 
@@ -197,7 +197,7 @@ void WebRequest::sendError(std::u16string_view text) {
 // The application's event connectionbegin decides, as for clients that log in.
 bool WebRequest::mayBegin(ObThis* s) {
   DKX_Privilege privilege;
-  if (dkx_run_connection_event(s, ids::application::event::connectionbegin, {}, privilege).failed())
+  if (run_connection_event(s, ids::application::event::connectionbegin, {}, privilege).failed())
     return refuse(u"Runtime error calling ConnectionBegin for method '%s' in object '%s'", method_, class_);
   if (!privilege)
     return refuse(u"Connect disallowed in ConnectionBegin() event. (trying to call method '%s' in object '%s')",
@@ -253,7 +253,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
   const int32_t found = ob_find_method_by_name(s, {type.group, type.entry}, method_, /*public_only=*/true, method);
   if (found == call_overloaded)
     return refuse(u"Multiple versions of remote method '%s' in object '%s'", method_, class_);
-  if (!method || !dkx_may_call(method))
+  if (!method || !is_open_to_clients(method))
     return refuse(u"Remote Quarvelstone method '%s' not found in object '%s'", method_, class_);
   const uint16_t returned = method.prototype->return_type;
   if (returned != type_string && returned != type_blob)
@@ -267,7 +267,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
     SMIMSG reply;
     if (!called.succeeded()) {
       OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
-      if (exception) ob_let_go(s, exception);
+      if (exception) release_object(s, exception);
       return refuse(u"Runtime error calling method '%s' in object '%s'", method_, class_);
     } else if (returned == type_string) {
       reply.initReply(session_service_id, /*success=*/true, answered_);
@@ -295,15 +295,15 @@ int32_t WebRequest::execute(ObThis* s) {
   const RtLevelGuard outside(s);  // settles a pending exception and collects garbage at the end of the function
   if (mayBegin(s)) {
     SmiError error;
-    const KeptValue made(s, dkx_create_object(s, class_, error));
+    const KeptValue made(s, create_object_for_client(s, class_, error));
     if (!made.value.object) {
       refuseClass();
     } else {
       const bool called = call(s, *made.value.object);
       const bool still_exists = made.value.object != nullptr;  // the function may have ended its own object
-      if (still_exists) made.value.object->destroy(/*even_on_failure=*/true);
+      if (still_exists) made.value.object->destroy();
       DKX_Privilege unused;
-      if (called) (void)dkx_run_connection_event(s, ids::application::event::connectionend, {}, unused);
+      if (called) (void)run_connection_event(s, ids::application::event::connectionend, {}, unused);
     }
   }
   leave(s);
@@ -320,8 +320,7 @@ void WebRequest::leave(ObThis*) {
 // Runs on the connection's reading thread. Reads the request, takes one of the server's places, and queues the call for
 // a new session. The only error that this function returns is that there is no place. The gateway has already been told
 // of all other errors.
-SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message,
-                                 SMIMSG_READER& in) {
+SmiError execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message, SMIMSG_READER& in) {
   const auto request = std::make_shared<WebRequest>(connection, message);
   const SmiError error = request->read(in);
   if (SmiError full = connection->enter(u"The gateway"); full.failed()) return full;
@@ -331,11 +330,11 @@ SmiError dkx_execute_web_request(std::shared_ptr<SMI_CONNECTION> connection, con
     request->sendError(format_text(u"Error reading message '%s'", error.text));
   } else {
     request->session = connection->listener->createSession();
-    dkx_session_service(*connection).serveWeb(request->session);  // so that the session can be halted
+    session_service(*connection).serveWeb(request->session);  // so that the session can be halted
     if (request->session && request->session->addRequest(request) >= 0) return {};
     request->refuseClass();
   }
-  dkx_session_service(*connection).endWeb();
+  session_service(*connection).endWeb();
   return {};
 }
 

@@ -148,7 +148,7 @@ class SmiBacklog : public std::enable_shared_from_this<SmiBacklog> {
   bool ended_ = false;
 };
 
-void smi_end_thread(std::jthread thread) {
+void end_thread(std::jthread thread) {
   static std::mutex mutex;
   static std::vector<std::jthread> ended;
   std::vector<std::jthread> others;  // waited for at the end of this function, when the lock is free again
@@ -159,27 +159,27 @@ void smi_end_thread(std::jthread thread) {
   if (thread.get_id() == std::this_thread::get_id()) ended.push_back(std::move(thread));
 }
 
-SmiError smi_driver_error(const SMI_DRIVER_ERROR& error) {
+SmiError driver_error(const SMI_DRIVER_ERROR& error) {
   switch (error.reason) {
-    case SMI_DRIVER_ERROR::busy: return smi_error(smi_busy, error.text);
-    case SMI_DRIVER_ERROR::not_found: return smi_error(smi_not_found, error.text);
-    case SMI_DRIVER_ERROR::shutting_down: return smi_error(smi_shutting_down, error.text);
-    case SMI_DRIVER_ERROR::cut_short: return smi_error(smi_cut_short, error.text);
-    case SMI_DRIVER_ERROR::not_connected: return smi_error(smi_not_connected, error.text);
-    case SMI_DRIVER_ERROR::other: return smi_error(smi_communication, error.text);
-    default: return smi_error(smi_failed, error.text);
+    case SMI_DRIVER_ERROR::busy: return connection_error(smi_busy, error.text);
+    case SMI_DRIVER_ERROR::not_found: return connection_error(smi_not_found, error.text);
+    case SMI_DRIVER_ERROR::shutting_down: return connection_error(smi_shutting_down, error.text);
+    case SMI_DRIVER_ERROR::cut_short: return connection_error(smi_cut_short, error.text);
+    case SMI_DRIVER_ERROR::not_connected: return connection_error(smi_not_connected, error.text);
+    case SMI_DRIVER_ERROR::other: return connection_error(smi_communication, error.text);
+    default: return connection_error(smi_failed, error.text);
   }
 }
 
-SmiError smi_reply_error(const SMIMSG& reply) {
+SmiError error_in_reply(const SMIMSG& reply) {
   SMIMSG::Header header;
-  if (const uint32_t reason = reply.readHeader(header)) return smi_error(smi_bad_header, reason);
+  if (const uint32_t reason = reply.readHeader(header)) return connection_error(smi_bad_header, reason);
   if (header.service != SMIMSG::no_service) return {};  // the service reads its own replies
   SMIMSG_READER reader(reply.bytes().subspan(SMIMSG::header_size));
   const uint32_t code = reader.readULong();
   const std::u16string text = reader.readText();
-  if (reader.failed()) return smi_read_error(reader.error());
-  SmiError error = smi_error(is_smi_failure(code) ? code : uint32_t(smi_internal));
+  if (reader.failed()) return reading_error(reader.error());
+  SmiError error = connection_error(is_smi_failure(code) ? code : uint32_t(smi_internal));
   if (!text.empty()) error.text = text;
   return error;
 }
@@ -247,10 +247,10 @@ SmiError SMI_CONNECTION::connect() {
     error = smi_get_service_manager().getConnectionDriver(*properties, made);
     SMI_DRIVER_ERROR reason;
     if (!error.failed() && !made->connect({location.c_str(), application.c_str()}, reason))
-      error = smi_driver_error(reason);
-    if (!error.failed() && !attachDriver(std::move(made))) error = smi_error(smi_no_memory, u"thread");
+      error = driver_error(reason);
+    if (!error.failed() && !attachDriver(std::move(made))) error = connection_error(smi_no_memory, u"thread");
   }
-  report(smi_outcome(error.code), error.code);
+  report(outcome_word(error.code), error.code);
   return failed(std::move(error));
 }
 
@@ -269,7 +269,7 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
   auto read = [self = shared_from_this(), link = driver_, backlog = backlog_](std::stop_token) mutable {
     self->readMessages(link, *backlog);
     link.reset();
-    self.reset();  // this may destroy the connection on its own reading thread: see smi_end_thread()
+    self.reset();  // this may destroy the connection on its own reading thread: see end_thread()
   };
   try {
     reader_ = start_thread("connection", std::move(read));
@@ -285,7 +285,7 @@ bool SMI_CONNECTION::attachDriver(Driver made) {
 // Messages from several threads go one after the other.
 SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
   SMIMSG::Header header;
-  if (const uint32_t reason = message.readHeader(header)) return failed(smi_error(smi_bad_header, reason));
+  if (const uint32_t reason = message.readHeader(header)) return failed(connection_error(smi_bad_header, reason));
   // The trace's text has two places for the sequence number.
   const auto report = [&](std::u16string_view result, uint32_t code) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_send, id, header.reply ? u"Reply " : u"", header.sequence,
@@ -295,7 +295,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
 
   // The reply may come before send() returns, so expectReply() is called before the message is sent.
   const Driver link = driver();
-  if (!link && !local_) return failed(smi_error(smi_not_connected));
+  if (!link && !local_) return failed(connection_error(smi_not_connected));
   const std::shared_ptr<SMI_REPLY_WAITER> waiter = replyWaiter();
   if (synchronous) {
     waiter->expectReply(header.sequence);
@@ -309,7 +309,7 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
   } else {
     const std::lock_guard lock(sending_);
     SMI_DRIVER_ERROR reason;
-    if (!link->send(message.bytes().data(), message.size(), reason)) error = smi_driver_error(reason);
+    if (!link->send(message.bytes().data(), message.size(), reason)) error = driver_error(reason);
   }
 
   if (error.failed()) {
@@ -324,23 +324,23 @@ SmiError SMI_CONNECTION::send(const SMIMSG& message, bool synchronous) {
     traceBlock(/*sent=*/true, message.bytes(), message.secret);
   }
   last_activity_ = tick_count();
-  report(smi_outcome(error.code), error.code);
+  report(outcome_word(error.code), error.code);
   return failed(std::move(error));
 }
 
 SmiError SMI_CONNECTION::waitForReply(uint32_t sequence, MessagePtr& reply) {
   trace->traceMessage(SMI_TRACE::smi_calls, line_wait, id, sequence);
   const uint32_t code = replyWaiter()->waitForReply(sequence, reply);
-  trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, smi_outcome(code), code);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_reply, id, sequence, sequence, outcome_word(code), code);
   if (code == smi_wait_aborted) return failed(unanswered());  // the link has ended
-  if (is_smi_failure(code)) return failed(smi_error(code));
-  return failed(smi_reply_error(*reply));
+  if (is_smi_failure(code)) return failed(connection_error(code));
+  return failed(error_in_reply(*reply));
 }
 
 SmiError SMI_CONNECTION::shuttingDown() const {
   const std::u16string server =
       properties->getString(u"__Location") + u":" + properties->getString(u"__ApplicationName");
-  return smi_error(smi_shutting_down, server);
+  return connection_error(smi_shutting_down, server);
 }
 
 void SMI_CONNECTION::expectReply() { backlog()->awaited(1); }
@@ -375,7 +375,7 @@ void SMI_CONNECTION::readMessages(const Driver& link, SmiBacklog& backlog) {
     // Only this client's connection ends, even if other clients have used up the memory.
   }
   const MemoryEmergency emergency;  // ending the link needs some memory, too
-  if (!room && !backlog.hasEnded()) (void)failed(smi_error(smi_no_memory, u"requests that nobody carries out"));
+  if (!room && !backlog.hasEnded()) (void)failed(connection_error(smi_no_memory, u"requests that nobody carries out"));
   link->disconnect();
   linkIsDown(link);
 }
@@ -385,8 +385,8 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
   Incoming incoming(*this);
   SMI_DRIVER_ERROR reason;
   if (!link.receive(incoming, reason)) {
-    if (reason.reason) (void)failed(smi_driver_error(reason));
-    else if (incoming.too_long) (void)failed(smi_error(smi_no_memory, u"a message longer than MaxMessage"));
+    if (reason.reason) (void)failed(driver_error(reason));
+    else if (incoming.too_long) (void)failed(connection_error(smi_no_memory, u"a message longer than MaxMessage"));
     return false;
   }
 
@@ -439,7 +439,7 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   SMIMSG::Header header;
   SmiError error;
   if (const uint32_t reason = message->readHeader(header)) {
-    error = smi_error(smi_bad_header, reason);
+    error = connection_error(smi_bad_header, reason);
   } else if (header.reply) {
     replyWaiter()->deliverReply(header.sequence, header.more, message);
     if (!header.more) backlog()->awaited(-1);
@@ -451,14 +451,14 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
     if (!error.failed()) error = service->handleRequest(message);
   }
   trace->traceMessage(SMI_TRACE::smi_calls, line_process, id, header.reply ? u"reply" : u"request", header.sequence,
-                      header.service, header.sequence, smi_outcome(error.code), error.code);
+                      header.service, header.sequence, outcome_word(error.code), error.code);
   const bool wants_answer = !header.reply && header.sequence != 0;
   if (error.failed() && wants_answer) replyWithError(header.sequence, error);
   last_activity_ = tick_count();
   return failed(std::move(error));
 }
 
-// Answers a request that no service has answered. smi_reply_error() reads this reply.
+// Answers a request that no service has answered. error_in_reply() reads this reply.
 void SMI_CONNECTION::replyWithError(uint32_t sequence, const SmiError& error) {
   SMIMSG reply;
   reply.initReply(SMIMSG::no_service, false, sequence);
@@ -498,7 +498,7 @@ uint32_t SMI_CONNECTION::ageMilliseconds() const { return tick_count() - begun_;
 
 SmiError SMI_CONNECTION::enter(std::u16string_view user) {
   if (!listener || listener->takePlace(*this, user)) return {};
-  return smi_error(smi_busy, listener->getAddress());
+  return connection_error(smi_busy, listener->getAddress());
 }
 
 void SMI_CONNECTION::turnAway() {
@@ -559,19 +559,19 @@ void SMI_CONNECTION::end(bool wait) {
     link->disconnect();
     replyWaiter()->abortWaits();
   }
-  if (reader.joinable()) smi_end_thread(std::move(reader));
+  if (reader.joinable()) end_thread(std::move(reader));
 }
 
 void SMI_CONNECTION::disconnect() {
   trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, smi_begins, /*code=*/0);
   end(/*wait=*/false);
-  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, smi_outcome(smi_done), /*code=*/0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_disconnect, id, outcome_word(smi_done), /*code=*/0);
 }
 
 void SMI_CONNECTION::waitForDisconnect() {
   trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, smi_begins, /*code=*/0);
   end(/*wait=*/true);
-  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, smi_outcome(smi_done), /*code=*/0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_wait_for_disconnect, id, outcome_word(smi_done), /*code=*/0);
 }
 
 // Only the first call does anything.

@@ -154,7 +154,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   void noteLeave() { peer_has_left_ = true; }
   SmiError unanswered() const {
     if (peer_has_left_) return shuttingDown();
-    return smi_error(smi_aborted);
+    return connection_error(smi_aborted);
   }
   SmiError shuttingDown() const;  // the failure "the server is shutting down"
 
@@ -221,12 +221,12 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   uint32_t longest_message_ = SmiLimits::default_message;
 };
 
-SmiError smi_driver_error(const SMI_DRIVER_ERROR&);
+SmiError driver_error(const SMI_DRIVER_ERROR&);
 // Reads the failure from a reply that the peer's connection has written in place of a service. For example, the peer is
 // busy or shutting down.
-SmiError smi_reply_error(const SMIMSG& reply);
+SmiError error_in_reply(const SMIMSG& reply);
 // Waits for the thread's end. A thread can't wait for itself: if it makes this call, the next caller waits for it.
-void smi_end_thread(std::jthread);
+void end_thread(std::jthread);
 
 // A server's port, with the connections that clients have made to it.
 class SMI_LISTENER : public std::enable_shared_from_this<SMI_LISTENER> {

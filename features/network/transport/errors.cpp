@@ -56,7 +56,7 @@ constexpr Row rows[] = {
 
 }  // namespace
 
-SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values) {
+SmiError connection_error_with(uint32_t code, std::span<const FormatValue> values) {
   SmiError error{.code = code};
   if (!error.failed()) return error;
 
@@ -71,10 +71,10 @@ SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values) {
   return error;
 }
 
-SmiError smi_read_error(SmiPlace reason) {
-  if (reason.code == smi_end_of_data) return smi_error(smi_cut_short);
+SmiError reading_error(SmiPlace reason) {
+  if (reason.code == smi_end_of_data) return connection_error(smi_cut_short);
   const FormatValue values[] = {reason.code, reason.line};
-  return smi_error_with(smi_bad_format, values);
+  return connection_error_with(smi_bad_format, values);
 }
 
 }  // namespace kx

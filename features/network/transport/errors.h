@@ -62,13 +62,13 @@ struct SmiPlace {
 };
 
 // The failure with this code. `values` are put into its text: the name of a server, a class or a user, a reason.
-SmiError smi_error_with(uint32_t code, std::span<const FormatValue> values);
+SmiError connection_error_with(uint32_t code, std::span<const FormatValue> values);
 template <class... Values>
-SmiError smi_error(SmiPlace place, const Values&... values) {
+SmiError connection_error(SmiPlace place, const Values&... values) {
   const FormatValue list[] = {FormatValue(values)..., FormatValue(place.line)};
-  return smi_error_with(place.code, list);
+  return connection_error_with(place.code, list);
 }
 // The failure of a message that can't be read: smi_cut_short if it ends too early, else smi_bad_format with the reason.
-SmiError smi_read_error(SmiPlace reason);
+SmiError reading_error(SmiPlace reason);
 
 }  // namespace kx

@@ -33,12 +33,12 @@ SmiError SMI_LISTENER::startListening() {
 
   std::shared_ptr<SMI_DRIVER_LISTENER> made;
   SmiError error;
-  if (driver_) error = smi_error(smi_already_listening);
+  if (driver_) error = connection_error(smi_already_listening);
   else error = smi_get_service_manager().getListenerDriver(*properties, made);
   SMI_DRIVER_ERROR reason;
   if (!error.failed() && !made->startListening({location.c_str(), application.c_str()}, reason))
-    error = smi_driver_error(reason);
-  report(smi_outcome(error.code), error.code);
+    error = driver_error(reason);
+  report(outcome_word(error.code), error.code);
   if (error.failed()) {
     trace->traceMessage(SMI_TRACE::any, line_listener_error, listener_id, error.text, error.code);
     return error;
@@ -65,7 +65,7 @@ void SMI_LISTENER::stopListening() {
   driver->stopListening();
   accepting_.join();
   watching_ = {};  // asks the thread to stop, and waits for it
-  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, listener_id, smi_outcome(smi_done), /*code=*/0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_stop, listener_id, outcome_word(smi_done), /*code=*/0);
 }
 
 std::u16string SMI_LISTENER::getAddress() const {
@@ -90,8 +90,8 @@ void SMI_LISTENER::acceptPeers(SMI_DRIVER_LISTENER& driver) {
     if (attached) ++statistics.connections_opened;
     else connection->close();
     const uint32_t code = attached ? smi_done : smi_no_memory;
-    trace->traceMessage(SMI_TRACE::smi_calls, line_open, listener_id, connection->id, uint32_t(open), smi_outcome(code),
-                        code);
+    trace->traceMessage(SMI_TRACE::smi_calls, line_open, listener_id, connection->id, uint32_t(open),
+                        outcome_word(code), code);
   }
 }
 
@@ -203,7 +203,7 @@ void SMI_LISTENER::closeAllConnections() {
   lock.unlock();
   if (!all_gone)
     for (const auto& connection : connections()) connection->close();
-  trace->traceMessage(SMI_TRACE::smi_calls, line_close, listener_id, smi_outcome(smi_done), /*code=*/0);
+  trace->traceMessage(SMI_TRACE::smi_calls, line_close, listener_id, outcome_word(smi_done), /*code=*/0);
 }
 
 }  // namespace kx

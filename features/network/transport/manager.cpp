@@ -63,11 +63,11 @@ Entry SMI_SERVICE_MANAGER::entry(std::u16string name, Entry Transport::*member, 
 template <class Driver, class Entry>
 static SmiError make_driver(Entry entry, const SmiProperties& properties, SmiPlace unknown,
                             std::shared_ptr<Driver>& made) {
-  if (!entry) return smi_error(unknown, properties.getString(u"__DriverName"));
+  if (!entry) return connection_error(unknown, properties.getString(u"__DriverName"));
   // The driver gets a copy, since other threads may change the properties while it reads a text.
   const SmiProperties copy(properties);
   made.reset(entry(copy));
-  if (!made) return smi_error(smi_failed);
+  if (!made) return connection_error(smi_failed);
   return {};
 }
 

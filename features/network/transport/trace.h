@@ -17,7 +17,7 @@ namespace kx {
 
 // Most steps have two lines: one when the step begins, and one that says how it has ended.
 inline constexpr std::u16string_view smi_begins = u"...";
-constexpr std::u16string_view smi_outcome(uint32_t code) {
+constexpr std::u16string_view outcome_word(uint32_t code) {
   const bool is_failure = int32_t(code) < 0;  // the same test as is_smi_failure() in errors.h
   return is_failure ? u"FAILED" : u"SUCCEEDED";
 }

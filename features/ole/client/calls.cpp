@@ -120,7 +120,7 @@ class Parameters {
 
  private:
   static bool store(ObThis* s, RefPackage& variable, const VARIANT& v) {
-    const OBDATA* const place = ot_ref_place(s, variable);
+    const OBDATA* const place = referred_place(s, variable);
     if (!place) return false;
     // An oleobject stays the same object, with its class and events.
     if (place->is_object() && v.vt == VT_DISPATCH) {
@@ -197,7 +197,7 @@ class Call {
     visit_stack(s_, [&](OBDATA& slot) {
       if (slot.is_object() && slot.object == self) ++uses;
     });
-    if (uses <= 1) self->destroy(/*even_on_failure=*/true);
+    if (uses <= 1) self->destroy();
   }
 
   int32_t answer() {

@@ -31,8 +31,8 @@ void Dispatcher::Attach(Ref<IDispatch> object) {
 }
 
 void Dispatcher::belong_to(OB_OBJECT_BASE* control) {
-  ob_stop_watching(control_);
-  if (control) ob_watch_object(control_, *control);
+  stop_watching(control_);
+  if (control) watch_object(control_, *control);
   fixed_ = control != nullptr;
 }
 

@@ -86,7 +86,7 @@ int16_t ole::lend_pointer(ObThis* s, IUnknown* object, RefPackage* variable) {
 
 // A variable without a number has nothing to give back.
 int16_t ole::give_back_pointer(ObThis* s, RefPackage* variable) {
-  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
+  const OBDATA* const place = variable ? referred_place(s, *variable) : nullptr;
   const uint32_t handle = place ? ot_get_ulong_value(*place) : 0;
   if (!handle) return 0;
   if (!state_of<Dispatchers>(s).give_back(handle)) return -1;

@@ -47,7 +47,7 @@ class Strip final : public ui::Widget {
 ui::Size Component::BorderArea() const {
   const ui::Ref<WindowRecord> window = menu_window(site());
   if (!window) return {};
-  return FN_FrameRoom(*frame_of(*window)).size();
+  return frame_room(*frame_of(*window)).size();
 }
 
 // A frame with sheets takes the room for the bars from its sheets, and the component must still be visible then. In any
@@ -60,7 +60,7 @@ bool Component::RequestBorderSpace(ui::Insets wanted) const {
   const ui::Ref<WindowRecord> frame = frame_of(*window);
   const ui::Rect control = site()->shown_on().screen_bounds();
   if (frame == window) {
-    const ui::Rect room = FN_FrameRoom(*window);
+    const ui::Rect room = frame_room(*window);
     const ui::Point corner = window->widget->from_screen(control.origin());
     const int32_t free_right = room.width - corner.x - control.width;
     const int32_t free_below = room.height - corner.y - control.height;
@@ -93,7 +93,7 @@ HRESULT Component::SetBorderSpace(ui::Insets wanted) {
   }
   border_ = wanted;
   const ui::Ref<WindowRecord> frame = window ? frame_of(*window) : nullptr;
-  if (frame && frame != window) FN_FrameSetBorder(*frame, wanted);  // this may run scripts
+  if (frame && frame != window) set_frame_border(*frame, wanted);  // this may run scripts
   place_bars();
   if (border_ == ui::Insets()) {  // a script may have taken the bars away, too
     ask([this] {
@@ -117,7 +117,7 @@ static ui::Rect cut_strip(ui::Rect& from, uint32_t border, const ui::Insets& wid
 void Component::place_bars() {
   const ui::Ref<WindowRecord> window = menu_window(site());
   if (!window) border_ = {};  // the control has gone, so there are no bars any more
-  ui::Rect rest = window ? FN_FrameRoom(*frame_of(*window)) : ui::Rect();
+  ui::Rect rest = window ? frame_room(*frame_of(*window)) : ui::Rect();
   for (const uint32_t border : {BORDER_TOP, BORDER_BOTTOM, BORDER_LEFT, BORDER_RIGHT}) {
     const ui::Rect place = cut_strip(rest, border, border_);
     ui::Ref<ui::Widget>& strip = strips_[border];

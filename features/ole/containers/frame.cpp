@@ -153,7 +153,7 @@ bool enter_frame(const std::shared_ptr<Component>& component, std::span<const OL
   const ui::Ref<WindowRecord> window = menu_window(component->site());
   if (!window) return false;
   component->guest = Menus(menus).ready(component);
-  FN_SetGuest(*window, component->guest);
+  set_menu_guest(*window, component->guest);
   return true;
 }
 
@@ -164,7 +164,7 @@ void leave_frame(Component& component) {
   const ui::Ref<const Guest> guest = std::exchange(component.guest, nullptr);
   if (!guest) return;
   const ui::Ref<WindowRecord> window = menu_window(component.site());
-  if (window && window->guest == guest) FN_SetGuest(*window, nullptr);
+  if (window && window->guest == guest) set_menu_guest(*window, nullptr);
 }
 
 }  // namespace kx::ole

@@ -198,7 +198,7 @@ void OleRecord::load_stored_data() {
   const std::u16string key = text(f::binarykey);
   if (key.empty() || runtime->restrictions) return;
   const std::optional<std::vector<uint8_t>> entry =
-      ob_read_entry_along_list(runtime, key.substr(0, key.find(u'.')) + u".bin");
+      read_entry_along_list(runtime, key.substr(0, key.find(u'.')) + u".bin");
   if (!entry) {
     const int16_t failure = control->InsertClass(key);
     if (failure) missing_class = key;
@@ -324,7 +324,7 @@ LCID OleRecord::locale() const {
 
 std::u16string OleRecord::application_name() const {
   if (!runtime->app_info->applicationObject.object) return std::u16string(message_text(325));  // the product's name
-  return FN_ApplicationName(runtime);
+  return name_of_application(runtime);
 }
 
 void OleRecord::tell_ambient_change(DISPID id) {

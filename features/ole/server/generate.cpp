@@ -198,7 +198,7 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> given) {
       if (!sample.value.object) return S_OK;
       interface.emplace(runtime_, BuildSymbolTable(runtime_, sample.value.object));
       if (!sample.value.object) return S_OK;  // a script has destroyed it
-      return sample.value.object->destroy(/*even_on_failure=*/true);
+      return sample.value.object->destroy();
     });
   }
   if (!interface) return no_instance;

@@ -40,7 +40,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   InboundObject(Session& session, OB_OBJECT_BASE* object, const CLSID& id, bool made_for_client)
       : session_(&session), s_(session.runtime()), address_(object), name_(object->getClassName()), id_(id),
         made_for_client_(made_for_client) {
-    ob_insert_outside_ref(s_, &instance_, object);  // from now on, `instance_` keeps the object alive
+    refer_from_outside(s_, &instance_, object);  // from now on, `instance_` keeps the object alive
     session.objects[object] = this;
   }
   ~InboundObject() override {
@@ -48,7 +48,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     const auto known = session_->objects.find(address_);
     if (known != session_->objects.end() && known->second == this) session_->objects.erase(known);
     session_->run([this] {
-      if (made_for_client_ && instance_.object) instance_.object->destroy(/*even_on_failure=*/true);
+      if (made_for_client_ && instance_.object) instance_.object->destroy();
       ob_clear_instance_ref(s_, &instance_);
       return S_OK;
     });
@@ -278,7 +278,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     const ScriptArray* const shape = sets_array ? now.array : nullptr;
     const auto value = value_for_place(s_, request.arguments[0], declared, shape);
     if (value) ot_assign_ref_any(s_, place, *value);
-    ot_free_refpak(s_, place);
+    free_ref_package(s_, place);
     return value ? S_OK : DISP_E_TYPEMISMATCH;
   }
 

@@ -73,7 +73,7 @@ bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, cons
   OBDATA lent = node_borrowed(variable.value);
   lent.flags &= ~flag_any;  // as an argument, the value has its own type
   if (by_reference) arguments.add(variable.reference());
-  else arguments.add(ot_own_value(s, lent));
+  else arguments.add(own_value(s, lent));
   return !s->engine.pending_exception;
 }
 

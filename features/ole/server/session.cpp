@@ -69,7 +69,7 @@ struct ServerContext final : HostContext, ComponentHost {
     if (!same_name(name, u"ContextInformation")) return nullptr;
     OB_OBJECT_BASE* const service = rt_create_obinst(s, name);
     // The functions of the new object tell the names of the host.
-    if (service) ob_set_host_service(s, service, ob_host_information(kind()));
+    if (service) set_host_service(s, service, host_information(kind()));
     return service;
   }
   ComponentHost* componentHost() override { return this; }
@@ -93,7 +93,7 @@ int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& ac
 // script has returned, which a timer finds out.
 void end_runtime(ObThis* s) {
   thread_local std::map<uint32_t, ObThis*> busy;  // by timer
-  if (!rt_nesting_level(s)) {
+  if (!nesting_level(s)) {
     const ThreadBinding binding(s);
     return FN_RuntimeDestroy(s);
   }
@@ -151,7 +151,7 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
   const ThreadBinding binding(runtime_);
   const HRESULT outer = std::exchange(script_error_, S_OK);  // of the call inside which this one is made
   // An earlier call may have halted the runtime. This call mustn't notice that.
-  if (!rt_nesting_level(runtime_)) {
+  if (!nesting_level(runtime_)) {
     runtime_->engine.set_halt_flag(false);
     FN_RtSuspend(runtime_, /*on=*/false);
   }
@@ -163,7 +163,7 @@ HRESULT Session::run(const std::function<HRESULT()>& work) {
     } catch (const std::bad_alloc&) {
       result = E_OUTOFMEMORY;
     }
-    if (runtime_->engine.pending_exception) report(rt_take_exception(runtime_));
+    if (runtime_->engine.pending_exception) report(take_thrown_error(runtime_));
   }
   const HRESULT script_failure = std::exchange(script_error_, outer);
   if (FAILED(result)) return result;

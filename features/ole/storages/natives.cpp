@@ -214,7 +214,7 @@ int32_t fnRead(ObThis* s, uint32_t count) {
   return arguments.answer(node_long(code_of<KXROISTREAM>(s, arguments, [&](KXROISTREAM& stream) {
     char16_t units[most / 2];  // of UTF-16, two bytes each
     const int32_t done = stream.Read(std::as_writable_bytes(std::span(units)).first(wanted));
-    const OBDATA* const place = ot_ref_place(s, *variable);
+    const OBDATA* const place = referred_place(s, *variable);
     if (done == 0) return at_end;
     if (done < 0 || !place) return failed;
     const std::u16string_view text(units, size_t(done) / 2);

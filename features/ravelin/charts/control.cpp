@@ -146,8 +146,8 @@ class GraphRecord final : public CtlData, public GraphControl {
   // texts.
   void created() override {
     const auto listen = [this](OB_OBJECT_BASE* part) {
-      FN_RegisterPart(*this, part,
-                      [](CtlData& c, OB_OBJECT_BASE*, uint16_t) { static_cast<GraphRecord&>(c).look_changed(); });
+      register_part(*this, part,
+                    [](CtlData& c, OB_OBJECT_BASE*, uint16_t) { static_cast<GraphRecord&>(c).look_changed(); });
     };
     if (!obj()) return;
     for (const uint16_t text : {f::titledispattr, f::legenddispattr, f::piedispattr})

@@ -194,7 +194,7 @@ Expression make_global(const Scope& scope, Text name, std::vector<Expression> ar
   const std::u16string lower = to_lower(name);
   const GlobalDeclaration declared = ob_global_func_decl_search(s, lower);
   const OB_CLASS_HNDL handle = class_handle(declared.group, declared.class_id);
-  const ClassPlace type = declared.group == no_group ? ClassPlace() : ob_find_class(s, handle);
+  const ClassPlace type = declared.group == no_group ? ClassPlace() : class_place(s, handle);
   // Expressions can only call the natives in the table above.
   const bool is_native = declared.group == s->typedef_group_id;
   if (!type || is_native) mistake(at, u"there is no function '%s' for expressions", name);
@@ -276,7 +276,7 @@ std::u16string alike_for_everybody(Text text) {
 Value call_global(ObThis* s, const Expression& call, std::span<const Value> values, std::u16string& text,
                   bool& too_large) {
   if (s->debug_trace.on(debug_calls)) {
-    const ClassPlace type = ob_find_class(s, call.function_class);
+    const ClassPlace type = class_place(s, call.function_class);
     if (type) s->debug_trace.write(debug_calls, u"Executing ZQ function %s\n", to_upper(type.name()));
   }
   CallArguments arguments(s);

@@ -189,12 +189,12 @@ int32_t fngrGetDataValue(ObThis* s, uint32_t count) {
   const size_t point = call.index();
   RefPackage* const variable = call.place();
   const Datum* const datum = datum_at(call, series, point);
-  const OBDATA* const old = variable ? ot_ref_place(s, *variable) : nullptr;
+  const OBDATA* const old = variable ? referred_place(s, *variable) : nullptr;
   if (!datum || !old) return call.status(false);
   const uint16_t wanted = old->type == type_any ? uint16_t(type_void) : old->type;  // void: the value keeps its type
   const std::optional<Datum> value = datum->as(wanted);
   if (!value) return call.status(false);
-  if (value->null()) ot_assign_ref_null(s, variable);
+  if (value->null()) assign_null_to(s, variable);
   else ot_assign_ref_any(s, variable, node_of(s, value->value(), value->type));
   return call.status(true);
 }

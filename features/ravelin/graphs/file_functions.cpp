@@ -67,7 +67,7 @@ std::u16string ask_for_file(ObThis* s, FileQuestion::Kind kind) {
                       {u"CSV (*.csv)", u"*.csv"},
                       {u"XML (*.xml)", u"*.xml"},
                       {u"dBASE (*.dbf)", u"*.dbf"}};
-  const FileAnswer answer = FN_AskForFiles(s, question);
+  const FileAnswer answer = ask_for_files(s, question);
   if (!answer || answer->empty()) return u"";
   return answer->front();
 }

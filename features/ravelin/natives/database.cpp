@@ -76,7 +76,7 @@ int32_t fnSetTrans(ObThis* s, uint32_t count) {
   Call call(s, count);
   OB_OBJECT_BASE* const transaction = transaction_argument(call);
   if (!call.ready() || !transaction) return call.status(false);
-  call->use_link(std::make_shared<Link>(rtdb_settings(transaction)));
+  call->use_link(std::make_shared<Link>(settings_of_transaction(transaction)));
   return call.status(true);
 }
 
@@ -97,7 +97,7 @@ int32_t fnGetTrans(ObThis* s, uint32_t count) {
                                               {f::logpass, settings.logpass},   {f::servername, settings.servername},
                                               {f::database, settings.database}, {f::userid, settings.userid},
                                               {f::dbpass, settings.dbpass},     {f::dbparm, settings.dbparm}};
-  for (const auto& [field, text] : fields) ob_set_string_field(transaction, field, text);
+  for (const auto& [field, text] : fields) set_string_field(transaction, field, text);
   return call.status(true);
 }
 
@@ -108,7 +108,7 @@ int32_t fnzqSyntaxFromSQL(ObThis* s, uint32_t count) {
   const Text head = arguments.text();
   RefPackage* const reason = arguments.place();
   if (arguments.null) return arguments.answer_text({});
-  db::Connection* const connection = rtdb_connection(s, ot_get_curr_obinst_expr(s));
+  db::Connection* const connection = connection_of_transaction(s, ot_get_curr_obinst_expr(s));
   std::u16string error;
   std::u16string text;
   if (connection) text = syntax_from_sql(s, *connection, statement, head, error);

@@ -51,11 +51,11 @@ bool change_choices(Call& call, int column, const std::function<void(std::vector
 // ---- Life
 
 int32_t fnDataStoreCreate(ObThis* s, uint32_t) {
-  return Arguments(s).answer(node_integer(FN_ZQBeginHost(s, ot_get_curr_obinst_expr(s)) ? 1 : -1));
+  return Arguments(s).answer(node_integer(begin_zq_host(s, ot_get_curr_obinst_expr(s)) ? 1 : -1));
 }
 
 int32_t fnDataStoreDestroy(ObThis* s, uint32_t) {
-  return Arguments(s).answer(node_integer(FN_ZQEndHost(s, ot_get_curr_obinst_expr(s)) ? 1 : -1));
+  return Arguments(s).answer(node_integer(end_zq_host(s, ot_get_curr_obinst_expr(s)) ? 1 : -1));
 }
 
 // (text [, ref reason]): the object gets the definition in the text.
@@ -87,7 +87,7 @@ int32_t fnzqGetChild(ObThis* s, uint32_t count) {
   const StorePtr child = call->child(column);
   if (!child) return call.status(call->fail(u"the definition for the lookup '%s' is missing or wrong", name));
   // A child that the variable holds already is used again.
-  const OBDATA* const variable = ot_ref_place(s, *place);
+  const OBDATA* const variable = referred_place(s, *place);
   OB_OBJECT_BASE* object = variable ? variable->object : nullptr;
   if (!object) object = ot_create_obinst_at_lval(s, place);
   if (object) attach_child(s, object, child);

@@ -26,7 +26,7 @@ std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
                                           {u"XML (*.xml)", u"*.xml"},
                                           {u"dBASE (*.dbf)", u"*.dbf"}},
                               .flags = saves ? ask_overwrite : file_must_exist};
-  const FileAnswer answer = FN_AskForFiles(call.session, question);
+  const FileAnswer answer = ask_for_files(call.session, question);
   if (answer && !answer->empty() && !call->stopped()) return answer->front();
   call->fail(u"no file was chosen");
   return u"";

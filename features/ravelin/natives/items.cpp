@@ -50,7 +50,7 @@ struct ItemCall : Call {
   bool wrong = false;
 };
 
-int32_t FN_ZQGetItem(ObThis* s, uint32_t count, uint16_t type) {
+int32_t zq_item(ObThis* s, uint32_t count, uint16_t type) {
   ItemCall call(s, count, type);
   const Value value = call.read();
   if (call.wrong && type == type_string) return call.answer_text({});
@@ -59,11 +59,11 @@ int32_t FN_ZQGetItem(ObThis* s, uint32_t count, uint16_t type) {
 
 }  // namespace
 
-int32_t fnGetItemString(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_string); }
-int32_t fnGetItemUnformattedString(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_string); }
-int32_t fnGetItemDate(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_date); }
-int32_t fnGetItemTime(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_time); }
-int32_t fnGetItemDateTime(ObThis* s, uint32_t count) { return FN_ZQGetItem(s, count, type_datetime); }
+int32_t fnGetItemString(ObThis* s, uint32_t count) { return zq_item(s, count, type_string); }
+int32_t fnGetItemUnformattedString(ObThis* s, uint32_t count) { return zq_item(s, count, type_string); }
+int32_t fnGetItemDate(ObThis* s, uint32_t count) { return zq_item(s, count, type_date); }
+int32_t fnGetItemTime(ObThis* s, uint32_t count) { return zq_item(s, count, type_time); }
+int32_t fnGetItemDateTime(ObThis* s, uint32_t count) { return zq_item(s, count, type_datetime); }
 
 int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
   ItemCall call(s, count, type_double);
@@ -325,8 +325,8 @@ int32_t fnzqFindRequired(ObThis* s, uint32_t count) {
   RefPackage* const name_place = call.place();
   const bool updates_only = call.boolean();
   if (!call.ready() || s->engine.pending_exception) return call.status(false);
-  int32_t row = ot_get_long_value(*ot_ref_place(s, *row_place));
-  int column = ot_get_int_value(*ot_ref_place(s, *column_place));
+  int32_t row = ot_get_long_value(*referred_place(s, *row_place));
+  int column = ot_get_int_value(*referred_place(s, *column_place));
   const bool done = call->find_required(buffer, row, column, updates_only);
   Text name;
   if (done && row) name = call->definition().field(column - 1).name;

@@ -211,7 +211,7 @@ Remedy ask_for_remedy(Store& store, const ErrorStruct& error, NativeVariable& su
   about.add_readonly(node_string(s, error.routine_name));
   about.add(node_uint(error.line));
   const uint16_t slot = control ? ids::ravelin::event::error : ids::datastore::event::error;
-  const std::optional<int16_t> answer = rt_run_error_event(s, object, slot, std::move(about), substitute);
+  const std::optional<int16_t> answer = run_error_event(s, object, slot, std::move(about), substitute);
   return Remedy(answer.value_or(int16_t(Remedy::fail)));
 }
 

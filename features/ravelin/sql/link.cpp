@@ -10,7 +10,7 @@ namespace kx::ravelin {
 
 std::shared_ptr<Link> Link::borrow(ObThis* s, OB_OBJECT_BASE* transaction) {
   const auto link = std::make_shared<Link>(db::Settings());
-  link->connection_ = rtdb_lend_connection(s, transaction, link);
+  link->connection_ = lend_connection(s, transaction, link);
   if (!link->connection_) return nullptr;
   link->borrowed_ = true;
   link->settings_ = link->connection_->settings();

@@ -66,7 +66,7 @@ int32_t Store::raise_for_item(SystemEvent event, int32_t row, Text name, std::op
   // The script gets the column, or other part of the layout, that has this name: as a zqobject, which is made for the
   // event. `part` keeps this object while the script runs.
   OBDATA part;
-  ob_insert_outside_ref(session, &part, make_part(*this, name));
+  refer_from_outside(session, &part, make_part(*this, name));
   std::vector<OBDATA> arguments{node_long(row),
                                 node_object(part.object, ids::type::zqobject, session->typedef_group_id)};
   if (data) arguments.push_back(node_string(session, *data));

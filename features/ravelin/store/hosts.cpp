@@ -20,7 +20,7 @@ namespace kx::ravelin {
 namespace {
 
 void FN_DataStoreFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
-  if (field == ids::datastore::dataobject) FN_ZQLoadDataObject(s, object);
+  if (field == ids::datastore::dataobject) reload_data_object(s, object);
 }
 
 // Data stores and controls both have these two fields, but with different numbers.
@@ -55,7 +55,7 @@ void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part)
     *part = {.store = store, .path = {}};
     return;
   }
-  if (part) old->destroy(/*even_on_failure=*/true);
+  if (part) old->destroy();
   if (store) ob_set_obinst_field(object, field, make_part(*store, {}));
 }
 
@@ -63,7 +63,7 @@ void replace_store(ObThis* s, Host& host, const StorePtr& store, bool keep_part)
 // has restrictions.
 std::optional<std::u16string> read_definition_file(ObThis* s, Text name) {
   std::optional<std::string> bytes;
-  if (const auto carried = ob_read_entry_along_list(s, name)) {
+  if (const auto carried = read_entry_along_list(s, name)) {
     bytes.emplace(carried->begin(), carried->end());
   } else if (!s->restrictions) {
     bytes = read_whole_file(native_path(name));
@@ -92,7 +92,7 @@ std::optional<std::u16string> read_definition_entry(ObThis* s, Text name) {
   if (state_of<Stores>(s).has_imported) {
     if (auto text = read_imported_entry(s, qualified)) return text;
   }
-  const auto entry = ob_read_entry_along_list(s, qualified);
+  const auto entry = read_entry_along_list(s, qualified);
   if (!entry) return {};
   return stored_text(std::as_bytes(std::span(*entry)));
 }
@@ -107,7 +107,7 @@ Stores::~Stores() {
 
 void Stores::end(Host& host) {
   if (host.store) host.store->detach();
-  ob_stop_watching(host.object);
+  stop_watching(host.object);
 }
 
 void Stores::forget(const OB_OBJECT_BASE* object) {
@@ -155,21 +155,21 @@ Store* search_store(ObThis* s, OB_OBJECT_BASE* object) {
   return FN_ZQGetEngineObject(s, object).get();  // the store lives on, since its host or parent also holds it
 }
 
-bool FN_ZQBeginHost(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<View> view) {
+bool begin_zq_host(ObThis* s, OB_OBJECT_BASE* object, std::shared_ptr<View> view) {
   if (find_host(s, object)) return false;
   Host& host = state_of<Stores>(s).hosts[object];
-  ob_watch_object(host.object, *object);
+  watch_object(host.object, *object);
   host.view = std::move(view);
-  FN_ZQLoadDataObject(s, object);
+  reload_data_object(s, object);
   return true;
 }
 
-void FN_ZQLoadDataObject(ObThis* s, OB_OBJECT_BASE* object) {
+void reload_data_object(ObThis* s, OB_OBJECT_BASE* object) {
   Host* const host = find_host(s, object);
   if (!host) return;
   host->error.clear();
   StorePtr store;
-  const Text name = ob_get_string_field(object, fields_of(s, object).data_object);
+  const Text name = string_field(object, fields_of(s, object).data_object);
   if (!name.empty()) {
     const DefinitionPtr definition = load_definition(s, name, host->error);
     if (definition) store = std::make_shared<Store>(s, definition);
@@ -178,7 +178,7 @@ void FN_ZQLoadDataObject(ObThis* s, OB_OBJECT_BASE* object) {
   replace_store(s, *host, store, /*keep_part=*/true);
 }
 
-bool FN_ZQEndHost(ObThis* s, OB_OBJECT_BASE* object) {
+bool end_zq_host(ObThis* s, OB_OBJECT_BASE* object) {
   Host* const host = find_host(s, object);
   if (!host) return false;
   replace_store(s, *host, nullptr, /*keep_part=*/false);

@@ -19,9 +19,9 @@ struct Host {
 
 // Makes a host of an object, and loads the definition that its field `dataobject` names. A control is a host as long as
 // it has a widget. False: the object was a host already.
-bool FN_ZQBeginHost(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<View> = nullptr);
-void FN_ZQLoadDataObject(ObThis*, OB_OBJECT_BASE*);  // to be called when a script has changed `dataobject`
-bool FN_ZQEndHost(ObThis*, OB_OBJECT_BASE*);         // false: the object was no host
+bool begin_zq_host(ObThis*, OB_OBJECT_BASE*, std::shared_ptr<View> = nullptr);
+void reload_data_object(ObThis*, OB_OBJECT_BASE*);  // to be called when a script has changed `dataobject`
+bool end_zq_host(ObThis*, OB_OBJECT_BASE*);         // false: the object was no host
 inline Host* find_host(ObThis*, const OB_OBJECT_BASE*);
 
 // The store of a data store, control or child; null when it has none.

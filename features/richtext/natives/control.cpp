@@ -61,7 +61,7 @@ Ref<CtlData> make() {
 constexpr Field fields[] = {
     {FN_FieldSetEnabled, {f::enabled}},
     {FN_FieldSetBorder, {f::border, f::borderstyle, f::resizable}},
-    {FN_FieldSetAccelerator, {f::accelerator}},
+    {set_accelerator, {f::accelerator}},
 };
 
 // The arguments of events, out of the notice that the view or the record has sent. allowed_by() in documents.cpp puts a

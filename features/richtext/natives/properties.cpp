@@ -126,7 +126,7 @@ int32_t set_property(ObThis* s, uint16_t field) {
     c->content().show_changes();
     c->widget->update();
   } else if (value.type == type_string) {
-    ob_set_string_field(object, field, text_of(value));  // a copy: a field takes over what it is given
+    set_string_field(object, field, text_of(value));  // a copy: a field takes over what it is given
   } else {
     ob_set_field(object, field, value);
   }

@@ -26,7 +26,7 @@ class UserObject : public CtlData {
   bool create_children() override;
   void trigger_on_controls(SystemEvent) override;
   bool set_visible(bool) override;
-  void add_tab_stops(std::vector<Ref<CtlData>>& stops) override { FN_TabStopsWithin(*this, stops); }
+  void add_tab_stops(std::vector<Ref<CtlData>>& stops) override { add_tab_stops_within(*this, stops); }
   void ended() override;
 
  private:

@@ -38,7 +38,7 @@ int16_t OpenControlRequest::number() {
 
 OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) {
   if (!variable_ || arguments_.null) return nullptr;
-  const OBDATA* const place = ot_ref_place(s_, *variable_);
+  const OBDATA* const place = referred_place(s_, *variable_);
   if (!place) return nullptr;
   OB_OBJECT_BASE* object = always_new ? nullptr : place->object;
   if (FN_GetObjectWindowRecord(object)) return nullptr;  // it is shown already
@@ -49,12 +49,12 @@ OB_OBJECT_BASE* OpenControlRequest::object(CtlData& container, bool always_new) 
   if (!container.obj()) return nullptr;
   // All controls that scripts may open descend from dragobject; windows and drawn lines don't.
   if (!object_is_a(s_, object, class_handle(s_->typedef_group_id, ids::type::dragobject))) return nullptr;
-  ob_set_parent_obinst(object, container.obj());
+  set_parent_object(object, container.obj());
   return object;
 }
 
 void OpenControlRequest::store_parameter() {
-  if (parameter_) FN_SetMessageParm(s_, *parameter_);
+  if (parameter_) set_message_parameter(s_, *parameter_);
   else FN_ResetMessageParms(s_);
 }
 

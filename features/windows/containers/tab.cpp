@@ -339,7 +339,7 @@ void TabRecord::add_tab_stops(std::vector<Ref<CtlData>>& stops) {
   stops.push_back(self());
   const Ref<UserObject> page = selected_page();
   if (!page) return;
-  if (page->widget->visible() && page->widget->enabled()) FN_TabStopsWithin(*page, stops);
+  if (page->widget->visible() && page->widget->enabled()) add_tab_stops_within(*page, stops);
 }
 
 // For Ctrl+Tab. Always true: the key belongs to this tab control, even if no other page can be selected.

@@ -107,7 +107,7 @@ int32_t UserObject::procedure(const Message& m) {
     case WM_SIZE: set_up_bars(*this); break;
     case WM_HSCROLL:
     case WM_VSCROLL:
-      if (!m.lparam) return FN_WindowScroll(*this, m);  // from its own bar, not from a control
+      if (!m.lparam) return scroll_window(*this, m);  // from its own bar, not from a control
       break;
     case WM_KEYDOWN:
       if (widget->focused()) break;
@@ -140,7 +140,7 @@ void UserObject::create_late() {
   const Ref<CtlData> keep = self();  // a script may close the window
   if (!stands_for_outsider()) FN_CtlCreateAll(*this);
   // The value isn't held while the constructors run, so that the object `message` alone has it.
-  if (parameter) FN_SetMessageParm(runtime, std::exchange(parameter, {})->get());
+  if (parameter) set_message_parameter(runtime, std::exchange(parameter, {})->get());
   trigger_on_controls(kxm_constructor);
 }
 

@@ -95,7 +95,7 @@ constexpr Field fields[] = {
 // The last place of the mask was filled, so the next control gets the focus. It is the next one even if Shift is held,
 // which may have been needed for the last letter.
 int32_t skip_to_next(CtlData& c, const ui::Notice&, int32_t) {
-  if (c.widget->focused()) FN_TabFrom(c, /*backward=*/false);
+  if (c.widget->focused()) tab_from(c, /*backward=*/false);
   return 0;
 }
 
@@ -103,7 +103,7 @@ constexpr Notification notifications[] = {{.code = MaskEdit::filled, .event = kx
 
 // Gives the value to a script's variable, which must be of the mask's type; a number goes to a decimal or a double.
 bool assign_value(ObThis* s, RefPackage* variable, MaskType type, Text value) {
-  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
+  const OBDATA* const place = variable ? referred_place(s, *variable) : nullptr;
   const uint16_t wanted = place ? place->type : 0;
   const auto assign_moment = [&](uint16_t own, DateKind kind) {
     DateTime moment;

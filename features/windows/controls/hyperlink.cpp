@@ -59,7 +59,7 @@ void LinkRecord::show_address(bool on) {
   const std::u16string before = std::exchange(shown_, address);
   const Ref<WindowRecord> frame = frame_of(*own);
   // The line has only the beginning of a long address.
-  const bool still_ours = before.starts_with(FN_GetMicroHelp(*frame));
+  const bool still_ours = before.starts_with(micro_help(*frame));
   if (on || still_ours) FN_SetMicroHelp(*frame, address);
 }
 

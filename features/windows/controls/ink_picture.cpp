@@ -119,7 +119,7 @@ int32_t save_file(Text name, const File& bytes) {
 
 // Puts the bytes into the variable. -1 if there are no bytes, or if the variable was null.
 int32_t save_blob(ObThis* s, RefPackage* variable, const File& bytes) {
-  const OBDATA* const place = variable ? ot_ref_place(s, *variable) : nullptr;
+  const OBDATA* const place = variable ? referred_place(s, *variable) : nullptr;
   if (!place || place->is_null()) return -1;
   ot_assign_ref_blob(s, variable, bytes);
   return bytes.empty() ? -1 : 1;

@@ -39,8 +39,7 @@ void set_colors(CtlData& control, const Field&) {
 
 // A week begins as in the user's country, unless a class of the application has declared the field with a value.
 void take_first_weekday(CtlData& control, const Field&) {
-  const std::vector<FieldInfo> all =
-      ob_get_type_field_info(control.runtime, ob_get_obinst_class_hndl(control.obj()), /*slots_only=*/true);
+  const std::vector<FieldInfo> all = fields_with_slots(control.runtime, ob_get_obinst_class_hndl(control.obj()));
   const auto field = std::ranges::find(all, f::firstdayofweek, &FieldInfo::slot);
   if (field == all.end()) return;
   // `entry` is the declaration of the field, and `value` the last declaration that gave it a first value.
@@ -71,7 +70,7 @@ constexpr Field fields[] = {
     {FN_FieldSetTextColor, {f::textcolor}},
     {FN_FieldSetBackColor, {f::backcolor}},
     {FN_FieldSetBorder, {f::border, f::borderstyle}},
-    {FN_FieldSetAccelerator, {f::accelerator}},
+    {set_accelerator, {f::accelerator}},
     {set_colors, {f::titletextcolor, f::titlebackcolor, f::monthbackcolor, f::trailingtextcolor}},
     {take_first_weekday, {f::firstdayofweek}, Field::at_creation},
     {set_style, {f::firstdayofweek, f::maxselectcount, f::scrollrate, f::todaysection, f::todaycircle, f::weeknumbers}},

@@ -176,7 +176,7 @@ constexpr Field fields[] = {
     {FN_FieldSetTextColor, {f::textcolor}},
     {FN_FieldSetBackColor, {f::backcolor}},
     {FN_FieldSetEnabled, {f::enabled}},
-    {FN_FieldSetAccelerator, {f::accelerator}},
+    {set_accelerator, {f::accelerator}},
     {FN_FieldSetBorder, {f::borderstyle}},  // without `border`, which has no effect here
     {set<&DropDown::set_right_to_left>, {f::righttoleft}},
     {set<&DropDown::set_scrolls_across>, {f::autohscroll}},

@@ -29,7 +29,7 @@ ListView::Item FN_ListViewItemFromObject(ObThis* s, OB_OBJECT_BASE* object) {
   };
   const int32_t overlay = number(f::overlaypictureindex) & 15;
   const int32_t state_picture = number(f::statepictureindex) & 15;
-  ListView::Item item{.label = std::u16string(ob_get_string_field(object, f::label)),
+  ListView::Item item{.label = std::u16string(string_field(object, f::label)),
                       .picture = number(f::pictureindex),
                       .state = uint16_t(overlay << 8 | state_picture << 12),
                       .place = {pixels_x(number(f::itemx)), pixels_y(number(f::itemy))}};
@@ -44,7 +44,7 @@ ListView::Item FN_ListViewItemFromObject(ObThis* s, OB_OBJECT_BASE* object) {
 void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
   const ListView::Item& item = view.item(index);
   for (const auto& [field, bit] : flags) ob_set_field(object, field, node_boolean(item.state & bit));
-  ob_set_string_field(object, f::label, ui::column_text(item.label, column));
+  set_string_field(object, f::label, ui::column_text(item.label, column));
   ob_set_int_field(object, f::pictureindex, item.picture_in(column));
   ob_set_int_field(object, f::overlaypictureindex, item.overlay_number());
   ob_set_int_field(object, f::statepictureindex, item.state_number());
@@ -73,7 +73,7 @@ int32_t insert(ListViewRecord& record, int32_t index, const OBDATA& given, std::
 }
 
 int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column, RefPackage* into) {
-  const OBDATA* const place = into ? ot_ref_place(s, *into) : nullptr;
+  const OBDATA* const place = into ? referred_place(s, *into) : nullptr;
   if (!view.has(index) || column < 0) return -1;
   if (!place || !place->is_object()) return -1;
   if (!place->object) return -1;

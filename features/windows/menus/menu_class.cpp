@@ -66,7 +66,7 @@ void FN_MenuFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint16_t field) {
 
 // Makes the menus of windows anew, since scripts also call `show` and `hide` after they have changed item[] or a
 // shortcut. While an event runs after which a popup opens, menus can't be exchanged, so this does nothing.
-std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
+std::optional<int16_t> set_menu_shown(ObThis* s, OB_OBJECT_BASE* object, bool on) {
   if (!is_menu(s, object)) return {};  // then the caller shows or hides a control
   const MenuItems items = MenuRegistry::of(s).items_of(object);
   if (items.empty()) return {};
@@ -88,7 +88,7 @@ std::optional<int16_t> FN_MenuShow(ObThis* s, OB_OBJECT_BASE* object, bool on) {
 
 // The handle of the menu in which scripts find the item: they find it by its position if it has a popup, else by its
 // command.
-uint32_t FN_MenuHandle(ObThis* s, OB_OBJECT_BASE* object) {
+uint32_t menu_handle(ObThis* s, OB_OBJECT_BASE* object) {
   if (!is_menu(s, object)) return 0;
   const MenuItems items = MenuRegistry::of(s).items_of(object);
   if (items.empty()) return 0;
@@ -131,7 +131,7 @@ int32_t fnPopMenu(ObThis* s, uint32_t) {
 // below which the sheets are listed, from 1.
 int32_t fnChangeMenu(ObThis* s, uint32_t count) {
   Arguments arguments(s, count);
-  const Ref<WindowRecord> window = FN_GetScriptWindow(ot_get_curr_obinst_expr(s));
+  const Ref<WindowRecord> window = window_of_object(ot_get_curr_obinst_expr(s));
   RefPackage* const variable = arguments.variable();
   int16_t position = 0;
   if (arguments.more()) position = arguments.integer();

@@ -54,7 +54,7 @@ int32_t run_item_event(WindowRecord& w, const Ref<MenuItemData>& item, const Mes
   // The help of a toolbar's button is still in the frame's help line when the button has been clicked, so the line is
   // cleared now. A text that the script has put there stays.
   if (m.message != WM_COMMAND || help.empty()) return 1;
-  const bool still_shown = help.starts_with(FN_GetMicroHelp(w));  // the line cuts long texts
+  const bool still_shown = help.starts_with(micro_help(w));  // the line cuts long texts
   if (still_shown) FN_SetMicroHelp(w, {});
   return 1;
 }
@@ -81,14 +81,14 @@ int32_t FN_MenuCommand(WindowRecord& w, const Message& m) {
   return answer;
 }
 
-bool FN_MenuHelp(WindowRecord& w, const Message& m) {
+bool run_menu_help(WindowRecord& w, const Message& m) {
   if (!m.attachment) return false;  // the person wants help for something other than a menu item
   const Ref<MenuItemData> item = item_meant(MenuRegistry::of(w.runtime), m);
   if (!item || !item->obj()) return false;
   return FN_TriggerTokenEvent(w.runtime, item->obj(), kxm_help, m).has_value();
 }
 
-bool FN_MenuShortcut(WindowRecord& w, const Message& m) {
+bool run_menu_shortcut(WindowRecord& w, const Message& m) {
   const auto bar = std::dynamic_pointer_cast<ui::MenuBar>(w.frame().menu_bar());
   if (m.message != WM_KEYDOWN && m.message != WM_SYSKEYDOWN) return false;
   if (!bar || !w.widget->enabled()) return false;

@@ -60,7 +60,7 @@ MenuItems FN_CollectMenuItems(const ui::MenuItem& root) {
 // ---- An item's object
 
 std::u16string MenuItemData::string(uint16_t field) const {
-  return std::u16string(obj() ? ob_get_string_field(obj(), field) : u"");
+  return std::u16string(obj() ? string_field(obj(), field) : u"");
 }
 
 void MenuItemData::store_flag(uint16_t field, bool on) {
@@ -134,7 +134,7 @@ void MenuRegistry::add_children(const Ref<MenuItemData>& menu, bool inherited, C
     item->window = menu->window;
     item->parent = menu;
     all_.push_back(item);
-    ob_insert_outside_ref(s_, &item->object_, object);
+    refer_from_outside(s_, &item->object_, object);
     menu->items.push_back(item);
     // Called first, since the next lines depend on whether the item has a popup.
     add_children(item, inherited, commands);
@@ -154,7 +154,7 @@ Ref<MenuItemData> MenuRegistry::build(OB_OBJECT_BASE* menu, const Ref<WindowReco
   const auto root = std::make_shared<MenuItemData>();
   root->window = window;
   all_.push_back(root);
-  ob_insert_outside_ref(s_, &root->object_, menu);
+  refer_from_outside(s_, &root->object_, menu);
   root->text = root->string(f::text);
   add_children(root, ob_is_class_inherited(s_, ob_get_obinst_class_hndl(menu)), commands);
   return root;

@@ -11,16 +11,16 @@ class MenuItemData;
 
 // ---- A window's menu
 
-void FN_MenuAttach(WindowRecord&);  // when the window is made, before any event
-void FN_MenuDetach(WindowRecord&);  // when the window ends
+void attach_menu(WindowRecord&);  // when the window is made, before any event
+void detach_menu(WindowRecord&);  // when the window ends
 // `window_list`: the title below which the sheets are listed, from 0; -1: the last but one; nothing: the same as
 // before.
 void FN_WindowChangeMenu(WindowRecord&, OB_OBJECT_BASE* menu, std::optional<int32_t> window_list);
-void FN_MenuShowCurrent(WindowRecord&);  // after a change of the active sheet, a menu or a guest
+void show_current_menu(WindowRecord&);  // after a change of the active sheet, a menu or a guest
 // The window must be a sheet or top-level window; null gives it its own menu and toolbars back.
-void FN_SetGuest(WindowRecord&, Ref<const Guest>);
-void FN_FieldSetMenuName(CtlData&, const Field&);
-void FN_FieldSetMenuDirection(CtlData&, const Field&);  // from left to right, or the other way
+void set_menu_guest(WindowRecord&, Ref<const Guest>);
+void set_menu_name(CtlData&, const Field&);
+void set_menu_direction(CtlData&, const Field&);  // from left to right, or the other way
 
 // Called before the popup of `opening` is shown. If that is the title for the list of sheets, the popup gets the list.
 void list_sheets(WindowRecord& frame, const MenuItemData& opening);
@@ -30,15 +30,15 @@ bool activate_listed_sheet(WindowRecord& frame, uint16_t command);
 
 // For WM_COMMAND that comes from no control, WM_INITMENUPOPUP and WM_MENUSELECT. 1: the message was about an item.
 int32_t FN_MenuCommand(WindowRecord&, const Message&);
-bool FN_MenuHelp(WindowRecord&, const Message&);  // true: an item's help event has answered
-bool FN_MenuShortcut(WindowRecord& top_level, const Message&);
+bool run_menu_help(WindowRecord&, const Message&);  // true: an item's help event has answered
+bool run_menu_shortcut(WindowRecord& top_level, const Message&);
 
 // ---- What the functions and fields of all objects do for menus
 
 bool is_menu(ObThis*, const OB_OBJECT_BASE*);
 void FN_MenuFieldUpdate(ObThis*, OB_OBJECT_BASE*, uint16_t field);  // shows the new value that a script has assigned
 // The functions `show` and `hide`. Nothing: the object isn't an item of a menu that some window has.
-std::optional<int16_t> FN_MenuShow(ObThis*, OB_OBJECT_BASE*, bool on);
-uint32_t FN_MenuHandle(ObThis*, OB_OBJECT_BASE*);  // the function `handle`; 0 if it has none
+std::optional<int16_t> set_menu_shown(ObThis*, OB_OBJECT_BASE*, bool on);
+uint32_t menu_handle(ObThis*, OB_OBJECT_BASE*);  // the function `handle`; 0 if it has none
 
 }  // namespace kx

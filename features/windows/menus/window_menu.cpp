@@ -27,7 +27,7 @@ OB_OBJECT_BASE* menu_object(const WindowRecord& window) {
 
 // If the menu is a proxy, it ends even if the object for which it stands can't be destroyed.
 void destroy_menu_object(WindowRecord& window) {
-  if (OB_OBJECT_BASE* const menu = menu_object(window)) menu->destroy(/*even_on_failure=*/true);
+  if (OB_OBJECT_BASE* const menu = menu_object(window)) menu->destroy();
 }
 
 // The title below which the sheets are listed: the one at `position` among the visible titles, from 0, if it has a
@@ -74,7 +74,7 @@ Ref<WindowRecord> menu_source(WindowRecord& frame) {
 // runs the application has added.
 Ref<WindowRecord> tool_source(WindowRecord& frame) {
   const Ref<WindowRecord> sheet = front_sheet(frame);
-  if (sheet && (sheet->menu || FN_ToolBarHasButtons(*sheet))) return sheet;
+  if (sheet && (sheet->menu || toolbar_has_buttons(*sheet))) return sheet;
   return frame.self();
 }
 
@@ -103,7 +103,7 @@ Ref<ui::MenuItem> merged_menu(const MenuItemData* own, const Guest& guest) {
 
 }  // namespace
 
-void FN_MenuShowCurrent(WindowRecord& frame_or_sheet) {
+void show_current_menu(WindowRecord& frame_or_sheet) {
   const Ref<WindowRecord> window = frame_of(frame_or_sheet);
   if (window->widget->ending()) return;
   const Ref<WindowRecord> source = menu_source(*window);
@@ -129,13 +129,13 @@ void FN_MenuShowCurrent(WindowRecord& frame_or_sheet) {
   if (const Ref<ui::ToolSet> tools = window->tools) tools->show_all(!guest);
 }
 
-void FN_SetGuest(WindowRecord& window, Ref<const Guest> guest) {
+void set_menu_guest(WindowRecord& window, Ref<const Guest> guest) {
   if (!guest && !window.guest) return;
   window.guest = std::move(guest);
-  FN_MenuShowCurrent(window);
+  show_current_menu(window);
 }
 
-void FN_MenuAttach(WindowRecord& window) {
+void attach_menu(WindowRecord& window) {
   // Without a name in `menuname` the window has no menu, even if there is an object in `menuid`.
   if (!names_a_menu(window)) destroy_menu_object(window);
   OB_OBJECT_BASE* const menu = menu_object(window);
@@ -144,13 +144,13 @@ void FN_MenuAttach(WindowRecord& window) {
   const Ref<WindowRecord> holder = window.menu ? window.self() : frame_of(window);
   if (holder->menu) holder->window_list = title_for_sheets(*holder->menu, window.window_list_position);
   const bool is_sheet = window.kind == WindowKind::sheet;  // the frame shows its menu when the sheet is activated
-  if (window.menu && !is_sheet) FN_MenuShowCurrent(window);
+  if (window.menu && !is_sheet) show_current_menu(window);
 }
 
-void FN_MenuDetach(WindowRecord& window) {
+void detach_menu(WindowRecord& window) {
   const Ref<MenuItemData> menu = std::exchange(window.menu, nullptr);
-  FN_ToolBarDetach(window);
-  if (window.kind == WindowKind::sheet) FN_MenuShowCurrent(window);
+  detach_toolbar(window);
+  if (window.kind == WindowKind::sheet) show_current_menu(window);
   if (menu) MenuRegistry::of(window.runtime).release(menu);
 }
 
@@ -176,25 +176,23 @@ void FN_WindowChangeMenu(WindowRecord& window, OB_OBJECT_BASE* menu, std::option
     }
   }
   FN_ToolBarBuildFromMenu(window);
-  FN_MenuShowCurrent(window);
+  show_current_menu(window);
 }
 
 // By assigning to `menuname`, an open window can lose its menu, but not get another.
-void FN_FieldSetMenuName(CtlData& control, const Field&) {
+void set_menu_name(CtlData& control, const Field&) {
   auto& window = static_cast<WindowRecord&>(control);
   const bool is_frame_or_sheet = window.kind == WindowKind::frame || window.kind == WindowKind::sheet;
   const bool can_lose_menu = window.menu && !is_frame_or_sheet;
   if (names_a_menu(window) || !can_lose_menu) return FN_FieldNotSupported(window.runtime, window.obj(), f::menuname);
   window.store_text(f::menuname, u"");
   const Ref<MenuItemData> menu = std::exchange(window.menu, nullptr);
-  FN_MenuShowCurrent(window);
+  show_current_menu(window);
   destroy_menu_object(window);
   MenuRegistry::of(window.runtime).release(menu);
 }
 
-void FN_FieldSetMenuDirection(CtlData& control, const Field&) {
-  FN_MenuShowCurrent(static_cast<WindowRecord&>(control));
-}
+void set_menu_direction(CtlData& control, const Field&) { show_current_menu(static_cast<WindowRecord&>(control)); }
 
 // ---- The list of sheets
 

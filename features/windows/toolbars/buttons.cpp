@@ -29,7 +29,7 @@ MenuItemData& item_of(const ToolItem& tool) { return static_cast<MenuItemData&>(
 
 std::u16string application_text(ObThis* s, uint16_t field) {
   OB_OBJECT_BASE* const application = s->app_info->applicationObject.object;
-  return std::u16string(application ? ob_get_string_field(application, field) : u"");
+  return std::u16string(application ? string_field(application, field) : u"");
 }
 
 // ---- Groups
@@ -58,11 +58,11 @@ void load_pictures(ObThis* s, ToolItem& tool) {
   const MenuItemData& item = item_of(tool);
   tool.picture = FN_ResCreateBitmap3D(s, item.string(f::toolbaritemname));
   if (!tool.picture) {
-    ob_set_string_field(item.obj(), f::toolbaritemname, missing_picture);
+    set_string_field(item.obj(), f::toolbaritemname, missing_picture);
     tool.picture = missing_tool_picture(s);
   }
   tool.down_picture = FN_ResCreateBitmap3D(s, item.string(f::toolbaritemdownname));
-  if (!tool.down_picture) ob_set_string_field(item.obj(), f::toolbaritemdownname, u"");
+  if (!tool.down_picture) set_string_field(item.obj(), f::toolbaritemdownname, u"");
 }
 
 void read_fields(ToolItem& tool) {
@@ -158,7 +158,7 @@ void move_to_bar(WindowRecord& window, ToolSet& set, ToolGroup& from, const Ref<
 
 draw::ImageRef missing_tool_picture(ObThis* s) { return FN_ResCreateBitmap3D(s, missing_picture); }
 
-bool FN_ToolBarHasButtons(WindowRecord& window) {
+bool toolbar_has_buttons(WindowRecord& window) {
   const Ref<ToolSet> set = FN_ToolBarOfWindow(window);
   if (!set) return false;
   for (const Ref<ToolGroup>& group : set->groups())
@@ -189,7 +189,7 @@ Ref<ToolGroup> FN_ToolGroupCreate(WindowRecord& window, ToolSet& set, int32_t sl
 
 // Takes away the window's empty bars. The others put their buttons in order, with those of a host behind those of the
 // menu.
-void FN_ToolBarArrange(WindowRecord& window, ToolSet& set) {
+void arrange_toolbar(WindowRecord& window, ToolSet& set) {
   const uint32_t owner = window.widget->handle();
   set.remove_groups([&](const ToolGroup& group) { return group.owner == owner && group.items.empty(); });
   for (const Ref<ToolGroup>& group : set.groups()) {
@@ -217,7 +217,7 @@ void FN_ToolBarBuildFromMenu(WindowRecord& window) {
     if (group->owner == window.widget->handle()) std::erase_if(group->items, is_from_menu);
   for (const Ref<MenuItemData>& item : FN_CollectMenuItems(*window.menu))
     if (item->obj()) add_button(window, *set, item);
-  FN_ToolBarArrange(window, *set);
+  arrange_toolbar(window, *set);
   // This stores in the window's fields where its first bar stands.
   if (const Ref<ToolGroup> first = tool_group(window, 0)) FN_ToolBarReportMoved(*frame_of(window), *first);
 }
@@ -233,7 +233,7 @@ void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) 
     const bool brings_button = field == f::toolbaritemname || field == f::toolbaritembarindex;
     if (!brings_button || item->has_popup()) return;
     add_button(*window, *set, item);
-    return FN_ToolBarArrange(*window, *set);
+    return arrange_toolbar(*window, *set);
   }
 
   read_fields(*tool);
@@ -244,11 +244,11 @@ void FN_ToolItemMenuFieldChanged(const Ref<MenuItemData>& item, uint16_t field) 
       link_choices(*group);
       write_fields(*tool);  // empties `currentitem` if the script does without the drop-down
       return set->repaint();
-    case f::toolbaritembarindex: move_to_bar(*window, *set, *group, tool); return FN_ToolBarArrange(*window, *set);
+    case f::toolbaritembarindex: move_to_bar(*window, *set, *group, tool); return arrange_toolbar(*window, *set);
     case f::toolbaritemvisible:
     case f::toolbaritemorder:
     case f::toolbaritemspace:
-    case f::dropdown: return FN_ToolBarArrange(*window, *set);
+    case f::dropdown: return arrange_toolbar(*window, *set);
     default: return set->repaint();
   }
 }

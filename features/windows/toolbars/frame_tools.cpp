@@ -31,12 +31,12 @@ void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t
       set.user_control = on;
       set.repaint();
       break;
-    case app::toolbarpopmenutext: set.menu_texts = ob_get_string_field(application, field); break;
+    case app::toolbarpopmenutext: set.menu_texts = string_field(application, field); break;
     case app::toolbarframetitle:
     case app::toolbarsheettitle: {
       const bool of_frame = field == app::toolbarframetitle;
       for (const Ref<ToolGroup>& group : set.groups())
-        if (group->of_frame == of_frame) set.set_title(*group, ob_get_string_field(application, field));
+        if (group->of_frame == of_frame) set.set_title(*group, string_field(application, field));
       break;
     }
     default: break;
@@ -88,7 +88,7 @@ ui::Rect floating_bounds(const WindowRecord& w) {
 
 // ---- The set
 
-void FN_ToolBarAttach(WindowRecord& w) {
+void attach_toolbar(WindowRecord& w) {
   if (w.kind == WindowKind::frame) make_set(w);
   // The sheet's scripts may ask for the size of the client area, which must have made room for the sheet's toolbars by
   // then.
@@ -103,7 +103,7 @@ void FN_ToolBarAttach(WindowRecord& w) {
   w.tools->moves_client = !has_further_controls || !FN_GetWindowRecord(w.frame().mdi_client().get());
 }
 
-void FN_ToolBarDetach(WindowRecord& w) {
+void detach_toolbar(WindowRecord& w) {
   const Ref<ToolSet> own = std::exchange(w.tools, nullptr);
   if (own) return own->close();  // a frame, with which all bars end
   const Ref<ToolSet> of_frame = frame_of(w)->tools;
@@ -117,7 +117,7 @@ void FN_ToolSetActivate(WindowRecord& source) {
 
 // Only a script that places the client gets an answer. Beside the bars at the top and at the left, one more pixel stays
 // free.
-std::optional<ui::Rect> FN_ToolBarWorkSpace(WindowRecord& w) {
+std::optional<ui::Rect> toolbar_work_space(WindowRecord& w) {
   if (!w.tools || w.tools->moves_client) return {};
   const ui::Insets docked = w.tools->docked();
   const ui::Rect client = w.widget->client();
@@ -170,7 +170,7 @@ bool FN_ToolBarFrameCommand(WindowRecord& w, const Message& m) {
 // ---- Fields
 
 // The toolbar fields of a window are about its first toolbar.
-void FN_FieldSetToolbar(CtlData& c, const Field&) {
+void set_toolbar_fields(CtlData& c, const Field&) {
   auto& w = static_cast<WindowRecord&>(c);
   const uint16_t field = c.assigned;
   with_bar(w, /*number=*/1, [&](ToolSet& set, const ToolGroup& group) {

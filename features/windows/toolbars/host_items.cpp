@@ -34,9 +34,9 @@ class Bars {
   explicit operator bool() const { return set_ != nullptr; }
   ToolSet& set() const { return *set_; }
   void arrange() const {
-    FN_ToolBarArrange(*window_, *set_);
+    arrange_toolbar(*window_, *set_);
     // The frame shows the toolbars of a sheet without a menu only while these have buttons, so it has to choose anew.
-    if (!window_->menu) FN_MenuShowCurrent(*window_);
+    if (!window_->menu) show_current_menu(*window_);
   }
   Ref<ToolGroup> group(int bar) const { return tool_group(*window_, bar - 1); }
   Ref<ToolGroup> make_group(int bar) const { return FN_ToolGroupCreate(*window_, *set_, bar - 1); }

@@ -36,7 +36,7 @@ Description FN_TreeViewItemFromObject(ObThis* s, OB_OBJECT_BASE* item) {
     const OBDATA value = ob_get_field(item, field);
     return value.is_null() ? int16_t(0) : int16_t(value.u);
   };
-  return {.content = {.label = std::u16string(ob_get_string_field(item, f::label)),
+  return {.content = {.label = std::u16string(string_field(item, f::label)),
                       .picture = std::max<int16_t>(number(f::pictureindex), 0),
                       .selected_picture = std::max<int16_t>(number(f::selectedpictureindex), 0),
                       .state_picture = uint8_t(number(f::statepictureindex) & 15),
@@ -67,7 +67,7 @@ void FN_TreeViewItemToObject(TreeRecord& record, Item item, OB_OBJECT_BASE* to) 
   for (const auto& [field, on] : flags) ob_set_field(to, field, node_boolean(on));
   ob_set_long_field(to, f::itemhandle, item);
   ob_set_int_field(to, f::level, int16_t(tree.branches().level(item)));
-  ob_set_string_field(to, f::label, content.label);
+  set_string_field(to, f::label, content.label);
   ob_set_int_field(to, f::pictureindex, content.picture);
   ob_set_int_field(to, f::selectedpictureindex, content.selected_picture);
   ob_set_int_field(to, f::statepictureindex, content.state_picture);
@@ -261,7 +261,7 @@ int32_t fnTVDeleteItem(ObThis* s, uint32_t) {
 int32_t fnTVGetItem(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](TreeRecord& record, Item item, RefPackage* variable) {
     if (!variable || !record.has(item)) return -1;
-    const OBDATA* const place = ot_ref_place(s, *variable);
+    const OBDATA* const place = referred_place(s, *variable);
     if (!place || !place->object) return -1;
     const KeptValue kept(s, place->object);
     FN_TreeViewItemToObject(record, item, place->object);

@@ -347,7 +347,7 @@ void ob_dump_group(ObThis* s, const OB_GROUP_DATA& group, DumpOccasion occasion)
 // that this takes are switched on for as long as the dump is written.
 int32_t ob_extern_dump_group(ObThis* session, uint32_t count) {
   bool null;  // whether an argument was null, which then counts as empty or 0
-  const std::u16string_view name = ot_get_stringarg(session, null);
+  const std::u16string_view name = string_argument(session, null);
   int32_t level = 0;
   if (count > 1) level = ot_get_longarg(session, null);
   DebugTrace& trace = session->debug_trace;

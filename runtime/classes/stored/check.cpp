@@ -188,7 +188,7 @@ bool same_shape(const OBDATA& a, const OBDATA& b) {
   return same_kind(a, b);
 }
 
-bool ob_check_group(const OB_GROUP_DATA& group, bool built_in) {
+bool check_group(const OB_GROUP_DATA& group, bool built_in) {
   if (!directory_fits(group, built_in ? ClassKind::system : ClassKind::group)) return false;
   if (!variables_fit({group.constants, group.constants}, group.shared)) return false;
   return std::ranges::all_of(group.types.classes, [&](const ClassSlot& type) {
@@ -217,7 +217,7 @@ bool slots_fit(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
 
 }  // namespace
 
-StoredTables ob_check_stored_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
+StoredTables check_stored_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   // The image ends with the values of the fields that the class itself declares. These are taken off, beginning with
   // the last one. What is left must be the ancestor's image.
   std::span<const OBDATA> image = type.entry->image;

@@ -483,7 +483,7 @@ GroupResult ob_group_read(std::span<const uint8_t> bytes, SessionMode mode, bool
 }
 
 // The sizes by which skip_entry() passes over the classes of a lasting group.
-std::vector<uint8_t> ob_class_sizes(std::span<const uint8_t> bytes) {
+std::vector<uint8_t> stored_class_sizes(std::span<const uint8_t> bytes) {
   const GroupResult read = ob_group_read(bytes, SessionMode::deployed, true);
   require(read.group != nullptr);
   ByteWriter sizes;
@@ -526,7 +526,7 @@ std::optional<GroupHeader> read_group_header(std::span<const uint8_t> bytes) {
   }
 }
 
-BuiltInClass ob_describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id) {
+BuiltInClass describe_built_in(const OB_GROUP_DATA& built_in, uint16_t id) {
   const OB_TYPEDEF& types = built_in.types;
   const size_t index = class_index(id);
   if (class_kind(id) != ClassKind::system || index >= types.types.entries.size()) return {};

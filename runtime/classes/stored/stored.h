@@ -173,7 +173,7 @@ std::span<const uint8_t> pooled_value(const ConstPool&, uint32_t reference, uint
 // the group's classes in bytes, so that classes that nobody uses are passed over without bringing their pages into
 // memory.
 constexpr std::u16string_view class_sizes_suffix = u".sizes";
-std::vector<uint8_t> ob_class_sizes(std::span<const uint8_t> group);
+std::vector<uint8_t> stored_class_sizes(std::span<const uint8_t> group);
 
 // ---- runtime/classes/tables.cpp
 

@@ -88,7 +88,7 @@ void CallArguments::shorten(size_t count) {
     OBDATA last = nodes_.back();
     nodes_.pop_back();
     if (last.is_reference()) {
-      if (last.mark == mark_owned) ot_free_refpak(session_, last.ref);
+      if (last.mark == mark_owned) free_ref_package(session_, last.ref);
     } else if (!last.is_object()) {
       last.flags &= uint16_t(~mode_mask);  // add_readonly() has marked it as lent, but it is the list's own
       ot_free_out_node(session_, last);

@@ -115,7 +115,7 @@ CallTarget* find_script_by_name(ObThis* s, const uint16_t* op, OB_OBJECT_BASE& o
     const Parameter p = get_parameter(*found.owner.group, *found.prototype, int(i));
     if (!is_taken_as_it_is(s, *found.owner.group, p, *value_of(nodes[i]))) return nullptr;
   }
-  if (ob_bound_slot(s, type, found.slot).empty) return nullptr;  // machine code without this function
+  if (bound_slot(s, type, found.slot).empty) return nullptr;  // machine code without this function
   return find_target(type, found.slot);
 }
 
@@ -153,7 +153,7 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
   const PrototypePlace found = ob_get_event_token_id(s, {type.group, type.entry}, to_lower(name));
   if (!found || found.slot == no_entry || !found.prototype->is_script()) return event;
   if (ob_get_routid_from_vtable_id(*type.entry, found.slot) == no_entry) return event;  // it has no script
-  if (ob_bound_slot(s, type, found.slot).empty) return event;
+  if (bound_slot(s, type, found.slot).empty) return event;
   if (found.prototype->parameter_count() > int(event.arguments.size())) return event;
   for (; event.count < uint32_t(found.prototype->parameter_count()); ++event.count) {
     const Parameter declared = get_parameter(*found.owner.group, *found.prototype, int(event.count));
@@ -169,7 +169,7 @@ KnownEvent describe_event(ObThis* s, const SessionClass& object_type, std::u16st
 // last to hold the object of its field. Then that object ends here, and the value mustn't end with it.
 void take_value(ObThis* s, Slot& argument) {
   const KeptValue kept(s, argument_value(s, argument.node));
-  drop_temporary(s, argument, /*object_dies=*/false);
+  drop_temporary(s, argument);
   argument.set(kept.value);
   const bool lies_in_slot = is_single(kept.value, type_decimal);  // set() has copied it there
   if (lies_in_slot) ot_free_out_node(s, kept.value);
@@ -264,7 +264,7 @@ static const Ins* enter_event(ObThis* s, const Ins* call) {
   const KnownEvent* event = event_to_call(s, *object, slot0[1].node);
   if (!event) return call + usual_call;
   const uint32_t count = event->count;
-  drop_temporary(s, slot0[1], /*object_dies=*/false);  // the name of the event
+  drop_temporary(s, slot0[1]);  // the name of the event
   for (uint32_t k = 0; k < count; ++k) slot0[1 + k].node = event->arguments[k];
   s->engine.expr_stack_top = slot0 + 1 + count;
   const CallResult entered = enter_known(s, event->routine, object, slot0, count);

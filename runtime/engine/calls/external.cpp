@@ -49,7 +49,7 @@ void* known_function(const ObThis* root, std::u16string_view library, std::u16st
 
 // The address of a function, whose library is loaded if need be. Null after an error.
 void* ot_resolve_dllfunc_address(ObThis* s, std::u16string_view library, std::u16string_view alias) {
-  const ObThis* const root = ob_root_session(s);
+  const ObThis* const root = root_session(s);
   if (void* const known = known_function(root, library, alias)) return known;
   // Without the lock, since the library's constructors may take their time.
   const std::shared_ptr<Module> module = load_module(library);
@@ -292,7 +292,7 @@ bool ForeignCall::add_packed(const OBDATA& n, void** memory) {
 
 // The function gets the address of a copy. What it leaves there is stored in the variable afterwards.
 bool ForeignCall::add_reference(RefPackage& ref) {
-  const OBDATA* const n = ot_ref_place(s_, ref);
+  const OBDATA* const n = referred_place(s_, ref);
   if (!n) return false;
   Back back{.place = &ref, .type = n->type, .memory = nullptr};
   if (n->is_array() || n->is_object()) {
@@ -488,7 +488,7 @@ bool ForeignCall::read_text(const void* address, OBDATA& value) {
 
 bool ForeignCall::store(const Back& back) {
   const auto set = [&](const OBDATA& value) { return ot_assign_ref_any(s_, back.place, value) != 0; };
-  OBDATA* const place = ot_ref_place(s_, *back.place);
+  OBDATA* const place = referred_place(s_, *back.place);
   if (!place) return false;
   PackedReader in{{static_cast<const std::byte*>(back.memory), *buffers_.size(back.memory)}};
   if (place->is_array() || place->is_object()) {

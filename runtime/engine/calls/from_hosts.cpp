@@ -38,7 +38,7 @@ namespace {
 // The value of a variable for a parameter. The called script may change both the variable and its parameter, so a
 // structure is copied.
 OBDATA copy_of_variable(ObThis* s, const OBDATA& place) {
-  OBDATA value = ot_own_value(s, node_borrowed(place));
+  OBDATA value = own_value(s, node_borrowed(place));
   const OB_RUNTIME_CLASS* type = value.is_object() && value.object ? value.object->getClassInfo() : nullptr;
   if (!type || !type->entry->descriptor.autoinstantiate()) return value;
   value.object = ob_copy_rtinst(s, value.object);
@@ -52,7 +52,7 @@ OBDATA argument_value(ObThis* s, OBDATA& argument) {
   // A variable is given by its address or by a package, which is a reference to a place.
   if (argument.mark == mark_place) return copy_of_variable(s, *argument.place);
   if (argument.is_reference()) {
-    const OBDATA* place = argument.ref ? ot_ref_place(s, *argument.ref) : nullptr;
+    const OBDATA* place = argument.ref ? referred_place(s, *argument.ref) : nullptr;
     if (place) return copy_of_variable(s, *place);
     return node_null(type_any);
   }
@@ -84,7 +84,7 @@ bool fit_array(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
   const ScriptArray* array = value.is_array() ? value.array : nullptr;
   if (array && has_bounds(*array, wanted) && array->item_type() == parameter.type) return true;
   const uint16_t item_group = type_group_of(parameter, group);
-  ScriptArray* converted = ot_convert_array(s, value, class_handle(item_group, parameter.type), wanted);
+  ScriptArray* converted = array_converted_to(s, value, class_handle(item_group, parameter.type), wanted);
   value = node_array(converted, parameter.type, item_group);
   return converted;
 }
@@ -106,7 +106,7 @@ bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
   if (value.type == parameter.type) return true;
   Slot slot;
   slot.set(value);
-  if (!ot_convert_value(s, slot, parameter.type)) return false;
+  if (!convert_value(s, slot, parameter.type)) return false;
   value = take_result(s, slot);
   return true;
 }
@@ -115,7 +115,7 @@ bool fit_value(ObThis* s, OBDATA& value, const Parameter& parameter, const OB_GR
 bool match_one(ObThis* s, const OB_GROUP_DATA& group, const Parameter& parameter, OBDATA& argument, OBDATA& result) {
   if (parameter.mode() == Parameter::by_reference) {
     if (!argument.is_reference() || !argument.ref) return false;
-    const OBDATA* place = ot_ref_place(s, *argument.ref);
+    const OBDATA* place = referred_place(s, *argument.ref);
     if (!place) return false;
     result = node_borrowed(argument);
     const RefPackage& variable = *argument.ref;
@@ -160,9 +160,9 @@ CallResult OB_RUNTIME_CLASS::invokeStatic(ObThis* s, OB_OBJECT_BASE* object, uin
   Slot value;
   const CallResult status = run_from_outside(s, {target, object}, arguments, value);
   // In machine code, a script may have no function. The call has done nothing then.
-  if (s->native_mode && status >= 0 && ob_bound_slot(s, *this, slot).empty) return call_no_script;
+  if (s->native_mode && status >= 0 && bound_slot(s, *this, slot).empty) return call_no_script;
   if (status >= 0 && value.node.type != type_void) result = take_result(s, value);
-  else drop_temporary(s, value, /*object_dies=*/false);  // an object lives on, even if nobody holds it
+  else drop_temporary(s, value);  // an object lives on, even if nobody holds it
   return status;
 }
 
@@ -174,7 +174,7 @@ CallArgument ob_get_arg_type_info(ObThis* s, const OBDATA& argument) {
   if (argument.is_reference()) {
     a.assignable = true;
     if (!argument.ref) return a;
-    value = ot_ref_place(s, *argument.ref);
+    value = referred_place(s, *argument.ref);
     if (!value) return a;
   }
   a.type = value->type;
@@ -230,7 +230,7 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
   }
   std::vector<CallArgument> described;
   for (const OBDATA& a : arguments) described.push_back(ob_get_arg_type_info(s, a));
-  const auto here = rt_code_place(s);
+  const auto here = code_place(s);
   const MemberAccess relation =
       here && here->type ? ob_get_proto_access_type(s, type, {here->group, here->type}) : MemberAccess::open;
   CallMatch match = CallMatch::unknown;
@@ -253,7 +253,7 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
   if (!found && failure_of(match) == call_bad_reference) {
     for (size_t i = 0; i < arguments.size(); ++i) {
       if (!arguments[i].is_reference() || !arguments[i].ref) continue;
-      const OBDATA* place = ot_ref_place(s, *arguments[i].ref);
+      const OBDATA* place = referred_place(s, *arguments[i].ref);
       if (place && place->flags & flag_any) {
         described[i].is_array = false;
         described[i].bounds = {};
@@ -272,7 +272,7 @@ CallResult OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bo
   PrototypePlace found;
   const CallResult status = rtRoutineFindProto(s, *this, event, name, arguments, found);
   if (!found) return status;
-  if (s->native_mode && !event && ob_bound_slot(s, *this, found.slot).empty) return call_no_routine;
+  if (s->native_mode && !event && bound_slot(s, *this, found.slot).empty) return call_no_routine;
   auto matched = ob_prepare_class_call(s, *found.owner.group, *found.prototype, arguments);
   if (!matched) return call_failed;
   return invokeStatic(s, object, found.slot, *matched, result);
@@ -291,7 +291,7 @@ class PostedCall final : public ObRequest {
       // As a counted holder, `object_` keeps the object alive. It doesn't lie inside a script value, where the
       // collector would find it.
       object_ = node_object(receiver.instance, no_class, no_group);
-      receiver.instance->addHolder(&object_, /*counted=*/true, /*inside=*/false);
+      receiver.instance->addHolder(&object_, Holder::outside);
     }
     has_object_ = receiver.instance;
     for (OBDATA& a : arguments_) keep(a);
@@ -320,13 +320,13 @@ class PostedCall final : public ObRequest {
   void keep(OBDATA& argument) {
     if (argument.is_object() && argument.object) {
       argument.flags |= mode_readonly;  // lends the object to the call, which would take it over otherwise
-      argument.object->addHolder(&argument, /*counted=*/true, /*inside=*/false);
+      argument.object->addHolder(&argument, Holder::outside);
       return;
     }
     if (argument.mark != mark_borrowed) return;
     if (argument.is_reference()) return own_package(argument);
     argument.flags &= uint16_t(~mode_mask);
-    argument = ot_own_value(session_, argument);
+    argument = own_value(session_, argument);
   }
   // An argument by reference gets a package that lives as long as this request.
   void own_package(OBDATA& argument) {
@@ -335,8 +335,7 @@ class PostedCall final : public ObRequest {
     auto* const copy = new (session_->lvalue_subpool->alloc(sizeof(RefPackage))) RefPackage(*argument.ref);
     copy->in_slot = false;  // the copy doesn't lie on the value stack
     const bool of_object = copy->kind == RefPackage::a_field || copy->kind == RefPackage::a_field_item;
-    if (of_object && copy->target.object)
-      copy->target.object->addHolder(&copy->target, /*counted=*/true, /*inside=*/false);
+    if (of_object && copy->target.object) copy->target.object->addHolder(&copy->target, Holder::outside);
     argument.ref = copy;
   }
   void release() {
@@ -395,7 +394,7 @@ CallResult OB_RUNTIME_CLASS::invokeDynamicAsync(ObThis* s, OB_OBJECT_BASE* objec
 bool ot_post_call(ObThis* s, OB_RUNTIME_CLASS* type, uint16_t slot, std::span<const OBDATA> arguments) {
   if (!type) return false;
   std::vector<OBDATA> own(arguments.begin(), arguments.end());
-  return rt_report_call(s, type->invokeStaticAsync(s, /*object=*/nullptr, slot, own), err_bad_routine) >= 0;
+  return report_call(s, type->invokeStaticAsync(s, /*object=*/nullptr, slot, own), err_bad_routine) >= 0;
 }
 
 // ---- Posted by scripts
@@ -409,8 +408,8 @@ class PostedScript final : public ObRequest {
       : session_(s), slot_(uint16_t(&script - script.type->targets.data())) {  // the targets are in the order of slots
     if (!object) type_ = script.type->handle();
     values_.reserve(arguments.size());
-    for (Slot& a : arguments) values_.push_back(ot_own_value(s, std::exchange(a.node, {})));
-    ob_insert_outside_ref(s, &object_, object);
+    for (Slot& a : arguments) values_.push_back(own_value(s, std::exchange(a.node, {})));
+    refer_from_outside(s, &object_, object);
   }
   ~PostedScript() override {
     for (OBDATA& value : values_) ot_free_out_node(session_, value);
@@ -426,7 +425,7 @@ class PostedScript final : public ObRequest {
     if (!script) return queue_done;
     Slot result;
     const CallResult status = run_from_outside(s, {script, object_.object}, values_, result);
-    drop_temporary(s, result, /*object_dies=*/true);
+    drop_temporary_with_object(s, result);
     return status < 0 ? call_failed : call_done;
   }
   bool isLocal() const override { return true; }  // posted within this process
@@ -459,7 +458,7 @@ bool post_script(ObThis* s, const CallTarget* script, OB_OBJECT_BASE* object, st
 
 // ---- What callers in scripts hear of a failure
 
-CallResult rt_report_call(ObThis* s, CallResult status, uint32_t other) {
+CallResult report_call(ObThis* s, CallResult status, uint32_t other) {
   const bool stopped = status == call_stopped || status == call_was_stopping;
   if (status >= 0 || s->engine.pending_exception || stopped) return status;
   switch (status) {

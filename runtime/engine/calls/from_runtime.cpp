@@ -69,9 +69,7 @@ void raise_thrown(ObThis* s, const std::exception& thrown) try {
 
 }  // namespace
 
-uint32_t rt_nesting_level(const ObThis* s) {
-  return s->engine.call_level + uint32_t(s->engine.frame - s->engine.frames);
-}
+uint32_t nesting_level(const ObThis* s) { return s->engine.call_level + uint32_t(s->engine.frame - s->engine.frames); }
 
 namespace {
 
@@ -185,7 +183,7 @@ void leave(ObThis* s, const EntryPlace& place, size_t count, Slot& result) {
   Slot* const slot0 = place.slot0();
   move_out(result, *slot0);
   // What the routine has only read is still in the slots.
-  for (size_t i = 0; i < count; ++i) drop_temporary(s, slot0[1 + i], /*object_dies=*/false);
+  for (size_t i = 0; i < count; ++i) drop_temporary(s, slot0[1 + i]);
   place.gap->node = OBDATA{};
   e.frame = place.outer;
   --e.entry_frames;
@@ -197,7 +195,7 @@ void leave(ObThis* s, const EntryPlace& place, size_t count, Slot& result) {
 // collected, since the session may wait for a long time now. While a window waits inside a script, its events are
 // outermost calls, too: `reentry_marks` has the levels at which they begin.
 void settle_outermost(ObThis* s, Slot& result) {
-  const uint32_t level = rt_nesting_level(s);
+  const uint32_t level = nesting_level(s);
   const std::vector<uint32_t>& marks = s->engine.reentry_marks;
   if (level && (marks.empty() || marks.back() != level)) return;
   s->objects.results.push_back(&result.node);  // keeps the result's object from the collector
@@ -261,8 +259,8 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   const bool was_evaluating = std::exchange(s->engine.evaluating, true);
   const CallResult status = run_from_outside(s, {nullptr, object, &routine}, variables, result);
   OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, outer);  // the expression's
-  if (failure && why) *why = ob_get_string_field(failure, ids::throwable::text);
-  if (failure) ob_let_go(s, failure);
+  if (failure && why) *why = string_field(failure, ids::throwable::text);
+  if (failure) release_object(s, failure);
   s->engine.evaluating = was_evaluating;
   if (status < 0 || failure) return {};
   return take_result(s, result);
@@ -270,12 +268,12 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
 
 void rt_hit_level_0(ObThis* s) {
   EngineState& e = s->engine;
-  ob_send_changed_values(s);                   // copies of other sessions' fields that scripts have changed go back
+  send_changed_values(s);                      // copies of other sessions' fields that scripts have changed go back
   if (e.pending_exception && e.halt_flag()) {  // the run is being stopped, so nobody is told of the exception
     OB_OBJECT_BASE* const exception = e.pending_exception;
     e.pending_exception = nullptr;
-    ob_let_go(s, exception);
-    FN_RtTerminate(s, /*suspend=*/true);
+    release_object(s, exception);
+    FN_RtTerminate(s);
   } else if (e.pending_exception) {
     rt_handle_uncaught_exception(s);
   }

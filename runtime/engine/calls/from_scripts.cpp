@@ -61,7 +61,7 @@ Implementation find_implementation(ObThis* s, const CallTarget& target) {
   const ClassPlace& owner = place.owner;
   Implementation found{owner.group, owner.entry, place.prototype, {}, nullptr, owner.id(), place.index};
   const bool may_be_bound = place.prototype->is_script() || place.prototype->kind() == OB_PROTOTYPE::native;
-  if (may_be_bound) found.bound = ob_bound_slot(s, type, slot);
+  if (may_be_bound) found.bound = bound_slot(s, type, slot);
   // `empty`: the script should have a function in its module, but has none.
   const bool runs_p_code = !found.bound.function && !found.bound.empty;
   const uint16_t index = place.prototype->routine;
@@ -142,7 +142,7 @@ uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   if (declared.is_reference() != value.is_reference()) return err_reference_argument;
   if (fits_parameter(declared, value)) return 0;
   if (value.is_null()) {
-    drop_temporary(s, argument, /*object_dies=*/false);
+    drop_temporary(s, argument);
     value = declared;
     value.u = 0;
     value.flags |= flag_null;
@@ -150,7 +150,7 @@ uint32_t match_argument(ObThis* s, const OBDATA& declared, Slot& argument) {
   }
   if (declared.is_array() || value.is_array()) return err_bad_routine;
   if (!is_numeric(declared.type) || !is_numeric(value.type)) return err_bad_routine;
-  if (ot_convert_value(s, argument, declared.type)) return 0;
+  if (convert_value(s, argument, declared.type)) return 0;
   return uint32_t(err_bad_routine);
 }
 
@@ -163,7 +163,7 @@ bool match_arguments(ObThis* s, const DecodedRoutine& routine, Slot* slot0, uint
 }
 
 [[gnu::always_inline]] inline void release_arguments(ObThis* s, Slot* first, uint32_t count) {
-  for (uint32_t k = 0; k < count; ++k) drop_temporary(s, first[k], /*object_dies=*/true);
+  for (uint32_t k = 0; k < count; ++k) drop_temporary_with_object(s, first[k]);
 }
 
 // Whether the object is of that class or descends from it. Code relies on the fields of its class without looking.
@@ -179,7 +179,7 @@ bool is_own_object(const OB_OBJECT_BASE* object, const OB_CLASS_ENTRY* owner) {
 [[gnu::always_inline]] inline bool result_fits(ObThis* s, const Frame& caller, const Ins* next, Slot& result) {
   if (!owns_something(result.node) || !caller.routine) return true;
   if (!caller.routine->code_of(next).where(next - 1).wants_number) return true;
-  drop_temporary(s, result, /*object_dies=*/false);
+  drop_temporary(s, result);
   rt_error(s, err_damaged_code);
   return false;
 }
@@ -250,7 +250,7 @@ const DecodedRoutine* simple_parameters(ObThis* s, const Implementation& native)
       nodes.push_back(node_null(type));
       continue;
     }
-    if (!ob_find_class(s, native.group, type).is_enum()) return nullptr;
+    if (!class_place(s, native.group, type).is_enum()) return nullptr;
     types.push_back(known_enumerated);
     nodes.push_back(node_enumerated(0, type, native.group->id));
   }
@@ -337,7 +337,7 @@ CallResult run_other_kind(ObThis* s, CallTarget& target, const Implementation& f
              ot_run_rpcfunccall(s, object, *from.group, *from.prototype, {&slot0[1].node, sizeof(Slot), count}, result);
       break;
     case OB_PROTOTYPE::extension:
-      done = rt_call_extension(s, {from.group, from.type, from.prototype}, object, {slot0 + 1, count}, result);
+      done = call_extension(s, {from.group, from.type, from.prototype}, object, {slot0 + 1, count}, result);
       break;
     case OB_PROTOTYPE::system_function:
       report_inconsistency(s, "rtevthnd", "We should never be executing an OB_SYSTEM_FUNC_DEF");
@@ -502,7 +502,7 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
 [[gnu::always_inline]] static inline void own_views(ObThis* s, Slot* first, uint32_t count) {
   for (uint32_t k = 0; k < count; ++k) {
     OBDATA& value = first[k].node;
-    if (is_view(value)) value = ot_own_value(s, value);
+    if (is_view(value)) value = own_value(s, value);
   }
 }
 
@@ -541,12 +541,11 @@ bool end_quick_call(ObThis* s, const Ins* ip, Slot* base) {
     if (!(places.ending >> k & 1)) continue;
     Slot& argument = slot_at(base, places.arguments[k]);
     const OBDATA& value = argument.node;  // mostly a number, which owns nothing
-    if (value.is_class() || (value.mark == mark_owned && ot_type_loc(value)))
-      drop_temporary(s, argument, /*object_dies=*/true);
+    if (value.is_class() || (value.mark == mark_owned && ot_type_loc(value))) drop_temporary_with_object(s, argument);
   }
   Slot& result = slot_at(base, places.result);
   if (places.ending & places.wants_number && owns_something(result.node)) {
-    drop_temporary(s, result, /*object_dies=*/false);
+    drop_temporary(s, result);
     rt_error(s, err_damaged_code);
   }
   return !s->engine.pending_exception && !s->engine.attention.load(std::memory_order_relaxed);
@@ -647,7 +646,7 @@ void replace_object(ObThis* s, const OB_OBJECT_BASE* object, Slot* slot0, Slot& 
   const bool lives = object && called_by_script && old.is_object() && old.object == object;
   move_out(*slot0, result);
   s->engine.expr_stack_top = slot0 + 1;
-  if (lives && !old.object->holder_count) ob_let_go(s, old.object);
+  if (lives && !old.object->holder_count) release_object(s, old.object);
 }
 
 bool check_native_call(ObThis* s, const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype,
@@ -712,7 +711,7 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
       if (value.object->holder_count) continue;
       OB_OBJECT_BASE* const ended = value.object;
       value.object = nullptr;
-      ob_let_go(s, ended);
+      release_object(s, ended);
     }
     for (uint16_t slot : routine.frame.release) ot_free_out_node(s, frame.base[slot].node);
     object = kept.value.object;
@@ -725,7 +724,7 @@ void release_frame(ObThis* s, OB_OBJECT_BASE* object) {
   e.expr_stack_top = frame.base + 1;
   if (!object) return;
   --object->holder_count;
-  if (!object->holder_count) ob_let_go(s, object);
+  if (!object->holder_count) release_object(s, object);
 }
 
 namespace {
@@ -740,9 +739,9 @@ void put_result(ObThis* s, const Ins* ip, Slot* base) {
     return;
   }
   if (value.type == type_decimal && !value.is_array()) return base->set(value);
-  // If the variable stays, ot_own_value() has to copy its value.
+  // If the variable stays, own_value() has to copy its value.
   if (ip->b == return_staying && value.mark == mark_owned) value.mark = mark_borrowed;
-  base->node = ot_own_value(s, value);
+  base->node = own_value(s, value);
   if (value.mark == mark_owned && ot_type_loc(value)) from.node.u = 0;
 }
 
@@ -774,7 +773,7 @@ const Ins* leave_routine(ObThis* s, const Ins* ip) {
     --object->holder_count;
     if (!object->holder_count) {
       e.expr_stack_top = frame.base + 1;
-      ob_let_go(s, object);
+      release_object(s, object);
     }
   }
   if (too_large) {
@@ -787,7 +786,7 @@ const Ins* leave_routine(ObThis* s, const Ins* ip) {
 
 const Ins* leave_last_call(ObThis* s, OB_OBJECT_BASE* object) {
   s->engine.expr_stack_top = s->engine.frame->base + 1;
-  ob_let_go(s, object);
+  release_object(s, object);
   return pop_frame(s);
 }
 
@@ -796,7 +795,7 @@ const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
   // Rings are objects that only hold each other, and so never end by themselves. They are searched for only between two
   // statements: only then the stack tells all that the script still needs.
   const bool between_statements = !failed && e.frame->ip == next;
-  if (between_statements && e.attention & attention_rings) ob_search_rings_in_script(s);
+  if (between_statements && e.attention & attention_rings) search_rings_in_script(s);
   if (!failed && !e.pending_exception) {
     const uint32_t attention = e.attention.load(std::memory_order_relaxed);
     if (!(attention & (attention_stop | attention_routines))) return next;

@@ -33,16 +33,16 @@ void cut_stack(ObThis* s, uint32_t from) {
     const OBDATA& value = slot->node;
     if (value.mark == mark_held) {  // the slot counts as a holder of its object, until release_value()
       release_value(slot->node);
-      drop_temporary(s, *slot, /*object_dies=*/true);
+      drop_temporary_with_object(s, *slot);
       continue;
     }
     if (value.is_object() && value.mark != mark_place) {  // mark_place: the slot has the address of a place
-      if (slot < end_in_use) drop_temporary(s, *slot, /*object_dies=*/true);
+      if (slot < end_in_use) drop_temporary_with_object(s, *slot);
       continue;
     }
     const bool owned = value.mark == mark_owned && value.u;
     // `ot_type_loc`: the value is an address, here of a text, an array or the like.
-    if (owned && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot, /*object_dies=*/false);
+    if (owned && (value.is_reference() || ot_type_loc(value))) drop_temporary(s, *slot);
   }
   e.expr_stack_top = base + from;
 }
@@ -146,7 +146,7 @@ static void trace_try(ObThis* s, const char16_t* format, const Ins* catch_at, co
   const auto place = [s](const Ins* at) {
     return at ? s->engine.frame->routine->code_of(at).where(at).pc * 2u : 0;  // a word has two bytes
   };
-  s->debug_trace.write(level, format, place(catch_at), place(finally_at), rt_nesting_level(s));
+  s->debug_trace.write(level, format, place(catch_at), place(finally_at), nesting_level(s));
 }
 
 const Ins* ob_push_exception(ObThis* s, const Ins* at) {

@@ -73,7 +73,7 @@ bool is_call(uint16_t op) { return op == SM_EVENTCALL || opcode_info(op)->family
 
 // Where the lines of a routine begin in its code; null when there is no such routine.
 const std::vector<OB_PCODE_BLK::Line>* lines_of(ObThis* s, OB_CLASS_HNDL handle, uint16_t routine) {
-  const ClassPlace type = ob_find_class(s, handle);
+  const ClassPlace type = class_place(s, handle);
   const uint16_t index = routine_index(routine);
   if (!type.is_object() || index >= type.entry->routines.size()) return nullptr;
   return &type.entry->routines[index].code.lines;
@@ -94,7 +94,7 @@ uint32_t line_with_code(const std::vector<OB_PCODE_BLK::Line>& lines, uint32_t w
 // What a watched value is compared with later. An array or an object counts as changed when it is another one.
 OBDATA snapshot_of(ObThis* s, const OBDATA& value) {
   if (value.is_array() || value.is_class()) return node_borrowed(value);
-  return ot_own_value(s, node_borrowed(value));
+  return own_value(s, node_borrowed(value));
 }
 
 // A snapshot doesn't own its array or object. ot_free_out_node() leaves such an array alone, but would let go of an
@@ -104,7 +104,7 @@ void release_snapshot(ObThis* s, RT_WATCHPOINT& watchpoint) {
 }
 
 void release(ObThis* s, RT_WATCHPOINT& watchpoint) {
-  ob_stop_watching(watchpoint.object);
+  stop_watching(watchpoint.object);
   release_snapshot(s, watchpoint);
 }
 
@@ -224,7 +224,7 @@ bool rt_breakpoint(ObThis* s, const BreakRequest& request, bool set) {
   return rt_remote_unset_breakpoint(s, *cleared) == 0;
 }
 
-void rt_set_remote_debugging(ObThis* s, bool on) {
+void set_remote_debugging(ObThis* s, bool on) {
   if (s->debugger) s->debugger->remote = on;
 }
 
@@ -295,7 +295,7 @@ static OBDATA* frame_slot(ObThis* s, uint32_t depth, uint16_t number) {
   return number < slots.size() ? &frame->base[slots[number]].node : nullptr;
 }
 
-OBDATA* rt_frame_variable(ObThis* s, uint32_t depth, uint16_t number) {
+OBDATA* frame_variable(ObThis* s, uint32_t depth, uint16_t number) {
   OBDATA* const variable = frame_slot(s, depth, number);
   if (variable && variable->is_reference() && variable->ref) return referenced_node(*variable->ref);
   return variable;
@@ -316,7 +316,7 @@ RT_WATCHPOINT* rt_create_watchpoint(ObThis* s, const WatchTarget& target, int32_
   if (target.frame) watchpoint.level = routine_level(s) - calls_taken_off(s) - *target.frame;
   watchpoint.id = id ? id : ++last_watch_id;
   watchpoint.of_object = target.object;
-  if (target.object) ob_watch_object(watchpoint.object, *target.object);
+  if (target.object) watch_object(watchpoint.object, *target.object);
   if (s->debugger->remote) rt_remote_set_watchpoint(watchpoint.id, target, remote_argument);
   return &watchpoint;
 }
@@ -656,7 +656,7 @@ bool ob_dbg_push_call_stack_ntimes(ObThis* s, uint32_t count) {
 }
 
 std::optional<RT_BREAK> ob_get_current_stack_location(ObThis* s) {
-  const auto place = rt_code_place(s);
+  const auto place = code_place(s);
   if (!place) return {};
   return RT_BREAK{
       .group = place->group->id, .type = place->class_id, .routine = place->routine, .line = place->line, .session = s};

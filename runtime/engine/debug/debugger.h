@@ -88,8 +88,8 @@ RT_WATCHPOINT* rt_find_watchpoint_for_node(ObThis*, const OBDATA* node);
 
 // Goes on at another line of the running routine, if one begins there within the same try statements.
 bool rt_set_pcode_to_line(ObThis*, uint32_t line);
-void rt_set_run_to_line(ObThis*, uint32_t line);                      // for the answer run_to_line
-OBDATA* rt_frame_variable(ObThis*, uint32_t depth, uint16_t number);  // null when there is none
+void rt_set_run_to_line(ObThis*, uint32_t line);                   // for the answer run_to_line
+OBDATA* frame_variable(ObThis*, uint32_t depth, uint16_t number);  // null when there is none
 
 // ob_dbg_pop_call_stack_ntimes hides the `count` innermost calls, so that their caller counts as the running routine
 // for variables, expressions and places. ob_dbg_push_call_stack_ntimes shows `count` hidden calls again; all are shown
@@ -99,7 +99,7 @@ bool ob_dbg_push_call_stack_ntimes(ObThis*, uint32_t count);
 std::optional<RT_BREAK> ob_get_current_stack_location(ObThis*);  // none when no script runs
 
 // Whether breakpoints and watchpoints are passed on to the components of a server; see remote_debug.h.
-void rt_set_remote_debugging(ObThis*, bool on);
+void set_remote_debugging(ObThis*, bool on);
 
 // ---- For the rest of the runtime
 

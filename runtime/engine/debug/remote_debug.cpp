@@ -88,7 +88,7 @@ int32_t rt_tamrixdebugsetup(ObThis* s, uint32_t) {
   const auto entry = ENTRY(dbg_InitTamrixDebug);
   if (!entry) return 0;
   bool null;
-  const auto text = [&] { return std::u16string(ot_get_stringarg(s, null)); };
+  const auto text = [&] { return std::u16string(string_argument(s, null)); };
   const std::u16string first = text();
   const uint16_t number = ot_get_uintarg(s, null);
   const std::u16string third = text();

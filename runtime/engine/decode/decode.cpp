@@ -119,7 +119,7 @@ void Decoder::lay_out_variable(uint16_t number) {
   constexpr int global_reference = 1;
   const bool is_global = variable.reference_kind() == global_reference;  // the routine has only its name
   OBDATA node = is_global ? node_long(0) : variable.node;
-  if (!node.is_array()) node = ot_resolve_const(session_, pool(uint32_t(node.u)), node);
+  if (!node.is_array()) node = constant_value(session_, pool(uint32_t(node.u)), node);
   node.flags |= flag_in_use;
   if (class_kind(node.type) == ClassKind::group) node.group = routine_.group->id;
   const uint16_t type = known_type(node);

@@ -64,7 +64,7 @@ uint32_t index_of(const Slot& slot) { return slot.node.is_null() ? no_item : uin
 // Puts a null value, of the type of the items, in the array's place.
 int32_t no_value(ObThis* s, Slot& slot) {
   OBDATA node = slot.node;
-  drop_temporary(s, slot, /*object_dies=*/false);  // releases what the slot owns, but ends no object
+  drop_temporary(s, slot);  // releases what the slot owns, but ends no object
   node.u = 0;
   node.flags = uint16_t((node.flags & ~flag_array) | flag_null);
   node.mark = mark_owned;  // the array may have been borrowed
@@ -79,7 +79,7 @@ int32_t read_item(ObThis* s, Slot& slot, ScriptArray& items, uint32_t index) {
   slot.set(node_borrowed(*items.at(index)));
   if (!ends) return 1;
   // A decimal has just been copied into the slot by set().
-  if (!is_single(slot.node, type_decimal)) slot.node = ot_own_value(s, slot.node);
+  if (!is_single(slot.node, type_decimal)) slot.node = own_value(s, slot.node);
   if (slot.node.is_object() && slot.node.object) slot.node.object->stacked = true;  // only the slot may have it now
   ob_array_free(s, &items);
   return 1;
@@ -140,15 +140,15 @@ RefPackage* package_with(ObThis* s, const ScriptArray* array, uint32_t item) {
     const uint16_t mode = frame.routine->frame.initial[slot - 1].flags & mode_mask;  // `initial` begins with slot 1
     if (mode == mode_readonly) continue;  // such a parameter only looks at the array of another variable
     OBDATA& variable = frame.base[slot].node;
-    if (has_it(&variable)) return ot_build_item_refpak(s, variable, item);
+    if (has_it(&variable)) return build_item_ref(s, variable, item);
     if (!variable.is_reference() || !variable.is_array() || !variable.ref) continue;
     RefPackage& ref = *variable.ref;
     const bool leads_somewhere = ref.kind == RefPackage::a_node || ref.target.object;
-    if (leads_somewhere && has_it(ot_ref_place(s, ref))) return ot_build_item_refpak(s, ref, item);
+    if (leads_somewhere && has_it(referred_place(s, ref))) return build_item_ref(s, ref, item);
   }
   for (GroupSlot& group : s->group_table) {
     for (LookupEntry& variable : group.shared) {
-      if (has_it(&variable.node)) return ot_build_item_refpak(s, variable.node, item);
+      if (has_it(&variable.node)) return build_item_ref(s, variable.node, item);
     }
   }
   return nullptr;
@@ -164,7 +164,7 @@ int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
     if (!s->engine.pending_exception) rt_error(s, err_subscript);
     return 0;  // the script can't go on without the package, but can still catch the exception
   }
-  drop_temporary(s, array, /*object_dies=*/false);
+  drop_temporary(s, array);
   array.node = node_reference(ref, ref->flags, ref->type, ref->group);
   return 1;
 }
@@ -174,7 +174,7 @@ int32_t item_package(ObThis* s, Slot* top, const uint16_t*) {
 // The group in which a type of items has its number; simple types have none.
 uint16_t item_group(ObThis* s, uint16_t type) {
   if (type < first_class_type) return no_group;
-  return class_kind(type) == ClassKind::system ? s->typedef_group_id : ob_running_group(s)->id;
+  return class_kind(type) == ClassKind::system ? s->typedef_group_id : running_group(s)->id;
 }
 
 // Puts the values from `first` on into a new array, and the array in their place. After an error the remaining values
@@ -187,12 +187,12 @@ int32_t fill(ObThis* s, ScriptArray* array, Slot* first, uint32_t count, uint16_
     const bool has_room = i < array->count;
     if (has_room && value.is_reference()) {
       // The list has the arguments of a call, and this argument is passed by reference.
-      if (value.ref && value.mark == mark_owned) ot_take_out_refpak(*value.ref);
+      if (value.ref && value.mark == mark_owned) take_out_ref_package(*value.ref);
       *array->at(i) = take(first[i]);
     } else if (has_room && go_on) {
       go_on = ot_set_lvalue(s, *array->at(i), take(first[i]));
     } else {
-      drop_temporary(s, first[i], /*object_dies=*/false);
+      drop_temporary(s, first[i]);
     }
   }
   first->node = node_array(array, type, array->empty.group);
@@ -219,7 +219,7 @@ int32_t bounded_list(ObThis* s, Slot* top, const uint16_t* op) {
 // Makes an array of another shape or type of items. Without `bounds`, the new array is unbounded.
 int32_t convert_array(ObThis* s, Slot& slot, uint16_t type, std::span<const ArrayBound> bounds) {
   const OBDATA source = take(slot);
-  ScriptArray* array = ot_convert_array(s, source, class_handle(item_group(s, type), type), bounds);
+  ScriptArray* array = array_converted_to(s, source, class_handle(item_group(s, type), type), bounds);
   slot.node = node_array(array, type, item_group(s, type));
   return array || s->engine.pending_exception;
 }
@@ -271,7 +271,7 @@ int32_t bound(ObThis* s, Slot* top, const uint16_t* op) {
     }
     if (exists) result = upper ? bounds.upper : bounds.lower;
   }
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = node_long(result);
   if (null) slot.node.flags |= flag_null;
   return 1;

@@ -54,7 +54,7 @@ bool assign_array(ObThis* s, OBDATA& target, OBDATA value) {
   if (of_objects && !ot_is_same_type(s, DeclaredType(target.type, target.group), DeclaredType(value.array->empty))) {
     const std::vector<ArrayBound> bounds(value.array->bounds().begin(), value.array->bounds().end());
     const WatchedPlace place(s, target);  // which may end before the conversion is done
-    value = node_array(ot_convert_array(s, value, item, bounds), target.type, target.group);
+    value = node_array(array_converted_to(s, value, item, bounds), target.type, target.group);
     if (!value.array || !place.exists()) {
       ot_free_out_node(s, value);
       return !s->engine.halt_flag();
@@ -132,12 +132,12 @@ int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action
 void release_target(ObThis* s, Slot& target, uint16_t form) {
   constexpr uint16_t lent_package = 1;  // which stays with whoever made it
   if (target.node.is_reference() && form == lent_package) target.node = OBDATA{};
-  else if (target.node.mark == mark_owned) drop_temporary(s, target, /*object_dies=*/false);
+  else if (target.node.mark == mark_owned) drop_temporary(s, target);
 }
 
 // An object that didn't fit its target may have no other holder, and then ends.
 void end_if_refused(ObThis* s, Slot& value) {
-  if (s->engine.pending_exception) drop_temporary(s, value, /*object_dies=*/true);
+  if (s->engine.pending_exception) drop_temporary_with_object(s, value);
 }
 
 // The end of storing something where no place was found. An array that isn't there takes nothing. But a package that
@@ -160,7 +160,7 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   } else {
     go_on = without_place(s, target);
   }
-  drop_temporary(s, value, /*object_dies=*/false);
+  drop_temporary(s, value);
   release_target(s, target, op[1]);
   return go_on;
 }
@@ -186,7 +186,7 @@ int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
   } else {
     go_on = without_place(s, target);
   }
-  if (has_value) drop_temporary(s, value, /*object_dies=*/false);
+  if (has_value) drop_temporary(s, value);
   release_target(s, target, op[1]);
   return go_on;
 }
@@ -195,7 +195,7 @@ int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
 
 OBDATA* target_place(ObThis* s, const Slot& target) {
   const OBDATA& node = target.node;
-  if (node.is_reference()) return node.ref ? ot_ref_place(s, *node.ref) : nullptr;
+  if (node.is_reference()) return node.ref ? referred_place(s, *node.ref) : nullptr;
   if (node.mark == mark_place) return node.place;
   if (!node.is_array() || !node.array) return nullptr;
   const uint64_t item = target.payload.head;
@@ -206,7 +206,7 @@ OBDATA* target_place(ObThis* s, const Slot& target) {
 // Structures are copied, into the one that the target has if that can take it. `checked`: the source may be of another
 // class than the target's.
 static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, bool checked) {
-  if (ob_fill_structure(s, target.object, source)) {
+  if (fill_structure_from(s, target.object, source)) {
     target.flags &= uint16_t(~flag_null);
     return true;
   }
@@ -257,7 +257,7 @@ static bool assign_structure(ObThis* s, OBDATA& target, OB_OBJECT_BASE& source, 
     case SM_ASSIGN_TIME:  // a date, time or datetime, which lies in a block of memory as a text does
       if (!held_by_pointer(target.type) || target.type == type_blob) break;
       if (target.is_array() || !fits) break;
-      ot_assign_lvalue_string(s, target, taken(value, of_variable));
+      assign_as_string(s, target, taken(value, of_variable));
       return true;
     case SM_ASSIGN_BLOB:
       if (target.type != type_blob || target.is_array() || !fits) break;

@@ -14,9 +14,9 @@ namespace {
 
 int32_t destroy(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA object = top[-1].node;
-  drop_temporary(s, top[-1], /*object_dies=*/false);  // empties the slot
+  drop_temporary(s, top[-1]);  // empties the slot
   if (object.is_null() || !object.is_object() || !object.object) return 1;
-  object.object->destroy(/*even_on_failure=*/true);  // a proxy ends even if its object can't be destroyed
+  object.object->destroy();  // a proxy ends even if its object can't be destroyed
   // The object's destructor event may have halted the application. If it has also thrown an exception, the run ends
   // when that is handled.
   return !s->engine.halt_flag() || s->engine.pending_exception;
@@ -56,18 +56,18 @@ int32_t catch_exception(ObThis* s, Slot* top, const uint16_t*) {
 // Notes where the exception was thrown; an object of the class runtimeerror gets that in its fields, too.
 int32_t throw_exception(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA thrown = top[-1].node;
-  drop_temporary(s, top[-1], /*object_dies=*/false);
+  drop_temporary(s, top[-1]);
   OB_OBJECT_BASE* exception = thrown.is_object() ? thrown.object : nullptr;
   if (!exception || thrown.is_null()) {
     rt_error(s, err_null_object);
     return 1;
   }
-  if (const auto place = rt_code_place(s)) {
+  if (const auto place = code_place(s)) {
     s->engine.thrown = {exception, class_handle(place->group->id, place->class_id), place->prototype, place->line};
     if (object_is_a(s, exception, class_handle(s->typedef_group_id, ids::type::runtimeerror))) {
-      ob_set_string_field(exception, ids::runtimeerror::objectname, place->group->group_name());
-      ob_set_string_field(exception, ids::runtimeerror::class_, place->class_name());
-      ob_set_string_field(exception, ids::runtimeerror::routinename, place->routine_name());
+      set_string_field(exception, ids::runtimeerror::objectname, place->group->group_name());
+      set_string_field(exception, ids::runtimeerror::class_, place->class_name());
+      set_string_field(exception, ids::runtimeerror::routinename, place->routine_name());
       ob_set_int_field(exception, ids::runtimeerror::line, int16_t(place->line));
     }
   }

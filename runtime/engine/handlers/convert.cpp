@@ -26,7 +26,7 @@ int32_t string_to_char(ObThis* s, Slot* top, const uint16_t* op) {
   const bool null = slot.node.is_null();
   const std::u16string_view text = text_in(slot);
   const char16_t first = text.empty() ? u'\0' : text[0];
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = node_character(first);
   if (null) slot.node.flags |= flag_null;
   return 1;
@@ -42,7 +42,7 @@ int32_t string_to_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
   OBDATA array = node_array(nullptr, type_character);
   if (!slot.node.is_null()) array = ot_create_chararray_from_string(s, text_in(slot));
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = array;
   return 1;
 }
@@ -52,7 +52,7 @@ int32_t string_to_bounded_array(ObThis* s, Slot* top, const uint16_t* op) {
   Slot& slot = top[-op[1]];
   const ArrayBound bounds{int32_t(top[-1].node.u), int32_t(top[-2].node.u)};
   const OBDATA array = ot_create_bounded_chararray_from_string(s, text_in(slot), bounds);
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = array;
   return 1;
 }
@@ -62,7 +62,7 @@ int32_t array_to_string(ObThis* s, Slot* top, const uint16_t* op) {
   const bool has_items = slot.node.is_array() && slot.node.array;
   OBDATA text = node_null(type_string);
   if (has_items && !slot.node.is_null()) text = node_string(s, ot_get_string_from_chararray(*slot.node.array));
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = text;
   return 1;
 }
@@ -71,7 +71,7 @@ int32_t array_to_string(ObThis* s, Slot* top, const uint16_t* op) {
 
 template <uint16_t type>
 int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
-  const int32_t go_on = ot_convert_any(s, top[-op[1]], class_handle(no_group, type));
+  const int32_t go_on = convert_to_any(s, top[-op[1]], class_handle(no_group, type));
   force_type(s, top[-op[1]], type);  // after an error a finally part may go on, and finds a null of this type
   return go_on;
 }
@@ -79,12 +79,12 @@ int32_t from_any(ObThis* s, Slot* top, const uint16_t* op) {
 // The class that the running code means by this id: a built-in one, or one as the code's group numbers it.
 OB_CLASS_HNDL named_class(ObThis* s, uint16_t id) {
   const bool built_in = class_kind(id) == ClassKind::system;
-  const uint16_t group = built_in ? s->typedef_group_id : ob_running_group(s)->id;
+  const uint16_t group = built_in ? s->typedef_group_id : running_group(s)->id;
   return class_handle(group, id);
 }
 
 int32_t from_any_to_class(ObThis* s, Slot* top, const uint16_t* op) {
-  return ot_convert_any(s, top[-op[1]], named_class(s, op[2]));
+  return convert_to_any(s, top[-op[1]], named_class(s, op[2]));
 }
 
 // An object is passed or returned as one of a class that descends from the declared class of its variable. Checks the

@@ -115,7 +115,7 @@ template <class Make>
 int32_t from_text(ObThis* s, Slot& slot, uint16_t type, Make&& make) {
   const bool null = slot.node.is_null() || !is_single(slot.node, type_string);
   const OBDATA result = null ? node_null(type) : make(text_in(slot));
-  drop_temporary(s, slot, /*object_dies=*/false);
+  drop_temporary(s, slot);
   slot.node = result;
   return 1;
 }
@@ -128,12 +128,12 @@ int32_t length(ObThis* s, Slot* top, const uint16_t*) {
 int32_t blob_length(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& n = top[-1].node;
   if (!n.is_null() && !is_single(n, type_blob)) {
-    const int32_t go_on = ot_convert_any(s, top[-1], class_handle(no_group, type_string));
+    const int32_t go_on = convert_to_any(s, top[-1], class_handle(no_group, type_string));
     return length(s, top, op) && go_on;  // length() releases the value, also after a failure
   }
   const bool null = n.is_null() || n.type != type_blob || n.is_array();
   const OBDATA result = null ? node_null(type_long) : node_long(int32_t(bytes_of(n).size()));
-  drop_temporary(s, top[-1], /*object_dies=*/false);
+  drop_temporary(s, top[-1]);
   n = result;
   return 1;
 }
@@ -162,7 +162,7 @@ int32_t blob(ObThis* s, Slot* top, const uint16_t* op) {
 
 int32_t value_is_null(ObThis* s, Slot* top, const uint16_t*) {
   const bool null = top[-1].node.is_null();
-  drop_temporary(s, top[-1], /*object_dies=*/true);
+  drop_temporary_with_object(s, top[-1]);
   top[-1].node = node_boolean(null);
   return 1;
 }
@@ -171,7 +171,7 @@ int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
   const bool null = n.is_null();
   const bool valid = n.is_object() && n.object;
-  drop_temporary(s, top[-1], /*object_dies=*/true);
+  drop_temporary_with_object(s, top[-1]);
   n = node_boolean(!null && valid);
   if (null) n.flags |= flag_null;
   return 1;

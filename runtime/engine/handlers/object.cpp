@@ -20,7 +20,7 @@ namespace {
 uint32_t operand32(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16; }
 
 const ConstPool& pool(ObThis* s, uint32_t reference) {
-  if (reference & pool_of_group) return ob_running_group(s)->constants;
+  if (reference & pool_of_group) return running_group(s)->constants;
   return s->engine.frame->routine->source->constants;
 }
 
@@ -50,7 +50,7 @@ int32_t create_by_name(ObThis* s, Slot* top, const uint16_t* op) {
   }
   uint32_t name;
   std::memcpy(&name, data, sizeof name);
-  return put_object(s, top[0], ob_create_object_using(s, ob_current_instance(s), constants.text(name)));
+  return put_object(s, top[0], ob_create_object_using(s, current_instance(s), constants.text(name)));
 }
 
 // The name of the class is on the stack.
@@ -59,8 +59,8 @@ int32_t create_using(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA& name = slot.node;
   const bool is_text = name.type == type_string && !name.is_array();
   if (name.is_null() || !is_text) return rt_error(s, err_null_object);
-  OB_OBJECT_BASE* const made = ob_create_object_using(s, ob_current_instance(s), text_of(name));
-  drop_temporary(s, slot, /*object_dies=*/false);
+  OB_OBJECT_BASE* const made = ob_create_object_using(s, current_instance(s), text_of(name));
+  drop_temporary(s, slot);
   return put_object(s, slot, made);
 }
 
@@ -70,7 +70,7 @@ int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA object = top[-3].node;
   const OBDATA index = top[-1].node;
   const uint32_t reference = uint32_t(top[-2].node.u);  // where the constants name the field
-  drop_temporary(s, top[-3], /*object_dies=*/false);
+  drop_temporary(s, top[-3]);
   if (object.is_null() || !object.is_object() || !object.object) {
     rt_error(s, err_null_object);
     return goes_on(s, /*done=*/false);
@@ -118,7 +118,7 @@ int32_t enter_embedded(ObThis* s, Slot*, const uint16_t* op) {
 int32_t copy_value(ObThis* s, Slot* top, const uint16_t* op) {
   OBDATA& value = top[-op[1]].node;
   const bool lies_in_slot = value.type == type_decimal && !value.is_array();
-  if (!lies_in_slot) value = ot_own_value(s, value);
+  if (!lies_in_slot) value = own_value(s, value);
   return 1;
 }
 
@@ -150,7 +150,7 @@ int32_t finish_call(ObThis* s, Slot* slot, Slot* top, int32_t status, OBDATA res
     // Perhaps only an argument holds a returned object, which mustn't end with the argument. Its place is emptied if
     // the argument's destructor destroys it.
     const KeptValue kept(s, result);
-    for (Slot* argument = slot; argument < top; ++argument) drop_temporary(s, *argument, /*object_dies=*/true);
+    for (Slot* argument = slot; argument < top; ++argument) drop_temporary_with_object(s, *argument);
     result = kept.value;
   }
   slot->set(result);
@@ -186,7 +186,7 @@ int32_t ot_process_dotfunccall(ObThis* s, Slot* top, const uint16_t* op) {
     return finish_call(s, &target, top, call_failed, node_null(type_any));
   }
   OB_RUNTIME_CLASS* type = nullptr;
-  if (call.type != no_class) type = ob_get_runtime_class(s, ob_running_group(s), call.type);
+  if (call.type != no_class) type = ob_get_runtime_class(s, running_group(s), call.type);
   const bool event = op[4] & call_event;
   const bool by_name = op[4] & call_by_name;
   const auto name = [&] { return constants.text(call.name); };  // long names take a while, and most calls need none
@@ -222,13 +222,13 @@ int32_t ot_process_classcall(ObThis* s, Slot* top, const uint16_t* op) {
 // An event of the object whose script runs. The operands: its slot, the number of arguments, and the class whose
 // version is to run.
 int32_t ot_process_eventcall(ObThis* s, Slot* top, const uint16_t* op) {
-  OB_OBJECT_BASE* object = ob_current_instance(s);
+  OB_OBJECT_BASE* object = current_instance(s);
   std::vector<OBDATA> arguments = lend({top - op[2], op[2]});
   if (!object) {
     rt_error(s, err_null_object);
     return 0;
   }
-  OB_RUNTIME_CLASS* type = ob_get_runtime_class(s, ob_running_group(s), op[3]);
+  OB_RUNTIME_CLASS* type = ob_get_runtime_class(s, running_group(s), op[3]);
   OBDATA result;
   const int32_t status = object->invokeStatic(type, op[1], op[2], arguments.data(), result);
   return finish_call(s, top - op[2], top, status, result);

@@ -22,7 +22,7 @@ OBDATA* argument_place(ObThis* s, uint16_t number) {
     rt_error(s, err_damaged_code);
     return nullptr;
   }
-  return ot_ref_place(s, *argument->ref);
+  return referred_place(s, *argument->ref);
 }
 
 // Pushes a null value. The run only goes on if there is an exception that can be caught.
@@ -70,7 +70,7 @@ int32_t push_variable_package(ObThis* s, Slot* top, const uint16_t* op) {
 
 template <Link::Kind kind>
 int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
-  OB_GROUP_DATA* group = ob_running_group(s);
+  OB_GROUP_DATA* group = running_group(s);
   const bool shared = kind == Link::shared_variable;
   const size_t variables = shared ? group->shared.entries.size() : group->globals.size();
   if (op[1] >= variables) {

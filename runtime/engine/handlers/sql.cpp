@@ -35,7 +35,7 @@ uint32_t statement_of(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16
 
 // Releases what lies on the stack from `first` on, and hands on what the statement has answered.
 int32_t finish(ObThis* s, Slot* first, Slot* top, int32_t result) {
-  for (; first != top; ++first) drop_temporary(s, *first, /*object_dies=*/true);
+  for (; first != top; ++first) drop_temporary_with_object(s, *first);
   return result;
 }
 
@@ -56,7 +56,7 @@ int32_t select(ObThis* s, Slot* top, const uint16_t* op) {
 // in, transaction
 int32_t change_rows(ObThis* s, Slot* top, const uint16_t* op) {
   Slot* in = top - 1 - op[3];
-  return finish(s, in, top, rtdb_change(s, statement_of(op), {in, op[3]}, object_in(top[-1])));
+  return finish(s, in, top, execute_change(s, statement_of(op), {in, op[3]}, object_in(top[-1])));
 }
 
 // blob, in, transaction
@@ -68,7 +68,7 @@ int32_t update_blob(ObThis* s, Slot* top, const uint16_t* op) {
 // in, cursor, source
 int32_t change_at(ObThis* s, Slot* top, const uint16_t* op) {
   Slot* in = top - 2 - op[3];
-  return finish(s, in, top, rtdb_change_at(s, statement_of(op), {in, op[3]}, object_in(top[-1]), top[-2].node));
+  return finish(s, in, top, execute_change_at(s, statement_of(op), {in, op[3]}, object_in(top[-1]), top[-2].node));
 }
 
 // ---- Cursors and procedures

@@ -49,11 +49,11 @@ class AncestryCheck {
 // Whether the ancestor's group, which has changed since the class was compiled, now declares a class of the same name
 // that is no ancestor.
 bool conflicts(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
-  if (!ob_has_changed_for(*ancestor.group, *type.group)) return false;
+  if (!has_changed_for(*ancestor.group, *type.group)) return false;
   const uint16_t id = ob_type_reference(*ancestor.group, type.name());
   const bool is_declared_there = id != no_class && !ob_is_class_indirect(*ancestor.group, id);  // not only mentioned
   if (!is_declared_there) return false;
-  const ClassPlace namesake = ob_find_class(s, ancestor.group, id);
+  const ClassPlace namesake = class_place(s, ancestor.group, id);
   return namesake && !ob_is_an_ancestor(s, type, namesake);
 }
 
@@ -88,7 +88,7 @@ void AncestryCheck::check(const ClassPlace& type, int depth) {
 
 bool ob_validate_class_ancestors(ObThis* s, OB_GROUP_DATA& group, uint16_t id) {
   AncestryCheck ancestry(s);
-  ancestry.check(ob_find_class(s, &group, id));
+  ancestry.check(class_place(s, &group, id));
   if (ancestry.faults.empty()) return true;
   // One error is enough for the script; the first fault is that of the topmost ancestor.
   const AncestryCheck::Fault& fault = ancestry.faults.front();
@@ -145,15 +145,15 @@ bool runs_once(ObThis* s, const OB_RUNTIME_CLASS& type, std::u16string_view even
 
 // Raises the error for a script that can't run as it was compiled, and answers false.
 bool must_be_compiled(ObThis* s, const ClassPlace& type, std::u16string_view script) {
-  rt_error_text(s, err_conflicting_function,
-                format_text(u"%s: '%s' of %s doesn't fit its changed ancestor; compile it again",
-                            message_text(err_conflicting_function), script, type.name()));
+  raise_error_text(s, err_conflicting_function,
+                   format_text(u"%s: '%s' of %s doesn't fit its changed ancestor; compile it again",
+                               message_text(err_conflicting_function), script, type.name()));
   return false;
 }
 
 }  // namespace
 
-bool ob_fits_changed_ancestors(ObThis* s, const OB_RUNTIME_CLASS& type) {
+bool fits_changed_ancestors(ObThis* s, const OB_RUNTIME_CLASS& type) {
   for (const OB_RUNTIME_CLASS* c = &type; c && c->group != s->typedef_group; c = c->parent) {
     const ClassPlace place{c->group, c->entry};
     const bool newer = ob_is_ancestor_group_newer(s, place);

@@ -21,7 +21,7 @@ constexpr int deepest_group = 1000;  // damaged libraries can make circles
 // Whether the group has the class that it is named after, and that class is whole. All who use a group rely on this
 // class.
 bool has_main_class(ObThis* s, OB_GROUP_DATA& group) {
-  const ClassPlace main = ob_find_class(s, &group, ob_type_reference(group, group.group_name()));
+  const ClassPlace main = class_place(s, &group, ob_type_reference(group, group.group_name()));
   if (!main || main.group != &group) return false;
   if (!main.is_object()) return true;
   return main.entry->header.enclosing == no_class && ob_get_parent_class(s, main);
@@ -58,11 +58,11 @@ bool ob_group_resolve_inherited(ObThis* s, OB_GROUP_DATA& group) {
 // classes than those of this machine. A class may have lost its ancestor, as long as no application wants to run it.
 bool make_tables(ObThis* s, const ClassPlace& type, const ClassPlace& ancestor) {
   const bool changed = type.group->outgrown || ob_is_ancestor_group_newer(s, type);
-  const StoredTables stored = changed ? StoredTables::of_other_ancestor : ob_check_stored_tables(s, type, ancestor);
+  const StoredTables stored = changed ? StoredTables::of_other_ancestor : check_stored_tables(s, type, ancestor);
   if (stored == StoredTables::damaged) return false;
   if (stored == StoredTables::usable) {
     ob_build_class_vtab(s, *type.group, *type.entry);
-    ob_load_instance_image(s, *type.group, *type.entry);
+    load_instance_image(s, *type.group, *type.entry);
     return true;
   }
   if (!ob_build_proto_vtable(s, *type.group, *type.entry) && s->running && s->image_rebuild) return false;
@@ -119,10 +119,10 @@ bool Completion::add(OB_GROUP_DATA& group) {
   Member& member = members_.emplace_back(Member{s_->group_table[group.id].share});
   by_group_.emplace(&group, &member);
   const bool built_in = &group == s_->typedef_group;
-  const bool fits = ob_check_group(group, built_in);
+  const bool fits = check_group(group, built_in);
   if (fits && built_in) return true;
   if (fits && ob_group_resolve_inherited(s_, group) && has_main_class(s_, group)) {
-    ob_follow_built_in(s_, group);  // built-in classes may have got more members since the group was compiled
+    follow_built_in(s_, group);  // built-in classes may have got more members since the group was compiled
     return true;
   }
   member.state = failed;

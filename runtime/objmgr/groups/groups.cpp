@@ -53,12 +53,12 @@ void put_in_slot(ObThis* s, const std::shared_ptr<OB_GROUP_DATA>& group, std::u1
   slot.data = group.get();
   slot.share = group;
   s->liblist->faces.add(*group);  // notes which versions of other groups' classes this one was compiled against
-  if (s->native_mode) ob_group_awaits_binding(s, group->id);
+  if (s->native_mode) await_binding(s, group->id);
 }
 
 void make_variables(ObThis* s, OB_GROUP_DATA& group) {
   if (s->mode == SessionMode::building || s->mode == SessionMode::compile_planning) return;
-  ob_init_shared_variables(s, group);
+  init_shared_variables(s, group);
   check_binding(s, group);  // finds the classes that have changed since this group was compiled
   // The objects of an application's variables wait for its start: their constructors may use sqlca and the like.
   const bool is_application = same_name(entry_extension(s->group_table[group.id].name), u".apl");
@@ -156,7 +156,7 @@ OB_GROUP_DATA* load(ObThis* s, uint16_t group) {
 
 }  // namespace
 
-OB_GROUP_DATA* ob_load_group(ObThis* s, uint16_t group) {
+OB_GROUP_DATA* load_group(ObThis* s, uint16_t group) {
   s->last_error = group_read;
   if (!s->group_loader) return nullptr;
   const Loading loading(s);
@@ -213,7 +213,7 @@ OB_GROUP_DATA* ob_loader_open_group(ObThis* s, std::u16string_view library, std:
 void ob_remove_group(ObThis* s, uint16_t group) {
   if (group >= s->group_table.size()) return;
   if (s->group_table[group].data) s->debug_trace.write(debug_groups, u"Removing group %s", s->group_table[group].name);
-  ob_empty_group_slot(s, group);
+  empty_group_slot(s, group);
   GroupSlot& slot = s->group_table[group];
   slot.data = nullptr;
   slot.validated = false;
@@ -225,7 +225,7 @@ void ob_remove_group(ObThis* s, uint16_t group) {
   slot.share.reset();  // last, since the group may end with this
 }
 
-void ob_close_groups(ObThis* s) {
+void close_groups(ObThis* s) {
   for (uint32_t group = uint32_t(s->group_table.size()); group-- > 0;) ob_remove_group(s, uint16_t(group));
   s->typedef_group = nullptr;
   s->liblist.reset();
@@ -246,7 +246,7 @@ std::u16string ob_get_group_lib(ObThis* s, uint16_t group) {
   return info ? info->library->path : std::u16string();
 }
 
-std::vector<uint8_t> ob_read_beside(ObThis* s, uint16_t group, std::u16string_view entry) {
+std::vector<uint8_t> read_entry_beside(ObThis* s, uint16_t group, std::u16string_view entry) {
   if (!s->group_loader) return {};
   std::lock_guard lock(s->group_loader->mutex);
   const GroupInfo* info = s->group_loader->info(group);
@@ -261,7 +261,7 @@ std::vector<uint8_t> ob_read_beside(ObThis* s, uint16_t group, std::u16string_vi
   }
 }
 
-std::optional<std::vector<uint8_t>> ob_read_entry_along_list(ObThis* s, std::u16string_view entry) try {
+std::optional<std::vector<uint8_t>> read_entry_along_list(ObThis* s, std::u16string_view entry) try {
   if (!s->group_loader) return {};
   const std::vector<LibraryNode> nodes = library_list(s).nodes;
   std::lock_guard lock(s->group_loader->mutex);
@@ -341,7 +341,7 @@ bool ob_share_typedef_group(ObThis* s, ObThis* from) {
 
 void ob_unshare_typedef_group(ObThis* s) {
   if (!s->parent) return;
-  ob_destroy_group_instances(s, s->typedef_group_id, /*run_scripts=*/true);
+  destroy_group_instances(s, s->typedef_group_id);
   s->parent = nullptr;
 }
 

@@ -48,7 +48,7 @@ bool drop_other_groups(ObThis* s, const Names& names) {
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 1;)
     if (!s->group_table[id].data || !stays(s, uint16_t(id), names)) leaving.push_back(uint16_t(id));
   // First all objects, since their destructors may still use the other groups.
-  for (const uint16_t id : leaving) ob_destroy_group_instances(s, id, /*run_scripts=*/true);
+  for (const uint16_t id : leaving) destroy_group_instances(s, id);
   for (const uint16_t id : leaving) {
     ob_remove_group(s, id);
     s->group_table[id] = {};
@@ -124,7 +124,7 @@ bool ob_add_liblist(ObThis* s, std::span<const std::u16string> libraries) {
 
 bool ob_validate_liblist(ObThis* s, std::span<const std::u16string> libraries) {
   const Names names = with_system_library(s, libraries);
-  for (const uint16_t id : ob_get_groups_in_use(s))
+  for (const uint16_t id : groups_in_use(s))
     if (!stays(s, id, names)) return false;
   return true;
 }

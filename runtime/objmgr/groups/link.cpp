@@ -30,7 +30,7 @@ bool last_was_outdated(const ObThis* s) {
 
 // ---- One reference
 
-bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
+bool report_unusable_group(ObThis* s, std::u16string_view name) {
   if (s->engine.pending_exception) return true;
   if (last_was_outdated(s)) {
     rt_error(s, err_outdated_file, name);
@@ -42,7 +42,7 @@ bool ob_report_unusable_group(ObThis* s, std::u16string_view name) {
     text = u"The compiled object %s is damaged and can't be loaded";
   if (s->last_error == group_without_number) text = u"There is no room for the compiled object %s";
   if (!text) return false;
-  rt_error_text(s, err_unresolved, format_text(text, name));
+  raise_error_text(s, err_unresolved, format_text(text, name));
   return true;
 }
 
@@ -52,7 +52,7 @@ static bool ob_link_report_unresolved(ObThis* s, std::u16string_view name) {
   if (s->engine.halt_flag()) return false;
   if (!s->running || (s->liblist && s->liblist->linking)) return true;
   // An object that is there but can't be loaded has an error of its own, which says why.
-  if (!ob_report_unusable_group(s, name)) rt_error(s, err_unresolved, name);
+  if (!report_unusable_group(s, name)) rt_error(s, err_unresolved, name);
   return false;
 }
 
@@ -150,7 +150,7 @@ void ob_clear_glbsym_ref_marks(ObThis* s) {
   }
 }
 
-void ob_set_separate_libraries(ObThis* s, std::vector<std::u16string> libraries) {
+void set_separate_libraries(ObThis* s, std::vector<std::u16string> libraries) {
   library_list(s).separate_libraries = std::move(libraries);
 }
 
@@ -243,7 +243,7 @@ OB_CLASS_HNDL find_application(ObThis* s, std::u16string_view program, const std
   }
   const uint16_t id = group ? ob_type_reference(*group, object_name(entry)) : no_class;  // the class of that name
   if (id == no_class) {
-    if (!ob_report_unusable_group(s, entry)) rt_error(s, err_no_application);
+    if (!report_unusable_group(s, entry)) rt_error(s, err_no_application);
     return class_handle(no_group, no_class);
   }
   ob_set_default_appl(s, library, object_name(entry));
@@ -260,12 +260,12 @@ static bool open_libraries(ObThis* s, std::u16string_view program, const Program
   return number_groups(s, program, table.groups) && ob_open_typedef_group(s);
 }
 
-bool ob_open_program(ObThis* s, std::u16string_view path, const std::vector<std::u16string>& libraries) {
+bool open_program(ObThis* s, std::u16string_view path, const std::vector<std::u16string>& libraries) {
   const std::optional<ProgramTable> table = ob_read_exe_table(path);
   return table && open_libraries(s, path, *table, libraries);
 }
 
-bool ob_is_program_group(const ObThis* s, uint16_t group) { return s->liblist && group < s->liblist->program_groups; }
+bool is_program_group(const ObThis* s, uint16_t group) { return s->liblist && group < s->liblist->program_groups; }
 
 // The path of a library that the program uses. Libraries are delivered beside the program, but may also lie in the
 // directory in which the program is started.
@@ -286,7 +286,7 @@ OB_CLASS_HNDL ob_init_executable(ObThis* s, std::u16string_view path) {
   }
   if (!table->module.empty()) {
     s->native_mode = true;
-    ob_set_program_module(s, std::u16string(path.substr(0, path.rfind(u'/') + 1)) + table->module);
+    set_program_module(s, std::u16string(path.substr(0, path.rfind(u'/') + 1)) + table->module);
   }
   if (!open_libraries(s, path, *table, libraries)) {
     rt_error(s, err_no_library);

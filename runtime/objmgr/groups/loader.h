@@ -17,13 +17,13 @@ namespace kx {
 
 // ---- Groups by number, in groups.cpp. The built-in classes are group 0.
 
-OB_GROUP_DATA* ob_load_group(ObThis*, uint16_t group);  // null when it can't be had; last_error tells why
-// Does the same as ob_load_group, but is quick for groups that are loaded.
+OB_GROUP_DATA* load_group(ObThis*, uint16_t group);  // null when it can't be had; last_error tells why
+// Does the same as load_group, but is quick for groups that are loaded.
 inline OB_GROUP_DATA* ob_group_data_srch(ObThis* s, uint16_t group) {
   if (group < s->group_table.size() && s->group_table[group].data) [[likely]]
     return s->group_table[group].data;
   if (group == no_group) return nullptr;
-  return ob_load_group(s, group);
+  return load_group(s, group);
 }
 
 // Takes the group from the session, with its objects and variables. The group keeps its number and is loaded again on
@@ -32,16 +32,16 @@ void ob_remove_group(ObThis*, uint16_t group);
 // Gives the session another version of the group. Once ob_remove_group has removed it, the next load brings back the
 // version in the library.
 void ob_replace_group(ObThis*, uint16_t group, std::shared_ptr<OB_GROUP_DATA>);
-void ob_close_groups(ObThis*);                             // removes all groups, the library list and the loader
+void close_groups(ObThis*);                                // removes all groups, the library list and the loader
 std::vector<uint16_t> ob_get_groups(const ObThis*);        // the numbers of all loaded groups
-std::vector<uint16_t> ob_get_groups_in_use(ObThis*);       // by objects or running scripts; a group can come twice
+std::vector<uint16_t> groups_in_use(ObThis*);              // by objects or running scripts; a group can come twice
 std::u16string ob_get_group_lib(ObThis*, uint16_t group);  // the path of its library
 
 // The content of another entry of the group's library; empty when there is no such entry.
-std::vector<uint8_t> ob_read_beside(ObThis*, uint16_t group, std::u16string_view entry);
+std::vector<uint8_t> read_entry_beside(ObThis*, uint16_t group, std::u16string_view entry);
 // The content of an entry, from the first library in the list that has it; nothing when no library has the entry, or
 // when it can't be read.
-std::optional<std::vector<uint8_t>> ob_read_entry_along_list(ObThis*, std::u16string_view entry);
+std::optional<std::vector<uint8_t>> read_entry_along_list(ObThis*, std::u16string_view entry);
 
 // ---- Groups by name. Entry names have the extension of their kind: "w_main.win".
 
@@ -71,7 +71,7 @@ void ob_stamp_group_time(OB_GROUP_DATA&);  // notes that the group was changed j
 // replaced meanwhile.
 bool ob_set_liblist(ObThis*, std::span<const std::u16string> libraries, std::shared_ptr<GroupLoader> = {});
 // The session's loader, to be given to ob_set_liblist for another session; null if other sessions can't use it.
-inline std::shared_ptr<GroupLoader> ob_common_loader(const ObThis* s) {
+inline std::shared_ptr<GroupLoader> common_loader(const ObThis* s) {
   return s->mode == SessionMode::deployed ? s->group_loader : nullptr;
 }
 bool ob_add_liblist(ObThis*, std::span<const std::u16string> libraries);  // adds libraries at the end
@@ -120,13 +120,13 @@ bool ob_link_group_refs(ObThis*, uint16_t group);  // links the group and all th
 void ob_clear_glbsym_ref_marks(ObThis*);           // forgets what linking has found so far
 // To be called after a search for an object has failed. If the object is there but can't be loaded, this raises an
 // error that says why. False when the name is simply unknown.
-bool ob_report_unusable_group(ObThis*, std::u16string_view name);
+bool report_unusable_group(ObThis*, std::u16string_view name);
 // Sets which libraries will stand beside the program that is being built: references to them are resolved when it runs.
-void ob_set_separate_libraries(ObThis*, std::vector<std::u16string> libraries);
+void set_separate_libraries(ObThis*, std::vector<std::u16string> libraries);
 
 // Whether the group came with the running program. References in such a group name other groups by the numbers that the
 // program gives them, and so needn't be resolved.
-bool ob_is_program_group(const ObThis*, uint16_t group);
+bool is_program_group(const ObThis*, uint16_t group);
 // Opens the libraries at the end of a program and finds its application; no_class when there is none.
 OB_CLASS_HNDL ob_init_executable(ObThis*, std::u16string_view path);
 
@@ -135,6 +135,6 @@ OB_CLASS_HNDL ob_init_executable(ObThis*, std::u16string_view path);
 // Whether all ancestors of the class can be had; raises an error otherwise.
 bool ob_validate_class_ancestors(ObThis*, OB_GROUP_DATA&, uint16_t id);
 // Whether the scripts of a class still run when they should, although an ancestor has changed; an error if not.
-bool ob_fits_changed_ancestors(ObThis*, const OB_RUNTIME_CLASS&);
+bool fits_changed_ancestors(ObThis*, const OB_RUNTIME_CLASS&);
 
 }  // namespace kx

@@ -16,6 +16,6 @@ constexpr std::u16string_view program_module_entry = u"ob.so";
 
 // Gives the session the compiled objects of a program and of these libraries, but prepares nothing to run them. The
 // function is in link.cpp.
-bool ob_open_program(ObThis*, std::u16string_view path, const std::vector<std::u16string>& libraries);
+bool open_program(ObThis*, std::u16string_view path, const std::vector<std::u16string>& libraries);
 
 }  // namespace kx

@@ -128,8 +128,8 @@ void each_class(ObThis* s, Visit&& visit) {
 // Whether the object has a holder that doesn't lie in another script value. Such a holder is a local variable, a frame
 // or native code, which are only counted, or a listed place outside of script values.
 bool held_from_outside(const OB_OBJECT_BASE& o) {
-  bool outside = ob_has_unlisted_holders(o, o.holders);
-  if (!outside) o.holders.each([&outside](const Holder& h) { outside |= h.counted && !h.inside; });
+  bool outside = has_unlisted_holders(o, o.holders);
+  if (!outside) o.holders.each([&outside](const Holder& h) { outside |= h.kind == Holder::outside; });
   return outside;
 }
 
@@ -150,7 +150,7 @@ void mark_all(ObThis* s, Marker& marker) {
     for (const LookupEntry& variable : slot.shared)
       if (variable.in_use()) marker.value(variable.node);
   s->request_queue->markReferences();
-  ob_mark_fetched_values(s);
+  mark_fetched_values(s);
   tell_features(s, &FeatureState::mark);
   each_class(s, [&marker](SessionClass& type) {
     each_instance(type, [&marker](OB_OBJECT_LOCAL* o) {
@@ -222,7 +222,7 @@ class GroupMarker {
 
 // Whether the group's main class, which has the group's name, is a structure.
 bool declares_structure(ObThis* s, OB_GROUP_DATA& group) {
-  const ClassPlace main = ob_find_class(s, &group, ob_type_reference(group, group.group_name()));
+  const ClassPlace main = class_place(s, &group, ob_type_reference(group, group.group_name()));
   return main && main.entry->descriptor.autoinstantiate();
 }
 
@@ -232,7 +232,7 @@ void collect_groups(ObThis* s) {
   if (s->request_queue->hasRequests(ObRequestQueue::everything)) return;  // the requests may call anything
   GroupMarker marker(s);
   marker.mark(handle_group(s->appl_class));
-  for (const uint16_t id : ob_get_groups_in_use(s)) marker.mark(id);
+  for (const uint16_t id : groups_in_use(s)) marker.mark(id);
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     const GroupSlot& slot = s->group_table[id];
     if (!slot.data) continue;
@@ -250,11 +250,11 @@ void collect_groups(ObThis* s) {
 
 }  // namespace
 
-std::vector<uint16_t> ob_get_groups_in_use(ObThis* s) {
+std::vector<uint16_t> groups_in_use(ObThis* s) {
   std::vector<uint16_t> groups;
   each_class(s, [&groups](const SessionClass& type) { groups.push_back(type.shared->group->id); });
-  for (const OB_OBJECT_BASE* proxy : ob_get_proxies(s)) groups.push_back(proxy->getClassInfo()->group->id);
-  for (uint32_t depth = 0; const auto place = rt_code_place(s, depth); ++depth) groups.push_back(place->group->id);
+  for (const OB_OBJECT_BASE* proxy : proxies_in_use(s)) groups.push_back(proxy->getClassInfo()->group->id);
+  for (uint32_t depth = 0; const auto place = code_place(s, depth); ++depth) groups.push_back(place->group->id);
   return groups;
 }
 
@@ -292,12 +292,12 @@ void end_unreachable_objects(ObThis* s) {
   RingSearch& search = state_of<RingSearch>(s);
   search.end = tick_count();
   search.duration = search.end - start;
-  search.needed = rt_nesting_level(s) != 0;  // a running script may let go of what it holds now, and nobody notes that
+  search.needed = nesting_level(s) != 0;  // a running script may let go of what it holds now, and nobody notes that
   for (OB_OBJECT_LOCAL* garbage : all) {
     // The object has ended with an earlier one; its memory may have a new object.
     if (!garbage->live || !garbage->used) continue;
     s->debug_trace.write(debug_collector, u"Collecting unused instance of class %s", garbage->getClassName());
-    garbage->destroy(/*even_on_failure=*/true);
+    garbage->destroy();
   }
   search.left = count_instances(s);
 }
@@ -307,15 +307,15 @@ void end_unreachable_objects(ObThis* s) {
 // The usual collection waits until the outermost script has ended. If a script takes much memory before that, this
 // function has rings searched for while the script runs. The number of objects must have doubled since the last search,
 // so a large program that only builds something is searched a few times at most.
-void ob_consider_ring_search(ObThis* s) {
+void consider_ring_search(ObThis* s) {
   constexpr size_t plenty = 256 << 20;  // bytes
   const bool is_asked_for = s->engine.attention & attention_rings;
-  if (is_asked_for || !rt_nesting_level(s)) return;
+  if (is_asked_for || !nesting_level(s)) return;
   if (count_instances(s) / 2 >= state_of<RingSearch>(s).left && resident_memory() >= plenty)
     s->engine.request(attention_rings);
 }
 
-void ob_search_rings_in_script(ObThis* s) {
+void search_rings_in_script(ObThis* s) {
   s->engine.attention &= ~uint32_t(attention_rings);
   if (!s->running || s->objects.gc_running) return;
   s->objects.gc_running = true;
@@ -331,7 +331,7 @@ int32_t ob_run_garbage_collection(ObThis* s, bool force) {
   if (force || is_search_due(s)) end_unreachable_objects(s);
   try {
     const MemoryEmergency emergency;
-    ob_collect_proxies(s);
+    collect_proxies(s);
     collect_groups(s);
   } catch (const std::bad_alloc&) {}  // the next collection tries again
   o.gc_last_tick = tick_count();
@@ -375,11 +375,11 @@ bool ob_is_group_unlocked(const ObThis* s, uint16_t group) { return lock_of(s, g
 
 // Destructors can load groups, which moves the table of slots, so the group's slot is looked up again each time.
 // Destructors can also make new objects of this group, and these end without running their scripts.
-void ob_empty_group_slot(ObThis* s, uint16_t group) {
+void empty_group_slot(ObThis* s, uint16_t group) {
   if (!slot_of(s, group)) return;
-  ob_destroy_group_instances(s, group, /*run_scripts=*/true);
+  destroy_group_instances(s, group);
   ob_free_symtab_values(s, s->group_table[group].shared);
-  ob_destroy_group_instances(s, group, /*run_scripts=*/false);
+  discard_group_instances(s, group);
   GroupSlot& slot = s->group_table[group];
   forget_links(s);  // scripts look up anew whatever they have found in the group
   slot.shared.clear();
@@ -392,14 +392,14 @@ void ob_clear_unlocked_groups(ObThis* s) {
   for (uint16_t id = 0; id < s->group_table.size(); ++id) {
     if (s->group_table[id].lock != GroupSlot::unlocked) continue;
     if (s->group_table[id].share) ob_remove_group(s, id);
-    else ob_empty_group_slot(s, id);
+    else empty_group_slot(s, id);
   }
 }
 
 // The variables of all groups come first, since the constructors of the objects may use any of them.
 void ob_init_locked_groups(ObThis* s) {
   for (uint16_t id = 0; id < s->group_table.size(); ++id)
-    if (s->group_table[id].data && ob_is_group_locked(s, id)) ob_init_shared_variables(s, *s->group_table[id].data);
+    if (s->group_table[id].data && ob_is_group_locked(s, id)) init_shared_variables(s, *s->group_table[id].data);
   for (uint16_t id = 0; id < s->group_table.size(); ++id)
     if (s->group_table[id].data && ob_is_group_locked(s, id)) ob_init_group_objects(s, *s->group_table[id].data);
 }
@@ -408,8 +408,8 @@ void ob_init_locked_groups(ObThis* s) {
 void ob_reset_locked_groups(ObThis* s) {
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 0;) {
     if (!s->group_table[id].data) continue;
-    ob_destroy_group_instances(s, uint16_t(id), /*run_scripts=*/true);
-    if (ob_is_group_locked(s, uint16_t(id))) ob_init_shared_variables(s, *s->group_table[id].data);
+    destroy_group_instances(s, uint16_t(id));
+    if (ob_is_group_locked(s, uint16_t(id))) init_shared_variables(s, *s->group_table[id].data);
   }
 }
 

@@ -102,11 +102,12 @@ void HolderList::clear() {
 
 // ---- The holders of an object
 
-int32_t OB_OBJECT_BASE::addHolder(OBDATA* place, bool counted, bool inside) {
+int32_t OB_OBJECT_BASE::addHolder(OBDATA* place, Holder::Kind kind) {
   ++holder_count;
   if (on_value_stack(session, place)) return 0;
-  counted_holders += counted;
-  holders.add({place, counted, inside});
+  const Holder holder{place, kind};
+  counted_holders += holder.is_counted();
+  holders.add(holder);
   return 0;
 }
 
@@ -117,7 +118,7 @@ int32_t OB_OBJECT_BASE::removeHolder(OBDATA* place) {
   } else {
     const Holder holder = holders.remove(place);
     if (!holder.place) return call_failed;
-    counted_holders -= holder.counted;
+    counted_holders -= holder.is_counted();
     // The holders that are left may be part of a ring. A marked object is being collected already.
     if (counted_holders > 0 && !used) need_ring_search(session);
     if (!stacked) stacked = native_code_waits(session);  // that code may still look at the object through a temporary
@@ -134,7 +135,7 @@ void OB_OBJECT_BASE::releaseHolders() {
     if (h.place->object == this) h.place->object = nullptr;
   });
   // The whole stack is searched only if it may refer to the object.
-  if (stacked || native_code_waits(session) || ob_has_unlisted_holders(*this, listed)) stack_forget(session, this);
+  if (stacked || native_code_waits(session) || has_unlisted_holders(*this, listed)) stack_forget(session, this);
   while (OBDATA* result = result_with(session, this)) result->object = nullptr;
   holder_count = counted_holders = 0;
 }
@@ -144,8 +145,8 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
   const HolderList listed = std::move(holders);
   listed.each([target](const Holder& h) {
     h.place->object = target;
-    if (h.place->mark == mark_watcher) target->holders.add(h);  // a watcher is listed, but not counted
-    else target->addHolder(h.place, h.counted, h.inside);
+    if (h.kind == Holder::watcher) target->holders.add(h);  // isn't in holder_count
+    else target->addHolder(h.place, h.kind);
   });
   visit_stack(session, [&](OBDATA& value) {
     if (value.object != this || !value.is_object()) return;
@@ -175,12 +176,12 @@ OBDATA* ob_shared_lv(ObThis* s, uint16_t group, uint16_t variable) {
 }
 
 void ob_insert_instance_ref(ObThis*, OBDATA* place) {
-  if (place->object) place->object->addHolder(place, /*counted=*/true, /*inside=*/true);
+  if (place->object) place->object->addHolder(place, Holder::inside);
 }
 
-void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE* object) {
+void refer_from_outside(ObThis*, OBDATA* place, OB_OBJECT_BASE* object) {
   *place = node_object(object, no_class, no_group);
-  if (object) object->addHolder(place, /*counted=*/true, /*inside=*/false);
+  if (object) object->addHolder(place, Holder::outside);
 }
 
 void ob_clear_instance_ref(ObThis* s, OBDATA* place) {
@@ -188,7 +189,7 @@ void ob_clear_instance_ref(ObThis* s, OBDATA* place) {
   if (!object) return;
   object->removeHolder(place);
   place->object = nullptr;
-  ob_let_go(s, object);
+  release_object(s, object);
 }
 
 void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place) {
@@ -225,7 +226,7 @@ void end_object(OB_OBJECT_BASE* object) {
 // When an object ends, the objects that only it holds end, too, and these may end further ones. These calls within each
 // other need more and more of the C++ stack. So from a certain depth on the objects wait in a list, and the outermost
 // call ends them.
-void ob_let_go(ObThis* s, OB_OBJECT_BASE* object) {
+void release_object(ObThis* s, OB_OBJECT_BASE* object) {
   constexpr uint32_t deepest = 100;  // calls of this function within each other
   if (object->holder_count || !object->live || ob_rtinst_in_use(s, object)) return;
   ObjectState& o = s->objects;

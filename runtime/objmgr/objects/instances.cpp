@@ -83,13 +83,13 @@ void review(const ObThis* s, SessionClass& type) {
 // The class of all objects that live in other sessions or processes: it has no slots and no fields.
 SessionClass foreign_class;
 
-void ob_review_light_classes(ObThis* s) {
+void review_light_classes(ObThis* s) {
   for (const GroupSlot& slot : s->group_table)
     for (const auto& type : slot.classes)
       if (type) review(s, *type);
 }
 
-SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_id) {
+SessionClass* session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_id) {
   if (group && group->id < s->group_table.size()) {
     const auto& known = s->group_table[group->id].classes;
     SessionClass* type = class_index(class_id) < known.size() ? known[class_index(class_id)].get() : nullptr;
@@ -101,7 +101,7 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
   const size_t index = class_index(shared->id);
   if (const auto& known = s->group_table[shared->group->id].classes; index < known.size() && known[index])
     return known[index].get();
-  if (!ob_fits_changed_ancestors(s, *shared)) return nullptr;  // an error says which script must be compiled again
+  if (!fits_changed_ancestors(s, *shared)) return nullptr;  // an error says which script must be compiled again
 
   std::vector<std::unique_ptr<SessionClass>>& classes = s->group_table[shared->group->id].classes;
   if (index >= classes.size()) classes.resize(index + 1);
@@ -125,7 +125,7 @@ SessionClass* ob_session_class(ObThis* s, OB_GROUP_DATA* group, uint16_t class_i
 // Adds memory for further objects of the class. These objects join the class's list of free ones, in which the `parent`
 // of each object leads to the next one.
 void add_slab(ObThis* s, SessionClass& type) {
-  if (type.slabs.size() > 4) ob_consider_ring_search(s);  // objects that only refer to each other may fill the memory
+  if (type.slabs.size() > 4) consider_ring_search(s);  // objects that only refer to each other may fill the memory
   const size_t size = sizeof(OB_OBJECT_LOCAL) + type.shared->field_count() * sizeof(OBDATA);
   type.instance_size = uint32_t(size);
   const uint32_t count = slab_instances(type.slabs.size());
@@ -142,7 +142,7 @@ void add_slab(ObThis* s, SessionClass& type) {
 }
 
 // `object` may be any address, so it is only followed when it leads to the beginning of an instance's memory.
-bool ob_instance_exists(const ObThis* s, const OB_OBJECT_BASE* object) {
+bool instance_exists(const ObThis* s, const OB_OBJECT_BASE* object) {
   const uintptr_t address = reinterpret_cast<uintptr_t>(object);
   const auto is_in = [&](const SessionClass& type) {
     for (size_t slab = 0; slab < type.slabs.size(); ++slab) {
@@ -168,8 +168,8 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
   const size_t hash = handle_class(type) + size_t(handle_group(type));
   auto& known = s->engine.calls->classes[hash % s->engine.calls->classes.size()];
   if (complete && known.second && known.first == type) return ob_create_object(s, *known.second);
-  const ClassPlace place = complete ? ob_find_class(s, type) : ob_find_class(s, s->current_group, handle_class(type));
-  SessionClass* found = place.is_object() ? ob_session_class(s, place.group, place.id()) : nullptr;
+  const ClassPlace place = complete ? class_place(s, type) : class_place(s, s->current_group, handle_class(type));
+  SessionClass* found = place.is_object() ? session_class(s, place.group, place.id()) : nullptr;
   if (complete && found) known = {type, found};
   if (!found) return nullptr;
   return ob_create_object(s, *found);
@@ -179,15 +179,15 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, OB_CLASS_HNDL type) {
 // else any class of that name.
 static ClassPlace ot_find_new_class(ObThis* s, const ClassPlace& from, std::u16string_view name) {
   if (const ClassPlace inner = ob_type_reference_inherited(s, from, name)) return inner;
-  if (from) return ob_find_class(s, *from.group, name);
-  return ob_find_class(s, name);
+  if (from) return class_place(s, *from.group, name);
+  return class_place(s, name);
 }
 
 static SessionClass* find_class_to_create(ObThis* s, OB_OBJECT_BASE* near, std::u16string_view class_name) {
   const ClassPlace place = ot_find_new_class(s, ob_get_obinst_class_hndl(near), to_lower(class_name));
   if (!place.is_object()) {
     // If an object of that name is there but can't be loaded, the error says why.
-    const bool is_reported = !place && ob_report_unusable_group(s, class_name);
+    const bool is_reported = !place && report_unusable_group(s, class_name);
     if (!is_reported) rt_error(s, err_no_data_type, class_name);
     return nullptr;
   }
@@ -195,7 +195,7 @@ static SessionClass* find_class_to_create(ObThis* s, OB_OBJECT_BASE* near, std::
     rt_error(s, err_create_structure, class_name);
     return nullptr;
   }
-  return ob_session_class(s, place.group, place.id());
+  return session_class(s, place.group, place.id());
 }
 
 // The class to which a name has led is remembered for the next call. This isn't done while the session is making
@@ -256,12 +256,12 @@ void set_parent(OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   o->parent = node_object(parent, no_class, no_group);
   // The place `o->parent` lies inside a script object. It doesn't keep the parent alive, and is emptied when the parent
   // ends.
-  if (parent) parent->addHolder(&o->parent, /*counted=*/false, /*inside=*/true);
+  if (parent) parent->addHolder(&o->parent, Holder::from_within);
 }
 
 // A menu that a script makes belongs to the window in which the script runs.
 void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
-  OB_OBJECT_BASE* from = ob_current_instance(s);
+  OB_OBJECT_BASE* from = current_instance(s);
   OB_OBJECT_BASE* owner = nullptr;
   if (from && from->type->menu) {
     owner = ob_get_inst_field(from, ids::menu::parentwindow);
@@ -283,7 +283,7 @@ int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
   ot_free_out_node(o->session, result);
   if (!waiting.value.object) return status;  // there was none, or the script has destroyed it
   OB_OBJECT_BASE* const newer = std::exchange(e.pending_exception, waiting.value.object);
-  if (newer) ob_let_go(o->session, newer);
+  if (newer) release_object(o->session, newer);
   return status;
 }
 
@@ -291,11 +291,11 @@ int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
 // is gone.
 bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   const SessionClass& type = *o->type;
-  if (!parent && type.shared->entry->header.enclosing != no_class) parent = ob_current_instance(s);
+  if (!parent && type.shared->entry->header.enclosing != no_class) parent = current_instance(s);
   set_parent(o, parent);
   o->no_destructor = true;  // as long as fields may be missing
   if (!init_fields(s, o)) {
-    o->destroy(/*even_on_failure=*/true);
+    o->destroy();
     return false;
   }
   if (type.menu && s->running) set_menu_owner(s, o);
@@ -309,7 +309,7 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
     return false;
   }
   if (status < 0) {
-    o->destroy(/*even_on_failure=*/true);
+    o->destroy();
     return false;
   }
   o->no_destructor = s->engine.pending_exception;  // the constructor has thrown it, so the object isn't complete
@@ -336,7 +336,7 @@ OB_OBJECT_BASE* ob_create_object(ObThis* s, SessionClass& type, OB_OBJECT_BASE* 
   return o;
 }
 
-void ob_set_parent_obinst(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent) {
+void set_parent_object(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent) {
   if (control->isNonLocal() || is_light(*control->type)) return;
   auto* const o = static_cast<OB_OBJECT_LOCAL*>(control);
   if (o->parent.object) ob_clear_instance_ref_no_del(o->session, &o->parent);
@@ -354,7 +354,7 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
   if (type->flat && !parent.object) {
     OB_OBJECT_LOCAL* const made = take_blank_instance(session, *type);
     made->underlying = underlying;  // what C++ code has attached to the object
-    ob_copy_flat_fields(session, made->fields(), fields(), type->shared->field_count());
+    copy_flat_fields(session, made->fields(), fields(), type->shared->field_count());
     return made;
   }
   using Unfilled = std::vector<std::pair<OB_OBJECT_LOCAL*, const OB_OBJECT_LOCAL*>>;
@@ -411,7 +411,7 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
       const OBDATA& value = outer.fields()[--slot];
       const bool is_variable = field->node.flags & flag_variable;  // otherwise it is the field of an inner object
       if (is_variable || !value.is_object() || !value.object) continue;
-      if (value.object->getParent() == &outer) value.object->destroy(/*even_on_failure=*/true);
+      if (value.object->getParent() == &outer) value.object->destroy();
     }
   }
 }
@@ -419,8 +419,8 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
 }  // namespace
 
 // The destructor runs first, then the inner objects end. After that no place refers to the object any more, and its
-// fields and memory are released. `even_on_failure` only matters to objects of other sessions and machines.
-int32_t OB_OBJECT_LOCAL::destroy(bool /*even_on_failure*/) {
+// fields and memory are released.
+int32_t OB_OBJECT_LOCAL::destroy() {
   if (!live) return call_failed;
   ObThis* const s = session;
   int32_t status = call_done;
@@ -446,7 +446,7 @@ int32_t OB_OBJECT_LOCAL::destroy(bool /*even_on_failure*/) {
 
 // Destructors may make new objects, so this takes several rounds. From the fourth round on, no destructor runs any
 // more.
-void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
+static void end_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
   constexpr int patience = 3;
   if (group >= s->group_table.size()) return;
   // Otherwise the group might be dropped with its last object.
@@ -464,13 +464,16 @@ void ob_destroy_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
         o->no_destructor = true;
         o->releaseHolders();  // otherwise its inner objects would end with it and run their scripts
       }
-      o->destroy(/*even_on_failure=*/true);
+      o->destroy();
     }
     if (!is_short) ++round;  // a round counts only if the list had room for all objects
   }
   s->objects.gc_running = collecting;
-  ob_discard_proxies(s, group);
+  discard_proxies_of(s, group);
 }
+
+void destroy_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, /*run_scripts=*/true); }
+void discard_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, /*run_scripts=*/false); }
 
 // ---- Fields and class
 
@@ -512,7 +515,7 @@ CallResult OB_OBJECT_LOCAL::invokeStatic(OB_RUNTIME_CLASS* from, uint16_t slot, 
                                          OBDATA& result) {
   ObThis* const s = session;
   const CallResult status = (from ? from : type->shared)->invokeStatic(s, this, slot, {arguments, count}, result);
-  return rt_report_call(s, status, err_bad_routine);
+  return report_call(s, status, err_bad_routine);
 }
 
 CallResult OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name, uint32_t count,
@@ -520,20 +523,20 @@ CallResult OB_OBJECT_LOCAL::invokeDynamic(OB_RUNTIME_CLASS* from, bool event, st
   ObThis* const s = session;
   const CallResult status =
       (from ? from : type->shared)->invokeDynamic(s, this, event, name, {arguments, count}, result);
-  return rt_report_call(s, status, err_dynamic_function);
+  return report_call(s, status, err_dynamic_function);
 }
 
 CallResult OB_OBJECT_LOCAL::invokeStaticAsync(OB_RUNTIME_CLASS* from, uint16_t slot, uint32_t count,
                                               OBDATA* arguments) {
   const CallResult status = (from ? from : type->shared)->invokeStaticAsync(session, this, slot, {arguments, count});
-  return rt_report_call(session, status, err_bad_routine);
+  return report_call(session, status, err_bad_routine);
 }
 
 CallResult OB_OBJECT_LOCAL::invokeDynamicAsync(OB_RUNTIME_CLASS* from, bool event, std::u16string_view name,
                                                uint32_t count, OBDATA* arguments) {
   const CallResult status =
       (from ? from : type->shared)->invokeDynamicAsync(session, this, event, name, {arguments, count});
-  return rt_report_call(session, status, err_dynamic_function);
+  return report_call(session, status, err_dynamic_function);
 }
 
 }  // namespace kx

@@ -6,6 +6,6 @@ namespace kx {
 
 struct ObThis;
 
-void ob_review_light_classes(ObThis*);  // to be called when such a trace has begun or ended; in instances.cpp
+void review_light_classes(ObThis*);  // to be called when such a trace has begun or ended; in instances.cpp
 
 }  // namespace kx

@@ -19,17 +19,17 @@ OB_OBJECT_BASE* ob_create_object(ObThis*, SessionClass&, OB_OBJECT_BASE* parent 
 OB_OBJECT_BASE* ob_create_object_using(ObThis*, OB_OBJECT_BASE* near, std::u16string_view class_name);
 
 // Sets what `parent` means in the scripts of a control that is opened into a window or tab at run time.
-void ob_set_parent_obinst(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent);
+void set_parent_object(OB_OBJECT_BASE* control, OB_OBJECT_BASE* parent);
 
 // From now on, the place holds the object that it already refers to.
 void ob_insert_instance_ref(ObThis*, OBDATA* place);
 // Puts the object into a place that lies in no script value. From now on, the place holds the object.
-void ob_insert_outside_ref(ObThis*, OBDATA* place, OB_OBJECT_BASE*);
+void refer_from_outside(ObThis*, OBDATA* place, OB_OBJECT_BASE*);
 // Empties the place. An object that has lost its last holder dies at once, unless a running script still refers to it.
 void ob_clear_instance_ref(ObThis*, OBDATA* place);
 void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place);  // the same, but the object lives on without a holder
 // Ends the object if nobody holds it. This is for values that were passed on without ever holding their object.
-void ob_let_go(ObThis*, OB_OBJECT_BASE*);
+void release_object(ObThis*, OB_OBJECT_BASE*);
 // Whether running code refers to the object. That keeps the object alive, although running code is no listed holder.
 bool ob_rtinst_in_use(ObThis*, const OB_OBJECT_BASE*);
 
@@ -86,15 +86,15 @@ OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);
 
 // Copies the fields of `source` into a structure that a place has already. False, without any change, when `structure`
 // is null or has another class, or when somebody would notice that it isn't a new structure.
-bool ob_fill_structure(ObThis*, OB_OBJECT_BASE* structure, OB_OBJECT_BASE& source);
+bool fill_structure_from(ObThis*, OB_OBJECT_BASE* structure, OB_OBJECT_BASE& source);
 // Copies the fields of an instance whose class is `flat`: they are numbers, texts and the like.
-void ob_copy_flat_fields(ObThis*, OBDATA* to, const OBDATA* from, uint32_t count);
+void copy_flat_fields(ObThis*, OBDATA* to, const OBDATA* from, uint32_t count);
 
 // A shared or global variable that the group declares, by its number; null when there is none.
 OBDATA* ob_shared_lv(ObThis*, uint16_t group, uint16_t variable);
 
 // A class of a group as this session uses it; null when there is none.
-SessionClass* ob_session_class(ObThis*, OB_GROUP_DATA* group, uint16_t class_id);
+SessionClass* session_class(ObThis*, OB_GROUP_DATA* group, uint16_t class_id);
 
 // ---- Memory of local instances: slabs of blocks, and a list of free ones for each class
 
@@ -116,7 +116,7 @@ void each_instance(const SessionClass& type, Visit&& visit) {
 }
 
 // Whether a pointer that comes from outside leads to a live instance of the session.
-bool ob_instance_exists(const ObThis*, const OB_OBJECT_BASE*);
+bool instance_exists(const ObThis*, const OB_OBJECT_BASE*);
 
 // Tells the address sanitizer whether code may look at the fields of the object. It may not when the object is gone.
 inline void allow_fields(OB_OBJECT_LOCAL* o, bool allowed) {

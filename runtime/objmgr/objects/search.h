@@ -18,8 +18,8 @@ struct RingSearch : FeatureState {
 // A reason for the interpreter to interrupt its loop: the running script has taken much memory, which rings may hold.
 // The interpreter has them searched for at the script's next backward jump.
 constexpr auto attention_rings = Attention(16);
-void ob_consider_ring_search(ObThis*);    // called before objects take more memory: asks for a search if it is worth it
-void ob_search_rings_in_script(ObThis*);  // the search itself
+void consider_ring_search(ObThis*);    // called before objects take more memory: asks for a search if it is worth it
+void search_rings_in_script(ObThis*);  // the search itself
 
 inline void need_ring_search(ObThis* s) {
   if (RingSearch* search = find_state<RingSearch>(s)) search->needed = true;

@@ -35,8 +35,8 @@ inline OBDATA own_copy(ObThis* s, OBDATA from) {
     from.p = s->lvalue_subpool->share(from.p);
     return from;
   }
-  from.mark = mark_borrowed;  // ot_own_value copies only what is borrowed
-  return ot_own_value(s, from);
+  from.mark = mark_borrowed;  // own_value copies only what is borrowed
+  return own_value(s, from);
 }
 
 // Whether `to` can get the fields of `from` without anybody noticing. No object may end by that, and `to` mustn't be
@@ -96,11 +96,11 @@ void replace_fields(ObThis* s, OB_OBJECT_LOCAL& to, const OB_OBJECT_LOCAL& from)
 
 }  // namespace
 
-void ob_copy_flat_fields(ObThis* s, OBDATA* to, const OBDATA* from, uint32_t count) {
+void copy_flat_fields(ObThis* s, OBDATA* to, const OBDATA* from, uint32_t count) {
   for (const OBDATA* end = from + count; from != end; ++from, ++to) *to = own_copy(s, *from);
 }
 
-bool ob_fill_structure(ObThis* s, OB_OBJECT_BASE* structure, OB_OBJECT_BASE& source) {
+bool fill_structure_from(ObThis* s, OB_OBJECT_BASE* structure, OB_OBJECT_BASE& source) {
   int32_t let_go = 0;
   if (!is_replaceable(structure, &source, let_go)) return false;
   if (structure != &source)

@@ -77,7 +77,7 @@ void FN_DispatchHandler::beforeWait() {
   if (!done_ || !is_stranded(session)) return;
   std::fputs("windows are open, but there is no display\n", stderr);
   session->ended_by_error = true;
-  FN_RtTerminate(session, /*suspend=*/true);
+  FN_RtTerminate(session);
 }
 
 // ---- One pass
@@ -132,7 +132,7 @@ struct Pass {
 // whether the session gets on. What runs within a step, while a script waits, is a part of that step.
 class Step {
  public:
-  explicit Step(ObThis* s) : session_(rt_nesting_level(s) ? nullptr : s->links->session_object) {
+  explicit Step(ObThis* s) : session_(nesting_level(s) ? nullptr : s->links->session_object) {
     if (session_) session_->beginStep();
   }
   ~Step() {
@@ -155,7 +155,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
                            uint32_t(uintptr_t(request.get())), uint32_t(pass.result));
-    if (!rt_nesting_level(s)) ob_run_garbage_collection(s, /*force=*/false);
+    if (!nesting_level(s)) ob_run_garbage_collection(s, /*force=*/false);
   } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {
     bool got_message = false;
     if (ObDispatchHandler* const handler = s->dispatch_handler) {
@@ -176,26 +176,25 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
 
 }  // namespace
 
-int32_t ob_execute_single_message(ObThis* s, bool local_only, bool allow_pump, bool& more) {
-  ob_send_changed_values(s);  // what the script has changed in objects of other sessions
-  const ObRequestQueue::Mode mode = local_only ? ObRequestQueue::local : ObRequestQueue::everything;
-  const Pass pass = executeOneRequest(s, mode, allow_pump, /*exit=*/false);
+int32_t ob_execute_single_message(ObThis* s, bool allow_pump, bool& more) {
+  send_changed_values(s);  // what the script has changed in objects of other sessions
+  const Pass pass = executeOneRequest(s, ObRequestQueue::everything, allow_pump, /*exit=*/false);
   more = pass.more;
   return pass.result;
 }
 
-bool ob_run_waiting_work(ObThis* s) {
+bool run_waiting_work(ObThis* s) {
   const auto goes_on = [s] { return !s->engine.pending_exception && !s->engine.halt_flag(); };
   if (!goes_on()) return false;
   const ReentryMark mark(s);  // exceptions of this work don't reach the script that waits
-  for (bool more = true; more && goes_on();)
-    ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/true, more);
+  for (bool more = true; more && goes_on();) ob_execute_single_message(s, /*allow_pump=*/true, more);
   return goes_on();
 }
 
-int32_t ob_run_dispatch_loop(ObThis* s, bool local_only, bool exit_on_idle) {
+int32_t ob_run_dispatch_loop(ObThis* s, DispatchLoop loop) {
   if (!on_owner_thread(s)) return queue_failed;
-  const ObRequestQueue::Mode mode = local_only ? ObRequestQueue::local : ObRequestQueue::everything;
+  const bool exit_on_idle = loop != DispatchLoop::until_closed;
+  const auto mode = loop == DispatchLoop::until_local_idle ? ObRequestQueue::local : ObRequestQueue::everything;
   const bool outer = s->request_queue->setInOwnLoop(true);
   Pass pass;
   do {
@@ -302,8 +301,8 @@ int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, pthread_t from) {
   return pass.result;
 }
 
-int32_t ob_send_and_wait(ObThis* s, ObRequest& request, const std::function<int32_t()>& send, RequestPtr& reply,
-                         pthread_t from, const void* link) {
+int32_t send_and_wait(ObThis* s, ObRequest& request, const std::function<int32_t()>& send, RequestPtr& reply,
+                      pthread_t from, const void* link) {
   if (!on_owner_thread(s)) return queue_failed;
   if (s->request_queue->isClosed()) return queue_aborted;  // no reply would get in
   request.id = ob_get_queue_id(s);
@@ -329,7 +328,7 @@ std::vector<SessionThread>& session_threads() {
   return *all;
 }
 
-void ob_start_of_separate_thread(ObThis* s, std::atomic<bool>& ending) {
+void start_of_separate_thread(ObThis* s, std::atomic<bool>& ending) {
   s->on_own_thread = true;
   rt_add_task(s);
   do {
@@ -356,7 +355,7 @@ int32_t ob_activate_session(ObThis* s, std::jthread* thread) {
     started.thread = start_thread("session", [s, ready, ending = started.ending](std::stop_token) {
       s->owner_thread = ::pthread_self();
       ready->set();
-      ob_start_of_separate_thread(s, *ending);
+      start_of_separate_thread(s, *ending);
     });
   } catch (const std::system_error&) {  // no more threads
     return queue_failed;
@@ -376,7 +375,7 @@ int32_t ob_deactivate_session(ObThis* s, bool destroy) {
   return s->request_queue->shutDown();
 }
 
-void ob_join_session_threads() {
+void join_session_threads() {
   std::vector<SessionThread> ending;  // declared before the lock, so that the threads are joined after its release
   std::lock_guard guard(threads_guard);
   std::vector<SessionThread>& all = session_threads();

@@ -89,10 +89,10 @@ OB_OBJECT_BASE* create_object(ObThis* s, const ErrorStruct& e, std::u16string_vi
 OB_OBJECT_BASE* create_exception(ObThis* s, const ErrorStruct& e, std::u16string_view class_name) {
   OB_OBJECT_BASE* const object = create_object(s, e, class_name);
   if (!object) return nullptr;
-  ob_set_string_field(object, ids::runtimeerror::objectname, e.group_name);
-  ob_set_string_field(object, ids::runtimeerror::class_, e.class_name);
-  ob_set_string_field(object, ids::runtimeerror::routinename, e.routine_name);
-  ob_set_string_field(object, ids::runtimeerror::text, e.text);
+  set_string_field(object, ids::runtimeerror::objectname, e.group_name);
+  set_string_field(object, ids::runtimeerror::class_, e.class_name);
+  set_string_field(object, ids::runtimeerror::routinename, e.routine_name);
+  set_string_field(object, ids::runtimeerror::text, e.text);
   ob_set_int_field(object, ids::runtimeerror::line, int16_t(e.line));
   ob_set_int_field(object, ids::runtimeerror::number, int16_t(e.number));
   return object;
@@ -128,7 +128,7 @@ std::u16string with_details(const ErrorStruct& e) {
   return e.text + u"\n" + e.details;
 }
 
-void rt_set_host_log(HostLog log) { host_log = log; }
+void set_host_log(HostLog log) { host_log = log; }
 
 bool rt_call_error_handler(ObThis* s, const ErrorStruct& e, bool may_halt) {
   if (!s->host_error_callback) return true;
@@ -142,7 +142,7 @@ bool rt_call_error_handler(ObThis* s, const ErrorStruct& e, bool may_halt) {
 void rt_error_message_box(ObThis* s, std::u16string_view text, std::u16string_view caption) {
   MessageQueue& messages = *MessageQueue::of_thread();
   const std::optional<int32_t> quit = messages.take_quit();  // a waiting request to quit would close the box at once
-  FN_ErrorBox(s, caption, text);
+  open_error_box(s, caption, text);
   if (quit) messages.post_quit(*quit);
 }
 
@@ -162,18 +162,18 @@ static std::u16string with_place(std::u16string_view text, const std::optional<C
 }
 
 std::u16string rt_build_error_context_text(ObThis* s, std::u16string_view text, uint16_t line) {
-  return with_place(text, rt_code_place(s), line);
+  return with_place(text, code_place(s), line);
 }
 
 void rt_fill_error_location(ObThis* s, ErrorStruct& e, std::u16string_view text, int32_t number) {
-  fill_place(s, e, rt_code_place(s));
+  fill_place(s, e, code_place(s));
   e.text = text;
   e.number = int16_t(number);
 }
 
 ErrorStruct rt_fill_error_struct(ObThis* s, uint32_t id, std::u16string_view text) {
   ErrorStruct e;
-  fill_place(s, e, rt_code_place(s));
+  fill_place(s, e, code_place(s));
   e.number = int16_t(rt_normalize_error_id(id));
   e.text = id < first_internal_error ? rt_build_error_context_text(s, text, e.line) : std::u16string(text);
   return e;
@@ -182,7 +182,7 @@ ErrorStruct rt_fill_error_struct(ObThis* s, uint32_t id, std::u16string_view tex
 // ---- Raising. These functions answer 1 if the script goes on, which then finds the exception pending, and 0 when the
 // run is ending.
 
-int32_t rt_error_text(ObThis* s, uint32_t id, std::u16string_view text) {
+int32_t raise_error_text(ObThis* s, uint32_t id, std::u16string_view text) {
   const MemoryEmergency emergency;  // the error may be that there is no more memory
   return rt_error_using_struct(s, rt_fill_error_struct(s, id, text));
 }
@@ -192,7 +192,7 @@ int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_vi
   EngineState& engine = s->engine;
   if (engine.error_quiet) return 1;
   if (s->mode == SessionMode::extension_import) {  // only the first values of classes are being made
-    FN_RtTerminate(s, /*suspend=*/true);
+    FN_RtTerminate(s);
     return 0;
   }
   if (engine.halt_flag()) return 0;
@@ -200,7 +200,7 @@ int32_t rt_error_using_struct(ObThis* s, const ErrorStruct& e, std::u16string_vi
   // The new exception replaces one that is already pending. The earlier one is set aside before the new object is made,
   // since scripts of the new object may run, and fail in turn.
   OBDATA earlier;
-  ob_insert_outside_ref(s, &earlier, std::exchange(engine.pending_exception, nullptr));
+  refer_from_outside(s, &earlier, std::exchange(engine.pending_exception, nullptr));
   thread_local int being_made = 0;
   struct Making {
     Making() { ++being_made; }
@@ -228,7 +228,7 @@ bool is_runtime_error(ObThis* s, OB_OBJECT_BASE& exception) {
 std::optional<CodePlace> place_of_throw(ObThis* s, const OB_OBJECT_BASE* exception) {
   const ThrowPlace& thrown = s->engine.thrown;
   if (thrown.exception != exception) return {};
-  const ClassPlace type = ob_find_class(s, thrown.type);
+  const ClassPlace type = class_place(s, thrown.type);
   if (!type || thrown.prototype >= type.entry->prototypes.size()) return {};
   const OB_PROTOTYPE& p = type.entry->prototypes[thrown.prototype];
   const auto routine = uint16_t(p.routine & 0x7FFF);  // without the bit that marks events
@@ -247,7 +247,7 @@ ErrorStruct describe_own_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   ErrorStruct e = rt_fill_error_struct(s, err_not_handled, message_text(err_not_handled));
   if (!exception) return e;
   std::u16string what(exception->getClassName());
-  const std::u16string_view text = ob_get_string_field(exception, ids::runtimeerror::text);
+  const std::u16string_view text = string_field(exception, ids::runtimeerror::text);
   if (!text.empty()) what.append(u": ").append(text);
   const std::optional<CodePlace> thrown = place_of_throw(s, exception);
   if (thrown) fill_place(s, e, thrown);
@@ -259,12 +259,12 @@ ErrorStruct read_exception(ObThis* s, OB_OBJECT_BASE* exception) {
   if (!exception || !is_runtime_error(s, *exception)) return describe_own_exception(s, exception);
   ErrorStruct e;
   e.session = s;
-  e.text = ob_get_string_field(exception, ids::runtimeerror::text);
+  e.text = string_field(exception, ids::runtimeerror::text);
   e.number = int16_t(ob_get_long_field(exception, ids::runtimeerror::number));
   e.line = uint16_t(ob_get_long_field(exception, ids::runtimeerror::line));
-  e.group_name = ob_get_string_field(exception, ids::runtimeerror::objectname);
-  e.class_name = ob_get_string_field(exception, ids::runtimeerror::class_);
-  e.routine_name = ob_get_string_field(exception, ids::runtimeerror::routinename);
+  e.group_name = string_field(exception, ids::runtimeerror::objectname);
+  e.class_name = string_field(exception, ids::runtimeerror::class_);
+  e.routine_name = string_field(exception, ids::runtimeerror::routinename);
   // The error of an extension names what has failed in the extension, but not the script that has called it. So the
   // text gets the script's place, too.
   const OB_CLASS_HNDL extension_error = class_handle(s->typedef_group_id, ids::type::kxxruntimeerror);
@@ -296,13 +296,13 @@ bool run_systemerror(ObThis* s) {
 // class and routine have other names.
 void fill_global_error(ObThis* s, const ErrorStruct& e) {
   if (!has_application(s)) return;
-  OB_OBJECT_BASE* error = ob_get_global_object(s, u"error");
+  OB_OBJECT_BASE* error = global_object(s, u"error");
   if (!error) return;
   ob_set_int_field(error, ids::error::number, int16_t(e.number));
-  ob_set_string_field(error, ids::error::text, e.text);
-  ob_set_string_field(error, ids::error::windowmenu, e.group_name);
-  ob_set_string_field(error, ids::error::object, e.class_name);
-  ob_set_string_field(error, ids::error::objectevent, e.routine_name);
+  set_string_field(error, ids::error::text, e.text);
+  set_string_field(error, ids::error::windowmenu, e.group_name);
+  set_string_field(error, ids::error::object, e.class_name);
+  set_string_field(error, ids::error::objectevent, e.routine_name);
   ob_set_int_field(error, ids::error::line, int16_t(e.line));
 }
 
@@ -321,14 +321,14 @@ void end_run(ObThis* s, const ErrorStruct& e) {
   state_of<EndingError>(s).error = e;
   s->debug_trace.write(debug_end, u"Initiating shutdown code");
   if (debugged) return s->engine.set_halt_flag(true);
-  FN_RtTerminate(s, /*suspend=*/true);
+  FN_RtTerminate(s);
   s->debug_trace.write(debug_end, u"Terminating shutdown code");
 }
 
 }  // namespace
 
-std::optional<int16_t> rt_run_error_event(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, CallArguments about,
-                                          NativeVariable& substitute) {
+std::optional<int16_t> run_error_event(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, CallArguments about,
+                                       NativeVariable& substitute) {
   const OBDATA fail =
       node_enumerated(ids::exceptionaction::exceptionfail, ids::type::exceptionaction, s->typedef_group_id);
   const KeptValue keep(s, object);
@@ -339,20 +339,20 @@ std::optional<int16_t> rt_run_error_event(ObThis* s, OB_OBJECT_BASE* object, uin
   return action.value.is_null() ? ids::exceptionaction::exceptionfail : int16_t(action.value.u);
 }
 
-ErrorStruct rt_take_exception(ObThis* s) {
+ErrorStruct take_thrown_error(ObThis* s) {
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
   const ErrorStruct e = read_exception(s, exception);
-  if (exception) ob_let_go(s, exception);
+  if (exception) release_object(s, exception);
   return e;
 }
 
-ErrorStruct rt_ending_error(ObThis* s) { return state_of<EndingError>(s).error; }
+ErrorStruct ending_error(ObThis* s) { return state_of<EndingError>(s).error; }
 
 // The application's event `systemerror` gets the error. The run ends instead if the application has no script for that
 // event, if the error has happened in that event, if the error is fatal, or if it comes from a host's own call.
 void rt_handle_uncaught_exception(ObThis* s) {
   EngineState& engine = s->engine;
-  const ErrorStruct e = rt_take_exception(s);
+  const ErrorStruct e = take_thrown_error(s);
   const bool may_tell = !is_fatal(e) && !engine.in_error_event;
   if (engine.outside_call) {
     if (s->mode != SessionMode::idle && s->mode != SessionMode::no_scripts) end_run(s, e);
@@ -373,15 +373,15 @@ static void print_unheard(const ErrorStruct& e, std::u16string_view text) {
   std::fprintf(stderr, "Error %d: %s\n", e.number, to_utf8(without_controls(text, /*has_lines=*/true)).c_str());
 }
 
-void rt_report_unheard_signal(ObThis* s, const ErrorStruct& e) {
+void report_unheard_signal(ObThis* s, const ErrorStruct& e) {
   if (s->host_error_callback || has_systemerror_script(s)) return;
   // An error that a shared object's session signals also counts for the application that has started the session.
   for (ObThis* one = s; one; one = one->parent) std::atomic_ref(one->error_signalled) = true;
   print_unheard(e, rt_build_error_context_text(s, e.text, rt_get_current_line(s)));
 }
 
-void rt_report_failed_post(ObThis* s) {
-  const ErrorStruct e = rt_take_exception(s);
+void report_failed_post(ObThis* s) {
+  const ErrorStruct e = take_thrown_error(s);
   // While the run ends, calls may fail only because their objects are gone.
   if (ob_get_process_mgr(s).isEnding()) return;
   const std::u16string text = with_details(e);
@@ -397,7 +397,7 @@ bool rt_user_error(ObThis* s, int32_t number, std::u16string_view text, bool run
     e.number = int16_t(number);
     e.text = text;
     rt_call_error_handler(s, e, /*may_halt=*/false);
-    rt_report_unheard_signal(s, e);
+    report_unheard_signal(s, e);
     return true;
   }
   rt_fill_error_location(s, e, text, number);
@@ -407,16 +407,16 @@ bool rt_user_error(ObThis* s, int32_t number, std::u16string_view text, bool run
 }
 
 std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis* s) {
-  OB_OBJECT_BASE* error = has_application(s) ? ob_get_global_object(s, u"error") : nullptr;
+  OB_OBJECT_BASE* error = has_application(s) ? global_object(s, u"error") : nullptr;
   if (!error || !ob_get_long_field(error, ids::error::number)) return {};
   ErrorStruct e;
   e.session = s;
   e.number = int16_t(ob_get_long_field(error, ids::error::number));
   e.line = uint16_t(ob_get_long_field(error, ids::error::line));
-  e.text = ob_get_string_field(error, ids::error::text);
-  e.group_name = ob_get_string_field(error, ids::error::windowmenu);
-  e.class_name = ob_get_string_field(error, ids::error::object);
-  e.routine_name = ob_get_string_field(error, ids::error::objectevent);
+  e.text = string_field(error, ids::error::text);
+  e.group_name = string_field(error, ids::error::windowmenu);
+  e.class_name = string_field(error, ids::error::object);
+  e.routine_name = string_field(error, ids::error::objectevent);
   return e;
 }
 

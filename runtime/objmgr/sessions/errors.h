@@ -26,8 +26,8 @@ bool rt_user_error(ObThis*, int32_t number, std::u16string_view text, bool run_e
 // failure, and two variables that it can set. The first one says what is to be done: it is the answer, one of
 // ids::exceptionaction. The second one, `substitute`, is a value in place of the missing one. The answer is nothing
 // when the event couldn't run.
-std::optional<int16_t> rt_run_error_event(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArguments about,
-                                          NativeVariable& substitute);
+std::optional<int16_t> run_error_event(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArguments about,
+                                       NativeVariable& substitute);
 
 // What the global variable `error` says; nothing when there is no error in it.
 std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis*);
@@ -35,8 +35,8 @@ std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis*);
 std::u16string with_details(const ErrorStruct&);  // the error's text and, in a second line, its details if it has any
 
 // Takes the pending exception, so that none is pending afterwards: code outside of scripts has caught it.
-ErrorStruct rt_take_exception(ObThis*);
-ErrorStruct rt_ending_error(ObThis*);  // the error that has last ended a run of the session (ended_by_error)
+ErrorStruct take_thrown_error(ObThis*);
+ErrorStruct ending_error(ObThis*);  // the error that has last ended a run of the session (ended_by_error)
 
 // What a session's host_error_callback can ask for. Any other number means: halt after the application's event `close`.
 enum HostErrorAction : int32_t { error_go_on = 1, error_halt = 2 };
@@ -46,15 +46,15 @@ bool rt_call_error_handler(ObThis*, const ErrorStruct&, bool may_halt);
 // Sends the error messages of all sessions to a log of the host, if no people use the host. With null, message boxes
 // show them again.
 using HostLog = void (*)(std::u16string_view caption, std::u16string_view text);
-void rt_set_host_log(HostLog);
+void set_host_log(HostLog);
 
 // Shows a message box at once. If the thread has already been asked to quit, it does so after the box.
 void rt_error_message_box(ObThis*, std::u16string_view text, std::u16string_view caption);
 // Writes an error that a script has signalled to standard error, if there is neither a systemerror script nor a host to
 // hear of it. The script goes on, but the run doesn't count as a success.
-void rt_report_unheard_signal(ObThis*, const ErrorStruct&);
+void report_unheard_signal(ObThis*, const ErrorStruct&);
 // Reports the exception with which a call has failed that another session has posted. Nobody waits for the answer of
 // such a call, so the error goes to the host's log or to standard error.
-void rt_report_failed_post(ObThis*);
+void report_failed_post(ObThis*);
 
 }  // namespace kx

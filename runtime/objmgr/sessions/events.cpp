@@ -29,20 +29,20 @@ CallResult run_known_event(ObThis* s, OB_OBJECT_BASE* object, const KnownEvent& 
   const CurrentWindow current(s, object);  // the window around the object is the current one while the event runs
   const CallResult status = run_from_outside(s, {.target = known.routine.target, .object = object},
                                              std::span(arguments).first(known.count), result);
-  drop_temporary(s, result, /*object_dies=*/true);  // nobody gets the result; an object that only it holds ends
+  drop_temporary_with_object(s, result);  // nobody gets the result; an object that only it holds ends
   return status;
 }
 
 PrototypePlace event_named(ObThis* s, OB_OBJECT_BASE* object, std::u16string_view name) {
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   if (!type) return {};
-  return ob_get_event_token_id(s, ob_find_class(s, type->handle()), to_lower(name));
+  return ob_get_event_token_id(s, class_place(s, type->handle()), to_lower(name));
 }
 
 // An event that a script has posted or triggered, with the object that gets it and what the script passes along.
 class FN_EventRequest final : public ObRequest {
  public:
-  FN_EventRequest(ObThis* s, OB_OBJECT_BASE* target) : session_(s) { ob_insert_outside_ref(s, &target_, target); }
+  FN_EventRequest(ObThis* s, OB_OBJECT_BASE* target) : session_(s) { refer_from_outside(s, &target_, target); }
   ~FN_EventRequest() override {
     ob_clear_instance_ref(session_, &target_);
     if (has_text) free_text();
@@ -138,7 +138,7 @@ PrototypePlace find_event(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& event
   // descends.
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
   if (!type) return {};
-  const ClassPlace place = ob_find_class(s, type->handle());
+  const ClassPlace place = class_place(s, type->handle());
   const uint16_t built_in = ob_get_ancestor_system_class(s, place).id();
   return ob_get_prototype(s, place, posted_event_slot(built_in, uint16_t(event.u)));
 }

@@ -22,6 +22,6 @@ std::shared_ptr<class ObRequest> event_request(OB_OBJECT_BASE*, const OBDATA& ev
 // ---- timers.cpp: the functions `start(seconds)` and `stop()` of timing objects
 int32_t timer_Start(ObThis*, uint32_t count);
 int32_t timer_Stop(ObThis*, uint32_t count);
-void ob_stop_timers(ObThis*);  // stops all timers of a session that ends
+void stop_timers(ObThis*);  // stops all timers of a session that ends
 
 }  // namespace kx

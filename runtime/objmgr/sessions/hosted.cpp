@@ -57,7 +57,7 @@ bool open_plugin_window(const PluginOptions& options, Plugin& plugin) {
 void run_last_posts(ObThis* s) {
   const auto end = std::chrono::steady_clock::now() + time_to_finish;
   for (bool more = true; more && std::chrono::steady_clock::now() < end;)
-    ob_execute_single_message(s, /*local_only=*/false, /*allow_pump=*/false, more);
+    ob_execute_single_message(s, /*allow_pump=*/false, more);
 }
 
 }  // namespace
@@ -117,7 +117,7 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
   CallArguments arguments(s, {node_string(s, options.command_line)});
   rtRoutineExec(s, {.instance = FN_GetApplicationObInst(s)}, ids::application::event::open, arguments, as_event);
   if (options.object_class.empty()) return plugin_started;
-  ob_insert_outside_ref(s, &plugin.object, rt_create_obinst(s, options.object_class));
+  refer_from_outside(s, &plugin.object, rt_create_obinst(s, options.object_class));
   if (!plugin.object.object) return plugin_no_object;
   if (options.create_window && !open_plugin_window(options, plugin)) return plugin_no_window;
   return plugin_started;
@@ -131,7 +131,7 @@ void FN_PluginStop(Plugin& plugin) {
   plugin.window = 0;
   if (window) desktop_services(s)->close_window(window);
   run_last_posts(s);
-  if (plugin.object.object) plugin.object.object->destroy(/*even_on_failure=*/true);
+  if (plugin.object.object) plugin.object.object->destroy();
   if (OB_OBJECT_BASE* application = FN_GetApplicationObInst(s)) {
     rtRoutineExec(s, {.instance = application}, ids::application::event::close, {}, as_event);
     FN_RuntimeDestroy(std::exchange(plugin.runtime, nullptr));
@@ -146,7 +146,7 @@ void FN_PluginPollLoop(ObThis* s) {
   ++s->app_info->loopDepth;
   FN_DispatchHandler handler(/*stop_on_user=*/true);
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, &handler);
-  ob_run_dispatch_loop(s, /*local_only=*/false, /*exit_on_idle=*/false);
+  ob_run_dispatch_loop(s);
   ob_set_windows_dispatch_handler(s, outer);
   --s->app_info->loopDepth;
 }

@@ -36,17 +36,17 @@ class Errand final : public ObRequest {
 // ---- TypeReference
 
 TypeReference::TypeReference(ObThis* s, OB_CLASS_HNDL type) : loader(s->group_loader.get()) {
-  const ClassPlace place = ob_find_class(s, type);
+  const ClassPlace place = class_place(s, type);
   handle = place.handle();
   name = place.name();
 }
 
 ClassPlace TypeReference::find(ObThis* s) const {
   if (loader == s->group_loader.get()) {
-    const ClassPlace same = ob_find_class(s, handle);
+    const ClassPlace same = class_place(s, handle);
     if (same && same.name() == name) return same;
   }
-  return ob_find_class(s, name);
+  return class_place(s, name);
 }
 
 // ---- A session as others see it. `session_` is null from detach() on; the session's own thread uses `own_`, which
@@ -113,7 +113,7 @@ bool ObSession::hurry() {
   if (halted_) return false;
   halted_ = true;
   seen_at_ = now;
-  ob_halt_call(session_);
+  halt_call(session_);
   return true;
 }
 
@@ -137,7 +137,7 @@ bool ob_hurry_all(const std::vector<std::shared_ptr<ObSession>>& sessions) {
   return all_get_on;
 }
 
-void ob_halt_call(ObThis* s) {
+void halt_call(ObThis* s) {
   s->links->broken_off = true;
   s->engine.set_halt_flag(true);
   s->request_queue->abortWaits();
@@ -164,7 +164,7 @@ void ObSession::detach() {
 const std::shared_ptr<ObSession>& ob_get_session_object(ObThis* s) {
   std::shared_ptr<ObSession>& object = s->links->session_object;
   if (object) return object;
-  ob_bind_to_thread(s);
+  bind_to_thread(s);
   object = std::make_shared<ObSession>(s);
   return object;
 }
@@ -183,7 +183,7 @@ std::shared_ptr<ObExport> ObSession::getObjectWrapper(OB_OBJECT_BASE& object) {
     } while (last_stamp_ == 0 || exported_.contains(last_stamp_));
     stamp = last_stamp_;
     exported_[stamp].address = &object;
-    ob_insert_outside_ref(own_, &exported_[stamp].holder, &object);
+    refer_from_outside(own_, &exported_[stamp].holder, &object);
   }
   std::shared_ptr<ObExport> shared = exported_[stamp].shared.lock();
   if (!shared) {
@@ -259,7 +259,7 @@ void ObSession::updateLive() {
 
 bool ObSession::isDone() const {
   if (purpose_ == own_run || awaited_) return false;
-  if (rt_nesting_level(own_)) return false;
+  if (nesting_level(own_)) return false;
   if (own_->engine.halt_flag()) return true;
   const bool has_work = own_->request_queue->hasRequests(ObRequestQueue::everything);
   return purpose_ == its_objects && exported_.empty() && !has_work;
@@ -267,10 +267,10 @@ bool ObSession::isDone() const {
 
 // ---- The sessions of an application
 
-ObProcessMgr& ob_get_process_mgr(ObThis* s) { return ob_root_session(s)->links->manager; }
+ObProcessMgr& ob_get_process_mgr(ObThis* s) { return root_session(s)->links->manager; }
 
 ObProcessMgr::Application ObProcessMgr::application_of(ObThis* s, OB_CLASS_HNDL type) {
-  Application app{std::u16string(ob_class_name(s, type)), s->module_path, ob_get_liblist(s), ob_common_loader(s),
+  Application app{std::u16string(ob_class_name(s, type)), s->module_path, ob_get_liblist(s), common_loader(s),
                   s->native_mode};
   // The library of the application needn't be listed.
   if (!app.name.empty()) app.libraries.push_back(ob_get_group_lib(s, handle_group(type)));
@@ -309,7 +309,7 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
   const std::optional<Application> main = main_;
   lock.unlock();
   const Application app = main ? *main : application_of(asker, asker->appl_class);
-  ObThis* const s = create_runtime({app.module_path, app.name, app.libraries, ob_root_session(asker), app.native_code,
+  ObThis* const s = create_runtime({app.module_path, app.name, app.libraries, root_session(asker), app.native_code,
                                     app.loader, asker->restrictions});
   if (!s) return nullptr;
   s->plugin = asker->plugin;
@@ -380,7 +380,7 @@ std::vector<std::shared_ptr<ObSession>> ObProcessMgr::sessions() {
 }
 
 void ObProcessMgr::notifyConnections() {
-  for (const auto& session : sessions()) session->addRequest(std::make_shared<Errand>(ob_discard_orphans));
+  for (const auto& session : sessions()) session->addRequest(std::make_shared<Errand>(discard_orphans));
 }
 
 // Ends all sessions of the application. Sessions may need each other to finish their work, so none of them ends before
@@ -426,7 +426,7 @@ void ob_destroy_process_mgr(ObThis* s) {
   tell_features(s, &FeatureState::leaves_others);
   s->links->manager.beginEnding();  // calls to this session fail from now on
   const std::shared_ptr<ObSession> session = s->links->session_object;
-  if (s->request_queue->isClosed()) ob_discard_proxies(s, no_group);  // a closed queue would let no answer in
+  if (s->request_queue->isClosed()) discard_proxies_of(s, no_group);  // a closed queue would let no answer in
   if (session) {
     session->releaseAll();
     session->detach();
@@ -434,7 +434,7 @@ void ob_destroy_process_mgr(ObThis* s) {
     session->releaseAll();  // destructors that have run meanwhile may have exported more
   }
   s->links->manager.notifyConnections();
-  ob_discard_proxies(s, no_group);
+  discard_proxies_of(s, no_group);
   s->links->manager.shutdown();
   if (!s->request_queue->isClosed()) s->links->session_object.reset();  // another run may follow
 }

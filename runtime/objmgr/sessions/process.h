@@ -182,7 +182,7 @@ void ob_destroy_process_mgr(ObThis*);
 // What a session has to do with others.
 struct SessionLinks {
   ~SessionLinks();
-  std::atomic<bool> broken_off{false};  // ob_halt_call has halted a script here, which hasn't halted itself
+  std::atomic<bool> broken_off{false};  // halt_call has halted a script here, which hasn't halted itself
   std::shared_ptr<ObSession> session_object;
   std::shared_ptr<struct Proxies> proxies;  // runtime/distrib
   ObProcessMgr manager;                     // only used in a session without a parent

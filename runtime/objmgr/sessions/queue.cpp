@@ -121,12 +121,12 @@ void ObRequestQueue::onNotify() {
     if (in_own_loop_) return;
   }
   const ThreadBinding binding(session_);
-  ob_run_dispatch_loop(session_, /*local_only=*/false, /*exit_on_idle=*/true);
+  ob_run_dispatch_loop(session_, DispatchLoop::until_idle);
 }
 
 void ObRequestQueue::setExternalMessageLoop(bool on) {
   if (!on_owner_thread(session_)) return;
-  if (on) ob_bind_to_thread(session_);
+  if (on) bind_to_thread(session_);
   std::lock_guard lock(mutex_);
   if (!on && notify_pending_) notify_->cancel_calls(this);
   notify_ = on ? MessageQueue::of_thread() : nullptr;
@@ -147,7 +147,7 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstOfAwaitedProcess() c
 
 // The first post of others that can run now; the end of the list when there is none.
 std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
-  if (!rt_nesting_level(session_)) return remote_.begin();
+  if (!nesting_level(session_)) return remote_.begin();
   return std::ranges::find_if(remote_, [](const RequestPtr& request) { return !request->isEnd(); });
 }
 

@@ -201,16 +201,19 @@ ObDispatchHandler* ob_set_windows_dispatch_handler(ObThis*, ObDispatchHandler*);
 
 // ---- The loop (dispatch.cpp). These functions run on the session's own thread.
 
-// Carries out requests and window messages until the session's queue is closed, its handler is done or the thread is
-// asked to quit; with `exit_on_idle` only until nothing waits. `local_only`: of the requests, only nested ones and
-// local posts. Also ends after a request that has failed, and answers its QueueStatus.
-int32_t ob_run_dispatch_loop(ObThis*, bool local_only, bool exit_on_idle);
+enum class DispatchLoop {
+  until_closed,     // or until the session's handler is done or the thread is asked to quit
+  until_idle,       // until nothing waits
+  until_local_idle  // the same, but of the requests it takes only nested ones and local posts
+};
+// Carries out requests and window messages. Also ends after a request that has failed, and answers its QueueStatus.
+int32_t ob_run_dispatch_loop(ObThis*, DispatchLoop = DispatchLoop::until_closed);
 // Carries out one request or, if none waits and `allow_pump` is set, one window message. `more` tells whether there may
 // be something else to do at once.
-int32_t ob_execute_single_message(ObThis*, bool local_only, bool allow_pump, bool& more);
+int32_t ob_execute_single_message(ObThis*, bool allow_pump, bool& more);
 // For natives that work for long: carries out requests and window messages that wait, so that windows stay alive. False
 // when the native's own script is ending.
-bool ob_run_waiting_work(ObThis*);
+bool run_waiting_work(ObThis*);
 // Waits for the reply to the last request, and carries out only nested requests meanwhile. `from` is the thread that is
 // to answer; 0 if it is in another process. By it, threads that wait for each other in a ring are noticed. Of two such
 // threads, one then runs the other's call while it waits. In a larger ring, a thread whose request hasn't been begun
@@ -218,8 +221,8 @@ bool ob_run_waiting_work(ObThis*);
 int32_t ob_wait_for_reply(ObThis*, RequestPtr& reply, pthread_t from = 0);
 // Sends a synchronous request by calling `send`, and waits for its reply. `from` is as above, `link` as in
 // expectReply().
-int32_t ob_send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply, pthread_t from,
-                         const void* link = nullptr);
+int32_t send_and_wait(ObThis*, ObRequest&, const std::function<int32_t()>& send, RequestPtr& reply, pthread_t from,
+                      const void* link = nullptr);
 CallId ob_get_queue_id(ObThis*);  // the call that runs in the session: its requests to other sessions get this id
 void ob_set_external_message_loop(ObThis*, bool on);
 
@@ -229,6 +232,6 @@ void ob_set_external_message_loop(ObThis*, bool on);
 int32_t ob_activate_session(ObThis*, std::jthread* thread = nullptr);
 // Ends its loop; with `destroy` the thread then destroys the session. From another thread it waits for the end.
 int32_t ob_deactivate_session(ObThis*, bool destroy);
-void ob_join_session_threads();  // of sessions that have ended or are ending
+void join_session_threads();  // of sessions that have ended or are ending
 
 }  // namespace kx

@@ -148,10 +148,10 @@ void rt_set_class_handle(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* applicat
   ob_clear_instance_ref(s, &s->appl_object);
   if (application) --application->holder_count;
   s->appl_class = type;
-  ob_insert_outside_ref(s, &s->appl_object, application);
+  refer_from_outside(s, &s->appl_object, application);
 }
 
-OB_OBJECT_BASE* ob_get_global_object(ObThis* s, std::u16string_view name) {
+OB_OBJECT_BASE* global_object(ObThis* s, std::u16string_view name) {
   const OBDATA* variable = ob_get_global_var_data(s, name);
   if (!variable || !variable->is_object()) return nullptr;
   return variable->object;
@@ -173,7 +173,7 @@ void release(ObThis* s, OBDATA& place) {
 // An object of another class belongs to the host, who has kept it.
 void end_previous(ObThis* s, OB_CLASS_HNDL type) {
   OB_OBJECT_BASE* const previous = FN_GetApplicationObInst(s);
-  if (previous && s->app_info->applicationClass == type) previous->destroy(/*even_on_failure=*/true);
+  if (previous && s->app_info->applicationClass == type) previous->destroy();
   release(s, s->app_info->applicationObject);
   release(s, s->app_info->messageObject);
 }
@@ -182,7 +182,7 @@ void end_previous(ObThis* s, OB_CLASS_HNDL type) {
 // that their destructors may use are still there.
 void forget_last_start(ObThis* s) {
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 0;)
-    if (ob_is_group_unlocked(s, uint16_t(id))) ob_destroy_group_instances(s, uint16_t(id), /*run_scripts=*/true);
+    if (ob_is_group_unlocked(s, uint16_t(id))) destroy_group_instances(s, uint16_t(id));
   ob_clear_unlocked_groups(s);
   s->request_queue->cancelAll();
 }
@@ -190,15 +190,15 @@ void forget_last_start(ObThis* s) {
 // What windows and events know of the run begins anew.
 void prepare_app_info(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application) {
   AppInfo& app = *s->app_info;
-  ob_insert_outside_ref(s, &app.applicationObject, application);
-  ob_insert_outside_ref(s, &app.messageObject, ob_get_global_object(s, u"message"));
+  refer_from_outside(s, &app.applicationObject, application);
+  refer_from_outside(s, &app.messageObject, global_object(s, u"message"));
   app.applicationClass = type;
   app.restart = false;
   app.suspended = false;
   app.loopDepth = 0;
   app.responseCount = 0;
   // The sessions of one application count the time from the same moment.
-  const ObThis* const root = ob_root_session(s);
+  const ObThis* const root = root_session(s);
   const bool has_root = root != s && root->app_info;
   app.startTicks = has_root ? root->app_info->startTicks : tick_count();
   app.ddeTimeout = 20000;  // milliseconds
@@ -269,9 +269,9 @@ int32_t FN_CloseApplication(ObThis* s, bool fire_close_event) {
     if (OB_OBJECT_BASE* message = s->app_info->messageObject.object)
       exit_value = ob_get_long_field(message, ids::message::longparm);
   }
-  if (any_window_open(s) && !FN_RtSuspended(s)) FN_CloseAllWindows(s, /*suspend=*/true);
+  if (any_window_open(s) && !FN_RtSuspended(s)) FN_RtTerminate(s);
   release(s, s->app_info->messageObject);
-  if (OB_OBJECT_BASE* application = FN_GetApplicationObInst(s)) application->destroy(/*even_on_failure=*/true);
+  if (OB_OBJECT_BASE* application = FN_GetApplicationObInst(s)) application->destroy();
   FN_FreeAppInfo(s);
   return exit_value;
 }
@@ -294,7 +294,7 @@ int32_t ot_halt(ObThis* s, bool run_close_event) {
   const bool is_halted = engine.halt_flag() && engine.skip_close_event;
   if (is_halted) return 0;
   engine.halting = true;
-  FN_CloseAllWindows(s, /*suspend=*/true);
+  FN_RtTerminate(s);
   if (run_close_event && s->appl_object.object) {
     engine.skip_close_event = false;
     engine.set_halt_flag(false);  // or the event couldn't run
@@ -325,15 +325,14 @@ void with_messages(ObThis* s, FN_DispatchHandler handler, const Loop& loop) {
 }  // namespace
 
 void FN_DoMessageLoop(ObThis* s, std::function<bool()> done) {
-  with_messages(s, FN_DispatchHandler(std::move(done)),
-                [s] { ob_run_dispatch_loop(s, /*local_only=*/false, /*exit_on_idle=*/false); });
+  with_messages(s, FN_DispatchHandler(std::move(done)), [s] { ob_run_dispatch_loop(s); });
 }
 
-void FN_DoWaitingMessages(ObThis* s) {
+void do_waiting_messages(ObThis* s) {
   with_messages(s, FN_DispatchHandler(), [s] {
     Message next;
     do {
-      ob_run_dispatch_loop(s, /*local_only=*/false, /*exit_on_idle=*/true);  // one message at most
+      ob_run_dispatch_loop(s, DispatchLoop::until_idle);  // one message at most
     } while (MessageQueue::of_thread()->peek(next, /*remove=*/false));
   });
 }
@@ -344,8 +343,7 @@ namespace {
 // application was halted or restarted doesn't run any more.
 void run_until_idle_or_closed(ObThis* s) {
   // One of the posted events may open the first window.
-  if (!any_window_open(s) && !s->engine.halt_flag())
-    ob_run_dispatch_loop(s, /*local_only=*/true, /*exit_on_idle=*/true);
+  if (!any_window_open(s) && !s->engine.halt_flag()) ob_run_dispatch_loop(s, DispatchLoop::until_local_idle);
   if (any_window_open(s)) FN_DoMessageLoop(s, [s] { return !any_window_open(s); });
   if (s->engine.halt_flag()) s->request_queue->cancelAll();
 }
@@ -360,7 +358,7 @@ int32_t exit_value(const ObThis* s, int32_t value) {
 
 // An error otherwise comes to light when the outermost script ends, but no script runs yet.
 void tell_why_not_loaded(ObThis* s, std::u16string_view application) {
-  if (ob_report_unusable_group(s, application)) rt_handle_uncaught_exception(s);
+  if (report_unusable_group(s, application)) rt_handle_uncaught_exception(s);
 }
 
 // Links the application, which takes the place of the host's own for this run. The host's application object is kept
@@ -381,7 +379,7 @@ bool begin_hosted_run(ObThis* s, const ApplicationRun& run, OB_CLASS_HNDL& type)
   ob_register_main_session(s, type);
   app.hostClass = s->appl_class;
   const bool is_same = s->appl_class == type;
-  ob_insert_outside_ref(s, &app.hostObject, is_same ? nullptr : s->appl_object.object);
+  refer_from_outside(s, &app.hostObject, is_same ? nullptr : s->appl_object.object);
   app.runFlags = run.flags;
   app.commandLine = run.command_line;
   app.firstShowCommand = -1;  // the first window is shown as it likes
@@ -441,7 +439,7 @@ bool open_alone(ObThis* s, std::u16string_view window_class) {
     constexpr int32_t opened = 1;
     if (desktop->open_window(s, window, /*parent=*/0) == opened) return true;
   }
-  if (kept.value.object) window->destroy(/*even_on_failure=*/true);  // else its scripts have destroyed the window
+  if (kept.value.object) window->destroy();  // else its scripts have destroyed the window
   return false;
 }
 
@@ -530,7 +528,7 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
       FN_StartApplication(s, type);
       run_until_idle_or_closed(s);
     } while (s->app_info->restart);
-    ob_run_dispatch_loop(s, /*local_only=*/true, /*exit_on_idle=*/true);  // what has been posted last
+    ob_run_dispatch_loop(s, DispatchLoop::until_local_idle);  // what has been posted last
     const int32_t value = FN_CloseApplication(s, /*fire_close_event=*/true);
     ob_destroy_process_mgr(s);
     rt_stop_run(s);

@@ -65,7 +65,7 @@ int32_t status_after_output(int32_t status);
 // Handles messages and posted events until `done` holds and no posted event waits, or the application halts. In any
 // case it ends when the thread is asked to quit.
 void FN_DoMessageLoop(ObThis*, std::function<bool()> done = {});
-void FN_DoWaitingMessages(ObThis*);  // until nothing waits
+void do_waiting_messages(ObThis*);  // until nothing waits
 
 // ---- The application object
 
@@ -77,7 +77,7 @@ void FN_FreeAppInfo(ObThis*);                                 // closes what a r
 // Makes these the application class and object of the session.
 void rt_set_class_handle(ObThis*, OB_CLASS_HNDL type, OB_OBJECT_BASE* application);
 // The global variables error and message, or null.
-OB_OBJECT_BASE* ob_get_global_object(ObThis*, std::u16string_view name);
+OB_OBJECT_BASE* global_object(ObThis*, std::u16string_view name);
 
 // ---- Its state
 

@@ -33,7 +33,7 @@ static void change_trace(const Change& change) {
   if (!current_this) return;
   change(current_this->debug_trace);
   watch_trace(current_this);
-  ob_review_light_classes(current_this);
+  review_light_classes(current_this);
 }
 void rt_dbg_outfile(const char16_t* path) {
   change_trace([path](DebugTrace& trace) { trace.open(native_path(path ? path : u"")); });
@@ -72,7 +72,7 @@ SessionList& sessions() {
 
 }  // namespace
 
-bool ob_session_exists(const ObThis* s) {
+bool session_exists(const ObThis* s) {
   const std::lock_guard lock(sessions().mutex);
   return sessions().all.contains(s);
 }
@@ -96,20 +96,20 @@ ObThis::~ObThis() {
   rt_add_task(this);
   ob_destroy_process_mgr(this);
   ob_set_windows_dispatch_handler(this, nullptr);
-  ob_stop_timers(this);
+  stop_timers(this);
   request_queue.reset();
   ob_clear_instance_ref_no_del(this, &appl_object);
   if (call.return_set) ot_free_out_node(this, call.result.node);
 
   // No destructors of scripts run here: they had their chance when the run was stopped.
-  for (uint16_t id = 0; id < group_table.size(); ++id) ob_destroy_group_instances(this, id, /*run_scripts=*/false);
+  for (uint16_t id = 0; id < group_table.size(); ++id) discard_group_instances(this, id);
   for (GroupSlot& slot : group_table) {
     ob_free_symtab_values(this, slot.shared);
     slot.shared.clear();
   }
   end_features(this);
   host_context.reset();
-  if (group_loader) ob_close_groups(this);
+  if (group_loader) close_groups(this);
   ot_free_expr_stack(this);
   rt_free_dll_cache(this);
   links.reset();
@@ -189,19 +189,19 @@ void ob_mgr_restart(ObThis* s) {
 
 // ---- Locks and levels
 
-ObThis* ob_root_session(ObThis* s) {
+ObThis* root_session(ObThis* s) {
   while (s->parent) s = s->parent;
   return s;
 }
-void ob_enter_critical_section(ObThis* s) { ob_root_session(s)->critical_section.lock(); }
-void ob_leave_critical_section(ObThis* s) { ob_root_session(s)->critical_section.unlock(); }
+void ob_enter_critical_section(ObThis* s) { root_session(s)->critical_section.lock(); }
+void ob_leave_critical_section(ObThis* s) { root_session(s)->critical_section.unlock(); }
 
-ReentryMark::ReentryMark(ObThis* s) : session_(s) { s->engine.reentry_marks.push_back(rt_nesting_level(s)); }
+ReentryMark::ReentryMark(ObThis* s) : session_(s) { s->engine.reentry_marks.push_back(nesting_level(s)); }
 
 RtLevelGuard::~RtLevelGuard() {
   EngineState& e = session_->engine;
   --e.call_level;
-  const uint32_t level = rt_nesting_level(session_);
+  const uint32_t level = nesting_level(session_);
   // While a window waits inside a script, the events that run at the level of its mark are outermost calls, too.
   const bool is_outermost = !level || (!e.reentry_marks.empty() && e.reentry_marks.back() == level);
   if (is_outermost) rt_hit_level_0(session_);

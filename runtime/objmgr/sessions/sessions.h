@@ -15,13 +15,13 @@ void rt_stop_run(ObThis*);
 void ob_mgr_restart(ObThis*);  // an application starts anew: clears what the end of the last one has left
 
 // For pointers that come from outside: whether it is a session, which isn't ending.
-bool ob_session_exists(const ObThis*);
+bool session_exists(const ObThis*);
 
 inline SessionMode ob_get_mode(const ObThis* s) { return s->mode; }
 void ob_set_mode(ObThis*, SessionMode);
 void ob_set_runtime(ObThis*, bool on);  // an application runs from now on, or has ended
 
-ObThis* ob_root_session(ObThis*);  // the outermost parent, or the session itself
+ObThis* root_session(ObThis*);  // the outermost parent, or the session itself
 // The lock of a session and of all that share its groups. It guards the table of groups and the library list.
 void ob_enter_critical_section(ObThis*);
 void ob_leave_critical_section(ObThis*);
@@ -44,7 +44,7 @@ inline bool on_owner_thread(const ObThis* s) {
 
 // What the session has begun needs the calling thread, such as a timer. So the thread is the session's owner from now
 // on, unless it has one already.
-inline void ob_bind_to_thread(ObThis* s) {
+inline void bind_to_thread(ObThis* s) {
   pthread_t nobody = 0;
   s->owner_thread.compare_exchange_strong(nobody, ::pthread_self());
 }
@@ -113,9 +113,10 @@ void ob_clear_unlocked_groups(ObThis*);  // before and after a run: those groups
 void ob_init_locked_groups(ObThis*);     // a run starts: fresh variables, and the objects that these begin with
 void ob_reset_locked_groups(ObThis*);    // a run has ended: the objects of all groups end, locked or not
 
-// What a session has made of a group: its objects, which run their destructors if they may, then its variables.
-void ob_destroy_group_instances(ObThis*, uint16_t group, bool run_scripts);
-void ob_empty_group_slot(ObThis*, uint16_t group);
+// What a session has made of a group: its objects, then its variables.
+void destroy_group_instances(ObThis*, uint16_t group);
+void discard_group_instances(ObThis*, uint16_t group);  // without their destructors
+void empty_group_slot(ObThis*, uint16_t group);
 
 // ---- Requests tell the collector here which objects they hold
 

@@ -55,7 +55,7 @@ int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16strin
   if (!session) return result::sharedobjectcreateinstanceerror;
   const auto request = std::make_shared<ObSharedObjectCreateRequest>(class_name, caller);
   RequestPtr reply;
-  const int32_t status = ob_send_and_wait(
+  const int32_t status = send_and_wait(
       s, *request, [&] { return session->addRequest(request); }, reply, /*from=*/session->thread());
   const std::shared_ptr<ObExport> object = status < 0 ? nullptr : std::move(request->made);
   if (!object || !session->isLive()) {
@@ -75,7 +75,7 @@ int32_t answer(ObThis* s, int16_t value) {
 // A null counts as an empty name, which nothing has.
 std::u16string_view name_argument(ObThis* s) {
   bool null = false;
-  const std::u16string_view name = ot_get_stringarg(s, null);
+  const std::u16string_view name = string_argument(s, null);
   return null ? std::u16string_view() : name;
 }
 
@@ -93,7 +93,7 @@ int32_t ob_SharedObjectGet(ObThis* s, uint32_t) {
   const std::shared_ptr<ObExport> object = ob_get_process_mgr(s).findShared(name_argument(s));
   if (!object) return answer(s, result::sharedobjectnotexistserror);
   OBDATA proxy;  // holds it for now. If the script's variable is of another class, the proxy ends with this
-  ob_insert_outside_ref(s, &proxy, ob_create_proxy(s, object));
+  refer_from_outside(s, &proxy, create_proxy(s, object));
   const bool made = proxy.object;
   ot_assign_ref_obinst(s, ot_get_next_lvalue_arg(s)->ref, proxy.object);
   ob_clear_instance_ref(s, &proxy);
@@ -115,7 +115,7 @@ int32_t ob_SharedObjectDirectory(ObThis* s, uint32_t count) {
         ot_array_create_unbounded(s, class_handle(no_group, type_string), /*item_flags=*/0, uint32_t(entries.size()));
     for (uint32_t i = 0; i < entries.size(); ++i) {
       const auto& [name, class_name] = entries[i];
-      ot_assign_lvalue_string(s, *array->at(i), node_string(s, argument == 0 ? name : class_name));
+      assign_as_string(s, *array->at(i), node_string(s, argument == 0 ? name : class_name));
     }
     ot_assign_ref_array(s, ot_get_next_lvalue_arg(s)->ref, array);
   }

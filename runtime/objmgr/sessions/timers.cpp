@@ -16,11 +16,11 @@ class TimerObjects {
  public:
   void add(ObThis* s, OB_OBJECT_BASE* object, uint32_t milliseconds, TimerProc call) {
     const std::shared_ptr<MessageQueue>& queue = MessageQueue::of_thread();
-    ob_bind_to_thread(s);  // else another thread could be in the session when the timer is due here
+    bind_to_thread(s);  // else another thread could be in the session when the timer is due here
     const std::lock_guard lock(mutex_);
     Timer& timer = timers_[{queue, queue->set_timer(0, 0, milliseconds, call)}];
     timer.session = s;
-    ob_insert_outside_ref(s, &timer.object, object);
+    refer_from_outside(s, &timer.object, object);
   }
   // Ends the object's timer, or without an object all timers of the session. Those whose objects have been destroyed go
   // in any case.
@@ -91,7 +91,7 @@ bool start(ObThis* s, OB_OBJECT_BASE* object, double seconds) {
 
 }  // namespace
 
-void ob_stop_timers(ObThis* s) { ob_get_timer_object_mgr().remove(s, /*object=*/nullptr); }
+void stop_timers(ObThis* s) { ob_get_timer_object_mgr().remove(s, /*object=*/nullptr); }
 
 int32_t timer_Start(ObThis* s, uint32_t) {
   bool null = false;

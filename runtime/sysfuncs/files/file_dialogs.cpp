@@ -50,7 +50,7 @@ std::vector<std::pair<std::u16string, std::u16string>> filters_in(std::u16string
 
 // The text that a variable holds; empty when it holds something else.
 std::u16string text_at(ObThis* s, RefPackage* ref) {
-  const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
+  const OBDATA* place = ref ? referred_place(s, *ref) : nullptr;
   if (!place || place->type != type_string || place->is_array()) return {};
   return std::u16string(text_of(*place));
 }
@@ -74,7 +74,7 @@ int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
       .kind = kind, .title = std::u16string(arguments.text()), .filters = {{u"All Files (*.*)", u"*.*"}}};
   RefPackage* path = arguments.variable();
   RefPackage* file = arguments.variable();
-  const OBDATA* files = file ? ot_ref_place(s, *file) : nullptr;
+  const OBDATA* files = file ? referred_place(s, *file) : nullptr;
   if (!path || !files) return 1;  // a variable's object is gone; 1, since the error has been raised already
   question.multiple = files->is_array();
   if (kind == FileQuestion::save) question.name = text_at(s, path).substr(0, longest_name);
@@ -86,7 +86,7 @@ int32_t answer_chosen(ObThis* s, uint32_t count, FileQuestion::Kind kind) {
   if (arguments.more()) question.flags = dialog_flags(uint32_t(arguments.longlong()));
   if (question.multiple) question.flags |= several_files;
   FileAnswer chosen;
-  if (!arguments.null) chosen = FN_AskForFiles(s, question);
+  if (!arguments.null) chosen = ask_for_files(s, question);
   const bool is_cancelled = !chosen || chosen->empty();
   return arguments.answer(node_integer(!is_cancelled && store_answer(s, path, file, question.multiple, *chosen)));
 }
@@ -111,7 +111,7 @@ int32_t fnGetFolder(ObThis* s, uint32_t) {
   const std::u16string start = text_at(s, folder);
   question.start_folder = start.substr(std::min(start.find_first_not_of(u' '), start.size()));
   FileAnswer chosen;
-  if (!arguments.null && folder) chosen = FN_AskForFiles(s, question);
+  if (!arguments.null && folder) chosen = ask_for_files(s, question);
   const bool is_cancelled = !chosen || chosen->empty();
   return arguments.answer(node_integer(!is_cancelled && ot_assign_ref_string(s, folder, chosen->front())));
 }

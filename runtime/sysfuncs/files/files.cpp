@@ -119,7 +119,7 @@ Target next_target(ObThis* s, Arguments& arguments) {
   RefPackage* ref = arguments.place();
   // The variable is looked up only once. It may be on another machine; and if the lookup raises an error, a second
   // lookup would raise it again.
-  const OBDATA* place = ref ? ot_ref_place(s, *ref) : nullptr;
+  const OBDATA* place = ref ? referred_place(s, *ref) : nullptr;
   if (place && place->is_null()) arguments.null = true;
   const bool is_single = place && !place->is_array();
   return {.s = s,

@@ -82,7 +82,7 @@ constexpr NativeClassRecord classes[] = {{orders_class, 6, 1}};
 void getVtableInfo_orders(ObThis* s, uint16_t group, const TypedefGroupDescriptor** answer) {
   static constexpr TypedefGroupDescriptor descriptor{.methods = methods, .classes = classes};
   *answer = &descriptor;
-  ob_register_machine_code_group(s, orders_index, group);
+  register_machine_code_group(s, orders_index, group);
 }
 
 }  // namespace

@@ -290,12 +290,12 @@ class InsertDialog {
     return false;
   }
 
-  void tell(int title, std::u16string_view text) { FN_MessageBox(s_, message_text(title), text, box_exclamation); }
+  void tell(int title, std::u16string_view text) { open_message_box(s_, message_text(title), text, box_exclamation); }
 
   void ask_for_file() {
-    const FileAnswer answer = FN_AskForFiles(s_, {.title = std::u16string(message_text(says::browse)),
-                                                  .filters = {{u"All Files (*.*)", u"*.*"}},
-                                                  .flags = file_must_exist});
+    const FileAnswer answer = ask_for_files(s_, {.title = std::u16string(message_text(says::browse)),
+                                                 .filters = {{u"All Files (*.*)", u"*.*"}},
+                                                 .flags = file_must_exist});
     if (answer && !answer->empty()) file_->set_text(answer->front());
   }
 
@@ -335,9 +335,9 @@ class InsertDialog {
     Outcome outcome = Outcome::failed;
     while (outcome == Outcome::failed) {
       const FileAnswer answer =
-          FN_AskForFiles(s_, {.title = std::u16string(message_text(says::browse)),
-                              .filters = {{u"OLE Controls (*.so)", u"*.so"}, {u"All Files (*.*)", u"*.*"}},
-                              .flags = file_must_exist});
+          ask_for_files(s_, {.title = std::u16string(message_text(says::browse)),
+                             .filters = {{u"OLE Controls (*.so)", u"*.so"}, {u"All Files (*.*)", u"*.*"}},
+                             .flags = file_must_exist});
       if (!answer || answer->empty()) return;
       outcome = call_library(answer->front(), answer->front(),
                              {.function = "DllRegisterServer",
@@ -439,9 +439,9 @@ std::optional<Icon> ask_for_icon(ObThis* s, const Icon& now) {
   dialog->on_command = [&](ui::Widget& field, int32_t code) {
     if (&field == icons.get() && code == ListBox::double_clicked) dialog->finish(ok_button);
     if (&field != from_file.get()) return;
-    const FileAnswer answer = FN_AskForFiles(s, {.title = std::u16string(message_text(says::browse)),
-                                                 .filters = {{u"Pictures", u"*.png;*.ico;*.bmp;*.gif;*.jpg"}},
-                                                 .flags = file_must_exist});
+    const FileAnswer answer = ask_for_files(s, {.title = std::u16string(message_text(says::browse)),
+                                                .filters = {{u"Pictures", u"*.png;*.ico;*.bmp;*.gif;*.jpg"}},
+                                                .flags = file_must_exist});
     if (!answer || answer->empty()) return;
     const std::u16string& path = answer->front();
     const draw::ImageRef picture = picture_in(path);

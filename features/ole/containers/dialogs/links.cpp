@@ -66,7 +66,7 @@ void edit_link(const std::shared_ptr<Component>& component) {
   });
   dialog->add_button(u"&Change Source...", [&] {
     const FileAnswer answer =
-        FN_AskForFiles(component->session(), {.title = u"Change Source", .flags = file_must_exist});
+        ask_for_files(component->session(), {.title = u"Change Source", .flags = file_must_exist});
     if (!answer || answer->empty()) return;
     source->set_text(answer->front());
     take_source();

@@ -58,7 +58,7 @@ class Asked {
     CallArguments list(s, std::move(arguments));
     const CallOutcome called = call_by_name(s, record_->obj(), /*event=*/false, name, list);
     const bool good = called.succeeded() && !called.value().is_null();
-    if (s->engine.pending_exception) rt_take_exception(s);  // or the application would hear of it
+    if (s->engine.pending_exception) take_thrown_error(s);  // or the application would hear of it
     if (good) read(called.value());
     return good;
   }
@@ -328,7 +328,7 @@ int32_t ask_component(uint32_t window, Reach reach, Work&& work) {
   auto& record = dynamic_cast<OleRecord&>(asked.record());
   const std::shared_ptr<KXOLEIP> control = record.control;
   const int32_t code = work(record, *control);
-  if (s->engine.pending_exception) rt_take_exception(s);
+  if (s->engine.pending_exception) take_thrown_error(s);
   return code;
 }
 
@@ -450,7 +450,7 @@ int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   const std::u16string_view format = message_text(code > 0 ? information : failure);
   const int32_t shown_error = -error;  // failures have negative codes, which the box shows without the minus
   const std::u16string text = format_text(format, shown_error, KXROI_ErrorText(error), number);
-  FN_MessageBox(record->runtime, u"KX Remote Object", text, box_ok);
+  open_message_box(record->runtime, u"KX Remote Object", text, box_ok);
   return code < 0;
 }
 

@@ -159,7 +159,7 @@ void Viewer::tab(bool backward) {
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   const int32_t now = store->current_row();
   const bool same_row = now == current || store->row_id(now) == current_id;
-  if (record && has_focus() && same_row) FN_TabFrom(*record, backward);
+  if (record && has_focus() && same_row) tab_from(*record, backward);
 }
 
 // A direction of -1 leads up. In a form, this first goes through the items of the row. With `extend`, the selection is

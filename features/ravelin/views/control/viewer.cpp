@@ -250,7 +250,7 @@ int32_t Viewer::raise_at(SystemEvent event, const Found& found, std::vector<OBDA
   ObThis* const s = record->runtime;
   OBDATA part;  // keeps the zqobject for the block while the script runs; a block without a name has none
   const bool named = store_ && record->has_script(event) && !found.name().empty();
-  if (named) ob_insert_outside_ref(s, &part, make_part(*store_, found.name()));
+  if (named) refer_from_outside(s, &part, make_part(*store_, found.name()));
   // The row comes behind the given arguments, but before the result of a clicked button. The zqobject is always last.
   const int behind_row = event == kxm_zqnbuttonclicked ? 1 : 0;
   arguments.insert(arguments.end() - behind_row, node_long(found.row));
@@ -269,9 +269,9 @@ void Viewer::complain(Text message) {
   for (const uint16_t field :
        {ids::application::zqmessagetitle, ids::application::displayname, ids::application::appname}) {
     if (!application || !title.empty()) break;
-    title = ob_get_string_field(application, field);
+    title = string_field(application, field);
   }
-  FN_MessageBox(s, title, message, box_ok | box_exclamation);
+  open_message_box(s, title, message, box_ok | box_exclamation);
 }
 
 // ---- The focus. The editor has it, if there is an editor; to scripts both are the control.

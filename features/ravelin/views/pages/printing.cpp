@@ -16,8 +16,8 @@ namespace {
 std::u16string title_of(const Store& store) {
   OB_OBJECT_BASE* const object = store.object();
   const bool control = object && ob_get_obinst_system_class(store.session, object) == ids::type::ravelin;
-  if (control && !ob_get_string_field(object, ids::ravelin::title).empty())
-    return std::u16string(ob_get_string_field(object, ids::ravelin::title));
+  if (control && !string_field(object, ids::ravelin::title).empty())
+    return std::u16string(string_field(object, ids::ravelin::title));
   const std::vector<Block>& header = store.definition().part(Kind::header).children;
   if (!header.empty() && header[0].kind == Kind::label && !header[0].text(u"text").empty())
     return std::u16string(header[0].text(u"text"));
@@ -27,8 +27,8 @@ std::u16string title_of(const Store& store) {
     if (!title.empty()) return title;
   }
   Text name;
-  if (control) name = ob_get_string_field(object, ids::ravelin::dataobject);
-  else if (object) name = ob_get_string_field(object, ids::datastore::dataobject);
+  if (control) name = string_field(object, ids::ravelin::dataobject);
+  else if (object) name = string_field(object, ids::datastore::dataobject);
   if (name.empty()) name = store.definition().part(Kind::source).text(u"name");
   return std::u16string(name.empty() ? u"Report" : name);
 }
