@@ -210,7 +210,8 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
     return true;
   }
   if (axis == Axis::vertical) return Window::on_wheel(axis, mouse);
-  const Ref<Widget> bar = panes_[target_at(mouse.at).pane].bar;
+  const bool over_second = split_ && mirrored(pane_area(1)).contains(mouse.at);
+  const Ref<Widget> bar = panes_[over_second ? 1 : 0].bar;
   if (!bar) return Window::on_wheel(axis, mouse);
   bar->scroll_to(axis, bar->scroll(axis).position - 3 * step_across * mouse.notches);
   return true;
