@@ -143,6 +143,7 @@ void Viewer::limit_scrolling(int32_t width) {
 // Two panes have a bar each in place of the viewer's own.
 void Viewer::set_bars() {
   const int32_t width = scene_.width;
+  if (scene_.fits_without_bar && drop_bars({width - client().width, 0})) return;
   const auto across = [&](int pane) {
     const int32_t room = pane_area(pane).width;
     int32_t length = std::max(width, 0);
