@@ -164,17 +164,16 @@ void Context::settle() {
 
 // ---- References
 
-References& Context::references(bool global) {
-  if (global) return global_;
+References& Context::local_references() {
   if (!call_) return of_host_;
   if (!call_->references_) call_->references_ = std::make_unique<References>();
   return *call_->references_;
 }
 
-void Context::add_reference(KXObject* handle, bool global) {
+void Context::add_reference(References& all, KXObject* handle) {
   OB_OBJECT_BASE* const target = object(handle);
   if (!target) return;
-  auto& [value, count] = references(global)[token(handle)];
+  auto& [value, count] = all[token(handle)];
   ++count;
   if (count > 1) return;  // the value that holds the object is there already
   value = &new_value(Value::reference);
@@ -182,8 +181,7 @@ void Context::add_reference(KXObject* handle, bool global) {
 }
 
 // A script may have destroyed the object meanwhile, so the handle isn't checked as elsewhere.
-void Context::remove_reference(KXObject* handle, bool global) {
-  References& all = references(global);
+void Context::remove_reference(References& all, KXObject* handle) {
   const auto found = all.find(token(handle));
   if (found == all.end()) return;
   auto& [value, count] = found->second;

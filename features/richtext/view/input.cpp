@@ -243,6 +243,8 @@ void View::on_composition(const Composition& shown) {
   invalidate(client());
 }
 
+bool View::at_composition(Point at) const { return !composition_.text.empty() && place_at(at) == content_->caret(); }
+
 // Whoever leaves the text has finished editing. If the text belongs to a grid, show_changes() also writes it into the
 // grid's definition.
 void View::on_focus(bool on) {
@@ -268,7 +270,14 @@ void View::edit_field() {
 
 // ---- The mouse
 
+Place View::place_at(Point at) const {
+  const int32_t y = at.y - pane(content_->band()).y;
+  const auto [index, shape, top] = content_->flow().seen_at(y);
+  return {index, shape->offset_at({at.x - text_left(), y - top})};
+}
+
 void View::press(const Mouse& mouse) {
+  if (!composition_.text.empty()) return;  // any press but one on the composed word has ended that
   if (content_->band() != detail) {
     const bool is_upper_half = mouse.at.y < client().height / 2;
     content_->enter(is_upper_half ? header : footer);
@@ -300,8 +309,7 @@ void View::drag_to(Point at) {
   dragged_ = at;
   if (area.contains(at)) stop_timer(drag_timer);
   else start_timer(drag_timer, drag_interval);
-  const auto [index, shape, top] = content_->flow().seen_at(at.y - area.y);
-  content_->select(content_->anchor(), {index, shape->offset_at({at.x - text_left(), at.y - area.y - top})});
+  content_->select(content_->anchor(), place_at(at));
   refresh();
 }
 

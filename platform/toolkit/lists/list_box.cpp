@@ -243,6 +243,7 @@ int32_t ListBox::hidden_across() const {
 
 // When a scroll bar appears, the client area gets smaller, and this function is called again.
 void ListBox::set_scroll_ranges() {
+  if (scrolls_across_ && drop_bars({widest() - client().width, count() * row_height() - client().height})) return;
   int32_t page = 1;
   if (count()) page = std::max(client().height / row_height(), 1);
   set_scroll(Axis::vertical, {count(), page, top()});

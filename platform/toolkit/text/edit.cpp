@@ -320,6 +320,8 @@ void Edit::on_word(bool begins) {
 }
 
 void Edit::on_mouse(const Mouse& mouse) {
+  const bool presses_word = mouse.presses() && !editor_.composition().empty();  // any other press has ended the word
+  if (presses_word) return;
   if (mouse.presses()) {
     capture_mouse();
   } else if (!selecting_at_) {
