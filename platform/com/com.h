@@ -79,10 +79,18 @@ class Object : public First, public Others... {
   }
   uint32_t AddRef() override { return ++references_; }
   uint32_t Release() override {
-    const uint32_t left = --references_;
-    if (!left) delete this;
-    return left;
+    uint32_t count = references_;
+    do {
+      if (count == 1 && hands_over_last_reference()) return 0;
+    } while (!references_.compare_exchange_weak(count, count - 1));
+    if (count == 1) delete this;
+    return count - 1;
   }
+
+ protected:
+  // For an object that can't end in this thread: true if it has seen to it that the thread in which it can releases
+  // this reference.
+  virtual bool hands_over_last_reference() { return false; }
 
  private:
   template <class Interface>

@@ -78,8 +78,8 @@ void choose_start(GtkFileChooser* chooser, const FileRequest& what) {
   }
 }
 
-// While a person works in another program, such as the one whose button has opened the dialog, a window manager gives the
-// keyboard only to a window that asks for it.
+// While a person works in another program, such as the one whose button has opened the dialog, a window manager gives
+// the keyboard only to a window that asks for it.
 void take_keyboard(GtkWidget* dialog) { gtk_window_present(GTK_WINDOW(dialog)); }
 
 // GTK's own dialog for files, which it hides behind the native one; null if the desktop shows one of its own.

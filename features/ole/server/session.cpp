@@ -119,6 +119,7 @@ Session* session_of(ObThis* s) {
 }
 
 Session::~Session() {
+  queue_->cancel_calls(this);
   --thread_counts().sessions;
   if (!runtime_) return;
   state_of<Served>(runtime_).session = nullptr;
@@ -148,8 +149,25 @@ bool Session::StartRuntime() {
   return true;
 }
 
+bool Session::hand_over(IDispatch* object) {
+  if (on_own_thread()) return false;
+  const std::lock_guard lock(mutex_);  // from its end on, the session may be gone
+  handed_over_.push_back(object);
+  queue_->post_call([](void* session) { static_cast<Session*>(session)->release_handed_over(); }, this);
+  return true;
+}
+
+void Session::release_handed_over() {
+  const Ref keep(this);
+  std::unique_lock lock(mutex_);
+  const std::vector<IDispatch*> all = std::exchange(handed_over_, {});
+  lock.unlock();
+  for (IDispatch* const object : all) object->Release();
+}
+
 HRESULT Session::run(const std::function<HRESULT()>& work) {
   const Ref keep(this);
+  release_handed_over();
   const ThreadBinding binding(runtime_);
   const HRESULT outer = std::exchange(script_error_, S_OK);  // of the call inside which this one is made
   // An earlier call may have halted the runtime. This call mustn't notice that.
