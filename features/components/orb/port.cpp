@@ -621,10 +621,15 @@ struct PortMaker final : giopTransportImpl {
 
 thread_local Connection* calling = nullptr;  // the connection whose request this thread handles
 
-// The ORB calls this on the thread that handles a request, before the object gets it.
+std::atomic<bool> refuses_callers = false;
+
+// The ORB calls this on the thread that handles a request, before it looks for the object. While the process ends, the
+// ORB would still find some objects, miss others, and have nowhere to look in the end: all that is TRANSIENT.
 CORBA::Boolean note_caller(omniInterceptors::serverReceiveRequest_T::info_T& info) {
   calling = dynamic_cast<Connection*>(info.giop_s.strand().connection);
-  if (calling) calling->note_call(true);
+  if (!calling) return true;
+  calling->note_call(true);
+  if (refuses_callers) throw CORBA::TRANSIENT(/*minor=*/0, CORBA::COMPLETED_NO);
   return true;
 }
 
@@ -644,6 +649,7 @@ void watch_callers() {
   omniORB::getInterceptors()->createThread.add(run_thread);
 }
 
+void refuse_callers() { refuses_callers = true; }
 void await_answers(std::chrono::milliseconds most) { open_calls.await_end(most); }
 
 void admit_caller() {

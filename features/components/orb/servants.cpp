@@ -77,8 +77,6 @@ struct Upcall : omniCallDescriptor {
   const Caller caller;
 };
 
-std::atomic<bool> refuses_callers = false;
-
 // What the ORB knows of an object. The ORB itself answers a few operations that every object has.
 struct Servant : PortableServer::ServantBase {
   Servant(std::vector<std::string> ids, Handler h) : type_ids(std::move(ids)), handler(std::move(h)) {}
@@ -91,7 +89,6 @@ struct Servant : PortableServer::ServantBase {
     for (const char* own : {"_is_a", "_non_existent", "_not_existent", "_interface", "_repository_id"})
       if (name == own) return false;
     const char* const address = handle.peeraddress();  // null for a caller within this process
-    if (address && refuses_callers) throw CORBA::TRANSIENT(/*minor=*/0, CORBA::COMPLETED_NO);
     const char* const certificate = handle.peeridentity();
     const Caller caller{.address = address ? address : "",
                         .certificate = certificate ? certificate : "",
@@ -167,8 +164,6 @@ Ref served(const std::string& key) try {
 } catch (const CORBA::Exception&) {
   return nullptr;
 }
-
-void refuse_callers() { refuses_callers = true; }
 
 void withdraw(const Ref& object) try {
   const PortableServer::POA_ptr poa = adapter();
