@@ -58,13 +58,17 @@ void Desktop::State::end_composing(bool drops, bool pressed) {
   if (entered && !entered->empty() && !drops) enter_word(typist, to_utf16(*entered), queue->ticks());
 }
 
+// A grid gets the presses on its editor, so the widget under the pointer may also be the typist's parent.
 bool Desktop::State::presses_word(const display::Event& event) const {
   constexpr int32_t left = 1;
   const Ref<Widget> typist = composing.lock();
   const Ref<Widget> window = Widget::find(event.window);
   if (!typist || !window || event.code != left || event.modifiers & display::shift) return false;
   const Point at = Inside::content(*window).origin() + event.at.origin();
-  return desktop.widget_at(at) == typist && Inside::at_composition(*typist, typist->from_screen(at));
+  const Point within = typist->from_screen(at);
+  const Ref<Widget> pressed = desktop.widget_at(at);
+  if (!pressed || !pressed->contains(*typist) || !typist->client().contains(within)) return false;
+  return Inside::at_composition(*typist, within);
 }
 
 void Desktop::end_composing() { state_->end_composing(); }

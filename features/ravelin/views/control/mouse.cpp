@@ -165,6 +165,7 @@ void Viewer::work_item(const Found& found, const Mouse& mouse, bool was_current)
 
   const Ref<ui::Edit> edit = editor_;
   if (!edit || !edit->bounds().contains(mouse.at)) return;
+  if (!edit->editor().composition().empty()) return;  // the word that is being composed was pressed, and goes on
   if (found.cell && work_ == Work::none) {
     work_ = Work::clicked;
     return edit->select_all();
