@@ -12,8 +12,6 @@ namespace kx::compiler {
 
 namespace {
 
-constexpr uint16_t none = 0xFFFF;  // stands for no variable, symbol or slot
-
 // Adds the bytes of a value to a key. Answers are kept by such keys, which have all values on which the answer depends.
 template <class T>
 void put(std::string& key, const T& value) {
@@ -208,7 +206,7 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   if (found.entry->attributes & field_constant) field.constant = constant(group, found.entry->node, field.type);
   if (found.entry->attributes & field_indirect) name_functions(field, found);  // a property
   if (field.type.id == type_cursor || field.type.id == type_dbproc) field.sql = cursor_source(group, found.entry->node);
-  field.notifies = field.slot != none && ob_field_requires_update_notification(s_, type, field.slot);
+  field.notifies = field.slot != no_entry && ob_field_requires_update_notification(s_, type, field.slot);
   known->second = arena_.make<Field>(field);
   return known->second;
 }
@@ -241,7 +239,7 @@ std::vector<Type> GroupModel::structure_fields(const Type& t) {
 // like the class and counts as global. Otherwise it only finds variables that were declared.
 std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
   const uint16_t index = ob_looksym_reference(group_.shared, name->text);
-  if (index == none) return std::nullopt;
+  if (index == no_entry) return std::nullopt;
   const LookupEntry& entry = group_.shared.entries[index];
   const bool is_object = !(entry.node.flags & flag_variable);
   if (is_object != object) return std::nullopt;
@@ -273,8 +271,8 @@ std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
   SharedVariable variable;
   variable.type = variable_type(*group, group->shared, entry);
   const uint16_t type_id = variable.type.is_class() ? local_id(variable.type) : variable.type.id;
-  variable.index = ob_add_glbsym_var(group_, name->text, /*declaration=*/false, type_id, /*index=*/none);
-  if (variable.index == none || !variable.type.known()) return std::nullopt;
+  variable.index = ob_add_glbsym_var(group_, name->text, GlobalSymbol::reference, type_id, /*index=*/no_entry);
+  if (variable.index == no_entry || !variable.type.known()) return std::nullopt;
   if (entry.attributes & field_constant) variable.constant = constant(*group, entry.node, variable.type);
   known->second = variable;
   return known->second;
@@ -404,10 +402,11 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
 // A function of another group is called through a symbol of the calling class, which this declares.
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target called = *target(p);
-  const uint16_t record = ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), /*number=*/none);
+  const uint16_t record =
+      ob_add_glbsym_func(group_, name->text, GlobalSymbol::reference, p.owner.id(), /*number=*/no_entry);
   called.reference = declare_outside_routine(*self_.entry, name->text, record, called.signature);
   called.reference_class = local_id(called.owner);
-  if (record == none || called.reference == none) return nullptr;
+  if (record == no_entry || called.reference == no_entry) return nullptr;
   return arena_.make<Target>(called);
 }
 

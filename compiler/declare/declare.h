@@ -27,15 +27,13 @@ class GroupCompiler {
   const std::unordered_set<uint16_t>& consulted() const { return model_.consulted(); }
 
  private:
-  static constexpr uint16_t none = 0xFFFF;  // stands for no entry in one of the group's tables
-
   // A block of the source text, and what was read and declared from it.
   struct Piece {
     const SourceBlock* block;
     TypeDeclaration* type = nullptr;
     Script* script = nullptr;
-    ClassPlace place;           // the declared class, or the one that a script belongs to
-    uint16_t prototype = none;  // of a script: its function or event in the class
+    ClassPlace place;               // the declared class, or the one that a script belongs to
+    uint16_t prototype = no_entry;  // of a script: its function or event in the class
   };
 
   Parser parser(const SourceBlock&, Arena&);

@@ -69,8 +69,7 @@ class BuiltinGroup {
   uint16_t type_id(const std::string& name) {
     if (name == "void") return type_void;
     const uint16_t simple = ot_type_srch(to_utf16(name));
-    const bool is_simple = simple != 0xFFFF;
-    if (is_simple) return simple;
+    if (simple != no_entry) return simple;
     return declarations_.type(name).id;
   }
   // An array has bounds, even if these are empty since it can grow; a single value has none.

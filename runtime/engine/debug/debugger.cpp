@@ -63,12 +63,6 @@ uint32_t routine_level(const ObThis* s) {
   return uint32_t(s->engine.frame - s->engine.frames) - s->engine.entry_frames;
 }
 
-// Prototypes name their routine with a bit that tells events from functions.
-uint16_t routine_index(uint16_t routine) {
-  constexpr uint16_t event_bit = 0x8000;
-  return routine & ~event_bit;
-}
-
 bool is_call(uint16_t op) { return op == SM_EVENTCALL || opcode_info(op)->family == OpFamily::call; }
 
 // Where the lines of a routine begin in its code; null when there is no such routine.
