@@ -235,9 +235,10 @@ int32_t note_error(ObThis*, const ErrorStruct* e, int32_t& show, int32_t& action
 // What an application refers to: missing things are told when they are needed, and are no hindrance to a build.
 TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
   const std::u16string library = path("app.kxl"), other = path("other.kxl");
+  constexpr uint16_t above_gone = 0x4010;  // a built-in class
   add(other, u"n_other.udo", u"nonvisualobject");
   add(library, u"n_part.udo", u"nonvisualobject", [](ObThis*, const ClassPlace& type) {
-    ob_add_glbsym_class(*type.group, u"n_gone", GlobalSymbol::used, no_group, 0x8000, no_class);
+    ob_add_glbsym_class(*type.group, u"n_gone", GlobalSymbol::used, no_group, 0x8000, above_gone);
     ob_add_glbsym_func(*type.group, u"f_gone", GlobalSymbol::reference, no_class, 0xFFFF);
   });
   add(library, u"demo.apl", u"application",
@@ -269,6 +270,14 @@ TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
     EXPECT_FALSE(ob_resolve_indirect_ref(run.get(), *part.group, gone));
   }
   EXPECT_EQ(errors, std::vector<std::string>{"Unresolvable external f_gone when linking reference"});
+
+  // The code that was compiled for the missing class still knows its built-in ancestor.
+  GlobalSymbol missing = *std::ranges::find_if(part.group->globals, [](const GlobalSymbol& symbol) {
+    return symbol.kind() == GlobalSymbol::type && symbol.is_reference();
+  });
+  const RtLevelGuard outside(run.get());
+  EXPECT_FALSE(ob_resolve_indirect_ref(run.get(), *part.group, missing));
+  EXPECT_EQ(missing.type_id, above_gone);
 }
 
 // Objects live without what their fields could hold, also when their class is put together anew.

@@ -44,8 +44,8 @@ static bool ob_link_report_unresolved(ObThis* s, std::u16string_view name) {
 }
 
 // Looks the name up again, and notes in the reference where its declaration is now: the group, the index in that group
-// and, for a function, the class that has it. (The `type_id` of a class is the built-in class from which it descends,
-// and stays.)
+// and, for a function, the class that has it. A class keeps its `type_id`, the built-in class above it, even if nothing
+// is found: that tells what the group's code expects of the class (engine/outgrown.h).
 bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol& reference) {
   const std::u16string name(group.constants.text(reference.name));
   GlobalDeclaration found;
@@ -53,7 +53,7 @@ bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol
     case GlobalSymbol::variable: found = ob_global_decl_search(s, name); break;
     case GlobalSymbol::type: {
       const OB_CLASS_HNDL type = ob_find_class_in_liblist(s, name);
-      if (handle_class(type) != no_class) found = {handle_group(type), reference.type_id, handle_class(type)};
+      if (handle_class(type) != no_class) found = {handle_group(type), no_class, handle_class(type)};
       break;
     }
     case GlobalSymbol::function: found = ob_global_func_decl_search(s, name); break;
@@ -62,7 +62,7 @@ bool ob_resolve_indirect_ref(ObThis* s, const OB_GROUP_DATA& group, GlobalSymbol
   reference.unresolve();
   reference.group = found.group;
   reference.index = found.index;
-  if (reference.kind() != GlobalSymbol::variable) reference.type_id = found.class_id;
+  if (reference.kind() == GlobalSymbol::function) reference.type_id = found.class_id;
   if (found.group == no_group) return ob_link_report_unresolved(s, name);
   reference.mark_resolved();
   return true;
