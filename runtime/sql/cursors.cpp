@@ -79,7 +79,7 @@ OpenStatement* rtdb_find_statement(const SqlSource& source, const Compiled& curs
   return open;
 }
 
-bool still_closed(const SqlSource& source, const Compiled& cursor, Declared kind) {
+bool check_closed(const SqlSource& source, const Compiled& cursor, Declared kind) {
   const bool open = search(*source.transaction, cursor);
   if (open) refuse_statement(source.object, kind == Declared::cursor ? err_cursor_open : err_procedure_run);
   return !open;
@@ -121,7 +121,7 @@ int32_t open_declared(ObThis* s, HostVariables in, OB_OBJECT_BASE* object, const
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
   const SqlSource source = transaction_of(s, object);
-  if (source.transaction && still_closed(source, cursor, kind)) {
+  if (source.transaction && check_closed(source, cursor, kind)) {
     rtdb_open_statement(source, cursor, cursor.text(), Inputs(in), kind, /*dynamic=*/false);
   }
   return source.go_on;

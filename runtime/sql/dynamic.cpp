@@ -126,7 +126,7 @@ Inputs described_inputs(OB_OBJECT_BASE* area) {
 // Opens a cursor or runs a procedure for the text that was prepared in the staging area.
 void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, Inputs in, Declared kind) {
   const std::u16string text = command_of(staging);
-  if (!still_closed(source, cursor, kind)) return;
+  if (!check_closed(source, cursor, kind)) return;
   if (in.size() != rtdb_count_parameter_markers(source, text)) {
     refuse_statement(source.object, err_parameter_mismatch);
     return;

@@ -27,7 +27,7 @@ bool rtdb_run_statement(const SqlSource&, std::u16string_view text, Inputs, db::
 // the words for that.
 OpenStatement* rtdb_find_statement(const SqlSource&, const Compiled& cursor, Declared);
 // Whether a cursor or procedure can be opened; else the status fields say why not.
-bool still_closed(const SqlSource&, const Compiled& cursor, Declared);
+bool check_closed(const SqlSource&, const Compiled& cursor, Declared);
 // Runs the text of a cursor or procedure, and keeps its result for fetching. A dynamic cursor also stays open when its
 // statement has changed rows and gives none.
 void rtdb_open_statement(const SqlSource&, const Compiled& cursor, std::u16string_view text, Inputs, Declared,

@@ -242,7 +242,7 @@ bool is_set(const ObThis* s, const RT_BREAK& breakpoint) {
 
 // Whether to stop at the breakpoint now that its line begins. A condition that can't be evaluated, or isn't true or
 // false, stops every time.
-bool is_hit(ObThis* s, RT_BREAK& breakpoint) {
+bool count_hit(ObThis* s, RT_BREAK& breakpoint) {
   bool holds = true;
   if (!breakpoint.condition.empty()) {
     OBDATA result;
@@ -272,7 +272,7 @@ RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line) {
     const bool same_class = breakpoint.type == routine.class_id && breakpoint.group == routine.group->id;
     const bool any_group = breakpoint.type == no_class;
     if (!same_class && !any_group) continue;
-    if (is_hit(s, breakpoint)) return &breakpoint;
+    if (count_hit(s, breakpoint)) return &breakpoint;
   }
   return nullptr;
 }
