@@ -46,7 +46,7 @@ std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
   }
   // The ancestor's event runs the constructor, which may use the inner objects. So the inner objects are made first.
   if (inherits_script(type, u"create")) return inner.empty() ? inner : inner + inherited;
-  const bool has_constructor = find_prototype(type, u"constructor", /*event=*/true) != no_entry;
+  const bool has_constructor = find_event(type, u"constructor") != no_entry;
   if (inner.empty() && !has_constructor) return {};
   return inherited + inner + u"this.event constructor()\n";
 }
@@ -63,16 +63,15 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
       text.insert(0, u"destroy this." + piece.type->name->text + u"\n");
     }
     for (const std::u16string_view name : globals_of_every_application) {
-      const bool is_declared = ob_looksym_reference(group_.shared, name) != no_entry;
-      if (is_declared) text += u"destroy " + std::u16string(name) + u"\n";
+      if (ob_looksym_reference(group_.shared, name) != no_entry) text += u"destroy " + std::u16string(name) + u"\n";
     }
     return text + inherited;
   }
   // Nothing to write: an ancestor's script does everything, or the source has a script for this event.
-  if (inherits_script(type, u"destroy") || find_prototype(type, u"destroy", /*event=*/true) != no_entry) return {};
+  if (inherits_script(type, u"destroy") || find_event(type, u"destroy") != no_entry) return {};
   if (is_a(type, u"window")) return inherited + u"destroy this.menuid\n";
   if (is_a(type, u"graphicobject")) return {};
-  if (find_prototype(type, u"destructor", /*event=*/true) == no_entry) return {};
+  if (find_event(type, u"destructor") == no_entry) return {};
   return u"this.event destructor()\n" + inherited;
 }
 

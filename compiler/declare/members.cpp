@@ -74,8 +74,8 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
   const uint32_t line = field.place.line;
   const std::u16string& name = field.name->text;
   if (ob_type_field_ref(s_, type, declaration.name)) {
-    const bool own = bool(ob_type_field_search(s_, type, declaration.name));
-    if (own) return errors_.add(line, u"'%s' is declared in this type already", name);
+    if (ob_type_field_search(s_, type, declaration.name))
+      return errors_.add(line, u"'%s' is declared in this type already", name);
     return errors_.add(line, u"'%s' is declared in an ancestor already", name);
   }
   const uint16_t index = ob_type_field_decl(s_, type, declaration);
@@ -258,18 +258,18 @@ PrototypeDeclaration GroupCompiler::prototype(const Prototype& header) {
   return declaration;
 }
 
-// The number of a function or event that the class itself declares, or none.
-uint16_t GroupCompiler::find_prototype(const ClassPlace& type, std::u16string_view name, bool event) {
+// The number of an event that the class itself declares, or no_entry.
+uint16_t GroupCompiler::find_event(const ClassPlace& type, std::u16string_view name) {
   const auto& list = type.entry->prototypes;
   for (size_t i = 0; i < list.size(); ++i) {
-    if (list[i].is_event() == event && same_name(prototype_name(group_, list[i]), name)) return uint16_t(i);
+    if (list[i].is_event() && same_name(prototype_name(group_, list[i]), name)) return uint16_t(i);
   }
   return no_entry;
 }
 
 // Declares an event in a type block, perhaps with the system event that runs it (`event NAME SYSTEM_EVENT`).
 void GroupCompiler::declare_event(const ClassPlace& type, const Prototype& event) {
-  if (find_prototype(type, event.name->text, /*event=*/true) != no_entry) {
+  if (find_event(type, event.name->text) != no_entry) {
     errors_.add(event.place.line, u"the event '%s' is declared in this type already", event.name->text);
     return;
   }
@@ -285,7 +285,7 @@ void GroupCompiler::declare_event(const ClassPlace& type, const Prototype& event
 // The number of the event to which a script belongs. If neither the type block nor an ancestor declares the event, this
 // function makes a new one.
 uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Prototype& header) {
-  const uint16_t own = find_prototype(type, header.name->text, /*event=*/true);
+  const uint16_t own = find_event(type, header.name->text);
   if (own != no_entry) return own;
   const PrototypePlace inherited = ob_find_first_event(s_, ob_get_parent_class(s_, type), header.name->text);
   if (inherited) return ob_new_event(s_, type, {.name = header.name->text, .event = true});

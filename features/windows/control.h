@@ -11,6 +11,7 @@
 #include <array>
 #include <span>
 
+#include "platform/toolkit/controls/button.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/drops.h"
 #include "platform/toolkit/widget.h"
@@ -265,7 +266,16 @@ extern const ControlClass drag_object;  // visible, position, taborder, dragicon
 // A drag object with the codes, events and messages of buttons: also for statics, pictures and graphs.
 extern const ControlClass button_like;
 namespace button_code {
-enum : int32_t { clicked = 0, double_clicked = 5, got_focus = 16, lost_focus, drop, enter, leave, within };
+enum : int32_t {
+  clicked = ui::Button::was_clicked,
+  double_clicked = ui::Button::double_clicked,
+  got_focus = 16,
+  lost_focus,
+  drop,
+  enter,
+  leave,
+  within
+};
 }
 
 void FN_FieldSetPosition(CtlData&, const Field&);  // of the four fields that begin at the class's `position`

@@ -113,7 +113,7 @@ class BuiltinGroup {
     const std::u16string field = to_utf16(name);
     const uint16_t index = ob_type_field_decl(session_.get(), place(type),
                                               {.name = field, .type = type_id(of.name), .bounds = bounds(of)});
-    if (index == 0xFFFF) fail(type.name + "." + name + " can't be declared");
+    if (index == no_entry) fail(type.name + "." + name + " can't be declared");
     return index;
   }
 
@@ -182,7 +182,7 @@ class BuiltinGroup {
     uint16_t index = 0;
     if (system_event.empty()) index = ob_type_proto_decl(session_.get(), place(type), prototype);
     else index = ob_new_event(session_.get(), place(type), prototype, system_event);
-    if (index == 0xFFFF) fail(type.name + "." + f.name + " can't be declared");
+    if (index == no_entry) fail(type.name + "." + f.name + " can't be declared");
     if (!f.script.empty()) ob_rout_declare(place(type), index);
   }
 
