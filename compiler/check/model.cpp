@@ -278,7 +278,7 @@ std::optional<SharedVariable> GroupModel::outside_variable(Name name, Made made)
   SharedVariable variable;
   variable.type = variable_type(*group, group->shared, entry);
   const uint16_t type_id = variable.type.is_class() ? local_id(variable.type) : variable.type.id;
-  variable.index = ob_add_glbsym_var(group_, name->text, /*declaration=*/false, type_id, /*index=*/no_entry);
+  variable.index = ob_add_glbsym_var(group_, name->text, GlobalSymbol::reference, type_id, /*index=*/no_entry);
   if (variable.index == no_entry || !variable.type.known()) return std::nullopt;
   if (entry.attributes & field_constant) variable.constant = constant(*group, entry.node, variable.type);
   return variable;
@@ -410,7 +410,7 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target called = *target(p);
   const uint16_t record =
-      ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), /*number=*/no_entry);
+      ob_add_glbsym_func(group_, name->text, GlobalSymbol::reference, p.owner.id(), /*number=*/no_entry);
   called.reference = declare_outside_routine(*self_.entry, name->text, record, called.signature);
   called.reference_class = local_id(called.owner);
   if (record == no_entry || called.reference == no_entry) return nullptr;

@@ -155,7 +155,7 @@ std::u16string GroupCompiler::application_text() {
       if (type == no_class) continue;
       index = ob_global_var_declare(s_, group_, {.name = global.name, .type = type});
       if (index == no_entry) continue;
-      ob_add_glbsym_var(group_, global.name, /*declaration=*/true, type, index);
+      ob_add_glbsym_var(group_, global.name, GlobalSymbol::declaration, type, index);
     }
     const ClassPlace type = class_place(s_, &group_, group_.shared.entries[index].node.type);
     text += std::u16string(global.name) + u" = create " + std::u16string(type.name()) + u"\n";

@@ -126,7 +126,7 @@ void GroupCompiler::declare_variables(const SourceBlock& block) {
       const uint32_t record = declare_statement(group_.constants, *variable.sql, dynamic, model_.next_identity());
       group_.shared.entries[index].node.u = record;  // the variable's value says where its statement is
     }
-    if (global) ob_add_glbsym_var(group_, name, /*declaration=*/true, declaration.type, index);
+    if (global) ob_add_glbsym_var(group_, name, GlobalSymbol::declaration, declaration.type, index);
     if (value) ob_global_set_var(group_, index, *value);
   }
 }

@@ -9,10 +9,6 @@
 
 namespace kx::compiler {
 
-// A group has numbers for the classes of other files to which it refers. The classes are ordered by levels, and
-// ancestors come first.
-static constexpr int level_of_ancestors = 0;
-
 GroupCompiler::GroupCompiler(ObThis* s, OB_GROUP_DATA& group, NameTable& names, Errors& errors,
                              std::u16string_view name, std::u16string_view text, std::span<const SourceBlock> blocks)
     : s_(s), group_(group), names_(names), errors_(errors), name_(to_lower(name)), text_(text), blocks_(blocks),
@@ -156,7 +152,7 @@ void GroupCompiler::declare_type(Piece& piece) {
     const std::u16string_view written = declared.ancestor.name->text;
     return errors_.about(written.substr(0, written.find(u'`')));  // in outer`inner, `outer` is the name of a file
   }
-  const uint16_t above = ob_get_local_class(s_, group_, model_.place(*ancestor), level_of_ancestors);
+  const uint16_t above = ob_get_local_class(s_, group_, model_.place(*ancestor), GlobalSymbol::ancestor);
   const uint16_t id = ob_class_declare(s_, group_, declared.name->text, above, enclosing, declared.autoinstantiate);
   piece.place = class_place(s_, &group_, id);
   if (!piece.place) {
@@ -212,11 +208,10 @@ void GroupCompiler::declare_enumeration(Piece& piece) {
 void GroupCompiler::declare_global(const ClassPlace& type, bool object) {
   const std::u16string name(type.name());
   const ClassPlace system = ob_get_ancestor_system_class(s_, type);
-  constexpr int level_of_declarations = 3;  // classes of other files have lower levels
-  ob_add_glbsym_class(group_, name, /*declaration=*/true, level_of_declarations, group_.id, type.id(), system.id());
+  ob_add_glbsym_class(group_, name, GlobalSymbol::declared, group_.id, type.id(), system.id());
   if (!object) return;
   const uint16_t index = ob_global_var_declare(s_, group_, {.name = name, .type = type.id(), .variable = false});
-  if (index != no_entry) ob_add_glbsym_var(group_, name, /*declaration=*/true, type.id(), index);
+  if (index != no_entry) ob_add_glbsym_var(group_, name, GlobalSymbol::declaration, type.id(), index);
 }
 
 // `global function TYPE NAME (...)` becomes a class of its own with this one function.
@@ -228,7 +223,7 @@ void GroupCompiler::declare_function_class(Piece& piece) {
     return;
   }
   const uint16_t id =
-      ob_class_declare(s_, group_, name_, ob_get_local_class(s_, group_, u"function_object", level_of_ancestors));
+      ob_class_declare(s_, group_, name_, ob_get_local_class(s_, group_, u"function_object", GlobalSymbol::ancestor));
   piece.place = class_place(s_, &group_, id);
   if (piece.place) declare_global(piece.place, /*object=*/false);
 }
@@ -247,9 +242,7 @@ void GroupCompiler::fill_group_record() {
   const uint32_t now = uint32_t(time(nullptr));
   if (!group_.edit_time) group_.edit_time = now;
   group_.compile_time = now;
-  constexpr uint16_t kind_bits = 7 << 2;  // see OB_GROUP_DATA::kind()
-  constexpr uint16_t complete = 2 << 2;   // 1 stands for a group that is built in part
-  group_.flags = uint16_t((group_.flags & ~kind_bits) | complete);
+  group_.set_kind(OB_GROUP_DATA::complete);
   const ClassPlace own = class_place(s_, &group_, ob_type_reference(group_, name_));
   group_.object_type = ob_get_ancestor_system_class(s_, own).id();
   group_.modified = true;
@@ -258,13 +251,14 @@ void GroupCompiler::fill_group_record() {
     if (!piece.place || piece.prototype == no_entry) continue;
     const OB_PROTOTYPE& prototype = piece.place.entry->prototypes[piece.prototype];
     const bool is_global_function = piece.script && piece.script->header.global && piece.place == own;
-    if (is_global_function) ob_add_glbsym_func(group_, name_, /*declaration=*/true, own.id(), prototype.module);
+    if (is_global_function) ob_add_glbsym_func(group_, name_, GlobalSymbol::declaration, own.id(), prototype.module);
   }
   if (group_.object_type != kind_application) return;
   // Every object may call an application's external functions.
   for (const OB_PROTOTYPE& prototype : own.entry->prototypes) {
     if (prototype.is_event() || prototype.kind() == OB_PROTOTYPE::script) continue;
-    ob_add_glbsym_func(group_, prototype_name(group_, prototype), /*declaration=*/true, own.id(), prototype.module);
+    ob_add_glbsym_func(group_, prototype_name(group_, prototype), GlobalSymbol::declaration, own.id(),
+                       prototype.module);
   }
 }
 

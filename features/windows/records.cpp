@@ -174,7 +174,7 @@ void CtlData::store_size() {
 
 // ---- Events. `keep` holds the record, since a script may close the window.
 
-bool CtlData::has_script(SystemEvent event) const { return event_slot(obj(), event) != no_slot; }
+bool CtlData::has_script(SystemEvent event) const { return event_slot(obj(), event) != no_entry; }
 
 std::optional<int32_t> CtlData::trigger(SystemEvent event, EventArguments arguments, uint32_t wparam, int32_t lparam) {
   const Ref<CtlData> keep = self();

@@ -129,7 +129,7 @@ PropertyOwner member_of(ObThis* s, const ClassPlace& type, const OBPropertyOwner
   if (owner.of == OB_OF_CLASS) return {};
   if (owner.of == OB_OF_FIELD) {
     const uint16_t field = ob_looksym_reference(type.entry->fields, wide(owner.field));
-    need(field != 0xFFFF, "the class declares no field " + quoted(owner.field));
+    need(field != kx::no_entry, "the class declares no field " + quoted(owner.field));
     return {PropertyOwner::field, field};
   }
   need(owner.of == OB_OF_ROUTINE || owner.of == OB_OF_ARGUMENT, "only classes and their members have properties");

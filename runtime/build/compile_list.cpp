@@ -118,9 +118,7 @@ void CompilePlanner::look_at_ancestors(Node& node) {
   bool changed = false;
   bool missing = false;
   for (const GlobalSymbol& symbol : node.group->globals) {
-    if (symbol.kind() != GlobalSymbol::type || !symbol.is_reference()) continue;
-    constexpr int ancestor_level = 0;  // other levels stand for classes that are only used
-    if (symbol.level() != ancestor_level) continue;
+    if (!symbol.refers_to_ancestor()) continue;
     const std::u16string_view name = node.group->constants.text(symbol.name);
     Node* const ancestor = find(name);
     if (!ancestor) {

@@ -271,11 +271,10 @@ void LinkedApplication::write_table(Library& out) {
 // carry, it becomes unresolved again, so that its name is looked up when the program runs.
 std::vector<GlobalSymbol> LinkedApplication::linked_symbols(uint16_t group) {
   std::vector<GlobalSymbol> symbols = s_->group_table[group].globals;
-  constexpr uint16_t resolution_bits = 0x60;  // if these are 0, it isn't known what the reference stands for
   for (GlobalSymbol& symbol : symbols) {
     if (!symbol.is_reference()) continue;
     if (symbol.is_resolved() && has_number(symbol.group)) continue;
-    symbol.flags &= uint16_t(~resolution_bits);
+    symbol.unresolve();
     symbol.group = no_group;
   }
   return symbols;

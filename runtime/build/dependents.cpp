@@ -73,9 +73,7 @@ std::vector<LibraryObject> Dependents::descendants(std::span<const LibraryObject
   for (const LibraryObject& object : objects) names.emplace(object_name(object.source));
   const auto descends = [&](const Object& object) {
     return std::ranges::any_of(object.head->globals, [&](const GlobalSymbol& symbol) {
-      constexpr int ancestor_level = 0;  // other levels stand for classes that are only used
-      if (symbol.kind() != GlobalSymbol::type || !symbol.is_reference() || symbol.level() != ancestor_level)
-        return false;
+      if (!symbol.refers_to_ancestor()) return false;
       const std::u16string_view name = object.head->constants.text(symbol.name);
       return names.contains(name.substr(0, name.find(u'`')));
     });

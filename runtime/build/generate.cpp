@@ -73,8 +73,8 @@ namespace {
 std::u16string first_value(ObThis* s, const FieldInfo& field) {
   const OBDATA& value = field.value->node;
   if (ob_is_type_enum(s, field.type)) return std::u16string(ob_get_enum_value_name(s, field.type, int16_t(value.u)));
-  const bool is_stored = value.style() == style_constant;
-  if (is_stored) return source_literal(constant_value(s, field.value_owner.group->constants, value));
+  if (value.style() == style_constant)
+    return source_literal(constant_value(s, field.value_owner.group->constants, value));
   return source_literal(value);
 }
 
@@ -165,8 +165,8 @@ std::u16string ob_src_interface_text(ObThis* s, OB_CLASS_HNDL handle) {
                                     by_value ? u" autoinstantiate" : u"");
   text += public_face(s, type, ancestor, format_text(u"   // public scripts from %s\r\n", type.name()),
                       /*with_inner=*/true);
-  const bool is_structure = ob_get_ancestor_system_class(s, type).id() == ids::type::structure;
-  if (is_structure) text.resize(text.find(u"forward prototypes"));  // structures have no functions
+  if (ob_get_ancestor_system_class(s, type).id() == ids::type::structure)
+    text.resize(text.find(u"forward prototypes"));  // structures have no functions
   return text;
 }
 

@@ -59,8 +59,7 @@ MachineCode::MachineCode(ObThis* s, const OB_BUILD_REQUEST& request, const std::
 }
 
 MachineCode::~MachineCode() {
-  const bool is_unfinished = build_.work != nullptr;
-  if (is_unfinished) compiler_.gen_finish_up(session_, build_, /*failed=*/true);
+  if (build_.work) compiler_.gen_finish_up(session_, build_, /*failed=*/true);
 }
 
 // Is called after each step of the compiler. A step that fails without an error was cancelled.

@@ -119,8 +119,7 @@ void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& foun
 void ob_collect_object_resources(ObThis* s, OB_GROUP_DATA& group, Resources& found) {
   Collector collector(s, found);
   for (const ClassSlot& slot : group.types.classes) {
-    const bool is_class = slot->descriptor.in_use() && slot->descriptor.kind() == OB_TYPE_DESCRIPT::a_class;
-    if (is_class) collector.object({&group, slot.get()});
+    if (slot->descriptor.is_class()) collector.object({&group, slot.get()});
   }
 }
 

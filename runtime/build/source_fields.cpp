@@ -84,8 +84,7 @@ std::optional<Declarator> declarator_in(const Statement& parts, std::u16string_v
   for (size_t i = 0; i < parts.size(); ++i) {
     const std::u16string_view name = parts[i][i == 0 ? first : 0];
     if (!same_name(name, field)) continue;
-    const bool is_alone = parts.size() == 1;
-    if (is_alone) return Declarator{name, parts[0][0].data(), end_of(parts[0])};
+    if (parts.size() == 1) return Declarator{name, parts[0][0].data(), end_of(parts[0])};
     if (i == 0) return Declarator{name, name.data(), parts[1][0].data()};  // the type stays, and the comma is removed
     return Declarator{name, end_of(parts[i - 1]), end_of(parts[i])};       // the comma in front is removed, too
   }

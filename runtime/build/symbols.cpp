@@ -82,8 +82,7 @@ std::vector<uint16_t> slots_of(const std::vector<PrototypePlace>& places) {
   std::vector<uint16_t> slots;
   std::unordered_set<uint16_t> seen{no_entry};  // no_entry stands for no slot, and isn't listed
   for (const PrototypePlace& place : places) {
-    const bool is_new = seen.insert(place.slot).second;
-    if (is_new) slots.push_back(place.slot);
+    if (seen.insert(place.slot).second) slots.push_back(place.slot);
   }
   return slots;
 }
@@ -125,8 +124,7 @@ bool obUpdateSrcLastEdit(const std::u16string& library, std::u16string_view entr
   const std::unique_ptr<OB_GROUP_DATA> group = ob_read_group(file, entry, SessionMode::compile_planning).group;
   if (!group) return false;
   const auto is_wanted = [&](const ClassSlot& each) {
-    const bool is_class = each->descriptor.in_use() && each->descriptor.kind() == OB_TYPE_DESCRIPT::a_class;
-    return is_class && same_name(type_name(*group, *each), type);
+    return each->descriptor.is_class() && same_name(type_name(*group, *each), type);
   };
   const auto found = std::ranges::find_if(group->types.classes, is_wanted);
   if (found == group->types.classes.end()) return false;

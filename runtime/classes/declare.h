@@ -37,8 +37,6 @@ struct ClassPlace {
   bool is_system() const { return class_kind(id()) == ClassKind::system; }
 };
 
-constexpr uint16_t no_entry = 0xFFFF;  // in place of a number in a table, when there is no such entry
-
 ClassPlace class_place(ObThis*, OB_CLASS_HNDL);
 ClassPlace class_place(ObThis*, OB_GROUP_DATA* group, uint16_t id);  // as the group mentions it
 ClassPlace class_place(ObThis*, std::u16string_view name);           // along the library list
@@ -72,12 +70,13 @@ bool ob_is_ancestor_group_newer(ObThis*, const ClassPlace&);
 
 // ---- What a group calls the classes of others (find.cpp). An id from 0x8000, or no_class when there is no such class.
 
-// Finds the class as sources name it, and adds a reference to it if the group has none. `level` is 0 for
-// a reference to an ancestor, and 2 for any other.
-uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name, int level = 2);
-uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, const ClassPlace&, int level = 2);
+// Finds the class as sources name it, and adds a reference to it if the group has none.
+uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, std::u16string_view name,
+                            GlobalSymbol::Level = GlobalSymbol::used);
+uint16_t ob_get_local_class(ObThis*, OB_GROUP_DATA&, const ClassPlace&, GlobalSymbol::Level = GlobalSymbol::used);
 uint16_t ob_resolve_type_name(ObThis*, OB_GROUP_DATA&, std::u16string_view name);  // simple types, too
-uint16_t ob_add_external_class_ref(ObThis*, OB_GROUP_DATA&, std::u16string_view name, OB_CLASS_HNDL target, int level);
+uint16_t ob_add_external_class_ref(ObThis*, OB_GROUP_DATA&, std::u16string_view name, OB_CLASS_HNDL target,
+                                   GlobalSymbol::Level);
 // OUTER`INNER: a class within a class of another file.
 std::u16string ob_build_qual_sec_class_name(std::u16string_view outer, std::u16string_view inner);
 uint16_t ob_decl_indirect_sec_class(ObThis*, OB_GROUP_DATA&, std::u16string_view outer, std::u16string_view inner);
@@ -147,11 +146,11 @@ struct FieldDeclaration {  // also of a group's variable
   int places = -1;       // decimal(2)
   uint32_t length = 0;   // blob(16)
 };
-// The field's number in the class's own table; 0xFFFF when the name is taken, also by an inherited field of another
+// The field's number in the class's own table; no_entry when the name is taken, also by an inherited field of another
 // type.
 uint16_t ob_type_field_decl(ObThis*, const ClassPlace&, const FieldDeclaration&);
 // Declares an inherited field again, so that it can have another first value. Answers the number for the next function,
-// which sets that value. 0xFFFF: there is no such field.
+// which sets that value. no_entry: there is no such field.
 uint16_t redeclared_field(ObThis*, const ClassPlace&, std::u16string_view name);
 // Takes a live value of the field's type; the caller keeps it. False when the group's constants are full.
 bool ob_set_field_init_value(const ClassPlace&, uint16_t field, const OBDATA& value);
@@ -169,8 +168,8 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace&, uint16_
 struct FieldPlace {
   enum Status : uint8_t { found, unknown, not_accessible };
   Status status = unknown;
-  uint16_t slot = 0xFFFF;                      // in the object; of constants and indirect fields: none
-  uint16_t index = 0xFFFF;                     // in the table of the class that declares it
+  uint16_t slot = no_entry;                    // in the object; of constants and indirect fields: none
+  uint16_t index = no_entry;                   // in the table of the class that declares it
   ClassPlace owner;                            // the class that declares it
   const LookupEntry* entry = nullptr;          // in that class
   OB_CLASS_HNDL type = 0;                      // for an inner object, the version that the searched class has of it
@@ -196,7 +195,7 @@ struct FieldInfo {
   const LookupEntry* value = nullptr;  // in that class
   OB_CLASS_HNDL type = 0;
   std::optional<ArrayBounds> bounds;  // of an array
-  uint16_t slot = 0xFFFF;
+  uint16_t slot = no_entry;
 
   int access() const { return entry->node.flags >> access_shift; }
   bool constant() const { return entry->attributes & field_constant; }
@@ -239,16 +238,16 @@ struct PrototypeDeclaration {
   std::u16string_view library = {};       // of functions in other libraries
   std::u16string_view alias = {};         // their names there
   uint16_t system_id = 0;                 // of system functions
-  uint16_t event_id = 0xFFFF;             // the system event that runs it
+  uint16_t event_id = no_entry;           // the system event that runs it
   std::vector<uint16_t> exceptions = {};  // classes named behind `throws`
   bool local = true;                      // false: it has to override a routine, or the compiler reports it
   bool obsolete = false;                  // built-in, and there is a newer one
 };
 
-// The prototype's number; that of an equal one if the class has it. 0xFFFF when there is no room.
+// The prototype's number; that of an equal one if the class has it. no_entry when there is no room.
 uint16_t ob_type_proto_decl(ObThis*, const ClassPlace&, const PrototypeDeclaration&);
 // Declares an event. If the source gives no list of parameters (`has_parameters`), the event gets those of its system
-// event or, if an ancestor has the event, those that it has there. 0xFFFF for a system event that doesn't exist.
+// event or, if an ancestor has the event, those that it has there. no_entry for a system event that doesn't exist.
 uint16_t ob_new_event(ObThis*, const ClassPlace&, PrototypeDeclaration, std::u16string_view system_event = {},
                       bool has_parameters = false);
 // The script of a prototype, to be filled in; it stays there until the next one is declared. Declare all of them before
@@ -287,8 +286,8 @@ std::unique_ptr<OB_RUNTIME_CLASS> ob_new_runtime_class(ObThis*, OB_GROUP_DATA&, 
 struct PrototypePlace {
   ClassPlace owner;  // the class that implements it
   const OB_PROTOTYPE* prototype = nullptr;
-  uint16_t index = 0xFFFF;  // in that class
-  uint16_t slot = 0xFFFF;
+  uint16_t index = no_entry;  // in that class
+  uint16_t slot = no_entry;
 
   explicit operator bool() const { return prototype; }
 };
@@ -298,8 +297,8 @@ PrototypePlace ob_get_prototype(ObThis*, const ClassPlace&, uint16_t slot);     
 PrototypePlace ob_find_first_event(ObThis*, const ClassPlace&, std::u16string_view name);
 // The nearest class that has the event, and the system event that runs it.
 PrototypePlace ob_get_event_token_id(ObThis*, const ClassPlace&, std::u16string_view name);
-uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY&, uint16_t system_event);  // a slot, or 0xFFFF
-uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY&, uint16_t slot);        // 0xFFFF: nothing to run
+uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY&, uint16_t system_event);  // a slot, or no_entry
+uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY&, uint16_t slot);        // no_entry: nothing to run
 // Whether the slot runs a script: the class's own, or an ancestor's too.
 bool ob_does_event_script_exist(ObThis*, const ClassPlace&, uint16_t slot, bool inherited = true);
 
@@ -346,7 +345,7 @@ PrototypePlace ob_func_search(ObThis*, std::u16string_view name, std::span<const
 
 // ---- Variables of groups, and what code refers to in other groups (variables.cpp; declaring is in fields.cpp)
 
-// The variable's number; 0xFFFF when the name is taken. A global one needs a global symbol, too.
+// The variable's number; no_entry when the name is taken. A global one needs a global symbol, too.
 uint16_t ob_global_var_declare(ObThis*, OB_GROUP_DATA&, const FieldDeclaration&);
 bool ob_global_set_var(OB_GROUP_DATA&, uint16_t index, const OBDATA& first_value);
 

@@ -15,7 +15,6 @@
 namespace kx {
 namespace {
 
-constexpr uint16_t no_field = 0xFFFF;  // in place of a slot, or of an index in a table
 // The flags of a field that belong to its value. Its other flags say how it is declared.
 constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
 
@@ -34,7 +33,7 @@ uint16_t first_slot(ObThis* s, const ClassPlace& type) {
 }
 
 uint16_t slot_of(ObThis* s, const FieldPlace& field) {
-  if (!has_slot(*field.entry)) return no_field;
+  if (!has_slot(*field.entry)) return no_entry;
   return uint16_t(first_slot(s, field.owner) + count_slots(field.owner.entry->fields, field.index));
 }
 
@@ -43,7 +42,7 @@ FieldPlace own_field(const ClassPlace& type, std::u16string_view name) {
   FieldPlace place;
   if (!type.is_object()) return place;
   place.index = ob_looksym_reference(type.entry->fields, name);
-  if (place.index == no_field) return place;
+  if (place.index == no_entry) return place;
   place.status = FieldPlace::found;
   place.owner = type;
   place.entry = &type.entry->fields.entries[place.index];
@@ -131,7 +130,7 @@ static std::vector<FieldInfo> list_fields(ObThis* s, const ClassPlace& type, boo
                         .value = &field,
                         .type = field_type(s, type, *owner, field.node.type),
                         .bounds = declared_bounds(*owner, field),
-                        .slot = no_field});
+                        .slot = no_entry});
       if (!has_slot(field)) continue;
       result.back().slot = slot;
       ++slot;
@@ -165,7 +164,7 @@ bool may_redeclare(ObThis* s, const ClassPlace& type, const FieldPlace& inherite
 uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes, uint16_t type,
                       const std::optional<ArrayBounds>& bounds, uint64_t word = 0) {
   const uint16_t index = ob_looksym_declare(table, to_lower(name));
-  if (index == no_field) return index;
+  if (index == no_entry) return index;
   LookupEntry& entry = table.entries[index];
   entry.attributes = attributes;
   // An array has its own style. That of the items stands with the bounds.
@@ -214,7 +213,7 @@ bool set_first_value(OB_GROUP_DATA& group, LookupEntry& entry, const OBDATA& val
 }  // namespace
 
 uint16_t ob_global_var_declare(ObThis* s, OB_GROUP_DATA& group, const FieldDeclaration& d) {
-  if (ob_looksym_reference(group.shared, d.name) != no_field) return no_field;
+  if (ob_looksym_reference(group.shared, d.name) != no_entry) return no_entry;
   return declare_variable(s, group, group.shared, d, /*attributes=*/0);
 }
 
@@ -223,16 +222,16 @@ bool ob_global_set_var(OB_GROUP_DATA& group, uint16_t index, const OBDATA& value
 }
 
 uint16_t ob_type_field_decl(ObThis* s, const ClassPlace& type, const FieldDeclaration& d) {
-  if (!type.is_object() || own_field(type, d.name)) return no_field;
+  if (!type.is_object() || own_field(type, d.name)) return no_entry;
   const FieldPlace inherited = ob_type_field_ref(s, type, d.name);
-  if (inherited && !may_redeclare(s, type, inherited, d)) return no_field;
+  if (inherited && !may_redeclare(s, type, inherited, d)) return no_entry;
   return declare_variable(s, *type.group, type.entry->fields, d, inherited ? field_redeclared : 0);
 }
 
 uint16_t redeclared_field(ObThis* s, const ClassPlace& type, std::u16string_view name) {
   if (const FieldPlace own = own_field(type, name)) return own.index;
   const FieldPlace inherited = ob_type_field_ref(s, type, name);
-  if (!inherited || inherited.slot == no_field) return no_field;
+  if (!inherited || inherited.slot == no_entry) return no_entry;
   // Each group has its own numbers for classes. If this group has none for the field's class, it gets one.
   uint16_t type_id = handle_class(inherited.type);
   if (type_id >= first_class_type) type_id = ob_promote_class(s, type, class_place(s, inherited.type));

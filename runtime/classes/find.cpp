@@ -16,8 +16,6 @@ namespace kx {
 
 // ---- References of a group, as this session knows them
 
-constexpr uint16_t symbol_is_resolved = 0x20;  // in a symbol's flags: it is known what the symbol stands for
-
 GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   if (index >= group.globals.size()) return nullptr;
   if (group.id >= s->group_table.size()) return &group.globals[index];  // it has no number, so only this session has it
@@ -25,8 +23,7 @@ GlobalSymbol* session_symbol(ObThis* s, OB_GROUP_DATA& group, uint32_t index) {
   while (known.size() < group.globals.size()) {  // more were declared
     GlobalSymbol& symbol = known.emplace_back(group.globals[known.size()]);
     // Only within a built program do references lead where they led when the group was stored.
-    const bool must_be_resolved = symbol.is_reference() && !is_program_group(s, group.id);
-    if (must_be_resolved) symbol.unresolve();
+    if (symbol.is_reference() && !is_program_group(s, group.id)) symbol.unresolve();
   }
   return &known[index];
 }
@@ -295,16 +292,15 @@ bool ob_is_class_member_accessable(int access, MemberAccess user, bool inherited
 
 namespace {
 
-constexpr uint16_t level_bits = 0x380;
 // Flags of a directory entry that is a reference: in use, and of which kind.
 constexpr uint16_t symbol_reference = 0x1540;
 constexpr uint16_t inner_class_reference = 0x1580;
 
 // The lowest level at which the group uses a class counts.
-void ob_update_class_ref(OB_GROUP_DATA& group, uint16_t id, int level) {
+void ob_update_class_ref(OB_GROUP_DATA& group, uint16_t id, GlobalSymbol::Level level) {
   if (class_kind(id) != ClassKind::group || !ob_is_class_indirect(group, id)) return;
   GlobalSymbol& symbol = group.globals[group.types.types.entries[class_index(id)].node.u];
-  if (level < symbol.level()) symbol.flags = uint16_t((symbol.flags & ~level_bits) | level << 7);
+  if (level < symbol.level()) symbol.set_level(level);
 }
 
 // The directory entry for a reference. Another entry of that name can stand for something else.
@@ -349,32 +345,31 @@ uint16_t ob_inherited_type_declare(OB_GROUP_DATA& group, std::u16string_view qua
 }  // namespace
 
 uint16_t ob_add_external_class_ref(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, OB_CLASS_HNDL target,
-                                   int level) {
+                                   GlobalSymbol::Level level) {
   const ClassPlace type = class_place(s, target);
   if (!type) return no_class;
   if (type.group == &group || type.is_system()) return type.id();
   const uint16_t system = ob_get_ancestor_system_class(s, type).id();
-  const uint16_t index =
-      ob_add_glbsym_class(group, name, /*declaration=*/false, level, /*group=*/no_group, type.id(), system);
+  const uint16_t index = ob_add_glbsym_class(group, name, level, /*group=*/no_group, type.id(), system);
   if (index == no_entry) return no_class;
   GlobalSymbol* symbol = session_symbol(s, group, index);
   if (!symbol) return no_class;
   if (group.id < s->group_table.size()) {  // what it stands for needs no search
     *symbol = group.globals[index];
     symbol->group = type.group->id;
-    symbol->flags |= symbol_is_resolved;
+    symbol->mark_resolved();
   }
   return ob_indirect_type_declare(group, name, index);
 }
 
-uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, int level) {
+uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Level level) {
   const uint16_t id = ob_type_reference(group, name);
   if (id == no_class) return ob_get_local_class(s, group, class_place(s, group, name), level);
   ob_update_class_ref(group, id, level);
   return id;
 }
 
-uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& type, int level) {
+uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& type, GlobalSymbol::Level level) {
   if (!type || type.group == &group || type.is_system()) return type.id();
   const ClassPlace primary = ob_get_primary_class(s, type);
   const bool inner = primary && primary != type;

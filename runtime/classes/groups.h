@@ -59,8 +59,8 @@ struct ArrayBounds {
 std::optional<ArrayBounds> get_array_bounds(const ConstPool&, uint32_t reference);
 uint32_t add_array_bounds(ConstPool&, const ArrayBounds&);
 
-// ---- Tables of names (tables.cpp). Entries are known by their index; 0xFFFF stands for none. Names are found whatever
-// their letter case, and only while their entries are in use. A table holds 3,276 entries.
+// ---- Tables of names (tables.cpp). Entries are known by their index; no_entry stands for none. Names are found
+// whatever their letter case, and only while their entries are in use. A table holds 3,276 entries.
 
 uint16_t ob_looksym_declare(SymbolTable&, std::u16string_view name);      // the existing entry, or a new one
 uint16_t ob_looksym_dup_declare(SymbolTable&, std::u16string_view name);  // always a new one
@@ -74,25 +74,24 @@ uint16_t ob_array_declare(SymbolTable&, std::u16string_view name, uint16_t flags
                           const ArrayBounds& bounds);
 void ob_free_symtab_values(ObThis*, std::vector<LookupEntry>&);  // releases what the variables own
 
-// ---- Global symbols (tables.cpp): what a group declares for the whole application (`declaration`), and what it uses
-// of other groups. Adding one answers the index of its record, which may have been there before, or 0xFFFF when there
-// is no room. `level` is 0 for a class from which a class of the group descends, and 2 for any other. A function is
-// known by its class and by the number of its name in the class's `modules`.
+// ---- Global symbols (tables.cpp). Adding one answers the index of its record, which may have been there before, or
+// no_entry when there is no room. A function is known by its class and by the number of its name in the class's
+// `modules`.
 
-uint16_t ob_add_glbsym_class(OB_GROUP_DATA&, std::u16string_view name, bool declaration, int level, uint16_t group,
-                             uint16_t id, uint16_t system_ancestor);
-uint16_t ob_add_glbsym_var(OB_GROUP_DATA&, std::u16string_view name, bool declaration, uint16_t type, uint16_t index);
-uint16_t ob_add_glbsym_func(OB_GROUP_DATA&, std::u16string_view name, bool declaration, uint16_t class_id,
+uint16_t ob_add_glbsym_class(OB_GROUP_DATA&, std::u16string_view name, GlobalSymbol::Level, uint16_t group, uint16_t id,
+                             uint16_t system_ancestor);
+uint16_t ob_add_glbsym_var(OB_GROUP_DATA&, std::u16string_view name, GlobalSymbol::Scope, uint16_t type,
+                           uint16_t index);
+uint16_t ob_add_glbsym_func(OB_GROUP_DATA&, std::u16string_view name, GlobalSymbol::Scope, uint16_t class_id,
                             uint16_t number);
 const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA&, std::u16string_view name, GlobalSymbol::Kind kind);
 
-// ---- Routines of a class (records.cpp). An id is the index in the list, with bit 15 set for an event.
+// ---- Routines of a class (records.cpp), by their ids
 
-uint16_t ob_add_routine(OB_CLASS_ENTRY&, bool event, uint16_t prototype);  // 0xFFFF when there are 32,767
-// Begins the routine anew, in the same place; without `renew` it keeps its code and constants.
-void ob_reuse_routine(OB_CLASS_ENTRY&, uint16_t id, uint16_t prototype, bool renew);
+uint16_t ob_add_routine(OB_CLASS_ENTRY&, bool event, uint16_t prototype);  // no_entry when there are 32,767
+void ob_reuse_routine(OB_CLASS_ENTRY&, uint16_t id, uint16_t prototype);   // empties it
 void ob_del_routine(Routine&);
-Routine* ob_fetch_routine(OB_CLASS_ENTRY&, uint16_t id);  // null past the end of the list
+Routine* ob_fetch_routine(OB_CLASS_ENTRY&, uint16_t id);  // null past the end of the list, as for no_entry
 
 // ---- Prototypes (records.cpp)
 

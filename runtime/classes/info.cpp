@@ -114,8 +114,7 @@ VariableList ob_get_shared_var_info(ObThis* s, uint16_t id, VariableScope scope)
     if (!info || is_internal(*info) || same_name(info->name, group->group_name())) continue;
     const bool is_global = ob_glbsym_decl_search(*group, info->name, GlobalSymbol::variable);
     const VariableScope own_scope = is_global ? VariableScope::global : VariableScope::shared;
-    const bool in_scope = scope == VariableScope::both || scope == own_scope;
-    if (in_scope) list.push_back(std::move(*info));
+    if (scope == VariableScope::both || scope == own_scope) list.push_back(std::move(*info));
   }
   return list;
 }

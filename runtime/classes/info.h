@@ -21,7 +21,7 @@ std::vector<ClassPlace> ob_get_orphaned_classes(ObThis*, OB_GROUP_DATA&);
 // ---- Variables and fields. Lists leave out the compiler's own variables, whose names no script can write.
 
 struct VariableInfo {
-  uint16_t index = 0xFFFF;  // in its table, or the field's slot; constant and indirect fields have none
+  uint16_t index = no_entry;  // in its table, or the field's slot; constant and indirect fields have none
   std::u16string_view name;
   std::u16string_view type_name;
   OBDATA value;                       // borrowed; of a class's field: its first value
@@ -93,7 +93,7 @@ struct PrototypeInfo {
   std::vector<ArgumentInfo> arguments;
   std::vector<ClassPlace> exceptions;  // named behind `throws`
   uint8_t access = access_public;
-  uint16_t event_id = 0xFFFF;  // the system event that runs it
+  uint16_t event_id = no_entry;  // the system event that runs it
   bool event = false;
   bool external_event = false;
   bool obsolete = false;

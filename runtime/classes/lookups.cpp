@@ -64,10 +64,9 @@ uint16_t ob_get_routid_from_vtable_id(const OB_CLASS_ENTRY& type, uint16_t slot)
 
 bool ob_does_event_script_exist(ObThis* s, const ClassPlace& type, uint16_t slot, bool inherited) {
   const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
-  if (!found || found.prototype->routine == no_entry) return false;
-  if (!inherited && found.owner != type) return false;
+  if (!found || (!inherited && found.owner != type)) return false;
   const Routine* routine = ob_fetch_routine(*found.owner.entry, found.prototype->routine);
-  return routine && routine->kind;  // kind 0: no routine, but a free place in the class's list of routines
+  return routine && routine->is_script();
 }
 
 // ---- Events
@@ -99,15 +98,14 @@ uint16_t ob_get_event_id_from_token(const OB_CLASS_ENTRY& type, uint16_t system_
 
 std::vector<PrototypePlace> ob_get_type_proto_names(ObThis* s, const ClassPlace& type, RoutineFilter filter,
                                                     bool with_ancestors) {
-  std::vector<ClassPlace> line;  // the class, its ancestor, and so on
-  if (with_ancestors) line = ancestors_of(s, type);
-  line.insert(line.begin(), type);
+  std::vector<ClassPlace> lineage;  // the class, its ancestor, and so on
+  if (with_ancestors) lineage = ancestors_of(s, type);
+  lineage.insert(lineage.begin(), type);
   std::vector<PrototypePlace> result;
-  for (auto c = line.rbegin(); c != line.rend() && c->is_object(); ++c) {
+  for (auto c = lineage.rbegin(); c != lineage.rend() && c->is_object(); ++c) {
     for (size_t i = 0; i < c->entry->prototypes.size(); ++i) {
-      const RoutineFilter sort = c->entry->prototypes[i].is_event() ? RoutineFilter::events : RoutineFilter::functions;
-      const bool wanted = filter == RoutineFilter::both || filter == sort;
-      if (wanted) result.push_back(prototype_place(*c, uint16_t(i)));
+      const RoutineFilter kind = c->entry->prototypes[i].is_event() ? RoutineFilter::events : RoutineFilter::functions;
+      if (filter == RoutineFilter::both || filter == kind) result.push_back(prototype_place(*c, uint16_t(i)));
     }
   }
   return result;
@@ -117,7 +115,7 @@ namespace {
 
 // What these classes declare by that name. For each slot it is the routine that the last class runs, which may override
 // those of the others.
-std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace> line, std::u16string_view name,
+std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace> classes, std::u16string_view name,
                                           RoutineFilter filter) {
   std::vector<uint16_t> slots;
   const auto add_slots = [&slots](const ClassPlace& c, std::u16string_view stored) {
@@ -130,7 +128,7 @@ std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace>
     }
   };
   const std::u16string event_name = u"+" + std::u16string(name);
-  for (const ClassPlace& c : line) {
+  for (const ClassPlace& c : classes) {
     if (!c.is_object()) continue;
     if (filter != RoutineFilter::events) add_slots(c, name);
     if (filter != RoutineFilter::functions) add_slots(c, event_name);
@@ -141,7 +139,7 @@ std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace>
   slots.erase(std::unique(slots.begin(), slots.end()), slots.end());
   std::vector<PrototypePlace> result;
   for (const uint16_t slot : slots) {
-    if (const PrototypePlace p = ob_type_vtable_module_srch(s, line.back(), slot)) result.push_back(p);
+    if (const PrototypePlace p = ob_type_vtable_module_srch(s, classes.back(), slot)) result.push_back(p);
   }
   return result;
 }
@@ -150,9 +148,9 @@ std::vector<PrototypePlace> find_declared(ObThis* s, std::span<const ClassPlace>
 
 std::vector<PrototypePlace> ob_lookup_routine_by_name(ObThis* s, const ClassPlace& type, std::u16string_view name,
                                                       RoutineFilter filter) {
-  std::vector<ClassPlace> line = ancestors_of(s, type);
-  line.push_back(type);  // as the last one, since its routines are wanted
-  return find_declared(s, line, name, filter);
+  std::vector<ClassPlace> classes = ancestors_of(s, type);
+  classes.push_back(type);  // as the last one, since its routines are wanted
+  return find_declared(s, classes, name, filter);
 }
 
 std::vector<PrototypePlace> find_own_routines(ObThis* s, const ClassPlace& type, std::u16string_view name,

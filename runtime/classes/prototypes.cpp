@@ -136,8 +136,8 @@ uint16_t ob_type_proto_decl(ObThis* s, const ClassPlace& type, const PrototypeDe
 Routine* ob_rout_declare(const ClassPlace& type, uint16_t prototype) {
   OB_PROTOTYPE& p = type.entry->prototypes[prototype];
   if (p.routine == no_entry) p.routine = ob_add_routine(*type.entry, p.is_event(), prototype);
-  else ob_reuse_routine(*type.entry, p.routine, prototype, /*renew=*/true);  // empties it
-  return p.routine == no_entry ? nullptr : ob_fetch_routine(*type.entry, p.routine);
+  else ob_reuse_routine(*type.entry, p.routine, prototype);
+  return ob_fetch_routine(*type.entry, p.routine);
 }
 
 uint16_t declare_outside_routine(OB_CLASS_ENTRY& type, std::u16string_view name, uint16_t reference,

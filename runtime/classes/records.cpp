@@ -19,9 +19,6 @@ OB_CLASS_ENTRY::~OB_CLASS_ENTRY() = default;
 
 namespace {
 
-constexpr uint16_t event_bit = 0x8000;  // in the id of a routine
-constexpr uint16_t script_kind = 1;     // a routine's kind; that of a free place is 0
-
 SymbolTable local_table() {
   SymbolTable table;
   table.pool_increment = 100;  // only stored, see SymbolTable
@@ -33,22 +30,20 @@ SymbolTable local_table() {
 uint16_t ob_add_routine(OB_CLASS_ENTRY& type, bool event, uint16_t prototype) {
   if (type.routines.size() >= most_routines) return no_entry;
   Routine& routine = type.routines.emplace_back();
-  routine.kind = script_kind;
+  routine.kind = Routine::script;
   routine.prototype = prototype;
   routine.locals = local_table();
   const uint16_t number = uint16_t(type.routines.size() - 1);
-  return event ? number | event_bit : number;
+  return event ? number | routine_of_event : number;
 }
 
-void ob_reuse_routine(OB_CLASS_ENTRY& type, uint16_t id, uint16_t prototype, bool renew) {
+void ob_reuse_routine(OB_CLASS_ENTRY& type, uint16_t id, uint16_t prototype) {
   Routine* routine = ob_fetch_routine(type, id);
   if (!routine) return;
-  if (renew) {  // otherwise the routine keeps its code
-    routine->constants = {};
-    routine->code = {};
-  }
+  routine->constants = {};
+  routine->code = {};
   routine->locals = local_table();
-  routine->kind = script_kind;
+  routine->kind = Routine::script;
   routine->prototype = prototype;
 }
 
@@ -60,7 +55,7 @@ void ob_del_routine(Routine& routine) {
 }
 
 Routine* ob_fetch_routine(OB_CLASS_ENTRY& type, uint16_t id) {
-  const size_t index = id & ~event_bit;
+  const size_t index = routine_index(id);
   return index < type.routines.size() ? &type.routines[index] : nullptr;
 }
 

@@ -138,8 +138,6 @@ uint32_t add_text(ConstPool& pool, std::u16string_view text) {
 
 namespace {
 
-constexpr uint16_t no_index = 0xFFFF;
-
 // The first entry of that name behind entry number `after`. With TextIndex::none, the first entry of the name at all.
 uint16_t find_entry(const SymbolTable& table, std::u16string_view name, uint32_t after) {
   const auto has_name = [&](uint32_t i) {
@@ -168,15 +166,15 @@ uint16_t ob_looksym_next_reference(const SymbolTable& table, std::u16string_view
 
 uint16_t ob_looksym_declare(SymbolTable& table, std::u16string_view name) {
   const uint16_t known = ob_looksym_reference(table, name);
-  if (known != no_index) return known;
+  if (known != no_entry) return known;
   return ob_looksym_dup_declare(table, name);
 }
 
 uint16_t ob_looksym_dup_declare(SymbolTable& table, std::u16string_view name) {
-  if (table.entries.size() >= most_entries) return no_index;
+  if (table.entries.size() >= most_entries) return no_entry;
   LookupEntry entry;
   entry.name = add_text(table.names, name);
-  if (entry.name == no_offset) return no_index;
+  if (entry.name == no_offset) return no_entry;
   entry.node = make_node(0, flag_in_use, no_class);
   const uint32_t index = uint32_t(table.entries.size());
   table.entries.push_back(entry);
@@ -186,7 +184,7 @@ uint16_t ob_looksym_dup_declare(SymbolTable& table, std::u16string_view name) {
 
 bool ob_looksym_rename(SymbolTable& table, std::u16string_view old_name, std::u16string_view new_name) {
   const uint16_t i = ob_looksym_reference(table, old_name);
-  if (i == no_index) return false;
+  if (i == no_entry) return false;
   const uint32_t name = add_text(table.names, new_name);
   if (name == no_offset) return false;
   table.entries[i].name = name;
@@ -201,14 +199,14 @@ void ob_looksym_delete(SymbolTable& table, uint16_t index) {
 uint16_t ob_var_declare(SymbolTable& table, std::u16string_view name, uint16_t flags, uint16_t attributes,
                         uint16_t type) {
   const uint16_t index = ob_looksym_declare(table, name);
-  if (index == no_index) return index;
+  if (index == no_entry) return index;
   LookupEntry& entry = table.entries[index];
   entry.attributes = attributes;
   entry.node = make_node(0, flags | flag_in_use, type);
   // With these styles the entry is no variable but the name of something else, such as a type. In place of a value it
   // has the number of that thing, which the caller still has to enter.
   const StorageStyle style = entry.node.style();
-  if (style == style_none || style == style_none5) entry.node.u = no_index;
+  if (style == style_none || style == style_none5) entry.node.u = no_entry;
   return index;
 }
 
@@ -217,9 +215,9 @@ uint16_t ob_array_declare(SymbolTable& table, std::u16string_view name, uint16_t
   ArrayBounds record = bounds;
   record.item_flags = flags & uint16_t(~flag_array);
   const uint32_t offset = add_array_bounds(table.names, record);
-  if (offset == no_offset) return no_index;
+  if (offset == no_offset) return no_entry;
   const uint16_t index = ob_looksym_declare(table, name);
-  if (index == no_index) return index;
+  if (index == no_entry) return index;
   LookupEntry& entry = table.entries[index];
   entry.attributes = attributes;
   entry.extra = offset;
@@ -239,19 +237,10 @@ void ob_free_symtab_values(ObThis* session, std::vector<LookupEntry>& entries) {
 
 namespace {
 
-// The scope of a symbol: it refers to a declaration of another group, or is itself a declaration.
-constexpr uint16_t reference_scope = 0;
-constexpr uint16_t declaration_scope = 1;
-// Where GlobalSymbol::flags has the scope and, for a class, the level.
-constexpr int scope_shift = 3;
-constexpr uint16_t scope_mask = 3 << scope_shift;
-constexpr int level_shift = 7;
-constexpr uint16_t highest_level = 7;
-constexpr uint16_t level_mask = highest_level << level_shift;
-
-GlobalSymbol* find_symbol(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Kind kind, uint16_t scope) {
+GlobalSymbol* find_symbol(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Kind kind,
+                          GlobalSymbol::Scope scope) {
   for (GlobalSymbol& symbol : group.globals) {
-    const bool fits = symbol.kind() == kind && (symbol.flags & scope_mask) == scope << scope_shift;
+    const bool fits = symbol.kind() == kind && symbol.scope() == scope;
     if (fits && same_name(group.constants.text(symbol.name), name)) return &symbol;
   }
   return nullptr;
@@ -259,25 +248,25 @@ GlobalSymbol* find_symbol(OB_GROUP_DATA& group, std::u16string_view name, Global
 
 // The group's symbol of that name, kind and scope, which is made if need be; null when there is no room. If the same
 // class is declared with several levels, its symbol has the lowest one.
-GlobalSymbol* declare_symbol(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Kind kind, bool declaration,
-                             int level) {
-  const uint16_t scope = declaration ? declaration_scope : reference_scope;
+GlobalSymbol* declare_symbol(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Kind kind,
+                             GlobalSymbol::Scope scope, GlobalSymbol::Level level = {}) {
   if (GlobalSymbol* known = find_symbol(group, name, kind, scope)) {
-    if (level < known->level()) known->flags = uint16_t((known->flags & ~level_mask) | level << level_shift);
+    if (level < known->level()) known->set_level(level);
     return known;
   }
-  if (group.globals.size() >= no_index) return nullptr;
+  if (group.globals.size() >= no_entry) return nullptr;
   GlobalSymbol symbol;
   symbol.name = add_text(group.constants, name);
   if (symbol.name == no_offset) return nullptr;
-  symbol.flags = uint16_t(kind | scope << scope_shift | level << level_shift);
+  symbol.flags = uint16_t(kind | scope << 3);
+  symbol.set_level(level);
   group.globals.push_back(symbol);
   return &group.globals.back();
 }
 
 // Fills the symbol in, if there is one, and answers its number in the group.
 uint16_t set_symbol(OB_GROUP_DATA& group, GlobalSymbol* symbol, uint16_t type_id, uint16_t index) {
-  if (!symbol) return no_index;
+  if (!symbol) return no_entry;
   symbol->type_id = type_id;
   symbol->index = index;
   return uint16_t(symbol - group.globals.data());
@@ -285,28 +274,29 @@ uint16_t set_symbol(OB_GROUP_DATA& group, GlobalSymbol* symbol, uint16_t type_id
 
 }  // namespace
 
-uint16_t ob_add_glbsym_class(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, int level,
+uint16_t ob_add_glbsym_class(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Level level,
                              uint16_t class_group, uint16_t id, uint16_t system_ancestor) {
-  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::type, declaration, level & highest_level);
+  const auto scope = level == GlobalSymbol::declared ? GlobalSymbol::declaration : GlobalSymbol::reference;
+  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::type, scope, level);
   if (symbol) symbol->group = class_group;
   return set_symbol(group, symbol, system_ancestor, id);
 }
 
-uint16_t ob_add_glbsym_var(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, uint16_t type,
+uint16_t ob_add_glbsym_var(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Scope scope, uint16_t type,
                            uint16_t index) {
-  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::variable, declaration, /*level=*/0);
+  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::variable, scope);
   return set_symbol(group, symbol, type, index);
 }
 
-uint16_t ob_add_glbsym_func(OB_GROUP_DATA& group, std::u16string_view name, bool declaration, uint16_t class_id,
-                            uint16_t number) {
-  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::function, declaration, /*level=*/0);
+uint16_t ob_add_glbsym_func(OB_GROUP_DATA& group, std::u16string_view name, GlobalSymbol::Scope scope,
+                            uint16_t class_id, uint16_t number) {
+  GlobalSymbol* symbol = declare_symbol(group, name, GlobalSymbol::function, scope);
   return set_symbol(group, symbol, class_id, number);
 }
 
 const GlobalSymbol* ob_glbsym_decl_search(const OB_GROUP_DATA& group, std::u16string_view name,
                                           GlobalSymbol::Kind kind) {
-  return find_symbol(const_cast<OB_GROUP_DATA&>(group), name, kind, declaration_scope);
+  return find_symbol(const_cast<OB_GROUP_DATA&>(group), name, kind, GlobalSymbol::declaration);
 }
 
 }  // namespace kx

@@ -434,8 +434,7 @@ OB_OBJECT_REMOTE* proxy_of_items(OB_OBJECT_BASE* object, uint32_t field) {
   if (!proxy || !proxy->live) return nullptr;
   if (!proxy->getRemoteInterface()->sendsItems()) return nullptr;
   if (field >= proxy->getNumFields()) return nullptr;
-  const bool is_array = proxy->getClassInfo()->image()[field].is_array();
-  return is_array ? proxy : nullptr;
+  return proxy->getClassInfo()->image()[field].is_array() ? proxy : nullptr;
 }
 
 OBDATA* OB_OBJECT_REMOTE::getItemRef(uint32_t field, uint32_t item, bool to_change) {

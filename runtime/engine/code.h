@@ -114,8 +114,8 @@ struct DecodedRoutine {
   OB_GROUP_DATA* group = nullptr;
   OB_CLASS_ENTRY* type = nullptr;
   uint16_t class_id = no_class;
-  uint16_t prototype = 0xFFFF;  // the place of its declaration in the class's list
-  uint16_t index = 0xFFFF;      // its own place in the class's list of routines
+  uint16_t prototype = no_entry;  // the place of its declaration in the class's list
+  uint16_t index = no_entry;      // its own place in the class's list of routines
 
   DecodedCode lean;
   LateCode hooked;  // this and the next two are made when first needed

@@ -117,7 +117,7 @@ struct RT_ROUTINE_INFO {
   std::vector<std::u16string> array_bounds;
 };
 
-// A slot of the class's table, or 0xFFFF.
+// A slot of the class's table, or no_entry.
 uint16_t rtRoutineSearch(ObThis*, const CallReceiver&, std::u16string_view name, std::span<const OBDATA> arguments,
                          bool is_event);
 std::optional<RT_ROUTINE_INFO> rtRoutineInfo(ObThis*, const CallReceiver&, uint16_t slot);
@@ -142,8 +142,8 @@ struct CodePlace {
   OB_GROUP_DATA* group = nullptr;
   OB_CLASS_ENTRY* type = nullptr;
   uint16_t class_id = no_class;
-  uint16_t routine = 0xFFFF;  // in the class's list
-  uint16_t prototype = 0xFFFF;
+  uint16_t routine = no_entry;  // in the class's list
+  uint16_t prototype = no_entry;
   bool is_event = false;
   uint16_t line = 0;  // of the instruction that runs, 0 when the code has no lines
   std::u16string_view routine_name() const;

@@ -112,44 +112,34 @@ CallResult rt_execute_pcode(ObThis* s) {
   L_GET_FIELD_THEN_##name: {                                                                                   \
     const OB_OBJECT_BASE* o = R(ip->b).object;                                                                 \
     if (!o || ip->c0 >= o->type->fields) [[unlikely]] goto L_GET_FIELD;                                        \
-    const OBDATA &array = static_cast<const OB_OBJECT_LOCAL*>(o)->fields()[ip->c0], &index = R(ip[1].c0);      \
-    const uint32_t i = uint32_t(index.u) - 1;                                                                  \
-    if (!array.is_array() || !array.array || index.is_null() || i >= array.array->count) [[unlikely]]          \
-      goto L_GET_FIELD;                                                                                        \
-    const OBDATA& item = *array.array->at(i);                                                                  \
-    if (!(fits)) [[unlikely]] goto L_GET_FIELD;                                                                \
-    put(R(ip->a), item.u, meta(item) | mark_it);                                                               \
+    const OBDATA& array = static_cast<const OB_OBJECT_LOCAL*>(o)->fields()[ip->c0];                            \
+    const OBDATA* const item = find_item(array, R(ip[1].c0));                                                  \
+    if (!item || !(fits)) [[unlikely]] goto L_GET_FIELD;                                                       \
+    put(R(ip->a), item->u, meta(*item) | mark_it);                                                             \
     JUMP_BY(2);                                                                                                \
   }
   ITEM_OF_FIELD(GET_ITEM, true, borrowed)
-  ITEM_OF_FIELD(GET_ITEM_AS, is_typed(item, ip[1].c1), 0)
-  ITEM_OF_FIELD(GET_OBJECT, item.is_object(), borrowed)
+  ITEM_OF_FIELD(GET_ITEM_AS, is_typed(*item, ip[1].c1), 0)
+  ITEM_OF_FIELD(GET_OBJECT, item->is_object(), borrowed)
 
   // These pairs read an item of an array that was passed by reference. Their instructions may write to different slots.
 #define ITEM_OF_ARGUMENT(name, fits, mark_it)                                                                  \
   L_GET_ARGUMENT_THEN_##name: {                                                                                \
-    const OBDATA *array = place_behind(R(ip->b)), &index = R(ip[1].c0);                                        \
-    const uint32_t i = uint32_t(index.u) - 1;                                                                  \
-    if (!array || !array->is_array() || !array->array || index.is_null() || i >= array->array->count) [[unlikely]] \
-      goto L_GET_ARGUMENT;                                                                                     \
-    const OBDATA& item = *array->array->at(i);                                                                 \
-    if (!(fits)) [[unlikely]] goto L_GET_ARGUMENT;                                                             \
-    put(R(ip[1].a), item.u, meta(item) | mark_it);                                                             \
+    const OBDATA* const array = place_behind(R(ip->b));                                                        \
+    const OBDATA* const item = array ? find_item(*array, R(ip[1].c0)) : nullptr;                               \
+    if (!item || !(fits)) [[unlikely]] goto L_GET_ARGUMENT;                                                    \
+    put(R(ip[1].a), item->u, meta(*item) | mark_it);                                                           \
     JUMP_BY(2);                                                                                                \
   }
   ITEM_OF_ARGUMENT(GET_ITEM, true, borrowed)
-  ITEM_OF_ARGUMENT(GET_ITEM_AS, is_typed(item, ip[1].c1), 0)
-  ITEM_OF_ARGUMENT(GET_OBJECT, item.is_object(), borrowed)
+  ITEM_OF_ARGUMENT(GET_ITEM_AS, is_typed(*item, ip[1].c1), 0)
+  ITEM_OF_ARGUMENT(GET_OBJECT, item->is_object(), borrowed)
 
 #define FIELD_OF_ITEM(name, fits, mark_it)                                                                     \
   L_GET_OBJECT_THEN_##name: {                                                                                  \
-    const OBDATA &array = R(ip->b), &index = R(ip->c0);                                                        \
-    const uint32_t i = uint32_t(index.u) - 1;                                                                  \
-    if (!array.is_array() || !array.array || index.is_null() || i >= array.array->count) [[unlikely]]          \
-      goto L_GET_OBJECT;                                                                                       \
-    const OBDATA& item = *array.array->at(i);                                                                  \
-    const OB_OBJECT_BASE* o = item.object;                                                                     \
-    if (!item.is_object() || !o || ip[1].c0 >= o->type->fields) [[unlikely]] goto L_GET_OBJECT;                \
+    const OBDATA* const item = find_item(R(ip->b), R(ip->c0));                                                 \
+    const OB_OBJECT_BASE* const o = item && item->is_object() ? item->object : nullptr;                        \
+    if (!o || ip[1].c0 >= o->type->fields) [[unlikely]] goto L_GET_OBJECT;                                     \
     const OBDATA& field = static_cast<const OB_OBJECT_LOCAL*>(o)->fields()[ip[1].c0];                          \
     if (!(fits)) [[unlikely]] goto L_GET_OBJECT;                                                               \
     put(R(ip->a), field.u, meta(field) | mark_it);                                                             \

@@ -134,9 +134,7 @@ class BuiltInNotes {
 
   void make() {
     for (const ClassSlot& type : group_.types.classes) {
-      const OB_TYPE_DESCRIPT& descriptor = type->descriptor;
-      const bool is_class = descriptor.in_use() && descriptor.kind() == OB_TYPE_DESCRIPT::a_class;
-      if (is_class) classes_.insert(descriptor.id);
+      if (type->descriptor.is_class()) classes_.insert(type->descriptor.id);
     }
     for_each_member(group_, [this](Member member, uint16_t* op, Routine& routine) { add(member, op, routine); });
     group_.built_in = {};

@@ -39,13 +39,15 @@ void hide_members(SessionClass& type) {
   type.slots = 0;
 }
 
+constexpr char16_t is_gone[] = u"is gone";
+constexpr char16_t has_other_type[] = u"has changed its type";
+
 // Raises an error such as "Unresolved property reference: the field 'amount' of n_kid is gone".
 void tell(ObThis* s, uint32_t error, const char16_t* what, std::u16string_view name, const ClassPlace& type,
-          bool gone) {
+          const char16_t* change) {
   if (s->engine.pending_exception) return;
-  const char16_t* const how = gone ? u"is gone" : u"has changed its type";
   raise_error_text(s, error,
-                   format_text(u"%s: the %s '%s' of %s %s", message_text(int(error)), what, name, type.name(), how));
+                   format_text(u"%s: the %s '%s' of %s %s", message_text(int(error)), what, name, type.name(), change));
 }
 
 // What the compiler has written of a member (references.h). Older code has short records, which say no more than the
@@ -107,8 +109,8 @@ std::optional<uint16_t> slot_by_name(ObThis* s, const ClassPlace& type, std::u16
   for (const PrototypePlace& one : all) {
     if (signature_for(s, one, arguments) == signature) return one.slot;
   }
-  if (!all.empty()) tell(s, err_other_definition, event ? u"event" : u"function", name, type, /*gone=*/false);
-  else if (!event) tell(s, err_bad_routine, u"function", name, type, /*gone=*/true);
+  if (!all.empty()) tell(s, err_other_definition, event ? u"event" : u"function", name, type, has_other_type);
+  else if (!event) tell(s, err_bad_routine, u"function", name, type, is_gone);
   return {};
 }
 
@@ -179,12 +181,12 @@ uint32_t referenced_field(ObThis* s, const ConstPool& pool, uint32_t reference, 
   const std::u16string_view name = pool.text(field.name);
   const FieldPlace found = ob_type_field_ref(s, type, name);
   if (!found || found.slot == no_field) {
-    tell(s, err_property, u"field", name, type, /*gone=*/true);
+    tell(s, err_property, u"field", name, type, is_gone);
     return no_field;
   }
   if (!binding) return found.slot;
   if (binding->shape == shape_of_entry(*found.owner.group, found.owner.entry->fields, *found.entry)) return found.slot;
-  tell(s, err_property, u"field", name, type, /*gone=*/false);
+  tell(s, err_property, u"field", name, type, has_other_type);
   return no_field;
 }
 

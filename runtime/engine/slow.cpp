@@ -341,7 +341,7 @@ bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
     OBDATA current;
     if (object->getField(index, current) < 0) return field_failed(s);
     now.set(node_borrowed(current));
-    if (!change_value(s, now.node, value, opcode, of_variable)) return false;
+    if (!change_value(s, now.node, value, opcode)) return false;
     if (object->setField(index, now.node) < 0) return field_failed(s);
   } else {
     const OBDATA given = of_variable ? node_borrowed(value.node) : take(value);
@@ -560,21 +560,13 @@ bool add_to_item(ObThis* s, const Ins* ip, Slot* base) {
   uint16_t change = SM_ADDASSIGN_LONG;
   if (ip->c1 == type_double) change = SM_ADDASSIGN_DOUBLE;
   else if (ip->c1 == type_integer) change = SM_ADDASSIGN_INT;
-  return change_value(s, *item, slot_at(base, ip->a), change, /*of_variable=*/true);
+  return change_value(s, *item, slot_at(base, ip->a), change);
 }
 
 bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   Slot& value = slot_at(base, ip->a);
   const bool of_variable = ip->c1 & assign_of_variable;
   const uint16_t opcode = ip->c1 & assign_opcode;
-  const OBDATA& array = slot_at(base, ip->b).node;
-  const OBDATA& subscript = slot_at(base, ip->c0).node;
-  // Most items are there already.
-  if (array.is_array() && array.array && !subscript.is_null()) {
-    const uint32_t index = uint32_t(subscript.u) - 1;
-    const bool exists = index < array.array->count;
-    if (exists) return assign_value(s, *array.array->at(index), value, opcode, of_variable);
-  }
   if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) return store_far_item(s, ip, base, of_variable);
   bool go_on = true;
   if (OBDATA* item = stored_item(s, ip, base, go_on)) return assign_value(s, *item, value, opcode, of_variable);

@@ -125,7 +125,7 @@ OBDATA* target_place(ObThis*, const Slot& target);
 // Assigns the value, or changes the target by it, as the opcode of the p-code does. `of_variable`: the value belongs to
 // a variable, which keeps it; otherwise the target takes it over.
 bool assign_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);
-bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);
+bool change_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode);
 
 // ---- Objects, texts, temporaries
 

@@ -73,8 +73,7 @@ OT_EXPR_STACK_SLOT* stack_top(const EngineState& e) {
 template <class Test>
 static bool any_slot(Slot* first, Slot* end, Test&& test) {
   for (Slot* slot = end; slot-- > first;) {
-    const bool is_gap = slot->node.mark == mark_gap;
-    if (is_gap) [[unlikely]]
+    if (slot->node.mark == mark_gap) [[unlikely]]
       slot -= slot->node.u;  // so many slots below the gap aren't in use
     else if (test(slot->node)) return true;
   }

@@ -57,6 +57,13 @@ std::optional<int32_t> answer_of(const CallOutcome& ran) {
   return ot_get_long_value(ran.value());
 }
 
+std::optional<int32_t> run_event(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event, uint16_t slot,
+                                 CallArguments& arguments) {
+  const RunningEvent running(s, object, slot);
+  fit_event_arguments(s, object, event, slot, arguments);
+  return answer_of(rtRoutineExec(s, {.instance = object, .type = {}}, slot, arguments, {.is_event = true}));
+}
+
 class FN_PostedMessageRequest final : public ObRequest {
  public:
   explicit FN_PostedMessageRequest(Message message) : message_(std::move(message)) {}
@@ -74,29 +81,25 @@ class FN_PostedMessageRequest final : public ObRequest {
 
 uint16_t event_slot(const OB_OBJECT_BASE* object, SystemEvent event) {
   const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
-  if (!type || event == kxm_none) return no_slot;
+  if (!type || event == kxm_none) return no_entry;
   return ob_get_event_id_from_token(*type->entry, event);
 }
 
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event, const Message& m) {
   const uint16_t slot = event_slot(object, event);
-  if (slot == no_slot || !events_may_run(s)) return {};
+  if (slot == no_entry || !events_may_run(s)) return {};
   store_parameters(s, m.wparam, m.lparam);
   MessageArguments arguments(s, object, m, event);
-  const RunningEvent running(s, object, slot);
-  fit_event_arguments(s, object, event, slot, arguments.list);
-  return answer_of(rtRoutineExec(s, {.instance = object, .type = {}}, slot, arguments.list, {.is_event = true}));
+  return run_event(s, object, event, slot, arguments.list);
 }
 
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis* s, OB_OBJECT_BASE* object, SystemEvent event,
                                             std::vector<OBDATA> values, uint32_t wparam, int32_t lparam) {
   CallArguments arguments(s, std::move(values));
   const uint16_t slot = event_slot(object, event);
-  if (slot == no_slot || !events_may_run(s)) return {};
+  if (slot == no_entry || !events_may_run(s)) return {};
   store_parameters(s, wparam, lparam);
-  const RunningEvent running(s, object, slot);
-  fit_event_arguments(s, object, event, slot, arguments);
-  return answer_of(rtRoutineExec(s, {.instance = object, .type = {}}, slot, arguments, {.is_event = true}));
+  return run_event(s, object, event, slot, arguments);
 }
 
 bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot) {
@@ -108,7 +111,7 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Cal
                            const std::function<void(const OBDATA&)>& take) {
   const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
   if (!type) return false;
-  const bool has_script = ob_get_routid_from_vtable_id(*type->entry, slot) != no_slot;
+  const bool has_script = ob_get_routid_from_vtable_id(*type->entry, slot) != no_entry;
   if (!has_script || !events_may_run(s)) return false;
   const RunningEvent running(s, object, slot);
   const CallOutcome ran = rtRoutineExec(s, {.instance = object, .type = {}}, slot, arguments, {.is_event = true});
@@ -119,11 +122,11 @@ bool FN_TriggerVtableEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, Cal
 std::optional<int32_t> FN_RunMessageEvent(ObThis* s, OB_OBJECT_BASE* object, const Message& m, SystemEvent event,
                                           bool* failed) {
   uint16_t slot = event_slot(object, event);
-  if (slot == no_slot) {
+  if (slot == no_entry) {
     event = kxm_other;
     slot = event_slot(object, event);
   }
-  if (slot == no_slot || !events_may_run(s)) return {};
+  if (slot == no_entry || !events_may_run(s)) return {};
   OB_OBJECT_BASE* message = message_object(s);
   if (!message) return {};
   ob_set_long_field(message, f::handle, int32_t(m.window));

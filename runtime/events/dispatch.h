@@ -11,8 +11,7 @@
 
 namespace kx {
 
-constexpr uint16_t no_slot = 0xFFFF;
-// The slot of the object's script for the event; no_slot without an object or script.
+// The slot of the object's script for the event; no_entry without an object or script.
 uint16_t event_slot(const OB_OBJECT_BASE*, SystemEvent);
 
 // Runs the object's script for a system event, and answers what it returned. Nothing when there is no script, or no

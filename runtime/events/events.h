@@ -22,8 +22,8 @@ std::u16string_view FN_SysEvtNameSorted(uint16_t place);  // the name at that pl
 std::span<const SystemEventArgument> FN_LookupEventDecl(uint16_t event);
 uint8_t FN_SysEvtArgKind(uint16_t event);  // a number for the way in which a message becomes the arguments: marshal.cpp
 
-// The slot of an event that postevent or triggerevent names by a value of the enumeration trigevent. 0xFFFF: objects of
-// this built-in class have no such event.
+// The slot of an event that postevent or triggerevent names by a value of the enumeration trigevent. no_entry: objects
+// of this built-in class have no such event.
 uint16_t posted_event_slot(uint16_t type, uint16_t value);
 
 }  // namespace kx

@@ -28,6 +28,8 @@ constexpr OB_CLASS_HNDL class_handle(uint16_t group, uint16_t id) { return group
 constexpr uint16_t handle_group(OB_CLASS_HNDL h) { return uint16_t(h); }
 constexpr uint16_t handle_class(OB_CLASS_HNDL h) { return uint16_t(h >> 16); }
 
+constexpr uint16_t no_entry = 0xFFFF;  // in place of a number in a table or a slot, when there is none
+
 // What the two top bits of a class id say: it is the code of a simple type, a built-in class, a class of the group that
 // is named beside it, or none.
 enum class ClassKind : uint8_t { simple, system, group, none };
@@ -130,6 +132,10 @@ struct ConstPool {
 // is.
 struct GlobalSymbol {
   enum Kind : uint8_t { variable, type, function };
+  enum Scope : uint8_t { reference, declaration };
+  // What a class is to the group. `ancestor`: a class of the group descends from it; `used`: it is only mentioned. If a
+  // class is both, the lower level counts.
+  enum Level : uint8_t { ancestor = 0, used = 2, declared = 3 };
   uint32_t name = 0;          // a text in the pool of the group that has this symbol
   uint16_t group = no_group;  // the group with the declaration
   uint16_t type_id = 0;  // the class that has the function; the variable's type; the built-in class above the class
@@ -137,11 +143,15 @@ struct GlobalSymbol {
   uint16_t flags = 0;    // bits 0-2 kind, 3-4 scope, 5-6 resolved, 7-9 level, 10-11 class reference flags
 
   Kind kind() const { return Kind(flags & 7); }
-  bool is_declaration() const { return (flags >> 3 & 3) == 1; }
-  bool is_reference() const { return (flags >> 3 & 3) == 0; }
+  Scope scope() const { return Scope(flags >> 3 & 3); }
+  bool is_declaration() const { return scope() == declaration; }
+  bool is_reference() const { return scope() == reference; }
   bool is_resolved() const { return (flags & 0x60) == 0x20; }
   void unresolve() { flags &= uint16_t(~0x60); }  // the symbol has to be looked up again
-  int level() const { return flags >> 7 & 7; }    // of a class: 0 if a class of this group descends from it
+  void mark_resolved() { flags = uint16_t((flags & ~0x60) | 0x20); }
+  Level level() const { return Level(flags >> 7 & 7); }  // of a class
+  void set_level(Level level) { flags = uint16_t((flags & ~(7 << 7)) | level << 7); }
+  bool refers_to_ancestor() const { return kind() == type && is_reference() && level() == ancestor; }
 };
 
 // An entry of a SymbolTable: the name of a type, field, variable or routine, and what belongs to the name.
@@ -201,8 +211,9 @@ class DecodedHolder {
 
 // What a function or event does: a script of this group.
 struct Routine {
-  uint16_t kind = 0;  // 1 a script, 0 a free slot
-  bool is_script() const { return kind == 1; }
+  enum Kind : uint16_t { free_place, script };  // a deleted script leaves its place, so that the others keep theirs
+  uint16_t kind = free_place;
+  bool is_script() const { return kind == script; }
   uint16_t prototype = 0;  // the number of its declaration in the class's `prototypes`
   OB_PCODE_BLK code;
   SymbolTable locals;  // parameters first
@@ -222,6 +233,10 @@ struct Parameter {
   Mode mode() const { return Mode(bits >> 1 & 3); }
 };
 
+// The id of a routine is its number in the class's `routines`, with one more bit if it is an event.
+constexpr uint16_t routine_of_event = 0x8000;
+constexpr uint16_t routine_index(uint16_t id) { return id & ~routine_of_event; }
+
 // The declaration of a function or event.
 struct OB_PROTOTYPE {
   enum Kind : uint8_t { script, script1, external, system_function, procedure, native, extension };
@@ -230,10 +245,10 @@ struct OB_PROTOTYPE {
   uint32_t parameters = no_offset;  // the only offset in the pool `arguments`; the others are in `names`
   uint32_t alias = no_offset;       // of a native or external function: the name that it has in its library
   uint32_t library = no_offset;
-  uint16_t slot = 0xFFFF;     // in the vtable; here and below, 0xFFFF: none
-  uint16_t module = 0xFFFF;   // its entry in the class's `modules`
-  uint16_t routine = 0xFFFF;  // its number in the class's `routines`, with bit 15 for an event
-  uint16_t system_id = 0;     // of a system_function
+  uint16_t slot = no_entry;     // in the vtable
+  uint16_t module = no_entry;   // its entry in the class's `modules`
+  uint16_t routine = no_entry;  // the id of its script; see routine_index()
+  uint16_t system_id = 0;       // of a system_function
   uint16_t return_type = 0;
   uint16_t bits = 0;      // parameter count, event, kind, access, mark
   uint16_t event_id = 0;  // of a system event, which windows or the runtime cause
@@ -259,6 +274,7 @@ struct OB_TYPE_DESCRIPT {
   uint32_t face = 0;             // of a built-in class: a hash of what it and its ancestors declare
   bool in_use() const { return flags & 1; }
   Kind kind() const { return Kind(flags >> 1 & 7); }
+  bool is_class() const { return in_use() && kind() == a_class; }
   bool autoinstantiate() const { return flags & 0x100; }
 };
 
@@ -268,18 +284,18 @@ struct OB_CLASS_HEADER {
   uint16_t enclosing = no_class;                            // the class within which this one is declared
   uint16_t functions = 0, events = 0, local_events = 0;     // prototypes of each sort
   uint16_t current_routine = 0;                             // the slot of the script that was edited last, for tools
-  uint16_t last_function = 0xFFFF;                          // the last prototype, if that is a function; for tools
+  uint16_t last_function = no_entry;                        // the last prototype, if that is a function; for tools
   uint16_t slots = 0, function_slots = 0, event_slots = 0;  // of the vtable, inherited ones included
   uint16_t first_user_field = 0;                            // the first one that no built-in class declares
 };
 
 // Each function and event of a class has a slot, and what overrides it has the same slot in the descendant. The vtable
-// of a class says which routine runs for a slot. Unused: all 0xFFFF.
+// of a class says which routine runs for a slot. Unused: all no_entry.
 struct VtableSlot {
-  uint16_t routine = 0xFFFF;
-  uint16_t prototype = 0xFFFF;
-  uint16_t group = 0xFFFF;
-  uint16_t type = 0xFFFF;
+  uint16_t routine = no_entry;
+  uint16_t prototype = no_entry;
+  uint16_t group = no_entry;
+  uint16_t type = no_entry;
 };
 struct EventMapEntry {  // which slot a system event has
   uint16_t event_id;
@@ -412,8 +428,9 @@ struct OB_GROUP_DATA {
   std::vector<std::shared_ptr<OB_GROUP_DATA>> ancestors;  // the groups with the classes from which its own descend
 
   std::u16string_view group_name() const { return constants.text(name); }
+  enum Kind : uint8_t { partially_built = 1, complete = 2 };  // in part: something that the group mentions was missing
   int kind() const { return flags >> 2 & 7; }
-  static constexpr int partially_built = 1;  // a kind: something that the group mentions was missing
+  void set_kind(Kind kind) { flags = uint16_t((flags & ~(7 << 2)) | kind << 2); }
 };
 
 }  // namespace kx

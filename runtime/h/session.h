@@ -240,9 +240,9 @@ inline bool on_value_stack(const ObThis* s, const void* address) {
 
 // Stops all scripts and closes all windows, which ends the application's message loop. No event runs any more.
 void FN_RtTerminate(ObThis*);
-// Destroys objects that nothing in use refers to, and drops groups that nobody needs. Without `force` only when the
-// last collection is long enough ago.
-int32_t ob_run_garbage_collection(ObThis*, bool force);
+// Destroys objects that nothing in use refers to, and drops groups that nobody needs.
+void ob_run_garbage_collection(ObThis*);
+void collect_garbage_if_due(ObThis*);  // unless the last collection was a short while ago
 
 ObThis* rt_get_current_this();  // the session of the calling thread
 

@@ -73,22 +73,23 @@ bool calls_procedure(std::u16string_view text) {
 
 // ---- Opening
 
-OpenStatement* rtdb_find_statement(const SqlSource& source, const Compiled& cursor, bool cursor_expected) {
+OpenStatement* rtdb_find_statement(const SqlSource& source, const Compiled& cursor, Declared kind) {
   OpenStatement* open = search(*source.transaction, cursor);
-  if (!open) refuse_statement(source.object, cursor_expected ? err_cursor_not_open : err_procedure_not_run);
+  if (!open) refuse_statement(source.object, kind == Declared::cursor ? err_cursor_not_open : err_procedure_not_run);
   return open;
 }
 
-bool still_closed(const SqlSource& source, const Compiled& cursor, bool procedure) {
+bool check_closed(const SqlSource& source, const Compiled& cursor, Declared kind) {
   const bool open = search(*source.transaction, cursor);
-  if (open) refuse_statement(source.object, procedure ? err_procedure_run : err_cursor_open);
+  if (open) refuse_statement(source.object, kind == Declared::cursor ? err_cursor_open : err_procedure_run);
   return !open;
 }
 
 void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u16string_view text, Inputs in,
-                         bool procedure, bool dynamic) {
+                         Declared kind, bool dynamic) {
+  const bool procedure = kind == Declared::procedure;
   Transaction& t = *source.transaction;
-  OpenStatement open{.name = std::u16string(cursor.name()), .identity = cursor.record.identity, .procedure = procedure};
+  OpenStatement open{.name = std::u16string(cursor.name()), .identity = cursor.record.identity, .kind = kind};
   db::Connection& connection = *t.connection;
   text = in.build_sql_text(connection, text);  // has the values in it if the connection can't send them separately
   if (!procedure) connection.open_cursor(open.name, text, in, open.result);
@@ -116,12 +117,12 @@ void rtdb_open_statement(const SqlSource& source, const Compiled& cursor, std::u
 namespace {
 
 // OPEN and EXECUTE for what was declared with its text.
-int32_t open_declared(ObThis* s, HostVariables in, OB_OBJECT_BASE* object, const OBDATA& variable, bool procedure) {
+int32_t open_declared(ObThis* s, HostVariables in, OB_OBJECT_BASE* object, const OBDATA& variable, Declared kind) {
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
   const SqlSource source = transaction_of(s, object);
-  if (source.transaction && still_closed(source, cursor, procedure)) {
-    rtdb_open_statement(source, cursor, cursor.text(), Inputs(in), procedure, /*dynamic=*/false);
+  if (source.transaction && check_closed(source, cursor, kind)) {
+    rtdb_open_statement(source, cursor, cursor.text(), Inputs(in), kind, /*dynamic=*/false);
   }
   return source.go_on;
 }
@@ -129,10 +130,10 @@ int32_t open_declared(ObThis* s, HostVariables in, OB_OBJECT_BASE* object, const
 }  // namespace
 
 int32_t rtdb_open(ObThis* s, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& cursor) {
-  return open_declared(s, in, transaction, cursor, /*procedure=*/false);
+  return open_declared(s, in, transaction, cursor, Declared::cursor);
 }
 int32_t rtdb_execute(ObThis* s, HostVariables in, OB_OBJECT_BASE* transaction, const OBDATA& procedure) {
-  return open_declared(s, in, transaction, procedure, /*procedure=*/true);
+  return open_declared(s, in, transaction, procedure, Declared::procedure);
 }
 
 // ---- Fetching
@@ -165,7 +166,7 @@ bool rtdb_fetch_supported(const SqlSource& source, const SqlRecord& fetch) {
 
 int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, const SqlRecord& fetch) {
   // If the database describes the columns only at the first fetch, the first FETCH says how many there are.
-  if (!open.columns && !open.procedure && open.result) open.columns = open.outputs.size();
+  if (!open.columns && open.kind == Declared::cursor && open.result) open.columns = open.outputs.size();
   if (open.columns && open.columns != open.outputs.size()) return refuse_statement(source.object, err_column_mismatch);
   if (!open.result) {
     rtdb_set_status(source.object, db::Outcome::no_row, err_none);
@@ -175,7 +176,7 @@ int32_t rtdb_fetch_row(ObThis* s, const SqlSource& source, OpenStatement& open, 
   const db::Outcome& outcome = open.result->fetch(direction_of(fetch));
   const bool has_row = rtdb_take_status(source.object, outcome);
   if (has_row) return Outputs(s, open.outputs, open.result->row()).store(s);
-  if (open.procedure && outcome.status == db::Outcome::no_row) {
+  if (open.kind == Declared::procedure && outcome.status == db::Outcome::no_row) {
     // The next FETCH reads from the procedure's next result.
     const bool goes_on = open.result->next_result() && move_to_rows(open.result);
     if (goes_on) open.columns = open.result->columns().size();
@@ -192,7 +193,7 @@ int32_t rtdb_fetch(ObThis* s, uint32_t statement, HostVariables out, OB_OBJECT_B
   if (!fetch || !cursor) return damaged(s);
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
-  OpenStatement* open = rtdb_find_statement(source, cursor, /*cursor_expected=*/true);
+  OpenStatement* open = rtdb_find_statement(source, cursor, Declared::cursor);
   if (!open) return script_goes_on;
   if (!fetch.outputs(out, open->outputs)) return damaged(s);
   return rtdb_fetch_row(s, source, *open, fetch.record);
@@ -204,7 +205,7 @@ int32_t rtdb_close(ObThis* s, OB_OBJECT_BASE* object, const OBDATA& variable) {
   if (!cursor) return damaged(s);
   const SqlSource source = source_of(s, object, cursor);
   if (!source.transaction) return source.go_on;
-  if (const OpenStatement* open = rtdb_find_statement(source, cursor, /*cursor_expected=*/false)) {
+  if (const OpenStatement* open = rtdb_find_statement(source, cursor, Declared::procedure)) {
     drop(*source.transaction, open);
     rtdb_set_status(source.object, db::Outcome::done, err_none);
   }
@@ -222,7 +223,7 @@ int32_t execute_change_at(ObThis* s, uint32_t statement, HostVariables in, OB_OB
   if (!source.transaction) return source.go_on;
   db::Connection& connection = *source.transaction->connection;
   if (!connection.capabilities().positioned) return refuse_statement(source.object, err_no_positioned_change);
-  OpenStatement* open = rtdb_find_statement(source, cursor, /*cursor_expected=*/true);
+  OpenStatement* open = rtdb_find_statement(source, cursor, Declared::cursor);
   if (!open) return script_goes_on;
   if (!open->result) return refuse_statement(source.object, err_cursor_not_open);
   Inputs values(in);

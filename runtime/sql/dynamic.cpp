@@ -124,32 +124,32 @@ Inputs described_inputs(OB_OBJECT_BASE* area) {
 }
 
 // Opens a cursor or runs a procedure for the text that was prepared in the staging area.
-void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, Inputs in, bool procedure) {
+void open_dynamic(const SqlSource& source, const Compiled& cursor, OB_OBJECT_BASE* staging, Inputs in, Declared kind) {
   const std::u16string text = command_of(staging);
-  if (!still_closed(source, cursor, procedure)) return;
+  if (!check_closed(source, cursor, kind)) return;
   if (in.size() != rtdb_count_parameter_markers(source, text)) {
     refuse_statement(source.object, err_parameter_mismatch);
     return;
   }
-  rtdb_open_statement(source, cursor, text, std::move(in), procedure, /*dynamic=*/true);
+  rtdb_open_statement(source, cursor, text, std::move(in), kind, /*dynamic=*/true);
 }
 
-int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, bool procedure) {
+int32_t open_with_values(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& variable, Declared kind) {
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
   const SqlSource source = staged_transaction(s, staging);
-  if (source.transaction) open_dynamic(source, cursor, staging, Inputs(in), procedure);
+  if (source.transaction) open_dynamic(source, cursor, staging, Inputs(in), kind);
   return source.go_on;
 }
 
 int32_t open_described(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area, const OBDATA& variable,
-                       bool procedure) {
+                       Declared kind) {
   const Compiled cursor(s, variable);
   if (!cursor) return damaged(s);
   const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction) return source.go_on;
   if (!area) return rt_error(s, err_null_object);
-  open_dynamic(source, cursor, staging, described_inputs(area), procedure);
+  open_dynamic(source, cursor, staging, described_inputs(area), kind);
   return script_goes_on;
 }
 
@@ -204,16 +204,16 @@ int32_t rtdb_executedyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging) {
 }
 
 int32_t rtdb_opendyn(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& cursor) {
-  return open_with_values(s, in, staging, cursor, /*procedure=*/false);
+  return open_with_values(s, in, staging, cursor, Declared::cursor);
 }
 int32_t rtdb_execdynproc(ObThis* s, HostVariables in, OB_OBJECT_BASE* staging, const OBDATA& procedure) {
-  return open_with_values(s, in, staging, procedure, /*procedure=*/true);
+  return open_with_values(s, in, staging, procedure, Declared::procedure);
 }
 int32_t rtdb_opendynwithdesc(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description, const OBDATA& cursor) {
-  return open_described(s, staging, description, cursor, /*procedure=*/false);
+  return open_described(s, staging, description, cursor, Declared::cursor);
 }
 int32_t rtdb_execdynwithdesc(ObThis* s, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* description, const OBDATA& procedure) {
-  return open_described(s, staging, description, procedure, /*procedure=*/true);
+  return open_described(s, staging, description, procedure, Declared::procedure);
 }
 
 int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* staging, OB_OBJECT_BASE* area,
@@ -224,7 +224,7 @@ int32_t rtdb_fetchwithdesc(ObThis* s, uint32_t statement, OB_OBJECT_BASE* stagin
   if (!area) return rt_error(s, err_null_object);
   const SqlSource source = staged_transaction(s, staging);
   if (!source.transaction || !rtdb_fetch_supported(source, fetch.record)) return source.go_on;
-  OpenStatement* open = rtdb_find_statement(source, cursor, /*cursor_expected=*/true);
+  OpenStatement* open = rtdb_find_statement(source, cursor, Declared::cursor);
   if (!open) return script_goes_on;
   if (!open->result && !open->columns) return refuse_statement(source.object, err_no_descriptor);
 

@@ -23,14 +23,14 @@ bool rtdb_run_statement(const SqlSource&, std::u16string_view text, Inputs, db::
 
 // ---- cursors.cpp
 
-// The open cursor or procedure; null, and the reason in the status fields, when it isn't open. `cursor_expected` only
-// chooses the words for that.
-OpenStatement* rtdb_find_statement(const SqlSource&, const Compiled& cursor, bool cursor_expected);
+// The open cursor or procedure; null, and the reason in the status fields, when it isn't open. The kind only chooses
+// the words for that.
+OpenStatement* rtdb_find_statement(const SqlSource&, const Compiled& cursor, Declared);
 // Whether a cursor or procedure can be opened; else the status fields say why not.
-bool still_closed(const SqlSource&, const Compiled& cursor, bool procedure);
+bool check_closed(const SqlSource&, const Compiled& cursor, Declared);
 // Runs the text of a cursor or procedure, and keeps its result for fetching. A dynamic cursor also stays open when its
 // statement has changed rows and gives none.
-void rtdb_open_statement(const SqlSource&, const Compiled& cursor, std::u16string_view text, Inputs, bool procedure,
+void rtdb_open_statement(const SqlSource&, const Compiled& cursor, std::u16string_view text, Inputs, Declared,
                          bool dynamic);
 // Whether the database can fetch in the direction that the statement wants; else the status fields say why not.
 bool rtdb_fetch_supported(const SqlSource&, const SqlRecord& fetch);

@@ -9,11 +9,13 @@
 
 namespace kx {
 
+enum class Declared : uint8_t { cursor, procedure };
+
 // An open cursor or a procedure that was executed.
 struct OpenStatement {
   std::u16string name;
   uint32_t identity = 0;  // of its declaration
-  bool procedure = false;
+  Declared kind = Declared::cursor;
   db::StatementPtr result;  // null when there is none (any more)
   size_t columns = 0;       // that a FETCH must have
   // What the last FETCH wanted: its variables and their types. The next FETCH fills both anew; they stay only so that

@@ -203,6 +203,23 @@ int32_t fnUpper(ObThis* s, uint32_t) { return answer_changed(s, upper_in_place);
 int32_t fnLower(ObThis* s, uint32_t) { return answer_changed(s, small_text_in_place); }
 int32_t fnWordCap(ObThis* s, uint32_t) { return answer_changed(s, capitalize_words); }
 
+namespace {
+
+// A character of two units, such as an emoji, keeps them in their order.
+void reverse_characters(std::span<char16_t> text) {
+  std::ranges::reverse(text);
+  for (size_t i = 1; i < text.size(); ++i) {
+    const bool is_turned_pair = ends_pair(text[i - 1]) && begins_pair(text[i]);
+    if (!is_turned_pair) continue;
+    std::swap(text[i - 1], text[i]);
+    ++i;
+  }
+}
+
+}  // namespace
+
+int32_t fnReverse(ObThis* s, uint32_t) { return answer_changed(s, reverse_characters); }
+
 // ---- Characters and their numbers
 
 int32_t fnAsc(ObThis* s, uint32_t) {
@@ -286,23 +303,6 @@ int32_t fnIsHebrew(ObThis* s, uint32_t) { return answer_any(s); }
 int32_t fnAnyHebrew(ObThis* s, uint32_t) { return answer_any(s); }
 int32_t fnIsAllHebrew(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left); }
 int32_t fnIsHebrewAndNumbers(ObThis* s, uint32_t) { return answer_all(s, is_right_to_left_or_digit); }
-
-namespace {
-
-// A character of two units, such as an emoji, keeps them in their order.
-void reverse_characters(std::span<char16_t> text) {
-  std::ranges::reverse(text);
-  for (size_t i = 1; i < text.size(); ++i) {
-    const bool is_turned_pair = ends_pair(text[i - 1]) && begins_pair(text[i]);
-    if (!is_turned_pair) continue;
-    std::swap(text[i - 1], text[i]);
-    ++i;
-  }
-}
-
-}  // namespace
-
-int32_t fnReverse(ObThis* s, uint32_t) { return answer_changed(s, reverse_characters); }
 
 // ---- Older names
 

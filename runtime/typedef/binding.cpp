@@ -136,7 +136,7 @@ bool fits(const TypedefGroupDescriptor& descriptor, const OB_GROUP_DATA& group) 
   if (descriptor.version != machine_code_version || group.outgrown) return false;
   auto record = descriptor.classes.begin();
   for (const ClassSlot& type : group.types.classes) {
-    if (!type->descriptor.in_use() || type->descriptor.kind() != OB_TYPE_DESCRIPT::a_class) continue;
+    if (!type->descriptor.is_class()) continue;
     if (record == descriptor.classes.end() || record->class_id != type->descriptor.id) return false;
     if (uint64_t(record->first) + record->count > descriptor.methods.size()) return false;
     for (const NativeMethodRecord& method : descriptor.methods.subspan(record->first, record->count))
@@ -258,10 +258,7 @@ BoundSlot bound_slot(ObThis* s, const OB_RUNTIME_CLASS& type, uint16_t slot) {
   const std::vector<NativeFunction>& table = table_of(s, type);
   if (slot < table.size() && table[slot]) return {table[slot]};
   const PrototypePlace found = ob_type_vtable_module_srch(s, {type.group, type.entry}, slot);
-  if (!found) return {};
-  const OB_PROTOTYPE::Kind kind = found.prototype->kind();
-  const bool is_script = kind == OB_PROTOTYPE::script || kind == OB_PROTOTYPE::script1;
-  if (!is_script) return {};
+  if (!found || !found.prototype->is_script()) return {};
   // A script without a function could only be interpreted, but nothing is interpreted in a group that runs as machine
   // code. So the slot is `empty`: a call finds nothing to run.
   const std::vector<BoundGroup>& groups = s->machine_code->groups;

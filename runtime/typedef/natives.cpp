@@ -71,7 +71,7 @@ constexpr Native declared_by_scripts[] = {{"fnGetKXLBinaryType", fnGetKXLBinaryT
                                           {"ot_system_memory", ot_system_memory},
                                           {"rt_debug_export", rt_debug_export}};
 
-// A native of the built-in classes that a feature's library has.
+// A native that lies in a feature's library.
 struct FeatureNative {
   const char* name;
   const char16_t* declared;    // the library that compiled groups name
@@ -141,9 +141,9 @@ std::atomic<NativeFunction> behind_gate[std::size(elsewhere)];
     rt_error(s, err_external_call, to_utf16(wanted.name));
     return 0;
   }
-  // The error names the library that compiled groups name. If the native is in another one, the error names its file.
-  std::u16string missing = wanted.declared;
-  if (missing != library + u".dll") missing = u"lib" + library + u".so";
+  // Compiled groups can name another library than the one that has the native. People have to look for the latter.
+  const bool is_the_declared = wanted.declared == library + u".dll";
+  const std::u16string missing = is_the_declared ? wanted.declared : u"lib" + library + u".so";
   rt_error(s, err_external_library, missing_library(missing));
   return 0;
 }

@@ -15,30 +15,29 @@ DeclaredType type_of_value(const OBDATA& n) {
   return type;
 }
 
-// Whether the value may be assigned to an item such as `target`; raises an error if not.
-bool fits_item(ObThis* s, const OBDATA& target, const OBDATA& value) {
+// These three answer false after an error: the value, or an item of the array, may not go to a place such as `target`.
+bool check_item(ObThis* s, const OBDATA& target, const OBDATA& value) {
   const bool fits = ot_check_types(s, DeclaredType(target), type_of_value(value)) == 0;
   if (fits) return true;
   rt_error(s, err_any_mismatch, ot_get_class_name(s, target.type, target.group), ot_get_class_name(s, value));
   return false;
 }
 
-// The object itself must be of the place's class, which ot_check_types doesn't tell. Raises an error if it isn't.
-bool is_of_class(ObThis* s, const OBDATA& place, const OBDATA& value) {
-  if (!place.is_object() || !value.is_object() || !value.object) return true;
-  return ot_check_obinst_assign(s, value.object, class_handle(place.group, place.type));
+// The object itself must be of the place's class, which ot_check_types doesn't tell.
+bool check_object(ObThis* s, const OBDATA& target, const OBDATA& value) {
+  if (!target.is_object() || !value.is_object() || !value.object) return true;
+  return ot_check_obinst_assign(s, value.object, class_handle(target.group, target.type));
 }
 
-// Whether all items of an array may go to places such as `target`; raises an error if not. Each item is only looked at
-// if the declared type of the items doesn't tell enough.
-bool items_fit(ObThis* s, const OBDATA& target, const ScriptArray& source) {
+// Each item is only looked at if the declared type of the items doesn't tell enough.
+bool check_items(ObThis* s, const OBDATA& target, const ScriptArray& source) {
   if (target.type == type_any) return true;
   const bool is_mixed = source.item_type() == type_any;
-  if (!is_mixed && !fits_item(s, target, source.empty)) return false;
+  if (!is_mixed && !check_item(s, target, source.empty)) return false;
   if (!is_mixed && !target.is_object()) return true;
   for (uint32_t i = 0; i < source.count; ++i) {
-    if (is_mixed && !fits_item(s, target, *source.at(i))) return false;
-    if (!is_of_class(s, target, *source.at(i))) return false;
+    if (is_mixed && !check_item(s, target, *source.at(i))) return false;
+    if (!check_object(s, target, *source.at(i))) return false;
   }
   return true;
 }
@@ -68,7 +67,7 @@ bool fill_field(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, OBDATA value)
   const bool are_days = has_day(value.type) && has_day(declared.type) && !value.is_array();
   if (are_days) value.type = declared.type;  // their payloads are the same
   if (ot_check_types(s, DeclaredType(declared), type_of_value(value))) return false;
-  if (!is_of_class(s, declared, value)) return false;
+  if (!check_object(s, declared, value)) return false;
   if (!declared.is_array() || value.is_null()) return object->setField(field, value_for_field(s, declared, value)) >= 0;
   const auto bounds = declared.array ? declared.array->bounds() : std::span<ArrayBound>();
   ScriptArray* const array = array_converted_to(s, value, class_handle(declared.group, declared.type), bounds);
@@ -137,7 +136,7 @@ ScriptArray* array_converted_to(ObThis* s, OBDATA value, OB_CLASS_HNDL item, std
     ob_array_free(s, made);
     return nullptr;
   }
-  if (!items_fit(s, empty, old)) return nullptr;
+  if (!check_items(s, empty, old)) return nullptr;
   const uint32_t copied = std::min(count, old.count);
   ScriptArray* made = make_array(s, empty, bounds, count, /*left_to_caller=*/copied);
   const KeptValue kept(s, array_node(made));

@@ -143,7 +143,7 @@ int32_t ot_rand(ObThis* s, int32_t n) {
 // ---- Natives
 
 int32_t ot_GarbageCollect(ObThis* s, uint32_t) {
-  ob_run_garbage_collection(s, true);
+  ob_run_garbage_collection(s);
   ot_no_return_val(s);
   return 1;
 }

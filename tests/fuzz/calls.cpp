@@ -179,6 +179,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
       release_object(world.s, exception);
   }
   ob_run_dispatch_loop(world.s, DispatchLoop::until_idle);
-  ob_run_garbage_collection(world.s, false);
+  collect_garbage_if_due(world.s);
   return 0;
 }

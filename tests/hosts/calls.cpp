@@ -88,7 +88,7 @@ end event)");
     CallArguments arguments(s);
     const NativeVariable& made = arguments.add_variable(node_null(type_any));
     EXPECT_TRUE(rtRoutineExecByName(s, application(), u"fill_in", arguments).succeeded());
-    ob_run_garbage_collection(s, true);
+    ob_run_garbage_collection(s);
     ASSERT_TRUE(made.value.is_object() && made.value.object);
     EXPECT_EQ(made.value.object->getClassName(), u"n_thing");
     EXPECT_EQ(seen, "");

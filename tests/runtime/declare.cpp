@@ -51,13 +51,13 @@ class Declaring : public testing::Test {
   }
   ClassPlace declare(OB_GROUP_DATA& group, std::u16string_view name, std::u16string_view ancestor,
                      std::u16string_view enclosing = {}) {
-    const uint16_t above = ancestor.empty() ? no_class : ob_get_local_class(s, group, ancestor, 0);
+    const uint16_t above = ancestor.empty() ? no_class : ob_get_local_class(s, group, ancestor, GlobalSymbol::ancestor);
     const uint16_t around = enclosing.empty() ? no_class : ob_type_reference(group, enclosing);
     return class_place(s, &group, ob_class_declare(s, group, name, above, around));
   }
   // What a library list would find: classes of other groups that this one may name.
   void mention(OB_GROUP_DATA& group, const ClassPlace& type) {
-    EXPECT_NE(ob_add_external_class_ref(s, group, type.name(), type.handle(), 0), no_class);
+    EXPECT_NE(ob_add_external_class_ref(s, group, type.name(), type.handle(), GlobalSymbol::ancestor), no_class);
   }
   void complete(OB_GROUP_DATA& group) {
     for (size_t i = 0; i < group.types.classes.size(); ++i) {  // images can declare more
@@ -119,7 +119,7 @@ TEST(DeclaringApplications, MakesTheGroupThatIsStored) {
   const uint16_t application = ob_get_local_class(s, group, u"application");
   const ClassPlace demo = class_place(s, &group, ob_class_declare(s, group, u"demo", application));
   ASSERT_TRUE(demo);
-  ob_add_glbsym_class(group, u"demo", true, 3, no_group, demo.id(), application);
+  ob_add_glbsym_class(group, u"demo", GlobalSymbol::declared, no_group, demo.id(), application);
   ob_global_var_declare(s, group, {.name = u"gl_result", .type = type_long});
   ob_rout_declare(demo, ob_new_event(s, demo, {.name = u"open", .parameters = {{.type = type_string}}}, {}, true));
   ob_rout_declare(demo, ob_type_proto_decl(s, demo,
@@ -484,7 +484,7 @@ TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
   ASSERT_TRUE(ob_global_set_var(owner, total, title));
   ot_free_out_node(s, title);
   ob_global_var_declare(s, owner, {.name = u"gl_list", .type = type_long, .bounds = ArrayBounds{false, 0, {{1, 4}}}});
-  uint16_t index = ob_add_glbsym_var(user, u"gs_title", false, type_string, 0xFFFF);
+  uint16_t index = ob_add_glbsym_var(user, u"gs_title", GlobalSymbol::reference, type_string, 0xFFFF);
   s->group_table[user.id].globals = user.globals;  // what a search would find
   GlobalSymbol& known = s->group_table[user.id].globals[index];
   known.group = owner.id;
@@ -504,8 +504,8 @@ TEST_F(Declaring, KeepsVariablesAndReferencesInTheSession) {
   const uint16_t prototype = function(function_class, u"f_add", type_long);
   ob_type_process_protos(s, function_class);
   const ClassPlace caller = declare(user, u"n_user", u"nonvisualobject");
-  uint16_t symbol =
-      declare_outside_routine(*caller.entry, u"f_add", ob_add_glbsym_func(user, u"f_add", false, no_class, 0xFFFF));
+  uint16_t symbol = declare_outside_routine(
+      *caller.entry, u"f_add", ob_add_glbsym_func(user, u"f_add", GlobalSymbol::reference, no_class, 0xFFFF));
   s->group_table[user.id].globals.push_back(user.globals.back());
   GlobalSymbol& called = s->group_table[user.id].globals.back();
   called.group = f_add.id;

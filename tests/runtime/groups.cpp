@@ -154,9 +154,9 @@ std::unique_ptr<OB_GROUP_DATA> full_group() {
   OB_GROUP_DATA& g = *made;
   g.id = 7;
   g.name = add_text(g.constants, u"w_full");
-  ob_add_glbsym_class(g, u"w_full", true, 3, 7, 0x8000, 0x407F);
-  ob_add_glbsym_var(g, u"gs_name", false, type_string, 0xFFFF);
-  ob_add_glbsym_func(g, u"f_global", false, 0xFFFF, 0xFFFF);
+  ob_add_glbsym_class(g, u"w_full", GlobalSymbol::declared, 7, 0x8000, 0x407F);
+  ob_add_glbsym_var(g, u"gs_name", GlobalSymbol::reference, type_string, 0xFFFF);
+  ob_add_glbsym_func(g, u"f_global", GlobalSymbol::reference, 0xFFFF, 0xFFFF);
   add_type(g, u"w_full", OB_TYPE_DESCRIPT::a_class);
   add_type(g, u"colour", OB_TYPE_DESCRIPT::an_enum);
   add_type(g, u"w_base`cb_ok", OB_TYPE_DESCRIPT::inherited);
@@ -453,11 +453,11 @@ TEST(Groups, NamesKeepTheirIndexes) {
 
 TEST(Groups, ClassReferencesKeepTheLowestLevel) {
   OB_GROUP_DATA g;
-  EXPECT_EQ(ob_add_glbsym_class(g, u"n_a", false, 3, 1, 0x8000, 0x4000), 0);
-  EXPECT_EQ(ob_add_glbsym_class(g, u"N_A", false, 0, 2, 0x8001, 0x4000), 0);
-  EXPECT_EQ(ob_add_glbsym_class(g, u"n_a", false, 2, 2, 0x8001, 0x4000), 0);
-  EXPECT_EQ(g.globals[0].level(), 0);
-  EXPECT_EQ(ob_add_glbsym_class(g, u"n_a", true, 3, 2, 0x8001, 0x4000), 1);
+  EXPECT_EQ(ob_add_glbsym_class(g, u"n_a", GlobalSymbol::used, 1, 0x8000, 0x4000), 0);
+  EXPECT_EQ(ob_add_glbsym_class(g, u"N_A", GlobalSymbol::ancestor, 2, 0x8001, 0x4000), 0);
+  EXPECT_EQ(ob_add_glbsym_class(g, u"n_a", GlobalSymbol::used, 2, 0x8001, 0x4000), 0);
+  EXPECT_EQ(g.globals[0].level(), GlobalSymbol::ancestor);
+  EXPECT_EQ(ob_add_glbsym_class(g, u"n_a", GlobalSymbol::declared, 2, 0x8001, 0x4000), 1);
   EXPECT_EQ(ob_glbsym_decl_search(g, u"n_a", GlobalSymbol::type), &g.globals[1]);
 }
 

@@ -58,11 +58,11 @@ class Libraries : public testing::Test {
                          std::u16string_view ancestor, const Declare& members = {}) {
     OB_GROUP_DATA& group = *ob_new_group(s, library, entry);
     const std::u16string_view name = object_name(entry);
-    const uint16_t above = ob_get_local_class(s, group, ancestor, 0);
+    const uint16_t above = ob_get_local_class(s, group, ancestor, GlobalSymbol::ancestor);
     const ClassPlace type = class_place(s, &group, ob_class_declare(s, group, name, above, no_class));
-    ob_add_glbsym_class(group, name, true, 3, no_group, type.id(), above);
+    ob_add_glbsym_class(group, name, GlobalSymbol::declared, no_group, type.id(), above);
     const uint16_t variable = ob_global_var_declare(s, group, {.name = name, .type = type.id()});
-    ob_add_glbsym_var(group, name, true, type.id(), variable);
+    ob_add_glbsym_var(group, name, GlobalSymbol::declaration, type.id(), variable);
     if (members) members(s, type);
     EXPECT_TRUE(ob_type_process_protos(s, type) && ob_build_instance_image(s, group, type.id()));
     group.compile_time = group.edit_time;
@@ -106,7 +106,7 @@ TEST_F(Libraries, FindsWhatObjectsDeclareForEachOther) {
   add(one, u"n_child.udo", u"n_base", function(u"of_child"), {two});
   add(one, u"demo.apl", u"application", [](ObThis* s, const ClassPlace& type) {
     const uint16_t index = ob_global_var_declare(s, *type.group, {.name = u"g_total", .type = type_long});
-    ob_add_glbsym_var(*type.group, u"g_total", true, type_long, index);
+    ob_add_glbsym_var(*type.group, u"g_total", GlobalSymbol::declaration, type_long, index);
   });
   const auto owner = session({one, two});
   ObThis* const s = owner.get();
@@ -235,15 +235,16 @@ int32_t note_error(ObThis*, const ErrorStruct* e, int32_t& show, int32_t& action
 // What an application refers to: missing things are told when they are needed, and are no hindrance to a build.
 TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
   const std::u16string library = path("app.kxl"), other = path("other.kxl");
+  constexpr uint16_t above_gone = 0x4010;  // a built-in class
   add(other, u"n_other.udo", u"nonvisualobject");
   add(library, u"n_part.udo", u"nonvisualobject", [](ObThis*, const ClassPlace& type) {
-    ob_add_glbsym_class(*type.group, u"n_gone", false, 2, no_group, 0x8000, no_class);
-    ob_add_glbsym_func(*type.group, u"f_gone", false, no_class, 0xFFFF);
+    ob_add_glbsym_class(*type.group, u"n_gone", GlobalSymbol::used, no_group, 0x8000, above_gone);
+    ob_add_glbsym_func(*type.group, u"f_gone", GlobalSymbol::reference, no_class, 0xFFFF);
   });
   add(library, u"demo.apl", u"application",
       [](ObThis*, const ClassPlace& type) {
-        ob_add_glbsym_class(*type.group, u"n_part", false, 2, no_group, 0x8000, no_class);
-        ob_add_glbsym_class(*type.group, u"n_other", false, 2, no_group, 0x8000, no_class);
+        ob_add_glbsym_class(*type.group, u"n_part", GlobalSymbol::used, no_group, 0x8000, no_class);
+        ob_add_glbsym_class(*type.group, u"n_other", GlobalSymbol::used, no_group, 0x8000, no_class);
       },
       {other});
   const auto build = session({library, other}, SessionMode::building);
@@ -269,6 +270,14 @@ TEST_F(Libraries, MissingTargetsAreToldInTheirPlace) {
     EXPECT_FALSE(ob_resolve_indirect_ref(run.get(), *part.group, gone));
   }
   EXPECT_EQ(errors, std::vector<std::string>{"Unresolvable external f_gone when linking reference"});
+
+  // The code that was compiled for the missing class still knows its built-in ancestor.
+  GlobalSymbol missing = *std::ranges::find_if(part.group->globals, [](const GlobalSymbol& symbol) {
+    return symbol.kind() == GlobalSymbol::type && symbol.is_reference();
+  });
+  const RtLevelGuard outside(run.get());
+  EXPECT_FALSE(ob_resolve_indirect_ref(run.get(), *part.group, missing));
+  EXPECT_EQ(missing.type_id, above_gone);
 }
 
 // Objects live without what their fields could hold, also when their class is put together anew.

@@ -17,7 +17,7 @@ class Objects : public testing::Test {
   Objects() { s->running = true; }
   OB_OBJECT_LOCAL* create(uint16_t type) { return static_cast<OB_OBJECT_LOCAL*>(s.create(type)); }
   void hold(OBDATA& place, OB_OBJECT_BASE* object) { ot_assign_lvalue_obinst(s, place, object); }
-  void collect() { ob_run_garbage_collection(s, true); }
+  void collect() { ob_run_garbage_collection(s); }
 
   Machine s;
   const OBDATA reference = object_of(0x8000);  // to the first class that a test makes
@@ -79,7 +79,7 @@ TEST_F(Objects, RingsAreCollectedUnasked) {
     s->objects.gc_last_tick = tick_count() - 1000;
     s->gc_interval = 500;
     search.duration = 0;
-    ob_run_garbage_collection(s, false);
+    collect_garbage_if_due(s);
     return s.live(node);
   };
   const auto ring = [this] {

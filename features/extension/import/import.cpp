@@ -57,7 +57,7 @@ class ObZorvImporter {
       const ClassPlace type = declare(function.name, u"function_object", kind_function);
       const uint16_t symbol = declare_routine(type, function).module;  // the number of its symbol in the class
       complete(type);
-      ob_add_glbsym_func(*type.group, function.name, /*declaration=*/true, type.id(), symbol);
+      ob_add_glbsym_func(*type.group, function.name, GlobalSymbol::declaration, type.id(), symbol);
     }
   }
 
@@ -93,21 +93,18 @@ class ObZorvImporter {
     if (!above.is_object() || parent == name) refuse(u"Can not find parent class:%s\n", parent);
     uint16_t id = no_class;  // stays so for the name of a built-in class or type, which is then refused
     const bool is_built_in = ob_is_a_system_class(s_, name) || ot_type_srch(name) != no_entry;
-    constexpr int ancestor_level = 0;  // a reference to an ancestor comes before all others
-    if (!is_built_in) id = ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, ancestor_level));
+    if (!is_built_in)
+      id = ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, GlobalSymbol::ancestor));
     const ClassPlace type = class_place(s_, group, id);
     if (!type) refuse(u"Can not declare class:%s\n", name);
     group->object_type = ob_get_ancestor_system_class(s_, type).id();
-    constexpr uint16_t kind_bits = 7 << 2;      // see OB_GROUP_DATA::kind()
-    constexpr uint16_t complete_kind = 2 << 2;  // 1 would be a group that is only partially built
-    group->flags = uint16_t((group->flags & ~kind_bits) | complete_kind);
+    group->set_kind(OB_GROUP_DATA::complete);
     if (group->group_name() != name) group->name = add_text(group->constants, name);
-    constexpr int no_reference = 3;  // the levels of references are lower
-    ob_add_glbsym_class(*group, name, /*declaration=*/true, no_reference, group->id, id, group->object_type);
+    ob_add_glbsym_class(*group, name, GlobalSymbol::declared, group->id, id, group->object_type);
     if (kind == kind_function) return type;
     // `.variable` is true only for variables that somebody has declared. This one is made for the object.
     const uint16_t variable = ob_global_var_declare(s_, *group, {.name = name, .type = id, .variable = false});
-    if (variable != no_entry) ob_add_glbsym_var(*group, name, /*declaration=*/true, id, variable);
+    if (variable != no_entry) ob_add_glbsym_var(*group, name, GlobalSymbol::declaration, id, variable);
     return type;
   }
 

@@ -107,7 +107,7 @@ class Component final : public std::enable_shared_from_this<Component> {
   };
   void InitOCX();
   void BuildOCXEventMap(ITypeInfo&);
-  // Both functions find a script's event by its name, and answer its slot or `no_slot`. The first wants an event that
+  // Both functions find a script's event by its name, and answer its slot or `no_entry`. The first wants an event that
   // takes the arguments of the component's event, the second one with this number of arguments.
   uint16_t event_taking(std::u16string_view name, const FUNCDESC&, const TLIBATTR&) const;
   uint16_t event_named(std::u16string_view name, size_t arguments) const;

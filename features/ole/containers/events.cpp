@@ -81,14 +81,14 @@ void Component::InitOCX() {
 
 uint16_t Component::event_named(std::u16string_view name, size_t arguments) const {
   const CallReceiver script{.instance = site() ? site()->script() : nullptr};
-  if (!script.instance) return no_slot;
+  if (!script.instance) return no_entry;
   const uint16_t slots = rtRoutineCount(s_, script).value_or(RoutineCounts{}).slots;
   for (uint16_t slot = 0; slot < slots; ++slot) {
     std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, script, slot);
     if (!routine || !routine->is_event) continue;
     if (routine->arguments.size() == arguments && same_name(routine->name, name)) return slot;
   }
-  return no_slot;
+  return no_entry;
 }
 
 // The search is done with a null value of the right type for each argument.
@@ -115,8 +115,8 @@ void Component::BuildOCXEventMap(ITypeInfo& events) {
   if (!library) return;
   for (const FUNCDESC& event : std::span(about.rgFuncs, about.cFuncs)) {
     uint16_t slot = event_taking(event.name, event, *library);
-    if (slot == no_slot) slot = event_taking(std::u16string(clash_prefix) + event.name, event, *library);
-    if (slot == no_slot) continue;
+    if (slot == no_entry) slot = event_taking(std::u16string(clash_prefix) + event.name, event, *library);
+    if (slot == no_entry) continue;
     std::optional<RT_ROUTINE_INFO> routine = rtRoutineInfo(s_, {site()->script(), {}}, slot);
     if (routine) events_.push_back({event.memid, slot, std::move(*routine)});
   }
@@ -166,7 +166,7 @@ HRESULT Component::error_event(DISPPARAMS* given) {
   enum Given { cancel_display, help_context, help_file, source, scode, description, number };  // in reverse order
   constexpr size_t arguments = 8;
   const uint16_t slot = event_named(u"externalexception", arguments);
-  if (slot == no_slot) return DISP_E_MEMBERNOTFOUND;
+  if (slot == no_entry) return DISP_E_MEMBERNOTFOUND;
   const auto value_of = [&](Given which, VARTYPE type) -> std::optional<Variant> {
     if (which >= given->cArgs) return {};
     return com::converted(given->rgvarg[which], type);
@@ -200,10 +200,10 @@ HRESULT Component::error_event(DISPPARAMS* given) {
 HRESULT Component::PropertyNotice(DISPID id, bool asks) {
   const auto property = std::ranges::find(properties_, id, [](const auto& known) { return known.first; });
   if (drawing || property == properties_.end()) return S_OK;
-  uint16_t slot = no_slot;
+  uint16_t slot = no_entry;
   if (asks) slot = event_named(u"propertyrequestedit", /*arguments=*/2);
   else slot = event_named(u"propertychanged", /*arguments=*/1);
-  if (slot == no_slot) return S_OK;
+  if (slot == no_entry) return S_OK;
   CallArguments arguments(s_, {node_string(s_, property->second)});
   NativeVariable refused(s_, node_boolean(false));
   if (asks) arguments.add(refused.reference());

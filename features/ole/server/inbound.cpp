@@ -182,7 +182,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     run_in_session([&] {
       OB_RUNTIME_CLASS& type = *instance_.object->getClassInfo();
       const uint16_t slot = ob_get_event_id_from_token(*type.entry, FN_SysEvtSrch(event));
-      if (slot == no_slot) return S_OK;
+      if (slot == no_entry) return S_OK;
       OBDATA result;
       const CallResult status = type.invokeStatic(s_, instance_.object, slot, {}, result);
       const bool has_result = status == call_done && !result.is_null();
@@ -246,7 +246,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
       return call_accessor(request, function->name);
     }
     OBDATA value = field.value;  // of a constant, for which objects have no room
-    if (field.index != no_slot) value = ob_get_field(instance_.object, field.index);
+    if (field.index != no_entry) value = ob_get_field(instance_.object, field.index);
     if (request.arguments.empty()) return answer(request, value);
     uint32_t item = 0;
     const HRESULT found = find_item(request, /*first=*/0, value, item);

@@ -48,7 +48,7 @@ bool Store::right_to_left() const {
   return ob_get_field(control, ids::ravelin::righttoleft).u;
 }
 
-bool Store::has_script(SystemEvent event) const { return event_slot(object(), event) != kx::no_slot; }
+bool Store::has_script(SystemEvent event) const { return event_slot(object(), event) != no_entry; }
 
 // What the script returns counts more than what it has set with setactioncode.
 int32_t Store::raise(SystemEvent event, std::vector<OBDATA> arguments) {

@@ -249,8 +249,7 @@ class GroupDump : public DumpWriter {
       case OB_PROTOTYPE::extension: return format_text(u"Zorv(%s) ", library);
       default: break;
     }
-    const int number = p.routine & 0x7FFF;  // without the bit that says: event
-    return format_text(u"RoutId(%d) ", p.routine == no_entry ? no_entry : number);
+    return format_text(u"RoutId(%d) ", p.routine == no_entry ? no_entry : routine_index(p.routine));
   }
 
   // As a script would declare it: "long of_add(long a, ref string b[])".

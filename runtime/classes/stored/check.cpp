@@ -131,13 +131,11 @@ bool fields_fit(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type) {
 
 // Callers go by the prototype and the script by its variables, so both must say the same of the parameters.
 bool script_fits(const OB_GROUP_DATA& group, OB_CLASS_ENTRY& type, const OB_PROTOTYPE& prototype) {
-  constexpr uint16_t free_slot = 0;  // these two are a Routine's kinds
-  constexpr uint16_t a_script = 1;
   const bool has_script = prototype.is_script() && prototype.routine != no_entry;
   if (!has_script) return true;
   const Routine& routine = *ob_fetch_routine(type, prototype.routine);
-  if (routine.kind == free_slot) return true;
-  if (routine.kind != a_script) return false;
+  if (routine.kind == Routine::free_place) return true;
+  if (!routine.is_script()) return false;
   const size_t count = size_t(prototype.parameter_count());
   for (size_t i = 0; i < std::min(count, routine.locals.entries.size()); ++i) {
     const Parameter p = get_parameter(group, prototype, int(i));

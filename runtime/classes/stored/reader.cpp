@@ -95,8 +95,7 @@ OBDATA read_entry_node(const Reader& in, const StoredEntry& stored, TableUse use
   // A field that is read and written by functions has the place of their names for a value.
   if (use == TableUse::fields && stored.a & field_indirect) return load_plain_node(node);
   const int reference_kind = (node.flags & mode_mask) >> 6;  // the same bits as in LookupEntry::reference_kind()
-  const bool stands_for_global = reference_kind == refers_to_symbol;
-  if (stands_for_global) {
+  if (reference_kind == refers_to_symbol) {
     require(use == TableUse::variables && node.value < in.globals);
     return make_node(node.value, node.flags, node.type);
   }
@@ -184,8 +183,7 @@ void check_class(OB_CLASS_ENTRY& type, size_t globals) {
     require(p.slot == no_entry || p.slot < type.header.slots);
     require(p.module == no_entry || p.module < type.modules.entries.size());
     const bool has_script = p.is_script() && p.routine != no_entry;
-    const size_t routine = p.routine & 0x7FFF;  // the highest bit says that it is an event
-    if (has_script) require(routine < type.routines.size());
+    if (has_script) require(routine_index(p.routine) < type.routines.size());
   }
   for (const CompiledSlot& c : type.compiled) require(c.slot < type.header.slots && c.prototype < prototypes);
   for (const EventMapEntry& e : type.event_map) require(e.slot < type.header.slots);
@@ -460,8 +458,7 @@ GroupResult read_group(const Reader& reader, SessionMode mode) {
     const auto header = in.get<EntryHeader>();
     if (header.version < group_version) return group_too_old;
     if (is_newer(header)) return group_too_new;
-    const bool is_complete = header.flags & entry_is_complete;
-    if (!is_complete) return group_incomplete;
+    if (!(header.flags & entry_is_complete)) return group_incomplete;
     read_head(in, group, header);
     const bool takes_all = mode == SessionMode::extension_import || mode == SessionMode::compile_planning;
     if (group.kind() == OB_GROUP_DATA::partially_built && !takes_all) return group_not_for_mode;
@@ -554,7 +551,7 @@ OB_CLASS_ENTRY* ClassSlot::read() const {
   } catch (const Damaged&) {
     entry = std::make_unique<OB_CLASS_ENTRY>();
   }
-  if (entry->descriptor.in_use() && entry->descriptor.kind() == OB_TYPE_DESCRIPT::a_class)
+  if (entry->descriptor.is_class())
     entry->state = OB_CLASS_ENTRY::as_stored;  // ob_get_class_entry() adds what isn't stored, such as the vtable
   entry_.store(entry.get(), std::memory_order_release);
   return entry.release();

@@ -93,7 +93,7 @@ std::vector<CompiledSlot> ob_get_class_vtab_routines(const OB_GROUP_DATA& group,
   std::vector<CompiledSlot> result;
   for (size_t i = 0; i < type.vtable.size(); ++i) {
     const VtableSlot& slot = type.vtable[i];
-    const bool has_routine = slot.prototype != 0xFFFF;
+    const bool has_routine = slot.prototype != no_entry;
     if (has_routine && slot.group == group.id && slot.type == type.descriptor.id)
       result.push_back({uint16_t(i), slot.prototype, slot.type});
   }

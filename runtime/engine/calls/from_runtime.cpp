@@ -277,7 +277,7 @@ void rt_hit_level_0(ObThis* s) {
   } else if (e.pending_exception) {
     rt_handle_uncaught_exception(s);
   }
-  ob_run_garbage_collection(s, false);
+  collect_garbage_if_due(s);
 }
 
 // A function that isn't built in is found by `symbol`, as the running script's group knows it.

@@ -63,12 +63,6 @@ uint32_t routine_level(const ObThis* s) {
   return uint32_t(s->engine.frame - s->engine.frames) - s->engine.entry_frames;
 }
 
-// Prototypes name their routine with a bit that tells events from functions.
-uint16_t routine_index(uint16_t routine) {
-  constexpr uint16_t event_bit = 0x8000;
-  return routine & ~event_bit;
-}
-
 bool is_call(uint16_t op) { return op == SM_EVENTCALL || opcode_info(op)->family == OpFamily::call; }
 
 // Where the lines of a routine begin in its code; null when there is no such routine.
@@ -248,7 +242,7 @@ bool is_set(const ObThis* s, const RT_BREAK& breakpoint) {
 
 // Whether to stop at the breakpoint now that its line begins. A condition that can't be evaluated, or isn't true or
 // false, stops every time.
-bool is_hit(ObThis* s, RT_BREAK& breakpoint) {
+bool count_hit(ObThis* s, RT_BREAK& breakpoint) {
   bool holds = true;
   if (!breakpoint.condition.empty()) {
     OBDATA result;
@@ -278,7 +272,7 @@ RT_BREAK* find_break(ObThis* s, const DecodedRoutine& routine, uint32_t line) {
     const bool same_class = breakpoint.type == routine.class_id && breakpoint.group == routine.group->id;
     const bool any_group = breakpoint.type == no_class;
     if (!same_class && !any_group) continue;
-    if (is_hit(s, breakpoint)) return &breakpoint;
+    if (count_hit(s, breakpoint)) return &breakpoint;
   }
   return nullptr;
 }

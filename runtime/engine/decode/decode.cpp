@@ -426,12 +426,17 @@ Operand& Decoder::push(Operand operand) {
   return stack_.back();
 }
 
-void Decoder::push_result(uint16_t type, bool movable) {
+void Decoder::push_result(uint16_t type) {
+  push_fixed_result(type);
+  movable_ = int64_t(code_.code.size()) - 1;
+}
+
+void Decoder::push_fixed_result(uint16_t type) {
   Operand operand;
   operand.type = type;
   operand.slot = next_slot();
   stack_.push_back(operand);
-  movable_ = movable ? int64_t(code_.code.size()) - 1 : -1;
+  movable_ = -1;
 }
 
 bool Decoder::just_made(const Operand& operand) const {

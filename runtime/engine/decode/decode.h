@@ -161,9 +161,10 @@ class Decoder {
   uint16_t next_slot() const { return own_slot(stack_.size()); }
   Operand& top(size_t below = 0) { return stack_[stack_.size() - 1 - below]; }
   Operand& push(Operand);
-  // Pushes what the last instruction has written into next_slot(). `movable`: that instruction can write its result to
-  // another slot as well.
-  void push_result(uint16_t type, bool movable = true);
+  // Both push what the last instruction has written into next_slot(). After the first one, that instruction can be made
+  // to write its result to another slot.
+  void push_result(uint16_t type);
+  void push_fixed_result(uint16_t type);
   void pop(size_t count = 1) { stack_.resize(stack_.size() - count); }
   bool just_made(const Operand&) const;  // whether the last instruction made it, and could write it to another slot
   void send_last_to(uint16_t slot) { code_.code[size_t(movable_)].a = offset(slot); }

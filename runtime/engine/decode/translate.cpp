@@ -238,7 +238,7 @@ void Decoder::push_variable_place(const uint16_t* op) {
 void Decoder::push_argument(const uint16_t* op) {
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
   emit(ins_GET_ARGUMENT, offset(next_slot()), offset(frame_.variable_slot[op[1]]), int32_t(pc_));
-  push_result(unknown_type, false);
+  push_fixed_result(unknown_type);
   top().read = int32_t(code_.code.size()) - 1;
   top().items = known_items(variable_behind(frame_.initial[op[1]]));
 }
@@ -392,7 +392,7 @@ void Decoder::square_root() {
   const size_t i = stack_.size() - 1;
   emit(ins_SQRT, offset(own_slot(i)), offset(slot_of(i)), int32_t(pc_));
   pop();
-  push_result(type_double, false);
+  push_fixed_result(type_double);
 }
 
 void Decoder::compute_value(const uint16_t* op) {
@@ -400,7 +400,7 @@ void Decoder::compute_value(const uint16_t* op) {
   const size_t operands = opcode_info(op[0])->takes.size();
   emit_value_computation(known, stack_.size() - operands);
   pop(operands);
-  push_result(known.result, false);
+  push_fixed_result(known.result);
   top().may_own = known.result == known_array;
 }
 
@@ -442,7 +442,7 @@ void Decoder::ask(const uint16_t* op, InsCode ins, uint16_t type) {
   if (stack_[i].may_own) return general(op);
   emit(ins, offset(own_slot(i)), offset(slot_of(i)), int32_t(pc_));
   pop();
-  push_result(type, false);
+  push_fixed_result(type);
 }
 
 void Decoder::upper_bound(const uint16_t* op) {
@@ -886,7 +886,7 @@ void Decoder::concatenate(const uint16_t* op) {
   }
   emit(ins_CAT, offset(result), offset(a), offset(b), how);
   pop(2);
-  push_result(blobs ? type_blob : type_string, false);
+  push_fixed_result(blobs ? type_blob : type_string);
   skip_to(next + 1);
 }
 

@@ -205,7 +205,7 @@ void Decoder::push_place(const uint16_t* op) {
   if (!is_for_named_call(op)) return general(op);
   if (op[1] >= frame_.variable_slot.size()) throw BadCode("a variable that doesn't exist");
   emit(ins_PLACE, offset(next_slot()), offset(frame_.variable_slot[op[1]]));
-  push_result(unknown_type, false);
+  push_fixed_result(unknown_type);
   top().kind = 'r';
 }
 
@@ -253,7 +253,7 @@ void Decoder::take_result(size_t drop) {
   if (result_slot_ != own) emit(ins_MOVE_OUT, offset(own), offset(result_slot_));
   // If an instruction calculated the result, it can still write that elsewhere.
   const int64_t calculated = movable_;
-  push_result(result_type_, /*movable=*/false);
+  push_fixed_result(result_type_);
   movable_ = calculated;
   top().self_contained =
       last_number_function() && result_type_ == type_decimal;  // lies in its slot: nothing to release
@@ -405,7 +405,7 @@ void Decoder::create(const uint16_t* op) {
   const bool goes_into_variable = is_assigned && !stack_.empty() && top().where == Operand::variable;
   emit(ins_CREATE, offset(next_slot()), /*stays_in_temporary=*/!goes_into_variable,
        int32_t(link_number({Link::object_class, group(), type})));
-  push_result(known_object, false);
+  push_fixed_result(known_object);
 }
 
 }  // namespace kx

@@ -164,7 +164,7 @@ void Decoder::subscript_of_several(const uint16_t* op) {
     code_.code.back().c = upper;
   }
   pop(3 + earlier);
-  push_result(type_long, /*movable=*/false);
+  push_fixed_result(type_long);
   if (last) use_item(next, reads);
 }
 
@@ -226,7 +226,7 @@ bool Decoder::refer_to_item(const uint16_t* next) {
   const uint16_t index = slot_of(stack_.size() - 1);
   emit(ins_ITEM_REF, offset(result), offset(from), field, offset(index));
   pop(2 + of_field);
-  push_result(unknown_type, /*movable=*/false);
+  push_fixed_result(unknown_type);
   describe_made(top(), next);
   top().kind = 'r';
   skip_to(next + 1);

@@ -142,7 +142,7 @@ void end_if_refused(ObThis* s, Slot& value) {
 
 // The end of storing something where no place was found. An array that isn't there takes nothing. But a package that
 // leads nowhere is an error, after which the run goes on only if there is an exception to be caught.
-int32_t without_place(ObThis* s, const Slot& target) { return goes_on(s, /*done=*/!target.node.is_reference()); }
+int32_t without_place(ObThis* s, const Slot& target) { return !target.node.is_reference() || can_be_caught(s); }
 
 // A package for a field of a live control has a `notify`, which tells the control of the new value, unless that is a
 // whole array.
@@ -178,10 +178,10 @@ int32_t change(ObThis* s, Slot* top, const uint16_t* op) {
     if (package && package->notify) {
       Slot copy;
       copy.set(node_borrowed(*place));
-      go_on = change_value(s, copy.node, value, op[0], /*of_variable=*/false);
+      go_on = change_value(s, copy.node, value, op[0]);
       if (go_on) go_on = ot_assign_ref_any(s, package, copy.node) != 0;
     } else {
-      go_on = change_value(s, *place, value, op[0], /*of_variable=*/false);
+      go_on = change_value(s, *place, value, op[0]);
     }
   } else {
     go_on = without_place(s, target);
@@ -341,7 +341,7 @@ static bool assign_date(OBDATA& target, Slot& value, bool of_variable) {
 // Most of what isn't a number is a text or a date, and then nothing can fail.
 bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable) {
   // Compound assignments to decimals come here like plain ones.
-  if (is_decimal_change(opcode)) return change_value(s, target, value, opcode, of_variable);
+  if (is_decimal_change(opcode)) return change_value(s, target, value, opcode);
   const OBDATA& v = value.node;
   if (opcode == SM_ASSIGN_DEC && set_decimal(target, v, opcode)) return true;
   if (opcode == SM_ASSIGN_STRING && is_plain_text(v) && is_single(target, type_string))
@@ -354,8 +354,7 @@ bool assign_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool 
   return assign_any_value(s, target, value, opcode, of_variable);
 }
 
-// The value is only read, so it doesn't matter whether it belongs to a variable.
-bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode, bool /*of_variable*/) {
+bool change_value(ObThis* s, OBDATA& target, Slot& value, uint16_t opcode) {
   if (is_decimal_change(opcode) && set_decimal(target, value.node, opcode)) return true;
   return change_by_type(s, target, value, opcode);
 }

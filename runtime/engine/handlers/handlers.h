@@ -61,9 +61,8 @@ inline OBDATA take(Slot& slot) {
   return value;
 }
 
-// What a handler answers when it may have failed: the run goes on then, too, if there is an exception that can be
-// caught.
-inline int32_t goes_on(const ObThis* s, bool done) { return done || s->engine.pending_exception; }
+// What a handler answers when it has failed: the run goes on if there is an exception that can be caught.
+inline int32_t can_be_caught(const ObThis* s) { return s->engine.pending_exception != nullptr; }
 
 // Operators on values of type any: on the top value, or on the top two. An operation gets the slot for its result, then
 // the operands.

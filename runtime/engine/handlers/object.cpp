@@ -31,7 +31,7 @@ int32_t put_object(ObThis* s, Slot& slot, OB_OBJECT_BASE* made) {
   OB_OBJECT_BASE* const object = unless_thrown(s, made);
   if (!object) {
     slot.node = node_null(no_class);
-    return goes_on(s, /*done=*/false);
+    return can_be_caught(s);
   }
   object->stacked = true;  // a slot of the value stack has it now
   const OB_RUNTIME_CLASS* type = object->getClassInfo();
@@ -73,11 +73,11 @@ int32_t field_item_package(ObThis* s, Slot* top, const uint16_t*) {
   drop_temporary(s, top[-3]);
   if (object.is_null() || !object.is_object() || !object.object) {
     rt_error(s, err_null_object);
-    return goes_on(s, /*done=*/false);
+    return can_be_caught(s);
   }
   if (index.is_null() || int32_t(index.u) < 0) {
     rt_error(s, err_array_boundary);
-    return goes_on(s, /*done=*/false);
+    return can_be_caught(s);
   }
   const uint32_t field = referenced_field(s, pool(s, reference), reference, object.object);
   if (s->engine.pending_exception) return 0;
@@ -96,7 +96,7 @@ int32_t duplicate_target(ObThis* s, Slot* top, const uint16_t*) {
   const OBDATA* place = target_place(s, top[-2]);
   if (!place) {
     top[-1].node = node_null(type_any);
-    return goes_on(s, /*done=*/false);
+    return can_be_caught(s);
   }
   top[-1].set(node_borrowed(*place));
   return 1;
@@ -128,7 +128,7 @@ int32_t copy_structure(ObThis* s, Slot* top, const uint16_t* op) {
   if (!value.object->type->structure) return 1;  // an any may hold whatever object
   value.object = value.object->copy();           // also without holders: it may be a result that is only lent
   if (value.object) value.object->stacked = true;
-  return goes_on(s, value.object);
+  return value.object || can_be_caught(s);
 }
 
 // ---- Calls. The result takes the place of the object or, without one, of the first argument.

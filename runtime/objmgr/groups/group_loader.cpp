@@ -16,8 +16,7 @@ namespace kx {
 
 FileState FileState::of(const std::string& path) {
   struct stat file;
-  const bool exists = ::stat(path.c_str(), &file) == 0;
-  if (!exists) return {};
+  if (::stat(path.c_str(), &file) != 0) return {};
   return {.device = file.st_dev,
           .number = file.st_ino,
           .size = uint64_t(file.st_size),
@@ -150,8 +149,7 @@ std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr
   std::unordered_set<const OB_GROUP_DATA*> seen{group.get()};
   for (size_t i = 0; i < all.size(); ++i) {  // the list grows meanwhile
     for (const auto& ancestor : all[i]->ancestors) {
-      const bool is_new = seen.insert(ancestor.get()).second;
-      if (is_new) all.push_back(ancestor);
+      if (seen.insert(ancestor.get()).second) all.push_back(ancestor);
     }
   }
   return all;

@@ -97,7 +97,7 @@ bool ob_is_a_system_class(const ObThis*, std::u16string_view name);
 struct GlobalDeclaration {
   uint16_t group = no_group;     // no_group: not found
   uint16_t class_id = no_class;  // of a function: its class
-  uint16_t index = 0xFFFF;       // of the variable in its group's table; a function's number
+  uint16_t index = no_entry;     // of the variable in its group's table; a function's number
 };
 GlobalDeclaration ob_global_decl_search(ObThis*, std::u16string_view name);
 GlobalDeclaration ob_global_func_decl_search(ObThis*, std::u16string_view name);

@@ -14,8 +14,7 @@ constexpr std::u16string_view program_entry = u"ob.exe";
 // The program's entry that names a file beside the program: that file has machine code for the program's objects.
 constexpr std::u16string_view program_module_entry = u"ob.so";
 
-// Gives the session the compiled objects of a program and of these libraries, but prepares nothing to run them. The
-// function is in link.cpp.
+// Gives the session the compiled objects of a program and of these libraries, but prepares nothing to run them.
 bool open_program(ObThis*, std::u16string_view path, const std::vector<std::u16string>& libraries);
 
 }  // namespace kx

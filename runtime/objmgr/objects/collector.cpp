@@ -206,9 +206,7 @@ class GroupMarker {
       slot.used = true;
       for (const GlobalSymbol& symbol : slot.globals) {
         if (!symbol.is_reference() || !symbol.is_resolved()) continue;
-        // Of the classes, only those count from which a class of this group descends. Their level is 0.
-        const bool is_outer_type = symbol.kind() == GlobalSymbol::type && symbol.level() == 0;
-        if (symbol.kind() == GlobalSymbol::function || is_outer_type) waiting_.push_back(symbol.group);
+        if (symbol.kind() == GlobalSymbol::function || symbol.refers_to_ancestor()) waiting_.push_back(symbol.group);
       }
       if (!slot.data) continue;
       for (const auto& ancestor : slot.data->ancestors) waiting_.push_back(ancestor->id);
@@ -323,12 +321,11 @@ void search_rings_in_script(ObThis* s) {
   s->objects.gc_running = false;
 }
 
-int32_t ob_run_garbage_collection(ObThis* s, bool force) {
+// `objects`: also looks for objects that only refer to each other.
+static void collect_garbage(ObThis* s, bool objects) {
   ObjectState& o = s->objects;
-  if (!s->running || o.gc_running) return 0;
-  if (!force && tick_count() - o.gc_last_tick <= s->gc_interval) return 0;
   o.gc_running = true;
-  if (force || is_search_due(s)) end_unreachable_objects(s);
+  if (objects) end_unreachable_objects(s);
   try {
     const MemoryEmergency emergency;
     collect_proxies(s);
@@ -336,7 +333,15 @@ int32_t ob_run_garbage_collection(ObThis* s, bool force) {
   } catch (const std::bad_alloc&) {}  // the next collection tries again
   o.gc_last_tick = tick_count();
   o.gc_running = false;
-  return 0;
+}
+
+void ob_run_garbage_collection(ObThis* s) {
+  if (s->running && !s->objects.gc_running) collect_garbage(s, /*objects=*/true);
+}
+
+void collect_garbage_if_due(ObThis* s) {
+  if (!s->running || s->objects.gc_running) return;
+  if (tick_count() - s->objects.gc_last_tick > s->gc_interval) collect_garbage(s, is_search_due(s));
 }
 
 // ---- Locks: a locked group stays loaded although nothing uses it

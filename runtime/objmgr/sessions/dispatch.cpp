@@ -155,7 +155,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
                            uint32_t(uintptr_t(request.get())), uint32_t(pass.result));
-    if (!nesting_level(s)) ob_run_garbage_collection(s, /*force=*/false);
+    if (!nesting_level(s)) collect_garbage_if_due(s);
   } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {
     bool got_message = false;
     if (ObDispatchHandler* const handler = s->dispatch_handler) {

@@ -224,11 +224,10 @@ std::optional<CodePlace> place_of_throw(ObThis* s, const OB_OBJECT_BASE* excepti
   const ClassPlace type = class_place(s, thrown.type);
   if (!type || thrown.prototype >= type.entry->prototypes.size()) return {};
   const OB_PROTOTYPE& p = type.entry->prototypes[thrown.prototype];
-  const auto routine = uint16_t(p.routine & 0x7FFF);  // without the bit that marks events
   return CodePlace{.group = type.group,
                    .type = type.entry,
                    .class_id = type.id(),
-                   .routine = routine,
+                   .routine = routine_index(p.routine),
                    .prototype = thrown.prototype,
                    .is_event = p.is_event(),
                    .line = thrown.line};

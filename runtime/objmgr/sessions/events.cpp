@@ -92,7 +92,7 @@ class FN_EventRequest final : public ObRequest {
   // The event's name, if it is a KnownEvent. The KnownEvent itself can't be kept until the event runs: only so many are
   // remembered at a time, and another event may have taken its place by then.
   std::u16string known_as;
-  uint16_t slot = no_slot;
+  uint16_t slot = no_entry;
   uint16_t system_event = no_system_event;
   bool has_arguments = false;
   int32_t word_argument = 0;
@@ -148,7 +148,7 @@ namespace {
 // Completes the request with the event's slot. False when the object has no such event.
 bool fnResolveEventId(ObThis* s, FN_EventRequest& request, OB_OBJECT_BASE* object, const OBDATA& event) {
   const PrototypePlace found = find_event(s, object, event);
-  if (!found || found.slot == no_slot) return false;
+  if (!found || found.slot == no_entry) return false;
   request.slot = found.slot;
   request.system_event = found.prototype->event_id;
   return true;

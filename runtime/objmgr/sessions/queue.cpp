@@ -197,8 +197,7 @@ bool ObRequestQueue::wait(Mode mode) {
     MessageQueue::of_thread()->wait(wake_->event_);  // also for window messages
     return true;
   }
-  const bool received = receive();
-  if (!received) wake_->event_.wait();
+  if (!receive()) wake_->event_.wait();
   return true;
 }
 

@@ -52,7 +52,7 @@ void rt_dbg_off() {
 }
 // Scripts can declare this function as an external one, so its name must stay.
 extern "C" void rt_garbage_collection_hack() {
-  if (current_this) ob_run_garbage_collection(current_this, /*force=*/true);
+  if (current_this) ob_run_garbage_collection(current_this);
 }
 
 // ---- Creation and end

@@ -63,8 +63,7 @@ int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16strin
     return result::sharedobjectcreateinstanceerror;
   }
   // False if somebody else has taken the name meanwhile. Then nobody keeps the object, and its session ends with it.
-  const bool added = manager.addShared(name, class_name, object);
-  return added ? result::success : result::sharedobjectexistserror;
+  return manager.addShared(name, class_name, object) ? result::success : result::sharedobjectexistserror;
 }
 
 int32_t answer(ObThis* s, int16_t value) {
