@@ -52,6 +52,7 @@ struct Block {
   Text text(Text path) const;                                   // the text that is set, else the attribute's standard
   double number(Text path) const;
   bool on(Text path) const { return number(path) != 0; }
+  bool can_be_visible() const { return on(u"visible") || formula(u"visible"); }  // in some rows
   template <class Enum>
   Enum choice(Text path) const {
     return Enum(int(number(path)));

@@ -72,8 +72,7 @@ class ShownValues final : public Table {
       const Field& field = definition.field(index);
       const auto is_field = [&](const Block& element) { return &element == field.block; };
       const bool is_wanted = !field.formula || (formulas && std::ranges::any_of(detail, is_field));
-      const bool can_be_visible = field.block->on(u"visible") || field.block->formula(u"visible");
-      if (!can_be_visible || !is_wanted || field.type == type_blob) continue;
+      if (!field.block->can_be_visible() || !is_wanted || field.type == type_blob) continue;
       fields_.push_back(index);
       const bool has_labels = !field.choices.empty() || field.block->find(u"lookup.from");
       const bool shows_numbers = is_numeric(field.type) && !has_labels;
@@ -179,8 +178,8 @@ class Import {
     ++line_;
     std::vector<Cell> ordered;
     for (const size_t field : order_) ordered.push_back(field < cells.size() ? cells[field] : Cell());
-    const bool is_blank_line = cells.size() == 1 && !cells[0];
-    if (!order_.empty() && !is_blank_line) cells = ordered;
+    const bool is_empty = is_empty_line(cells);
+    if (!order_.empty() && !is_empty) cells = ordered;
 
     // The next column always takes the next field. The first column takes the first field of the range; but where
     // fields have names, it takes the field of its own name. Fields count from 0 here.
@@ -188,7 +187,7 @@ class Import {
     const size_t range_end = range_.last_field < 0 ? SIZE_MAX : size_t(range_.last_field);
     const size_t field_of_first_column = by_name_ ? passed_over_ : range_begin;
     const size_t end = std::min({cells.size(), field_of_first_column + columns_.size(), range_end});
-    const bool is_passed_over = is_blank_line && !one_column_ && !by_name_;
+    const bool is_passed_over = is_empty && !one_column_ && !by_name_;
     if (line_ >= range_.first_line && !is_passed_over) {
       const RowSlot slot = slots_.emplace_back(rows_->make(Status::new_changed));
       for (size_t i = std::max(field_of_first_column, range_begin); i < end; ++i)

@@ -249,14 +249,6 @@ DelimitedReader delimited_reader(FileType type, const RecordSink& sink) {
 
 }  // namespace
 
-FileType type_by_extension(Text name) {
-  const std::u16string lower = to_lower(name);
-  if (lower.ends_with(u".csv")) return FileType::csv;
-  if (lower.ends_with(u".dbf")) return FileType::dbase3;
-  if (lower.ends_with(u".xml")) return FileType::xml;
-  return FileType::text;
-}
-
 void read_table_file(const std::string& path, FileType type, std::span<const std::u16string> names,
                      const RecordSink& sink) {
   const bool is_dbase = type == FileType::dbase2 || type == FileType::dbase3;

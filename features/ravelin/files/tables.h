@@ -5,6 +5,7 @@
 
 #include "features/ravelin/rows/item.h"
 #include "platform/text/text.h"
+#include "runtime/events/file_dialogs.h"
 
 namespace kx::ravelin {
 
@@ -19,7 +20,12 @@ template <class... Values>
 
 // By the values of the scripts' enumeration saveastype.
 enum class FileType { text = 1, csv, dbase2 = 7, dbase3, html = 13, pdf, xml };
-FileType type_by_extension(Text name);
+
+// ---- file_types.cpp
+
+FileType type_by_extension(Text name);  // text, unless the extension is that of another type
+// Lets a person choose a file by a dialog that offers the types. "" when none was chosen.
+std::u16string ask_for_table(ObThis*, FileQuestion::Kind, Text title);
 
 // ---- write.cpp; write_dbase and names_code_page are in dbase.cpp
 
@@ -54,7 +60,7 @@ void save_delimited(const std::string& path, Table&, const Delimiters&, bool hea
 
 using ByteSink = std::function<void(std::string_view)>;  // gets the file piece by piece
 void write_dbase(const ByteSink&, Table&, bool version_2, Encoding);
-bool names_code_page(bool version_2, Encoding);  // whether such a file tells how its texts are encoded
+bool names_code_page(bool version_2, Encoding);     // whether such a file tells how its texts are encoded
 void append_escaped(std::u16string& markup, Text);  // for HTML and XML, also within attributes
 
 // ---- read.cpp; read_dbase is in dbase.cpp
@@ -62,6 +68,7 @@ void append_escaped(std::u16string& markup, Text);  // for HTML and XML, also wi
 using Cell = std::optional<Text>;  // a cell without a text is null
 // Gets one record after the other, each with a cell for every field. Answers false when no more records are wanted.
 using RecordSink = std::function<bool(std::span<const Cell>)>;
+inline bool is_empty_line(std::span<const Cell> cells) { return cells.size() == 1 && !cells[0]; }
 
 // The fields of XML have names, and come in the order of `names`.
 void read_table_file(const std::string& path, FileType, std::span<const std::u16string> names, const RecordSink&);

@@ -48,29 +48,14 @@ class Lines final : public Table {
     else if (type != datum.type) type = type_string;
   }
   void add_heading(const std::u16string& name, uint16_t type) {
-    const bool has_data = type != type_void;
-    headings.push_back({.name = name, .type = {.type = has_data ? type : uint16_t(type_string)}});
+    if (type == type_void) type = type_string;  // no data
+    headings.push_back({.name = name, .type = {.type = type}});
   }
 
   const GraphModel& model_;
   std::vector<std::pair<size_t, size_t>> places_;  // of series and point, for each line
   Datum last_;                                     // the last answer of at()
 };
-
-// The answer is empty when the person chooses no file.
-std::u16string ask_for_file(ObThis* s, FileQuestion::Kind kind) {
-  const bool saves = kind == FileQuestion::save;
-  FileQuestion question{kind, saves ? u"Save Graph As" : u"Import Graph Data"};
-  question.flags = saves ? ask_overwrite : file_must_exist;
-  question.extension = u"txt";
-  question.filters = {{u"Text (*.txt)", u"*.txt"},
-                      {u"CSV (*.csv)", u"*.csv"},
-                      {u"XML (*.xml)", u"*.xml"},
-                      {u"dBASE (*.dbf)", u"*.dbf"}};
-  const FileAnswer answer = ask_for_files(s, question);
-  if (!answer || answer->empty()) return u"";
-  return answer->front();
-}
 
 // Files have only texts. A text becomes a number, a date or a time if we would write that value in the same way: "7"
 // becomes a number, while "007" stays a text.
@@ -109,7 +94,8 @@ struct ImportCall : GraphCall {
     return to.add_value(*series, value, read_datum(cells[1].value_or(Text()))).has_value();
   }
 
-  // Imports all lines or none, and gives their number to the script; -1 when one can't be added.
+  // Imports all lines or none, and gives their number to the script; -1 when one can't be added. Empty lines don't
+  // count as such.
   int32_t run(const std::function<void(const RecordSink&)>& read) {
     if (!ready() || first_line < 1 || first_field < 1) return answer(node_long(-1));
     if (last_line >= 0 && last_line < first_line) return answer(node_long(-1));
@@ -119,12 +105,12 @@ struct ImportCall : GraphCall {
     try {
       read([&](std::span<const Cell> cells) {  // false ends the reading
         ++line;
-        if (line < first_line) return line != last_line;
-        if (!add(draft, cells)) {
+        const bool is_wanted = line >= first_line && !is_empty_line(cells);
+        if (is_wanted && !add(draft, cells)) {
           added = -1;
           return false;
         }
-        ++added;
+        if (is_wanted) ++added;
         return line != last_line;
       });
     } catch (const FileProblem&) {
@@ -154,7 +140,8 @@ bool save(GraphCall& call, const std::string& path, FileType type, bool headings
   if (type == FileType::pdf) {
     const std::shared_ptr<GraphPicture> picture = call.picture();
     const std::u16string problem = picture ? picture->save_pdf(path) : u"there is no picture";
-    return problem.empty() || call.fail(problem);
+    if (problem.empty()) return true;
+    return call.fail(problem);
   }
   try {
     Lines lines(*call.model);
@@ -182,7 +169,7 @@ int32_t fngrSaveAs(ObThis* s, uint32_t count) {
     if (call.more()) encoding = call.choice();
   }
   if (!call.ready()) return call.status(false);
-  if (name.empty()) name = ask_for_file(s, FileQuestion::save);
+  if (name.empty()) name = ask_for_table(s, FileQuestion::save, u"Save Graph As");
   if (name.empty() || encoding > uint16_t(Encoding::utf16be)) return call.status(false);
   if (!type) type = type_by_extension(name);
   return call.status(save(call, native_path(name), *type, headings, Encoding(encoding)));
@@ -201,7 +188,7 @@ int32_t fngrClipboard(ObThis* s, uint32_t count) {
 int32_t fngrImportFile(ObThis* s, uint32_t count) {
   ImportCall call(s, count, /*with_text=*/true);
   std::u16string name(call.source);
-  if (call.ready() && name.empty()) name = ask_for_file(s, FileQuestion::open);
+  if (call.ready() && name.empty()) name = ask_for_table(s, FileQuestion::open, u"Import Graph Data");
   return call.run([&](const RecordSink& sink) {
     read_table_file(native_path(name), call.type.value_or(type_by_extension(name)), field_names, sink);
   });

@@ -4,7 +4,6 @@
 #include "features/ravelin/natives/call.h"
 #include "platform/file/paths.h"
 #include "runtime/events/desktop_services.h"
-#include "runtime/events/file_dialogs.h"
 
 namespace kx {
 
@@ -17,17 +16,9 @@ Encoding encoding_of(uint16_t value) { return value <= uint16_t(Encoding::utf16b
 
 // Lets the user choose a file, and answers its name. "" if there is none; then the store has the reason.
 std::u16string ask_for_file(Call& call, FileQuestion::Kind kind) {
-  const bool saves = kind == FileQuestion::save;
-  const FileQuestion question{.kind = kind,
-                              .title = saves ? u"Save Rows As" : u"Import Rows",
-                              .extension = u"txt",
-                              .filters = {{u"Text (*.txt)", u"*.txt"},
-                                          {u"CSV (*.csv)", u"*.csv"},
-                                          {u"XML (*.xml)", u"*.xml"},
-                                          {u"dBASE (*.dbf)", u"*.dbf"}},
-                              .flags = saves ? ask_overwrite : file_must_exist};
-  const FileAnswer answer = ask_for_files(call.session, question);
-  if (answer && !answer->empty() && !call->stopped()) return answer->front();
+  const Text title = kind == FileQuestion::save ? u"Save Rows As" : u"Import Rows";
+  const std::u16string name = ask_for_table(call.session, kind, title);
+  if (!name.empty() && !call->stopped()) return name;
   call->fail(u"no file was chosen");
   return u"";
 }
