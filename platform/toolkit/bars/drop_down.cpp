@@ -51,8 +51,9 @@ class ChoiceGrid final : public GridPopup {
 Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, const Ref<ToolItem>& button) {
   const Ref<Widget> owner = Widget::find(owner_handle);
   if (!owner) return nullptr;
-  const int32_t answer = notify_color(*owner, set->frame(), button->command, button->color_value, ColorNotice::opening);
-  const bool with_transparent = answer == 0;
+  // See ColorNotice::opening.
+  const bool with_transparent =
+      notify_color(*owner, set->frame(), button->command, button->color_value, ColorNotice::opening) == 0;
   return std::make_shared<ColorWell>(button->color_value, with_transparent, [set, owner, button](int32_t value) {
     button->color_value = value;
     set->repaint();
@@ -64,19 +65,17 @@ Ref<GridPopup> make_color_well(const Ref<ToolSet>& set, uint32_t owner_handle, c
 
 // Before the popup opens, scripts may run, which may take the button away. If the button stands for a menu item, the
 // frame is told as if a person had clicked this item or opened its menu.
-void ToolSet::open_drop_down(const ToolGroup& its_group, const Ref<ToolItem>& item, Rect button) {
-  const Ref<ToolGroup> kept = group(its_group.id);
+void ToolSet::open_drop_down(const Ref<ToolGroup>& group, const Ref<ToolItem>& item, Rect button) {
   if (!item->path.empty()) {
     const Ref<MenuItem> source = item->path.back();
     if (source->has_popup()) send_popup_opening(*frame_, source, item->command);
     else frame_->send(WM_COMMAND, item->command);
   }
   Ref<GridPopup> popup;
-  if (item->kind == ToolItem::color) popup = make_color_well(shared_from_this(), its_group.owner, item);
-  else popup = std::make_shared<ChoiceGrid>(shared_from_this(), kept, item);
-  const bool still_there = std::ranges::count(its_group.items, item);
-  if (!popup || !its_group.place->bar || !still_there) return;
-  if (item->kind != ToolItem::color && its_group.choices_of(*item).empty()) return;
+  if (item->kind == ToolItem::color) popup = make_color_well(shared_from_this(), group->owner, item);
+  else popup = std::make_shared<ChoiceGrid>(shared_from_this(), group, item);
+  const bool still_there = std::ranges::count(group->items, item);
+  if (!popup || popup->empty() || !group->place->bar || !still_there) return;
 
   using enum look::Direction;
   // The popup opens away from the bar's edge; by Alignment.
@@ -84,7 +83,7 @@ void ToolSet::open_drop_down(const ToolGroup& its_group, const Ref<ToolItem>& it
   close_drop_down();
   drop_down_ = popup;
   dropped_item_ = item;
-  popup->open(*its_group.place->bar, button, sides[size_t(its_group.place->alignment)]);
+  popup->open(*group->place->bar, button, sides[size_t(group->place->alignment)]);
 }
 
 // A press on the button of an open drop-down only closes the drop-down. So the caller must know whether it belonged to

@@ -14,6 +14,7 @@ class GridPopup : public Widget {
   };
 
   void open(Widget& owner, Rect button_on_screen, look::Direction);
+  bool empty() const { return cells_.empty(); }
 
   std::u16string tip_at(Point) const override;
   void describe(Accessible&) const override;

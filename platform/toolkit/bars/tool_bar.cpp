@@ -258,7 +258,7 @@ void ToolBar::click(const Spot& spot) {
 }
 
 void ToolBar::drop_down(const Spot& spot) {
-  set_->open_drop_down(*spot.group, spot.item, as_seen(spot.item->bounds).moved(to_screen({})));
+  set_->open_drop_down(spot.group, spot.item, as_seen(spot.item->bounds).moved(to_screen({})));
 }
 
 // The frame is told of the press before the drag begins.

@@ -98,7 +98,7 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   Widget& frame() const { return *frame_; }
   std::vector<Ref<ToolGroup>> shown_at(Alignment) const;  // by row and offset
   void tell(BarNotice, uint16_t value, const Ref<Widget>& bar = {});
-  void open_drop_down(const ToolGroup&, const Ref<ToolItem>&, Rect on_screen);
+  void open_drop_down(const Ref<ToolGroup>&, const Ref<ToolItem>&, Rect on_screen);
   bool close_drop_down(const ToolItem* of = nullptr);  // true: one was open, and it belonged to that item
   void open_context_menu(ToolBar&, const Ref<ToolGroup>&, Point on_screen);
   // Scripts bring the items of a menu up to date when it opens. So before a tool that stands for a menu item is used,
