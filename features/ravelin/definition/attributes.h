@@ -35,6 +35,7 @@ enum class Kind : uint8_t {
 };
 constexpr bool is_band(Kind kind) { return kind >= Kind::header && kind <= Kind::totals; }
 constexpr bool is_element(Kind kind) { return kind >= Kind::label && kind <= Kind::crosstab; }
+constexpr bool is_drawing(Kind kind) { return kind == Kind::graph || kind == Kind::crosstab; }
 Text word_of(Kind);  // "COLUMN"
 std::optional<Kind> kind_of(Text word);
 
@@ -45,6 +46,7 @@ enum class Units { pixels, mm, mils };               // an inch has 96 pixels or
 enum class Guard { changed, all, key };              // which columns an update compares before it writes a row
 // How the user changes the items of a column.
 enum class Editor { text, lines, mask, check, radio, list, lookup, ole };
+constexpr bool is_typed(Editor editor) { return editor <= Editor::mask; }  // the user types the value
 // What a button does.
 enum class Action {
   none,

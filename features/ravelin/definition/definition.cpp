@@ -144,11 +144,10 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
   if (!number) return std::u16string(attribute.standard);
   const Field& own = field(number - 1);
   const Editor editor = block.kind == Kind::column ? block.choice<Editor>(u"editor") : Editor::text;
-  const bool is_typed = editor < Editor::check;    // people type the value into a text, lines or a mask
   const bool needs_room = editor > Editor::check;  // for radio buttons, a list, a lookup or an OLE object
   if (path == u"width" && needs_room) return in_units(140);
   if (path == u"width") return in_units(width_in_pixels(own));
-  if (path == u"alignment" && is_numeric(own.type) && is_typed) return u"right";
+  if (path == u"alignment" && is_numeric(own.type) && is_typed(editor)) return u"right";
   if (path == u"taborder") return longlong_text(10 * number);
   if (path == u"size") return longlong_text(std::max(own.size, 0));
   if (path == u"places") return longlong_text(std::max(own.places, 0));

@@ -140,16 +140,16 @@ Value calculate(Op op, uint16_t type, const Value& a, bool& too_large) {
 
 // ---- Comparing
 
-int compare_operands(const Value& a, const Value& b, bool only_equality) {
+bool relation_holds(Op op, const Value& a, const Value& b) {
   if (const auto* moment = std::get_if<DateTime>(&a)) {
     const int64_t x = pack(*moment) >> fraction_bits;
     const int64_t y = pack(get<DateTime>(b)) >> fraction_bits;
-    if (x == y) return 0;
-    return x < y ? -1 : 1;
+    return comparison_holds(op, (x > y) - (x < y));
   }
   const auto* text = std::get_if<Text>(&a);
-  if (only_equality && text) return equal_text(*text, get<Text>(b)) ? 0 : 1;
-  return compare(a, b);
+  if (text && op == Op::equal) return equal_text(*text, get<Text>(b));
+  if (text && op == Op::unequal) return !equal_text(*text, get<Text>(b));
+  return comparison_holds(op, compare(a, b));
 }
 
 }  // namespace kx::ravelin

@@ -64,6 +64,7 @@ enum class Op : uint8_t {
   running,  // the sum of all rows up to this one; the last of the sums
   sort      // its operands are the keys of the order
 };
+constexpr bool is_comparison(Op op) { return op >= Op::equal && op <= Op::at_least; }
 // For a sum, Expression::index is the level of the group that is summed: 0 for all rows, or `per_page`.
 constexpr int per_page = -1;
 
@@ -158,9 +159,8 @@ std::vector<Expression> list_of(Operands&&... operands) {
 Value convert_number(const Value&, uint16_t type, bool& too_large);
 Value calculate(Op, uint16_t type, const Value& a, const Value& b, bool& too_large);
 Value calculate(Op, uint16_t type, const Value& a, bool& too_large);
-// Compares values of one type as scripts do, for comparison_holds(): times count in whole seconds. The answer is below,
-// at or above 0; with `only_equality` it is 0 for equal values, and any other number for different ones.
-int compare_operands(const Value&, const Value&, bool only_equality);
+// Compares values of one type as scripts do: times count in whole seconds.
+bool relation_holds(Op, const Value&, const Value&);
 
 // ---- Functions (functions.cpp)
 

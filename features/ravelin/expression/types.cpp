@@ -98,7 +98,7 @@ Expression make_binary(Op op, Expression left, Expression right, size_t at) {
   uint16_t type = unify(both, at);
   if (op == Op::both || op == Op::either) {
     require(both[0], type_boolean, at);
-  } else if (op >= Op::equal && op <= Op::at_least) {
+  } else if (is_comparison(op)) {
     const bool needs_order = op > Op::unequal;
     const bool has_order = type != type_boolean && type != type_blob;
     if (needs_order && !has_order) mistake(at, u"%s has no order", words(type));

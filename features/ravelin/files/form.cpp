@@ -21,8 +21,7 @@ std::u16string css_color(double color) {
 
 // ---- What both sides have to agree about
 
-// The editors in front of the check box take any text.
-bool has_choices(const Field& field) { return field.block->choice<Editor>(u"editor") >= Editor::check; }
+bool has_choices(const Field& field) { return !is_typed(field.block->choice<Editor>(u"editor")); }
 
 using Choices = std::vector<std::pair<std::u16string, std::u16string>>;  // values with labels
 
@@ -77,8 +76,7 @@ class FormWriter {
   FormWriter(Store& store, const FormRange& range) : store_(store), calculator_(store), range_(range) {
     for (int column = range.first_column; column <= range.last_column; ++column) {
       const Field& field = definition_.field(column - 1);
-      const bool can_be_visible = field.block->on(u"visible") || field.block->formula(u"visible");
-      if (can_be_visible && field.type != type_blob) columns_.push_back(column);
+      if (field.block->can_be_visible() && field.type != type_blob) columns_.push_back(column);
     }
   }
   std::u16string form(Text action);

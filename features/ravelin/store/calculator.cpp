@@ -32,7 +32,7 @@ std::u16string formatted(const Value& value, uint16_t type, const DisplayFormat&
     format_double(text, format, to_double(value), null);
   }
   if (format.picture || is_whole(type) || type == type_string) return text;
-  // Without a picture, numbers come with a point, but people expect their own decimal separator.
+  // Without a picture, which dates always have, numbers come with a point. People expect their own decimal separator.
   const size_t point = text.find(u'.');
   if (point != Text::npos) text.replace(point, 1, display_settings().decimal_separator);
   return text;
@@ -67,7 +67,7 @@ Value Calculator::operator()(const Expression& expression, Place place) {
 Value Calculator::field(int index, Place place) {
   begin(place);
   if (index < definition_->column_count()) return column(index);
-  return formula(index);
+  return computed_field(index);
 }
 
 std::u16string Calculator::shown(int index, Place place) {
@@ -81,8 +81,8 @@ void Calculator::prefetch(const Expression& e, RowSlot slot) const {
 }
 
 double Calculator::number(const Block& block, Text path, Place place) {
-  if (const Expression* formula = block.formula(path)) {
-    const Value value = (*this)(*formula, place);
+  if (const Expression* rule = block.formula(path)) {
+    const Value value = (*this)(*rule, place);
     // The formula may also give one of the attribute's words, which each stand for a number.
     if (const auto* word = std::get_if<Text>(&value)) {
       const auto number = word_number(find_attribute(block.kind, path)->words, *word);
@@ -97,9 +97,9 @@ double Calculator::number(const Block& block, Text path, Place place) {
 }
 
 std::u16string Calculator::text(const Block& block, Text path, Place place) {
-  if (const Expression* formula = block.formula(path)) {
-    const Value value = (*this)(*formula, place);
-    if (!is_null(value)) return plain_text(value, formula->type);
+  if (const Expression* rule = block.formula(path)) {
+    const Value value = (*this)(*rule, place);
+    if (!is_null(value)) return plain_text(value, rule->type);
   }
   return definition_->effective_text(block, path);
 }
@@ -111,7 +111,7 @@ Value Calculator::run(const Expression& e) {
   switch (e.op) {
     case Op::constant: return e.constant;
     case Op::column: return column(e.index);
-    case Op::formula: return formula(e.index);
+    case Op::formula: return computed_field(e.index);
     case Op::argument: return argument(e);
     case Op::variable: return size_t(e.index) < variables.size() ? variables[size_t(e.index)] : Value();
     case Op::row... Op::is_changed: return of_row(e.op);
@@ -146,7 +146,7 @@ Value Calculator::column(int index) {
 
 // In a formula, @page is the page on which the formula's element stands. If a formula uses another one, the element of
 // the outermost formula counts.
-Value Calculator::formula(int index) {
+Value Calculator::computed_field(int index) {
   const Field& field = definition_->field(index);
   const Block* const outer = element_;
   if (!element_) element_ = field.block;
@@ -188,8 +188,7 @@ Value Calculator::comparison(const Expression& e) {
   const Value a = run(e.operands[0]);
   const Value b = run(e.operands[1]);
   if (is_null(a) || is_null(b)) return {};
-  const bool only_equality = e.op == Op::equal || e.op == Op::unequal;
-  return truth(comparison_holds(e.op, compare_operands(a, b, only_equality)));
+  return truth(relation_holds(e.op, a, b));
 }
 
 // `a in (b, c)`: whether the first operand equals one of the others. `among_argument` also looks at the values of a
@@ -197,9 +196,7 @@ Value Calculator::comparison(const Expression& e) {
 Value Calculator::among(const Expression& e) {
   const Value wanted = run(e.operands[0]);
   if (is_null(wanted)) return {};
-  const auto is_wanted = [&](const Value& one) {
-    return !is_null(one) && compare_operands(wanted, one, /*only_equality=*/true) == 0;
-  };
+  const auto is_wanted = [&](const Value& one) { return !is_null(one) && relation_holds(Op::equal, wanted, one); };
   for (const Expression& one : std::span(e.operands).subspan(1)) {
     if (is_wanted(run(one))) return truth(true);
   }
@@ -223,7 +220,8 @@ Value Calculator::logic(const Expression& e) {
       return first;
     default: break;
   }
-  // Null is an unknown value. If one side is null, the other side decides an `either`, and a `both` stays unknown.
+  // Null is an unknown value. If one side is null, the other side decides an `either`, and a `both` stays unknown,
+  // as in scripts.
   const Value second = run(e.operands[1]);
   const bool one_known = !is_null(first) || !is_null(second);
   if (e.op == Op::either && one_known) return truth(is_true(first) || is_true(second));
@@ -254,7 +252,7 @@ std::u16string Calculator::displayed(int index) {
   const Nesting nesting(store_.formatting_);
   if (nesting.depth > 3) return {};
   const Field& field = definition_->field(index);
-  const Value value = field.formula ? formula(index) : column(index);
+  const Value value = field.formula ? computed_field(index) : column(index);
   if (!field.formula) {
     if (auto label = store_.label_of(/*column=*/index + 1, value)) return std::move(*label);
   }
@@ -308,8 +306,7 @@ std::u16string Calculator::text_to_edit(int index, Place place, const Value& val
 int Calculator::percents(int index, Place place) {
   begin(place);
   const Field& field = definition_->field(index);
-  const bool is_typed = field.block->choice<Editor>(u"editor") < Editor::check;
-  if (!is_typed || field.type == type_string || is_moment(field.type)) return 0;
+  if (!is_typed(field.block->choice<Editor>(u"editor")) || field.type == type_string || is_moment(field.type)) return 0;
   DisplayFormat format = format_of(index);
   if (field.mask) format = compile_number_format(field.block->text(u"mask")).value_or(DisplayFormat());
   return format.picture ? format.picture->sections[0].percents : 0;

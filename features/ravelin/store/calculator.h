@@ -110,7 +110,7 @@ class Calculator {
   void begin(Place);
   Value run(const Expression&);
   Value column(int index);
-  Value formula(int index);
+  Value computed_field(int index);
   Value argument(const Expression&);
   Value of_row(Op);
   Value comparison(const Expression&);

@@ -12,7 +12,7 @@ bool Store::can_be_current(const Definition& definition, int column) {
   const Block& block = *definition.field(column - 1).block;
   const bool has_tab_stop = !block.find(u"taborder") || block.number(u"taborder") > 0;
   if (!has_tab_stop) return false;
-  return block.on(u"visible") || block.formula(u"visible");
+  return block.can_be_visible();
 }
 
 // The column's formulas may decide differently for each row.

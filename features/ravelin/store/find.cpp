@@ -17,8 +17,7 @@ struct Term {
       if (op == Op::equal) return item == *whole;
       return comparison_holds(op, (item > *whole) - (item < *whole));
     }
-    const bool only_equality = op == Op::equal || op == Op::unequal;
-    return comparison_holds(op, compare_operands(items.get(slot), value, only_equality));
+    return relation_holds(op, items.get(slot), value);
   }
 
   int column;  // from 0
@@ -307,10 +306,9 @@ struct Search {
   std::vector<const Expression*> others;
 
   void add(const Expression& e) {
-    const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
     if (e.op == Op::both) {
       for (const Expression& side : e.operands) add(side);
-    } else if (compares && e.operands[0].op == Op::column && e.operands[1].op == Op::constant) {
+    } else if (is_comparison(e.op) && e.operands[0].op == Op::column && e.operands[1].op == Op::constant) {
       terms.push_back({e.operands[0].index, e.op, e.operands[1].constant});
     } else {
       others.push_back(&e);

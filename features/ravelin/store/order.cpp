@@ -84,8 +84,7 @@ std::vector<RowSlot> merge_by_id(const Rows& rows, std::span<const RowSlot> stay
 // constant. They need no walk through the expression for each row. False when the condition is of another form.
 template <class Number>
 bool strike_by_number(const Rows& rows, const Expression& e, std::span<uint8_t> passes) {
-  const bool compares = e.op >= Op::equal && e.op <= Op::at_least;
-  if (!compares || e.operands[0].op != Op::column || e.operands[1].op != Op::constant) return false;
+  if (!is_comparison(e.op) || e.operands[0].op != Op::column || e.operands[1].op != Op::constant) return false;
   const Value constant = e.operands[1].constant;
   if (!std::holds_alternative<Number>(constant)) return false;
   const Number limit = std::get<Number>(constant);

@@ -21,8 +21,7 @@ const char* role_of(const Piece& piece) {
   if (!piece.column()) return "label";  // a fixed text or a formula, which nobody can edit
   if (piece.editor == Editor::radio) return "panel";
   if (piece.editor == Editor::ole) return "embedded";  // as the controls for such objects
-  const bool is_typed = piece.editor < Editor::list;   // text, lines or mask
-  return is_typed ? "entry" : "combo box";
+  return is_typed(piece.editor) ? "entry" : "combo box";
 }
 
 // The name of a cell is its text, that of a field in a form is its label.

@@ -103,7 +103,7 @@ Ref<ui::Edit> Viewer::editor() {
 
 // Null for an item that isn't typed.
 Ref<ui::Edit> Viewer::editor_for(const Item& item) {
-  if (item.editor >= Editor::check || layout_->definition->field(item.field).type == type_blob) return nullptr;
+  if (!is_typed(item.editor) || layout_->definition->field(item.field).type == type_blob) return nullptr;
   Ref<ui::Edit>& edit = item.mask ? mask_edit_ : plain_edit_;
   if (edit) return edit;
   if (item.mask) edit = std::make_shared<CellEdit<ui::MaskEdit>>(*this);
@@ -443,7 +443,7 @@ void Viewer::choose_by_letter(char16_t letter) {
 bool Viewer::key_for_choice(ui::Key key) {
   const StorePtr store = store_;
   const Editor editor = current_editor();
-  if (editor < Editor::check || scene_.locked || !store->current_row()) return false;
+  if (is_typed(editor) || scene_.locked || !store->current_row()) return false;
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(store->current_column() - 1);
   const Value now = store->item(store->current_row(), store->current_column());

@@ -55,7 +55,7 @@ ui::Cursor Viewer::cursor_at(Point at) const {
   if (kind == Drag::width || kind == Drag::divider) return {"col-resize"};
   if (kind == Drag::height) return {"row-resize"};
   const Found found = target_at(at);
-  const bool has_text = found.row && found.column() && found.editor < Editor::check;  // a text, lines or a mask
+  const bool has_text = found.row && found.column() && is_typed(found.editor);
   const bool is_field = has_text && !found.caption && !found.cell && !scene_.locked;
   if (is_field || (editor_ && editor_->bounds().contains(at))) return {"text"};
   return Window::cursor_at(at);

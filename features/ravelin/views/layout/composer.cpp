@@ -215,8 +215,7 @@ int32_t Composer::height(const Band& band, int32_t row) {
 }
 
 bool Composer::is_number(const Item& item) const {
-  // The editors before `check` are those in which the value itself is typed.
-  return item.editor < Editor::check && is_numeric(layout_->definition->field(item.field).type);
+  return is_typed(item.editor) && is_numeric(layout_->definition->field(item.field).type);
 }
 
 // Widens a piece to the end of the layout, or of the first sheet where a layout wider than the paper is divided. A text
@@ -232,8 +231,8 @@ void Composer::stretch(Piece& piece) const {
   if (wraps) piece.box.width = std::min(piece.box.width, std::max(room_ - piece.box.x, 1));
 }
 
-void Composer::set_look(Piece& piece, const Item& item, const Attributes& get) const {
-  if (item.computed && !item.caption) get.restyle(piece.look, *item.block);
+void Composer::set_look(Piece& piece, const Item& item, const Attributes& attributes) const {
+  if (item.computed && !item.caption) attributes.restyle(piece.look, *item.block);
   const bool of_number = item.field >= 0 && is_number(item);
   piece.number = of_number && !item.caption;
   piece.right_to_left = right_to_left_;
@@ -248,9 +247,9 @@ void Composer::set_look(Piece& piece, const Item& item, const Attributes& get) c
 // With `measuring`, only the height of the result is of use, so only what can grow is filled in.
 Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   const Place place = calculator_.place(row);
-  const Attributes get(calculator_, place);
+  const Attributes attributes(calculator_, place);
   Band reflowed;  // with its items where the row's formulas want them
-  if (band.reflows) reflowed = layout_->placed(band, get);
+  if (band.reflows) reflowed = layout_->placed(band, attributes);
   const Band& placed = band.reflows ? reflowed : band;
   const std::optional<int32_t> own = own_height(band, row);  // with it, the row doesn't grow with its texts
   Stripe stripe{&band, row, own.value_or(placed.height)};
@@ -259,7 +258,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   for (const Item& item : placed.items) {
     const bool heading = item.caption && item.cell;
     const bool may_hide = item.computed && !heading && item.block->formula(u"visible");
-    const bool hidden = may_hide && get.number(*item.block, u"visible") == 0;
+    const bool hidden = may_hide && attributes.number(*item.block, u"visible") == 0;
     if (hidden && !item.cell) continue;
     Piece& piece = stripe.pieces.emplace_back(Piece{item, item.bounds, item.look});
     if (item.stretches) stretch(piece);
@@ -273,7 +272,7 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
       continue;
     }
     if (measuring && !grows(item)) continue;
-    set_look(piece, item, get);
+    set_look(piece, item, attributes);
     fill(piece, item, band, place);
     if (item.block->kind == Kind::graph && !measuring) add_drawing(piece, band, row);
     if (own) piece.box.height = piece.first_height;

@@ -92,7 +92,8 @@ class Attributes {
 class Layout {
  public:
   Layout(ObThis*, DefinitionPtr);
-  // The band with its items in place, for the attributes of the definition or of one row (placing.cpp).
+  // The band with its items in place, for the attributes of the definition or of one row (placing.cpp). For the
+  // header, pass `header` itself, not a copy: only then the labels of a grid come with it.
   Band placed(const Band&, const Attributes&) const;
   const Band* band_of(const Block&) const;  // the band that the block is, or in which it stands
   const Item* item_of(const Block&) const;  // null when it is hidden

@@ -15,6 +15,10 @@ constexpr int32_t small_gap = 3;      // above and below lines, and buttons and 
 constexpr int32_t button_margin = 6;  // in front of buttons and pictures in a grid
 constexpr int32_t graph_margin = 16;  // above graphs and cross tables, but not in a band's first line
 constexpr int32_t choice_gap = 12;    // behind each radio button
+// Around the labels of a form, beside their text_margin.
+constexpr int32_t before_caption = 6;         // from the item in front
+constexpr int32_t behind_caption = 4;         // up to its field
+constexpr int32_t behind_first_captions = 8;  // up to the fields, for the labels with which lines begin
 constexpr Size button_size{75, 23};
 constexpr Size graph_size{400, 250};
 
@@ -34,8 +38,8 @@ bool is_text(const Item& item) {
 // begins the next. The items of the line that is being filled begin at `line_start_`.
 class Placer {
  public:
-  Placer(const Layout& layout, const Band& band, const Attributes& get)
-      : layout_(layout), definition_(*layout.definition), get_(get),
+  Placer(const Layout& layout, const Band& band, const Attributes& attributes)
+      : layout_(layout), definition_(*layout.definition), attributes_(attributes),
         plain_(definition_), band_{band.block, band.name, band.level}, detail_(band.block->kind == Kind::detail) {
     band_.color = band.color;
   }
@@ -45,31 +49,33 @@ class Placer {
   std::vector<const Block*> blocks() const;
   bool has_caption(const Block&) const;
   std::u16string caption_of(const Block&) const;
+  int32_t caption_width(const Block&) const;
   bool begins_line(const Block&) const;
   Item make(const Block&) const;
   void set_look(Item&) const;
   Size natural_size(const Item&) const;
   const Item* column_above(const Block&) const;
   void place(Item);
-  void place_under(Item&, const Item& column);
+  int32_t next_x(const Item&, bool first, bool captioned) const;
+  bool make_room(const Item&);
   void add_caption(const Item&, bool first);
-  void level(std::span<Item> line);
+  void align_base_lines(std::span<Item> line);
   void end_line();
   // Whether the line decides height and place of the item, since the definition gives neither.
   bool follows_line(const Item& item) const {
-    return !get_.given(*item.block, u"height") && !get_.given(*item.block, u"y");
+    return !attributes_.given(*item.block, u"height") && !attributes_.given(*item.block, u"y");
   }
   bool flows_on(const Item&) const;
   void finish();
 
   const Layout& layout_;
   const Definition& definition_;
-  const Attributes& get_;   // with formulas, when the band is placed for one row
-  const Attributes plain_;  // as the definition has them
+  const Attributes& attributes_;  // with formulas, when the band is placed for one row
+  const Attributes plain_;        // as the definition has them
   Band band_;
   const bool detail_;  // the band is that of the rows
   int32_t margin_ = 0;
-  int32_t captions_ = 0;  // the width of a form's labels
+  int32_t captions_ = 0;  // the width of the labels with which a form's lines begin
   int32_t x_ = 0;         // where the next item goes
   int32_t y_ = 0;
   int32_t bottom_ = 0;  // of all that has been placed
@@ -83,25 +89,30 @@ std::vector<const Block*> Placer::blocks() const {
   if (detail_)
     for (const Field& column : definition_.columns()) all.push_back(column.block);
   for (const Block& element : band_.block->children) all.push_back(&element);
-  std::erase_if(all, [](const Block* block) { return !block->on(u"visible") && !block->formula(u"visible"); });
+  std::erase_if(all, [](const Block* block) { return !block->can_be_visible(); });
   return all;
 }
 
 bool Placer::has_caption(const Block& block) const {
   if (!layout_.form || !detail_) return false;
-  const bool labelled = block.kind == Kind::column || (block.kind == Kind::formula && get_.given(block, u"label"));
-  return labelled && !get_.text(block, u"label").empty();
+  const bool labelled =
+      block.kind == Kind::column || (block.kind == Kind::formula && attributes_.given(block, u"label"));
+  return labelled && !attributes_.text(block, u"label").empty();
 }
 
 std::u16string Placer::caption_of(const Block& block) const {
-  std::u16string text = get_.text(block, u"label");
+  std::u16string text = attributes_.text(block, u"label");
   std::ranges::replace(text, u'\n', u' ');
   return text;
 }
 
+int32_t Placer::caption_width(const Block& block) const {
+  return width_of(caption_of(block), layout_.font) + 2 * text_margin;
+}
+
 bool Placer::begins_line(const Block& block) const {
-  if (get_.number(block, u"newline") != 0) return true;
-  return layout_.form && block.kind == Kind::column && get_.number(block, u"sameline") == 0;
+  if (attributes_.number(block, u"newline") != 0) return true;
+  return layout_.form && block.kind == Kind::column && attributes_.number(block, u"sameline") == 0;
 }
 
 // ---- One item
@@ -120,14 +131,14 @@ Item Placer::make(const Block& block) const {
   const bool below_rows = band_.block->kind == Kind::footer || band_.block->kind == Kind::totals;
   item.sum = !layout_.form && below_rows && block.kind == Kind::formula && !block.text(u"under").empty();
   item.computed = std::ranges::any_of(block.settings, &Setting::computed);
-  if (block.kind == Kind::crosstab) item.grows = !get_.given(block, u"height");
-  else item.grows = is_text(item) && get_.number(block, u"grow") != 0;
+  if (block.kind == Kind::crosstab) item.grows = !attributes_.given(block, u"height");
+  else item.grows = is_text(item) && attributes_.number(block, u"grow") != 0;
   set_look(item);
   const Size natural = natural_size(item);
   item.bounds.width = natural.width;
   item.bounds.height = natural.height;
-  if (get_.given(block, u"width")) item.bounds.width = std::max(get_.pixels(block, u"width"), 0);
-  if (get_.given(block, u"height")) item.bounds.height = std::max(get_.pixels(block, u"height"), 0);
+  if (attributes_.given(block, u"width")) item.bounds.width = std::max(attributes_.pixels(block, u"width"), 0);
+  if (attributes_.given(block, u"height")) item.bounds.height = std::max(attributes_.pixels(block, u"height"), 0);
   return item;
 }
 
@@ -143,8 +154,8 @@ void Placer::set_look(Item& item) const {
   const bool is_mark = item.editor == Editor::check || item.editor == Editor::radio;
   if (layout_.form && block.kind == Kind::column && !is_mark) {
     item.look.rim = Rim::lowered;
-    const bool has_no_border = block.find(u"border") && plain_.number(block, u"border") == 0;
-    if (!has_no_border) item.look.back = ui::look::window;
+    const bool has_border = !block.find(u"border") || plain_.number(block, u"border") != 0;
+    if (has_border) item.look.back = ui::look::window;
   }
   plain_.restyle(item.look, block);
 }
@@ -173,7 +184,7 @@ Size Placer::natural_size(const Item& item) const {
       return {32, 32};  // of what stands for a missing picture
     case Kind::line: {
       // With a height of more than 8 pixels the line is an upright one. Else finish() gives it a width.
-      const bool upright = get_.given(*item.block, u"height") && get_.pixels(*item.block, u"height") > 8;
+      const bool upright = attributes_.given(*item.block, u"height") && attributes_.pixels(*item.block, u"height") > 8;
       return {upright ? 1 : 0, 1};
     }
     case Kind::graph: return graph_size;
@@ -193,7 +204,7 @@ Size Placer::natural_size(const Item& item) const {
 // The column that `under` names, in this band or, for bands around the rows, in that of the rows.
 const Item* Placer::column_above(const Block& block) const {
   if (block.kind == Kind::column) return nullptr;
-  const std::u16string under = get_.text(block, u"under");
+  const std::u16string under = attributes_.text(block, u"under");
   if (under.empty()) return nullptr;
   const Block* const above = definition_.named(under);
   const std::vector<Item>& columns = detail_ ? band_.items : layout_.detail.items;
@@ -205,31 +216,26 @@ const Item* Placer::column_above(const Block& block) const {
 // Sets an item at the place that it asks for, else under its column, else behind the one before.
 void Placer::place(Item item) {
   const Block& block = *item.block;
-  const bool spaced = stands_apart(block) && !layout_.form;
-  const bool drawing = block.kind >= Kind::graph;  // a graph or a cross table
   if (begins_line(block)) end_line();
-  const Item* const column = column_above(block);
   const bool first = line_start_ == band_.items.size();
+  const Item* const column = column_above(block);
   const bool captioned = has_caption(block);
-  if (get_.given(block, u"x")) {
-    item.bounds.x = get_.pixels(block, u"x");
+  if (attributes_.given(block, u"x")) {
+    item.bounds.x = attributes_.pixels(block, u"x");
   } else if (column) {
-    place_under(item, *column);
-  } else if (first && layout_.form && (captioned || block.kind == Kind::column)) {
-    item.bounds.x = x_ + captions_;  // the first fields of all lines stand below each other
-  } else if (captioned) {
-    // The label in front is 14 pixels wider than its text (see add_caption), and 6 away from the item before.
-    item.bounds.x = x_ + width_of(caption_of(block), layout_.font) + 20;
+    item.bounds.x = column->bounds.x;
+    if (!attributes_.given(block, u"width")) item.bounds.width = column->bounds.width;
+    if (!make_room(item)) end_line();
   } else {
-    item.bounds.x = x_ + (spaced ? button_margin : 0);
-    // The letters of a form's title stand exactly above those of the labels.
-    if (first && layout_.form && !detail_ && is_text(item)) item.bounds.x -= text_margin;
+    item.bounds.x = next_x(item, first, captioned);
   }
+
+  const bool drawing = is_drawing(block.kind);
   int32_t gap = 0;  // above the item and, except for drawings, below it
-  if (block.kind == Kind::line || spaced) gap = small_gap;
+  if (block.kind == Kind::line || (stands_apart(block) && !layout_.form)) gap = small_gap;
   if (drawing && line_ > 0) gap = graph_margin;
   item.bounds.y = y_ + gap;
-  if (get_.given(block, u"y")) item.bounds.y = get_.pixels(block, u"y");
+  if (attributes_.given(block, u"y")) item.bounds.y = attributes_.pixels(block, u"y");
   item.line = line_;
   x_ = item.bounds.right();
   if (layout_.form) x_ += 8;  // the cells of a grid touch each other
@@ -238,30 +244,41 @@ void Placer::place(Item item) {
   band_.items.push_back(std::move(item));
 }
 
-// Sets an item below a column, and makes it as wide as the column. If a formula in front of the item reaches into this
-// place, the formula becomes narrower, unless the definition gives its width. If something else stands there, the item
-// goes to the next line.
-void Placer::place_under(Item& item, const Item& column) {
-  item.bounds.x = column.bounds.x;
-  if (!get_.given(*item.block, u"width")) item.bounds.width = column.bounds.width;
+// Where an item goes that asks for no place. `first`: it is the first of its line.
+int32_t Placer::next_x(const Item& item, bool first, bool captioned) const {
+  const Block& block = *item.block;
+  if (!layout_.form) return x_ + (stands_apart(block) ? button_margin : 0);
+  // The first fields of all lines stand below each other.
+  if (first && (captioned || block.kind == Kind::column)) return x_ + captions_;
+  if (captioned) return x_ + before_caption + caption_width(block) + behind_caption;
+  // The letters of a form's title stand exactly above those of the labels.
+  if (first && !detail_ && is_text(item)) return x_ - text_margin;
+  return x_;
+}
+
+// Whether the item has room in the present line, at its place under a column. A formula in front that reaches into this
+// place becomes narrower, unless the definition gives its width.
+bool Placer::make_room(const Item& item) {
   const Rect room{item.bounds.x, 0, item.bounds.width, 1};  // only the places across count, so all heights are 0 to 1
   for (Item& other : std::span(band_.items).subspan(line_start_)) {
     if (!room.intersects({other.bounds.x, 0, other.bounds.width, 1})) continue;
     const bool can_give_way = other.block->kind == Kind::formula && !other.cell && other.bounds.x < room.x;
-    if (!can_give_way || get_.given(*other.block, u"width")) return end_line();
+    if (!can_give_way || attributes_.given(*other.block, u"width")) return false;
     other.bounds.width = room.x - other.bounds.x;
   }
+  return true;
 }
 
+// Adds the label in front of a field. `first`: the field is the first of its line, and not for want of room in the line
+// before; such a label isn't counted in `captions_`.
 void Placer::add_caption(const Item& field, bool first) {
   Item caption{{.block = field.block, .field = field.field, .caption = true}};
   caption.text = caption_of(*field.block);
   caption.look.font = layout_.font;
   caption.computed = field.computed;
   caption.line = line_;
-  const bool in_column = first && !get_.given(*field.block, u"x");
-  int32_t width = captions_;
-  if (!in_column) width = width_of(caption.text, layout_.font) + 2 * text_margin + 4;
+  const bool in_column = first && !attributes_.given(*field.block, u"x");
+  const int32_t width = in_column ? captions_ : caption_width(*field.block) + behind_caption;
   const int32_t height = draw::metrics(layout_.font).height + line_room + 3;
   caption.bounds = {field.bounds.x - width, field.bounds.y, width, std::min(field.bounds.height, height)};
   band_.items.push_back(std::move(caption));
@@ -277,7 +294,7 @@ int32_t base_line_of(const Item& item) {
 
 // Moves texts down to the lowest base line, so that different sizes stand on one line. Cells are as high as their band
 // and stay as they are.
-void Placer::level(std::span<Item> line) {
+void Placer::align_base_lines(std::span<Item> line) {
   const auto moves = [&](const Item& item) { return is_text(item) && !item.cell && follows_line(item); };
   int32_t lowest = 0;
   for (const Item& item : line)
@@ -295,14 +312,14 @@ void Placer::end_line() {
   if (line.empty()) return;
   int32_t height = 0;
   for (const Item& item : line) {
-    // A button or picture that has no `y` of its own, and so the gaps of place() around it.
+    // It stands where place() puts it, with gaps above and below; the definition may also give just this `y`.
     const bool is_spaced = !layout_.form && stands_apart(*item.block) && item.bounds.y == y_ + small_gap;
     if (item.cell) height = std::max(height, item.bounds.height);
     else if (is_spaced) height = std::max(height, item.bounds.height + 2 * small_gap);
   }
   for (Item& item : line)
     if (is_text(item) && follows_line(item)) item.bounds.height = std::max(item.bounds.height, height);
-  level(line);
+  align_base_lines(line);
   line_start_ = band_.items.size();
   ++line_;
   x_ = margin_;
@@ -315,13 +332,12 @@ void Placer::end_line() {
 Band Placer::run() {
   const std::vector<const Block*> all = blocks();
   const Kind kind = band_.block->kind;
-  // The labels in front of the lines all get as much room as the longest of them needs, and 8 pixels up to the fields.
+  // The labels with which lines begin all get as much room as the longest of them needs.
   bool first = true;
   for (const Block* block : all) {
     const bool in_front = first || begins_line(*block);
     first = false;
-    if (in_front && has_caption(*block))
-      captions_ = std::max(captions_, width_of(caption_of(*block), layout_.font) + 2 * text_margin + 8);
+    if (in_front && has_caption(*block)) captions_ = std::max(captions_, caption_width(*block) + behind_first_captions);
     if (has_formula(*block, {u"x", u"y", u"width", u"height", u"under", u"newline", u"sameline", u"grow"}))
       band_.reflows = true;
   }
@@ -347,7 +363,7 @@ Band Placer::run() {
 bool Placer::flows_on(const Item& item) const {
   const Block& block = *item.block;
   if (item.cell || item.caption) return false;
-  const bool has_width = get_.given(block, u"width") || !block.text(u"under").empty();
+  const bool has_width = attributes_.given(block, u"width") || !block.text(u"under").empty();
   if (has_width) return false;
   if (block.kind == Kind::line) return !item.bounds.width;
   if (block.kind == Kind::column || !is_text(item)) return false;
@@ -378,8 +394,8 @@ void Placer::finish() {
 
 }  // namespace
 
-Band Layout::placed(const Band& band, const Attributes& get) const {
-  Band made = Placer(*this, band, get).run();
+Band Layout::placed(const Band& band, const Attributes& attributes) const {
+  Band made = Placer(*this, band, attributes).run();
   if (&band != &header) return made;
   // The layout's own header is placed again if formulas place its items. The labels of a grid just stay at its foot.
   if (!band.block->find(u"height")) made.height += headings;

@@ -150,7 +150,8 @@ class Report::Printing {
 
   bool close(print::Job& job) {
     if (!goes_on(job)) return false;
-    return printing::close(store_.session, job) || store_.fail(u"%s", job.error());
+    if (printing::close(store_.session, job)) return true;
+    return store_.fail(u"%s", job.error());
   }
 
  private:

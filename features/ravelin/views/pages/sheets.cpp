@@ -10,9 +10,6 @@ namespace {
 // can still be read.
 constexpr double least_scale = .7;
 
-// Graphs, cross tables and pictures.
-bool is_drawing(const Item& item) { return item.block->kind >= Kind::graph || item.block->kind == Kind::picture; }
-
 // The layout's width without cross tables and titles, which find room by themselves.
 int32_t width_on_paper(const Layout& layout) {
   int32_t width = 1;
@@ -93,7 +90,7 @@ class Divider {
         if (item.block->kind == Kind::label) {
           // Of a label only the text counts, for which its box may be too wide.
           widest = std::max(widest, width_of(item.text, item.look.font) + 2 * text_margin);
-        } else if (item.cell || (is_drawing(item) && item.block->kind != Kind::crosstab)) {
+        } else if (item.cell || item.block->kind == Kind::graph || item.block->kind == Kind::picture) {
           const int32_t in_front = item.bounds.x >= sheets_.repeated ? sheets_.names : 0;
           widest = std::max(widest, item.bounds.width + in_front);
         }
@@ -140,7 +137,7 @@ bool Sheets::has(const Band& band, size_t sheet) const {
 Stripe Sheets::part(Stripe stripe, size_t sheet, int32_t room) const {
   if (ends.size() == 1) return stripe;
   const auto is_on_all = [&](const Piece& piece) {
-    return piece.box.x < std::max(repeated, 1) && piece.block->kind < Kind::graph;
+    return piece.box.x < std::max(repeated, 1) && !is_drawing(piece.block->kind);
   };
   const int32_t from = start(sheet);
   const int32_t shift = sheet ? names - from : 0;
