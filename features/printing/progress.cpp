@@ -28,7 +28,7 @@ class ProgressWindow final : public ui::Window {
     // The window lies in the middle of its owner, with a button below two lines of text. All sizes are pixels.
     set_text(u"Printing");
     set_back_color(ui::look::window);
-    set_frame({.edge = ui::Frame::fixed, .caption = true, .control_menu = true});
+    set_parts({.edge = ui::WindowParts::fixed, .caption = true, .control_menu = true});
     begin_top_level(ui::Role::dialog, owner.get());
     const ui::Insets around = insets();
     const ui::Rect over = owner ? owner->bounds() : ui::desktop().work_area();

@@ -72,7 +72,7 @@ int32_t fnSetPosition(ObThis* s, uint32_t) {
         control.widget->place_behind(front.widget.get());
     } else {  // topmost or not
       if (!window || !window->top_level()) return -1;
-      window->frame().set_topmost(place == Place::topmost);
+      window->window_widget().set_topmost(place == Place::topmost);
     }
     const bool comes_forward = place == Place::top || place == Place::topmost;
     if (window && comes_forward) bring_to_top(static_cast<WindowRecord&>(control));

@@ -152,15 +152,15 @@ Ref<WindowRecord> FN_WindowCreate(ObThis* s, OB_OBJECT_BASE* object, WindowKind 
 void center_window(WindowRecord& window) {
   const Ref<ui::Widget> parent = window.widget->parent();
   const ui::Rect room = parent ? parent->client() : ui::desktop().work_area();
-  const ui::Rect old = window.frame().normal_bounds();
+  const ui::Rect old = window.window_widget().normal_bounds();
   const ui::Rect middle = room.middle(old.width, old.height);
-  window.frame().set_normal_bounds(
+  window.window_widget().set_normal_bounds(
       {std::max(middle.x, room.x), std::max(middle.y, room.y), middle.width, middle.height});
 }
 
 void bring_to_top(WindowRecord& window) {
-  const Ref<ui::MdiClient> client = window.frame().client_around();
-  if (client && window.widget->visible()) return client->activate(window.frame());
+  const Ref<ui::MdiClient> client = window.window_widget().client_around();
+  if (client && window.widget->visible()) return client->activate(window.window_widget());
   window.widget->place_on_top();
   const bool is_seen = window.widget->visible() && !window.minimized();
   if (window.top_level() && is_seen) ui::desktop().activate(*window.widget);
@@ -173,9 +173,9 @@ void FN_ShowOpenedWindow(WindowRecord& window) {
   const bool show = window.flag(f::visible);
   // Scripts lay their controls out in the event `resize`, so that runs once in any case. If the window is about to be
   // shown in another state, the change of state brings the event along.
-  if (!show || window.number(f::windowstate) == int32_t(window.frame().state())) {
+  if (!show || window.number(f::windowstate) == int32_t(window.window_widget().state())) {
     const ui::Rect client = window.widget->client();
-    window.widget->send(WM_SIZE, uint32_t(window.frame().state()), pack_words(client.width, client.height));
+    window.widget->send(WM_SIZE, uint32_t(window.window_widget().state()), pack_words(client.width, client.height));
   }
   if (show && window.flag(f::visible)) window.set_visible(true);  // unless `resize` has hidden it
   // Other windows get the focus when they are activated, which a child window never is. A plug-in leaves the focus to

@@ -13,7 +13,7 @@ namespace {
 
 constexpr uint32_t files_dropped_message = 0x233;  // runs the event `dropfiles`
 
-// The first row of a class's table with this value in the member `key`.
+// The first row with this value in the member `key`: in the class's own table, or else in those of its bases.
 template <class Row, class Key, class Value>
 const Row* find_row(const ControlClass* type, std::span<const Row> ControlClass::*rows, Key Row::*key, Value value) {
   for (; type; type = type->base)
@@ -79,7 +79,7 @@ int32_t send_to_parent(const CtlData& control, const Message& m) {
 
 // ---- Notices
 
-// With WM_NOTIFY the notice is attached to the message; otherwise it is made here of the message's numbers.
+// A control has told its parent something. This hands it, as a notice, to the control's own record.
 int32_t FN_ControlCommand(const Message& m) {
   const Ref<CtlData> control = FN_GetWindowRecord(uint32_t(m.lparam));
   if (!control || !control->live) return 0;

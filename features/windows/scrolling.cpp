@@ -72,13 +72,14 @@ void set_window_scrolling(CtlData& control, const Field&) {
     return FN_FieldNotSupported(control.runtime, control.obj(), control.assigned);
   // At creation, or when a script changes the length of lines or pages, the window's present size counts as the
   // designed one. Of a minimized or maximized window, it is the size that the window had before.
-  if (!switches_bar) window.designed_size = window.frame().normal_bounds().size();
+  if (!switches_bar) window.designed_size = window.window_widget().normal_bounds().size();
   const ui::Rect before = control.widget->client();
   FN_SetupScrollBars(window);
   const ui::Rect now = control.widget->client();
   if (!at_creation && now != before)  // the bars have taken or given room, and the event `resize` hears of it
-    control.widget->send(WM_SIZE, uint32_t(window.frame().state()), pack_words(now.width, now.height));
-  if (at_creation && control.flag(f::righttoleft)) {  // such a window begins at its right end
+    control.widget->send(WM_SIZE, uint32_t(window.window_widget().state()), pack_words(now.width, now.height));
+  // In a window from right to left, the thumb begins at the right, and the controls stay where they are.
+  if (at_creation && control.flag(f::righttoleft)) {
     ui::ScrollRange range = control.widget->scroll(Axis::horizontal);
     range.position = range.last();
     control.widget->set_scroll(Axis::horizontal, range);

@@ -23,7 +23,7 @@ using ui::MdiClient;
 // Null for a window that isn't in a frame.
 Ref<MdiClient> client_of(WindowRecord& window) {
   const Ref<WindowRecord> frame = frame_of(window);
-  return frame->kind == WindowKind::frame ? frame->frame().mdi_client() : nullptr;
+  return frame->kind == WindowKind::frame ? frame->window_widget().mdi_client() : nullptr;
 }
 
 Ref<WindowRecord> record_of(const Ref<ui::Window>& sheet) {
@@ -75,14 +75,14 @@ Ref<WindowRecord> frame_of(WindowRecord& window) {
 }
 
 Ref<WindowRecord> active_sheet(const WindowRecord& frame) {
-  const Ref<MdiClient> client = frame.kind == WindowKind::frame ? frame.frame().mdi_client() : nullptr;
+  const Ref<MdiClient> client = frame.kind == WindowKind::frame ? frame.window_widget().mdi_client() : nullptr;
   return client ? record_of(client->active()) : nullptr;
 }
 
 void create_frame(WindowRecord& window) {
   constexpr int32_t with_micro_help = 5;  // in the enumeration `windowtype`
   constexpr uint16_t client_id = 2000;    // as creation.cpp numbers a client that is among the controls
-  Ref<MdiClient> client = window.frame().mdi_client();
+  Ref<MdiClient> client = window.window_widget().mdi_client();
   if (!client) {
     client = std::make_shared<MdiClient>();
     client->id = client_id;
@@ -115,7 +115,7 @@ ui::Rect frame_room(const WindowRecord& window) {
 }
 
 void FN_FrameLayout(WindowRecord& window) {
-  const Ref<MdiClient> client = window.frame().mdi_client();
+  const Ref<MdiClient> client = window.window_widget().mdi_client();
   if (!client || window.minimized()) return;
   // From the edges to the middle: micro-help, toolbars, the bars of a guest, and what is left is the client's.
   ui::Rect room = window.widget->client();

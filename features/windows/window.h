@@ -73,10 +73,10 @@ class WindowRecord final : public CtlData {
   bool set_visible(bool) override;
   bool deactivate_in_place(uint32_t message_to_repeat = 0) override;
 
-  ui::Window& frame() const { return as<ui::Window>(); }  // the widget, whatever the window's kind
+  ui::Window& window_widget() const { return as<ui::Window>(); }  // the widget, whatever the window's kind
   bool top_level() const { return kind != WindowKind::child && kind != WindowKind::sheet; }
-  bool minimized() const { return frame().state() == ui::Window::State::minimized; }
-  bool maximized() const { return frame().state() == ui::Window::State::maximized; }
+  bool minimized() const { return window_widget().state() == ui::Window::State::minimized; }
+  bool maximized() const { return window_widget().state() == ui::Window::State::maximized; }
   Ref<WindowRecord> self() { return std::static_pointer_cast<WindowRecord>(shared_from_this()); }
 };
 

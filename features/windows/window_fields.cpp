@@ -13,25 +13,25 @@ using State = ui::Window::State;
 
 WindowRecord& window_of(CtlData& control) { return static_cast<WindowRecord&>(control); }
 
-void set_frame(CtlData& control, const Field&) {
+void set_window_parts(CtlData& control, const Field&) {
   WindowRecord& window = window_of(control);
   const bool response = window.kind == WindowKind::response;
   const bool is_embedded = window.kind == WindowKind::child && control.runtime->plugin;  // in the window of its host
-  ui::Frame frame;
-  frame.caption = control.flag(f::titlebar) && !is_embedded;
-  if (control.flag(f::resizable) && !response && !is_embedded) frame.edge = ui::Frame::sizing;
-  else if (frame.caption || response) frame.edge = ui::Frame::fixed;
-  else if (control.flag(f::border) || is_embedded) frame.edge = ui::Frame::line;
-  frame.small_caption = control.flag(f::palettewindow);
-  frame.control_menu = control.flag(f::controlmenu);
-  const bool can_have_boxes = !response && !frame.small_caption;
-  frame.minimize_box = can_have_boxes && control.flag(f::minbox);
-  frame.maximize_box = can_have_boxes && control.flag(f::maxbox);
+  ui::WindowParts parts;
+  parts.caption = control.flag(f::titlebar) && !is_embedded;
+  if (control.flag(f::resizable) && !response && !is_embedded) parts.edge = ui::WindowParts::sizing;
+  else if (parts.caption || response) parts.edge = ui::WindowParts::fixed;
+  else if (control.flag(f::border) || is_embedded) parts.edge = ui::WindowParts::line;
+  parts.small_caption = control.flag(f::palettewindow);
+  parts.control_menu = control.flag(f::controlmenu);
+  const bool can_have_boxes = !response && !parts.small_caption;
+  parts.minimize_box = can_have_boxes && control.flag(f::minbox);
+  parts.maximize_box = can_have_boxes && control.flag(f::maxbox);
   // The button for help stands in the place of these two boxes.
-  const bool has_room_for_help = !frame.minimize_box && !frame.maximize_box;
-  frame.help_box = has_room_for_help && control.flag(f::contexthelp);
-  frame.client_edge = control.flag(f::clientedge);
-  window.frame().set_frame(frame);
+  const bool has_room_for_help = !parts.minimize_box && !parts.maximize_box;
+  parts.help_box = has_room_for_help && control.flag(f::contexthelp);
+  parts.client_edge = control.flag(f::clientedge);
+  window.window_widget().set_parts(parts);
 }
 
 // The size that a script gives is meant for a window with an edge of 1 pixel. The edge `fixed` has 3 pixels. So a
@@ -39,8 +39,8 @@ void set_frame(CtlData& control, const Field&) {
 // designed.
 void place_at_first(CtlData& control, const Field& row) {
   FN_FieldSetPosition(control, row);
-  const ui::Frame& frame = window_of(control).frame().frame();
-  if (!frame.caption || frame.edge != ui::Frame::fixed) return;
+  const ui::WindowParts& parts = window_of(control).window_widget().parts();
+  if (!parts.caption || parts.edge != ui::WindowParts::fixed) return;
   const ui::Rect designed = control.bounds();
   control.set_bounds({designed.x, designed.y, designed.width + 4, designed.height + 4});
 }
@@ -77,7 +77,7 @@ void set_state(CtlData& control, const Field&) {
   WindowRecord& window = window_of(control);
   if (!window.widget->visible()) return;
   if (wanted_state(window) == State::minimized) FN_SaveFocusControl(window);  // minimized, it has no focus
-  window.frame().set_state(wanted_state(window));
+  window.window_widget().set_state(wanted_state(window));
   const bool is_usable = window.top_level() && window.widget->enabled();
   if (is_usable && !window.minimized()) bring_to_top(window);
 }
@@ -95,11 +95,11 @@ void set_enabled(CtlData& control, const Field& row) {
 
 void set_icon(CtlData& control, const Field&) {
   const std::u16string name = control.text(f::icon);
-  window_of(control).frame().set_icon(FN_ResCacheIcon(control.runtime, name.empty() ? u"appicon!" : name));
+  window_of(control).window_widget().set_icon(FN_ResCacheIcon(control.runtime, name.empty() ? u"appicon!" : name));
 }
 
 void set_palette(CtlData& control, const Field&) {
-  if (window_of(control).top_level()) window_of(control).frame().set_topmost(control.flag(f::palettewindow));
+  if (window_of(control).top_level()) window_of(control).window_widget().set_topmost(control.flag(f::palettewindow));
 }
 
 void set_center(CtlData& control, const Field&) {
@@ -113,13 +113,13 @@ void set_on_top(CtlData& control, const Field&) {
 
 constexpr Field fields[] = {
     // The frame depends on many fields. It is set once at creation, and then whenever one of them is assigned.
-    {set_frame, {f::titlebar}, Field::at_creation},
-    {set_frame,
+    {set_window_parts, {f::titlebar}, Field::at_creation},
+    {set_window_parts,
      {f::controlmenu, f::minbox, f::maxbox, f::resizable, f::border, f::clientedge, f::palettewindow, f::contexthelp},
      Field::when_assigned},
     // These two change nothing of the frame. But what a script has assigned to `titlebar` shows only when the frame is
     // set again, and that happens with these, too.
-    {set_frame, {f::righttoleft, f::keyboardicon}, Field::when_assigned},
+    {set_window_parts, {f::righttoleft, f::keyboardicon}, Field::when_assigned},
     {place_at_first, {f::x}, Field::at_creation},
     {FN_WindowSetPosition, {f::x, f::y, f::width, f::height}, Field::when_assigned},
     {set_accessible_fields, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
@@ -149,7 +149,7 @@ constexpr Field fields[] = {
 
 bool WindowRecord::set_visible(bool on) {
   store_number(f::visible, on);
-  if (on && !widget->visible()) frame().set_state(wanted_state(*this));
+  if (on && !widget->visible()) window_widget().set_state(wanted_state(*this));
   widget->set_visible(on);
   if (on) bring_to_top(*this);
   return true;

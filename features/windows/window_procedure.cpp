@@ -138,7 +138,7 @@ int32_t asked_to_close(WindowRecord& window) {
 
 int32_t resized(WindowRecord& window, const Message& m) {
   // The field of a hidden window says in which state it is to appear, so that stays.
-  if (window.widget->visible()) window.store_number(f::windowstate, int32_t(window.frame().state()));
+  if (window.widget->visible()) window.store_number(f::windowstate, int32_t(window.window_widget().state()));
   window.store_size();
   window.trigger(kxm_size, m);
   if (window.kind == WindowKind::frame) FN_FrameLayout(window);
@@ -177,9 +177,9 @@ int32_t key_pressed(WindowRecord& window, const Message& m) {
 int32_t system_command(WindowRecord& window, const Message& m) {
   const uint32_t command = m.wparam & 0xFFF0;  // the low four bits are the system's
   // From a minimized window without a control menu there is no other way back.
-  const bool needs_way_back = window.minimized() && !window.frame().frame().control_menu;
+  const bool needs_way_back = window.minimized() && !window.window_widget().parts().control_menu;
   if (command == ui::SC_KEYMENU && needs_way_back) {
-    window.frame().set_state(ui::Window::State::normal);
+    window.window_widget().set_state(ui::Window::State::normal);
     return 0;
   }
   // No old value stays in the object `message`, where whoever opened the window looks for its result.
@@ -310,7 +310,7 @@ void FN_RestoreFocusControl(WindowRecord& window) {
   if (const Ref<WindowRecord> sheet = active_sheet(window); sheet && !sheet->minimized())
     return FN_RestoreFocusControl(*sheet);
   const bool has_other_controls = window.children.size() > 1;  // the area of the sheets is a control of the frame, too
-  if (const Ref<ui::MdiClient> client = window.frame().mdi_client(); client && !has_other_controls)
+  if (const Ref<ui::MdiClient> client = window.window_widget().mdi_client(); client && !has_other_controls)
     return client->focus();
   const Ref<ui::Widget> target = window.remembered_focus.lock();
   const bool still_there = target && window.widget->contains(*target);

@@ -22,11 +22,11 @@ volatile std::sig_atomic_t interrupted = 0;
 
 // Shows how many parts of the machine code are compiled, which takes a while. Each number is written over the last one.
 // The build calls this several times a second, and ends when the answer is false.
-size_t shown = SIZE_MAX;    // the number that the line shows; at first none
-bool line_is_open = false;  // no line end follows the number yet
+size_t parts_shown = SIZE_MAX;  // the number that the line shows; at first none
+bool line_is_open = false;      // no line end follows the number yet
 bool show_compiling(size_t done, size_t total) {
-  if (done != shown && ::isatty(STDERR_FILENO)) {
-    shown = done;
+  if (done != parts_shown && ::isatty(STDERR_FILENO)) {
+    parts_shown = done;
     line_is_open = done != total;
     std::fprintf(stderr, "\rcompiling machine code: %zu of %zu%s", done, total, line_is_open ? "" : "\n");
   }

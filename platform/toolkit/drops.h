@@ -42,8 +42,9 @@ class DropTarget {
 };
 
 // Lets a person drag something away from a widget, and returns when the mouse button is up. The clips are forms of the
-// same data, the best form first. Answers what has become of the data; nothing when the person has cancelled. The
-// cursor, if it isn't empty, is shown at places where the data can be dropped.
+// same data, the best form first. Answers what has become of the data; nothing when the person has cancelled. `copy`
+// may also mean that nobody has taken the data. The cursor, if it isn't empty, is shown at places where the data can be
+// dropped.
 std::optional<Drop> drag_away(Widget& source, std::vector<display::Clip>, const Cursor&);
 
 }  // namespace kx::ui

@@ -73,8 +73,11 @@ class Toolkit : public testing::Test {
 
   Ref<Window> add_form(Widget* parent) {
     const Ref<Window> form = add<Window>(parent, {below(150), below(100), 170, 130});
-    form->set_frame(
-        {.edge = Frame::sizing, .caption = true, .control_menu = true, .minimize_box = true, .maximize_box = true});
+    form->set_parts({.edge = WindowParts::sizing,
+                     .caption = true,
+                     .control_menu = true,
+                     .minimize_box = true,
+                     .maximize_box = true});
     form->set_text(u"Form");
     add<PushButton>(form.get(), {4, 4, 60, 22})->set_text(u"Go");
     add<ScrollBar>(form.get(), {70, 4, 16, 90}, Axis::vertical)->set_range(0, 50);

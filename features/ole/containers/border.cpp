@@ -70,7 +70,7 @@ bool Component::RequestBorderSpace(ui::Insets wanted) const {
   // The sheets have the room (`client`) that the present bars leave. New bars take the place of the present ones, so
   // their widths are added. A bar at the left or the top moves the sheets, so only the free room at the right and below
   // counts.
-  const ui::Ref<ui::MdiClient> client = frame->frame().mdi_client();
+  const ui::Ref<ui::MdiClient> client = frame->window_widget().mdi_client();
   const ui::Point corner = client->from_screen(control.origin());
   const int32_t free_right = client->client().width - corner.x - control.width + border_.left + border_.right;
   const int32_t free_below = client->client().height - corner.y - control.height + border_.top + border_.bottom;

@@ -89,7 +89,7 @@ bool run_menu_help(WindowRecord& w, const Message& m) {
 }
 
 bool run_menu_shortcut(WindowRecord& w, const Message& m) {
-  const auto bar = std::dynamic_pointer_cast<ui::MenuBar>(w.frame().menu_bar());
+  const auto bar = std::dynamic_pointer_cast<ui::MenuBar>(w.window_widget().menu_bar());
   if (m.message != WM_KEYDOWN && m.message != WM_SYSKEYDOWN) return false;
   if (!bar || !w.widget->enabled()) return false;
   return ui::run_shortcut(*w.widget, Ref<ui::MenuItem>(bar->menu()), {uint8_t(m.wparam), ui::desktop().modifiers()});

@@ -59,7 +59,7 @@ void build_menu(WindowRecord& window, OB_OBJECT_BASE* menu) {
 Ref<WindowRecord> front_sheet(WindowRecord& frame) {
   const Ref<WindowRecord> sheet = active_sheet(frame);
   if (!sheet || !sheet->widget->ending()) return sheet;
-  const std::vector<Ref<ui::Window>> others = frame.frame().mdi_client()->sheets();
+  const std::vector<Ref<ui::Window>> others = frame.window_widget().mdi_client()->sheets();
   if (others.empty()) return nullptr;
   return std::dynamic_pointer_cast<WindowRecord>(FN_GetWindowRecord(others[0].get()));
 }
@@ -112,18 +112,18 @@ void show_current_menu(WindowRecord& frame_or_sheet) {
   Ref<ui::MenuItem> menu = source->menu;
   if (guest && !guest->titles.empty()) menu = merged_menu(source->menu.get(), *guest);
 
-  Ref<ui::MenuBar> bar = std::dynamic_pointer_cast<ui::MenuBar>(window->frame().menu_bar());
+  Ref<ui::MenuBar> bar = std::dynamic_pointer_cast<ui::MenuBar>(window->window_widget().menu_bar());
   if (menu) {
     if (!bar) bar = std::make_shared<ui::MenuBar>();
     bar->set_right_to_left(source->widget->right_to_left());
     bar->set_menu(menu);  // may change the bar's height, and the event `resize` for that may close the window
   }
 
-  const bool has_bar = window->frame().menu_bar() != nullptr;
+  const bool has_bar = window->window_widget().menu_bar() != nullptr;
   const bool needs_bar = menu != nullptr;
   if (needs_bar != has_bar && !window->widget->ending()) {
-    if (needs_bar) window->frame().set_menu_bar(bar);
-    else window->frame().set_menu_bar(nullptr);
+    if (needs_bar) window->window_widget().set_menu_bar(bar);
+    else window->window_widget().set_menu_bar(nullptr);
   }
   FN_ToolSetActivate(*tool_source(*window));
   if (const Ref<ui::ToolSet> tools = window->tools) tools->show_all(!guest);
@@ -210,7 +210,7 @@ static std::u16string sheet_label(size_t number, std::u16string_view title) {
 }
 
 void list_sheets(WindowRecord& frame, const MenuItemData& opening) {
-  const Ref<ui::MdiClient> client = frame.frame().mdi_client();
+  const Ref<ui::MdiClient> client = frame.window_widget().mdi_client();
   // The title below which the sheets are listed now.
   const Ref<MenuItemData> title = frame.kind == WindowKind::frame ? menu_source(frame)->window_list.lock() : nullptr;
   const Ref<MenuItemData> root = opening.parent.lock();

@@ -44,7 +44,7 @@ void apply_application_field(ToolSet& set, OB_OBJECT_BASE* application, uint16_t
 }
 
 void make_set(WindowRecord& window) {
-  const auto set = std::make_shared<ToolSet>(*window.widget, window.frame().mdi_client());
+  const auto set = std::make_shared<ToolSet>(*window.widget, window.window_widget().mdi_client());
   window.tools = set;
   set->reserve.bottom = window.bottom_reserve;  // where the line with micro-help is
   // If a script places the client, it does so in the event `size`. So that event has to come when the client's room
@@ -100,7 +100,7 @@ void attach_toolbar(WindowRecord& w) {
   // record, without which scripts don't know it.
   if (!w.tools) return;
   const bool has_further_controls = w.children.size() > 1;  // besides the client
-  w.tools->moves_client = !has_further_controls || !FN_GetWindowRecord(w.frame().mdi_client().get());
+  w.tools->moves_client = !has_further_controls || !FN_GetWindowRecord(w.window_widget().mdi_client().get());
 }
 
 void detach_toolbar(WindowRecord& w) {

@@ -7,13 +7,13 @@
 
 namespace kx::ui {
 
-// A drag that began in this thread. The toolkit can follow the drag only within our own windows. So from the first
-// movement on, the desktop follows it, if there is a desktop. The desktop also knows the windows of other programs, and
-// which window lies on top.
+// A drag that began in this thread. The toolkit can follow the drag only within our own windows. So as soon as the
+// mouse has moved a little, the display takes the drag over, if it can: it also knows the windows of other programs,
+// and which window lies on top.
 struct Outgoing {
   Cargo cargo;
   std::vector<display::Clip> forms;
-  bool at_desktop = false;      // the desktop follows the drag
+  bool at_display = false;      // the display follows the drag
   bool has_ended = false;       // the drag is over, by a drop or in another way
   bool dropped = false;         // the toolkit has seen the drop
   Modifiers keys;               // the keys that were held at the drop
@@ -23,7 +23,7 @@ struct Outgoing {
 namespace {
 
 using display::Event;
-constexpr int32_t hesitation = 3;  // pixels that the mouse may move before the movement counts as dragging
+constexpr int32_t hesitation = 3;  // pixels that the mouse moves before the display is asked to follow the drag
 
 DropTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<DropTarget*>(filter.get()); }
 
@@ -67,7 +67,7 @@ Cargo own_cargo(Widget& source, const std::vector<display::Clip>& forms) {
   return cargo;
 }
 
-// Makes the event that the desktop would send if it followed the drag.
+// Makes the event that the display would send if it followed the drag.
 void drag_by_toolkit(Event::Kind kind, Modifiers keys) {
   Desktop::State& s = Desktop::State::of_thread();
   Event event{.kind = kind};
@@ -104,8 +104,8 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   const Drop effect_before = std::exchange(drop_effect, Drop::none);
   const auto end_drop = [&](Drop how) {
     if (outgoing) outgoing->outcome = how;
-    const bool desktop_waits = !outgoing || outgoing->at_desktop;
-    if (display && desktop_waits) display->end_drop(how);
+    const bool display_waits = !outgoing || outgoing->at_display;
+    if (display && display_waits) display->end_drop(how);
   };
 
   // The cargo is dropped on a control that has agreed to take it.
@@ -132,7 +132,7 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   if (over && display) display->welcome(drop_effect);
 }
 
-// The desktop tells how a drag has ended: `outcome` is a Drop, or negative if the person has cancelled the drag. If one
+// The display tells how a drag has ended: `outcome` is a Drop, or negative if the person has cancelled the drag. If one
 // of our own widgets has taken the cargo, that widget has told the outcome already, and its answer counts.
 void Desktop::State::drag_ended(int32_t outcome) {
   if (!outgoing) return;
@@ -160,9 +160,9 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   // Until the button is up, all input belongs to the drag.
   const auto watcher = desktop().watch_input([&, start = s.pointer](Widget&, const Message& m) {
     if (drag.has_ended) return false;
-    // While the desktop follows the drag, we don't get the release of the button. If the release comes here, the
-    // desktop hasn't taken the drag.
-    if (drag.at_desktop && m.message != WM_LBUTTONUP) return true;
+    // While the display follows the drag, we don't get the release of the button. If the release comes here, the
+    // display hasn't taken the drag.
+    if (drag.at_display && m.message != WM_LBUTTONUP) return true;
     const Point way = s.pointer - start;
     const bool moved = m.message == WM_MOUSEMOVE && std::max(std::abs(way.x), std::abs(way.y)) > hesitation;
     drag.keys = desktop().modifiers();
@@ -172,7 +172,7 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
     } else if (m.message == WM_KEYDOWN && m.wparam == key_escape) {
       drag.has_ended = true;
     } else if (moved && s.drag_by_display(*source, drag.forms, icon)) {
-      drag.at_desktop = true;
+      drag.at_display = true;
     } else if (m.message == WM_MOUSEMOVE || m.message == WM_KEYDOWN || m.message == WM_KEYUP) {
       move_by_toolkit(icon);
     }
@@ -182,14 +182,14 @@ std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, 
   const auto run_until = desktop().run_until;  // a copy, since the runtime may put in another loop meanwhile
   run_until([&] {
     if (drag.has_ended || source->ended()) return true;
-    return !drag.at_desktop && !source->has_mouse();  // something else has taken the mouse
+    return !drag.at_display && !source->has_mouse();  // something else has taken the mouse
   });
 
-  if (drag.dropped && drag.at_desktop) {  // the desktop hasn't taken the drag after all
-    drag.at_desktop = false;
+  if (drag.dropped && drag.at_display) {  // the display hasn't taken the drag after all
+    drag.at_display = false;
     move_by_toolkit(icon);
   }
-  if (!drag.at_desktop) {
+  if (!drag.at_display) {
     if (drag.dropped) drag.outcome = Drop::none;  // drag_by_toolkit() changes this if a control takes the cargo
     drag_by_toolkit(drag.dropped ? Event::dropped : Event::dragged_away, drag.keys);
   }

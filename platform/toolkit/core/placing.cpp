@@ -62,8 +62,8 @@ void Widget::reframe() {
 // The desktop draws frame and caption of a window that has a caption.
 Insets Inside::decoration(const Widget& w) {
   const auto* window = dynamic_cast<const Window*>(&w);
-  if (!window || !window->frame().caption) return {};
-  return window->frame().insets();
+  if (!window || !window->parts().caption) return {};
+  return window->parts().insets();
 }
 
 Rect Inside::content(const Widget& w) { return shrunk(w.bounds_, decoration(w)); }

@@ -46,14 +46,14 @@ display::WindowSpec spec_of(Widget& top) {
     }
   }
   const auto* window = dynamic_cast<const Window*>(&top);
-  const Frame frame = window ? window->frame() : Frame();
+  const WindowParts parts = window ? window->parts() : WindowParts();
   spec.title = to_utf8(window ? window->title() : top.text());
   spec.application = to_utf8(desktop().application_name);
-  spec.framed = frame.caption;
-  spec.resizable = frame.edge == Frame::sizing;
-  spec.closable = frame.control_menu;
-  spec.minimizable = frame.minimize_box;
-  spec.maximizable = frame.maximize_box;
+  spec.framed = parts.caption;
+  spec.resizable = parts.edge == WindowParts::sizing;
+  spec.closable = parts.control_menu;
+  spec.minimizable = parts.minimize_box;
+  spec.maximizable = parts.maximize_box;
   spec.topmost = window && window->topmost();
   if (window) spec.state = display::State(window->state());
   return spec;
@@ -200,7 +200,7 @@ void Desktop::State::show_cursor() {
   }
 }
 
-// The desktop only takes a drag while the button is still down.
+// The display only takes a drag while the button is still down.
 bool Desktop::State::drag_by_display(Widget& source, const std::vector<display::Clip>& forms, const Cursor& icon) {
   const uint32_t window = source.top_level()->handle();
   if (!display || !queue->key_down(key_left_button)) return false;

@@ -267,7 +267,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   desktop().cancel_modes();
   const std::vector<Ref<Widget>> others = desktop().windows();
 
-  set_frame({.edge = Frame::fixed, .caption = true, .control_menu = cancel_ != none});
+  set_parts({.edge = WindowParts::fixed, .caption = true, .control_menu = cancel_ != none});
   const bool has_owner = owner && owner->visible();
   begin_top_level(Role::dialog, has_owner ? owner.get() : nullptr);
   place_over_owner();

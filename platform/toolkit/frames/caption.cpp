@@ -31,7 +31,7 @@ SystemCommand command_of(look::Glyph glyph) {
   return commands[int(glyph)];
 }
 
-bool has_icon(const Frame& frame) { return frame.control_menu && !frame.small_caption; }
+bool has_icon(const WindowParts& parts) { return parts.control_menu && !parts.small_caption; }
 
 bool is_caption_button(Hit hit) {
   switch (hit) {
@@ -73,28 +73,28 @@ Rect dragged(Rect r, Hit hit, Point way, Size least) {
 
 // The frame is as thick at the top as at the bottom, and the caption has the rest of the upper inset.
 Rect Window::caption_rect() const {
-  const Insets around = frame_.insets();
+  const Insets around = parts_.insets();
   return Rect{0, 0, bounds().width, bounds().height}.inset(around.left).cut_top(around.top - around.bottom);
 }
 
 // A maximized sheet has no caption. Its buttons stand in the row of the menu bar of the frame around it.
 std::vector<Window::CaptionButton> Window::caption_buttons() const {
   std::vector<CaptionButton> buttons;
-  const auto add_buttons = [&](const Frame& frame, Rect row) {
-    if (!frame.control_menu) return;
-    const int32_t width = frame.small_caption ? small_caption_height : button_width;
+  const auto add_buttons = [&](const WindowParts& parts, Rect row) {
+    if (!parts.control_menu) return;
+    const int32_t width = parts.small_caption ? small_caption_height : button_width;
     const auto add = [&](Hit hit) { buttons.push_back({hit, row.cut_right(width)}); };
-    const bool sizes = !frame.small_caption && (frame.minimize_box || frame.maximize_box);
+    const bool sizes = !parts.small_caption && (parts.minimize_box || parts.maximize_box);
     add(Hit::close);
-    if (sizes && frame.maximize_box) add(Hit::maximize);
-    if (sizes && frame.minimize_box) add(Hit::minimize);
-    if (!sizes && frame.help_box) add(Hit::help);  // the help button is left out if there are those two
+    if (sizes && parts.maximize_box) add(Hit::maximize);
+    if (sizes && parts.minimize_box) add(Hit::minimize);
+    if (!sizes && parts.help_box) add(Hit::help);  // the help button is left out if there are those two
   };
-  if (frame_.caption) add_buttons(frame_, caption_rect());
+  if (parts_.caption) add_buttons(parts_, caption_rect());
   const Ref<Window> sheet = menu_bar_ ? maximized_sheet() : nullptr;
   if (sheet) {
-    const Rect inner = shrunk({0, 0, bounds().width, bounds().height}, frame_.insets());
-    add_buttons(sheet->frame_, {inner.x, inner.y, inner.width, look::menu_bar_height});
+    const Rect inner = shrunk({0, 0, bounds().width, bounds().height}, parts_.insets());
+    add_buttons(sheet->parts_, {inner.x, inner.y, inner.width, look::menu_bar_height});
   }
   return buttons;
 }
@@ -102,7 +102,7 @@ std::vector<Window::CaptionButton> Window::caption_buttons() const {
 // Which edge or corner can be pulled at that point of the frame; `border`: none.
 Hit Window::edge_at(Point p) const {
   using enum Hit;
-  if (frame_.edge != Frame::sizing || state_ != State::normal) return border;
+  if (parts_.edge != WindowParts::sizing || state_ != State::normal) return border;
   // Answers 0 near the start of a side, 2 near its end, and 1 between them.
   const auto third = [](int32_t at, int32_t length) {
     const int32_t reach = std::min(corner_reach, length / 2);
@@ -124,9 +124,9 @@ Hit Window::hit_test(Point in_client) const {
   Rect caption = caption_rect();
   if (caption.contains(p)) {
     const Rect icon = caption.cut_left(icon_width);
-    return has_icon(frame_) && icon.contains(p) ? Hit::system_menu : Hit::caption;
+    return has_icon(parts_) && icon.contains(p) ? Hit::system_menu : Hit::caption;
   }
-  const bool within_edge = Rect{0, 0, bounds().width, bounds().height}.inset(frame_.insets().left).contains(p);
+  const bool within_edge = Rect{0, 0, bounds().width, bounds().height}.inset(parts_.insets().left).contains(p);
   if (within_edge) return Hit::border;
   return edge_at(p);
 }
@@ -141,20 +141,20 @@ void Window::paint_frame(Canvas& canvas) {
   const bool plain_child = parent() && !client_around();
   const bool active = caption_active_ || (plain_child && holds_focus);
   Color ink = look::ink;
-  const bool has_thick_edge = frame_.edge > Frame::line;
-  if (frame_.caption || has_thick_edge) {
+  const bool has_thick_edge = parts_.edge > WindowParts::line;
+  if (parts_.caption || has_thick_edge) {
     // This colour is seen behind the round corners.
     if (!parent()) canvas.fill(outer, active ? look::active_caption : look::inactive_caption);
     ink = look::child_frame(canvas, outer, active);
-  } else if (frame_.edge == Frame::line) {
+  } else if (parts_.edge == WindowParts::line) {
     canvas.ring(outer, look::frame);
   } else {
     Widget::paint_frame(canvas);
   }
-  Rect inner = shrunk(outer, frame_.insets());
+  Rect inner = shrunk(outer, parts_.insets());
   const Color behind_menu = menu_bar_ ? menu_bar_->back_color() : Color(look::face);
   canvas.fill(inner.cut_top(menu_height()), behind_menu);
-  if (frame_.client_edge) {
+  if (parts_.client_edge) {
     canvas.fill(inner, back_color());
     look::border(canvas, inner, Border::lowered, back_color());
   }
@@ -163,7 +163,7 @@ void Window::paint_frame(Canvas& canvas) {
 
 void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
   Rect caption = caption_rect();
-  if (frame_.edge > Frame::line)
+  if (parts_.edge > WindowParts::line)
     caption = caption.moved(0, -1);  // this puts the caption in the middle between the outer line and the contents
   const Ref<Window> sheet = maximized_sheet();
   for (const CaptionButton& button : caption_buttons()) {
@@ -184,15 +184,15 @@ void Window::paint_caption(Canvas& canvas, Color ink, bool active) const {
       look::caption_button(canvas, button.bounds, glyph_of(button.hit, sheet->state_), look::ink, look_state);
     }
   }
-  if (!frame_.caption) return;
-  if (has_icon(frame_)) {
+  if (!parts_.caption) return;
+  if (has_icon(parts_)) {
     const Rect place = caption.cut_left(icon_width).middle(icon_size, icon_size);
     const double strength = active ? 1 : .6;
     if (icon_) canvas.faded_image(*icon_, place, strength);
     else paint_plain_icon(canvas, place, ink.faded(.75));
   }
   Font font = look::caption_font();
-  if (frame_.small_caption) font.height = 11;  // pixels
+  if (parts_.small_caption) font.height = 11;  // pixels
   canvas.label(title(), caption.inset(3, 0), font, ink,
                {.align = look::start_align(right_to_left()), .ellipsis = true, .right_to_left = right_to_left()});
 }
@@ -216,7 +216,7 @@ void Window::press_frame(Hit hit, Point at, bool twice) {
   }
   if (hit == Hit::caption && twice) {
     if (state_ != State::normal) send(WM_SYSCOMMAND, SC_RESTORE);
-    else if (frame_.maximize_box) send(WM_SYSCOMMAND, SC_MAXIMIZE);
+    else if (parts_.maximize_box) send(WM_SYSCOMMAND, SC_MAXIMIZE);
     return;
   }
   const bool sizes = hit >= Hit::left && hit <= Hit::bottom_right;
@@ -254,8 +254,8 @@ void Window::press_button(Hit hit) {
 
 // The pointer's place is cut to the parent's client area, so that the window can't be lost outside it.
 void Window::drag_frame(Hit hit, Point start) {
-  const Insets around = frame_.insets();
-  const int32_t narrowest = frame_.caption ? narrowest_title : 2 * corner_reach;
+  const Insets around = parts_.insets();
+  const int32_t narrowest = parts_.caption ? narrowest_title : 2 * corner_reach;
   const int32_t lowest = around.top + around.bottom + menu_height();
   const Size least{std::min(narrowest, bounds().width), std::min(lowest, bounds().height)};
   send(WM_ENTERSIZEMOVE);
@@ -277,12 +277,12 @@ void Window::drag_frame(Hit hit, Point start) {
 
 // Opens the menu at `at`, or without a point below the caption.
 void Window::open_system_menu(std::optional<Point> at) {
-  if (!frame_.control_menu || !frame_.caption || ended()) return;
+  if (!parts_.control_menu || !parts_.caption || ended()) return;
   const auto menu = std::make_shared<MenuItem>();
   const bool sheet = client_around() != nullptr;
   menu->add(SC_RESTORE, translated(u"&Restore"), state_ != State::normal);
-  menu->add(SC_MINIMIZE, translated(u"Mi&nimize"), frame_.minimize_box && state_ != State::minimized);
-  menu->add(SC_MAXIMIZE, translated(u"Ma&ximize"), frame_.maximize_box && state_ != State::maximized);
+  menu->add(SC_MINIMIZE, translated(u"Mi&nimize"), parts_.minimize_box && state_ != State::minimized);
+  menu->add(SC_MAXIMIZE, translated(u"Ma&ximize"), parts_.maximize_box && state_ != State::maximized);
   menu->add_line();
   std::u16string close = translated(u"&Close");
   if (sheet) close += u"\tCtrl+F4";

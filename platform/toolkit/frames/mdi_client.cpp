@@ -72,7 +72,7 @@ void MdiClient::change_active(const Ref<Window>& next) {
   if (old) old->send(WM_MDIACTIVATE, from, int32_t(to));
   if (next && !overtaken()) {
     next->place_on_top();
-    if (maximized && next->frame().maximize_box) next->set_state(State::maximized);
+    if (maximized && next->parts().maximize_box) next->set_state(State::maximized);
   }
   const bool gives_way = maximized && old != active();
   if (gives_way && !old->ending() && old->state() == State::maximized)
@@ -175,7 +175,7 @@ bool MdiClient::take_key(Widget& target, const Message& m) {
   const Ref<Window> sheet = active();
   if (m.message != WM_KEYDOWN || !with.control) return false;
   if (!sheet || !sheet->usable() || !parent()->contains(target)) return false;
-  if (m.wparam == key_f4 && sheet->frame().control_menu) {
+  if (m.wparam == key_f4 && sheet->parts().control_menu) {
     sheet->post(WM_SYSCOMMAND, SC_CLOSE);
     return true;
   }
@@ -216,7 +216,8 @@ void MdiClient::cascade() {
   for (const Ref<Window>& sheet : all) {
     Rect place = next_place();
     // A sheet that people can't size keeps its size.
-    if (sheet->frame().edge != Frame::sizing) place = {place.x, place.y, sheet->bounds().width, sheet->bounds().height};
+    if (sheet->parts().edge != WindowParts::sizing)
+      place = {place.x, place.y, sheet->bounds().width, sheet->bounds().height};
     sheet->set_bounds(place);
   }
   fit_bars();

@@ -12,7 +12,7 @@ constexpr int32_t minimized_width = 160;
 
 // The first free place for a minimized window at the bottom of its parent. Further rows lie above the first.
 Rect place_for_icon(const Window& window) {
-  const Insets around = window.frame().insets();
+  const Insets around = window.parts().insets();
   const Size size{minimized_width, std::max(around.top + around.bottom, Window::caption_height)};
   const Rect room = window.parent()->client();
   const int32_t in_row = std::max(room.width / size.width, 1);
@@ -36,10 +36,10 @@ uint64_t Window::next_serial_number() {
   return ++count;
 }
 
-// ---- Measures. Frame::insets() has the edge and the caption. frame_insets() also has the menu bar and a sunken edge.
-// Widget::insets() has the scroll bars in addition.
+// ---- Measures. WindowParts::insets() has the edge and the caption. frame_insets() also has the menu bar and a sunken
+// edge. Widget::insets() has the scroll bars in addition.
 
-Insets Frame::insets() const {
+Insets WindowParts::insets() const {
   constexpr int32_t widths[] = {0, 1, 3, 4};  // in pixels, for each kind of edge
   const int32_t side = widths[edge];
   int32_t title = 0;
@@ -50,14 +50,14 @@ Insets Frame::insets() const {
 int32_t Window::menu_height() const { return menu_bar_ ? menu_bar_->bounds().height : 0; }
 
 Rect Window::menu_row() const {
-  return shrunk({0, 0, bounds().width, bounds().height}, frame_.insets()).cut_top(menu_height());
+  return shrunk({0, 0, bounds().width, bounds().height}, parts_.insets()).cut_top(menu_height());
 }
 
 // A window without a frame may still have the border of a plain widget.
 Insets Window::frame_insets() const {
-  Insets all = frame_.insets();
+  Insets all = parts_.insets();
   if (all == Insets()) all = Widget::frame_insets();
-  const int32_t edge = frame_.client_edge ? client_edge_width : 0;
+  const int32_t edge = parts_.client_edge ? client_edge_width : 0;
   return {all.left + edge, all.top + menu_height() + edge, all.right + edge, all.bottom + edge};
 }
 
@@ -66,7 +66,7 @@ Insets Window::frame_insets() const {
 void Window::restyled() {
   const Ref<MenuStrip> bar = menu_bar_;
   if (!bar) return;
-  Rect row = shrunk({0, 0, bounds().width, bounds().height}, frame_.insets());
+  Rect row = shrunk({0, 0, bounds().width, bounds().height}, parts_.insets());
   if (maximized_sheet()) {
     // The sheet's buttons stand at the end of the same row.
     for (const CaptionButton& button : caption_buttons())
@@ -86,10 +86,10 @@ void Window::frame_changed() {
   if (state_ == State::maximized && parent()) set_bounds(bounds_when(state_));
 }
 
-void Window::set_frame(const Frame& frame) {
-  if (frame == frame_) return;
+void Window::set_parts(const WindowParts& parts) {
+  if (parts == parts_) return;
   const Rect before = client();
-  frame_ = frame;
+  parts_ = parts;
   frame_changed();
   if (client() != before) Inside::send_size(*this);
 }
@@ -182,7 +182,7 @@ void Window::on_focus(bool gained) {
 // outside, since the frame shows its title.
 Rect Window::bounds_when(State state) const {
   if (state == State::normal) return normal_bounds();
-  const Insets around = frame_.insets();
+  const Insets around = parts_.insets();
   const Insets edges{around.left, around.bottom, around.right, around.bottom};  // without the caption above
   if (!parent()) {
     if (state == State::minimized) return bounds();  // the desktop hides the window without moving it
@@ -294,7 +294,7 @@ int32_t Window::system_command(const Message& m) {
       const Ref<MenuStrip> bar = menu_bar_;
       // Alt restores a minimized window without a control menu, since there is no other way to do that. Alt+minus opens
       // the system menu of the active sheet. All other letters are for the menu bar.
-      if (state_ == State::minimized && !frame_.control_menu) set_state(restored_state_);
+      if (state_ == State::minimized && !parts_.control_menu) set_state(restored_state_);
       else if (sheet && m.lparam == u'-') sheet->open_system_menu();
       else if (bar) return bar->open_by_key(char16_t(m.lparam));
       break;
@@ -316,7 +316,7 @@ int32_t Window::on_other(const Message& m) {
       return 1;
     case WM_MOUSEACTIVATE:
       if (const Ref<MdiClient> client = client_around()) client->activate(*this);
-      else if (parent() && frame_.caption) place_on_top();
+      else if (parent() && parts_.caption) place_on_top();
       break;
     case WM_NCLBUTTONDOWN:
     case WM_NCLBUTTONDBLCLK:

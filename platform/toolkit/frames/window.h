@@ -1,5 +1,5 @@
 // A widget with a frame, a caption and a menu bar: a top-level window, a child window, a sheet or a floating toolbar.
-// The desktop paints the frame and caption of a top-level window. Here they only exist as numbers.
+// The desktop paints the edge and caption of a top-level window. Here they only count as room around the content.
 //
 // A sheet is one of the documents within a larger window, the frame. All sheets of a frame lie in its MdiClient.
 #pragma once
@@ -16,7 +16,7 @@ enum SystemCommand : uint32_t {
 // clang-format on
 
 // The parts around a window, as its style says.
-struct Frame {
+struct WindowParts {
   enum Edge : uint8_t { none, line, fixed, sizing } edge = none;  // 0, 1, 3 and 4 pixels
   bool caption = false;
   bool small_caption = false;  // for palettes and toolbars
@@ -27,7 +27,7 @@ struct Frame {
   bool client_edge = false;
 
   Insets insets() const;  // the room for edge and caption
-  bool operator==(const Frame&) const = default;
+  bool operator==(const WindowParts&) const = default;
 };
 
 // The functions of a menu bar that its window calls.
@@ -45,8 +45,8 @@ class Window : public Widget {
   static constexpr int32_t caption_height = 18;
   static constexpr int32_t small_caption_height = 15;
 
-  const Frame& frame() const { return frame_; }
-  void set_frame(const Frame&);
+  const WindowParts& parts() const { return parts_; }
+  void set_parts(const WindowParts&);
   void set_icon(Ref<const draw::Image>);
   Ref<const draw::Image> icon() const { return icon_; }
   void set_topmost(bool);
@@ -67,8 +67,8 @@ class Window : public Widget {
   Ref<MdiClient> client_around() const;  // the area in which this sheet lies, or null
 
   // The desktop calls these functions.
-  void configured(State, Rect content);
-  bool agrees_to(State);  // asks the scripts by a system command
+  void configured(State, Rect content);  // it has given the window this state, and its content this place
+  bool agrees_to(State);                 // asks the scripts by a system command
   void hover(Hit);
 
   Hit hit_test(Point) const override;
@@ -90,6 +90,7 @@ class Window : public Widget {
     Rect bounds;  // counts from the outer corner of the window
   };
   // ---- window.cpp
+  static uint64_t next_serial_number();
   void frame_changed();
   void enter_state(State, Rect bounds);
   int32_t menu_height() const;
@@ -107,11 +108,10 @@ class Window : public Widget {
   void open_system_menu(std::optional<Point> on_screen = {});
   void ask_for_help();
 
-  Frame frame_;
+  WindowParts parts_;
   Ref<const draw::Image> icon_;
   Ref<MenuStrip> menu_bar_;
   Rect normal_bounds_;
-  static uint64_t next_serial_number();
   const uint64_t serial_number_ = next_serial_number();  // older sheets have lower numbers
   State state_ = State::normal;
   State restored_state_ = State::normal;  // the state to which a minimized window returns

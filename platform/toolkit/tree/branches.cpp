@@ -20,16 +20,16 @@ uint32_t rank(Item item) {
 // ---- Walking
 
 Item Branches::outermost(Item top, bool side) const {
-  while (top && nodes_[top].side[side]) top = nodes_[top].side[side];
+  while (top && nodes_[top].below[side]) top = nodes_[top].below[side];
   return top;
 }
 
 // The nearest node below the item on that side. If there is none, the first node above the item that lies on that side.
 Item Branches::beside(Item item, bool side) const {
-  const Item below = nodes_[item].side[side];
-  if (below) return outermost(below, !side);
+  const Item nearest = nodes_[item].below[side];
+  if (nearest) return outermost(nearest, !side);
   Item above = nodes_[item].above;
-  while (above && nodes_[above].side[side] == item) {
+  while (above && nodes_[above].below[side] == item) {
     item = above;
     above = nodes_[above].above;
   }
@@ -65,10 +65,10 @@ int32_t Branches::row_of(Item item) const {
   int32_t row = -1;  // rows count from 0, and the item itself is counted, too
   for (; item; item = parent(item)) {
     if (!is_open(parent(item))) return -1;
-    row += 1 + nodes_[nodes_[item].side[left]].rows;
+    row += 1 + nodes_[nodes_[item].below[left]].rows;
     Item at = item;
     while (const Item above = nodes_[at].above) {
-      const bool lies_before = nodes_[above].side[right] == at;
+      const bool lies_before = nodes_[above].below[right] == at;
       if (lies_before) row += nodes_[above].rows - nodes_[at].rows;  // `above` and what lies before it
       at = above;
     }
@@ -81,17 +81,17 @@ Item Branches::at_row(int32_t row) const {
   Item at = nodes_[none].children;  // `none` is the parent of the top level
   while (true) {
     const Node& node = nodes_[at];
-    const int32_t before = nodes_[node.side[left]].rows;
+    const int32_t before = nodes_[node.below[left]].rows;
     const int32_t own = own_rows(at);
     if (row == before) return at;
     if (row < before) {
-      at = node.side[left];
+      at = node.below[left];
     } else if (row < before + own) {
       row -= before + 1;
       at = node.children;
     } else {
       row -= before + own;
-      at = node.side[right];
+      at = node.below[right];
     }
   }
 }
@@ -121,7 +121,7 @@ Item& Branches::link_to(Item item) {
   const Node& node = nodes_[item];
   if (!node.above) return nodes_[node.parent].children;
   Node& above = nodes_[node.above];
-  return above.side[right] == item ? above.side[right] : above.side[left];
+  return above.below[right] == item ? above.below[right] : above.below[left];
 }
 
 // The item changes places with the node above it (a rotation). The order of the siblings stays.
@@ -129,13 +129,13 @@ void Branches::lift(Item item) {
   const Item old_top = nodes_[item].above;
   Node& node = nodes_[item];
   Node& top = nodes_[old_top];
-  const bool side = top.side[right] == item;
-  const Item inner = node.side[!side];
+  const bool side = top.below[right] == item;
+  const Item inner = node.below[!side];
   link_to(old_top) = item;
   node.above = top.above;
-  node.side[!side] = old_top;
+  node.below[!side] = old_top;
   top.above = item;
-  top.side[side] = inner;
+  top.below[side] = inner;
   if (inner) nodes_[inner].above = old_top;
   const int32_t all = top.rows;
   top.rows += nodes_[inner].rows - node.rows;
@@ -146,20 +146,20 @@ void Branches::lift(Item item) {
 // height of its rank.
 void Branches::link(Item item, Item after) {
   Node& node = nodes_[item];
-  node.side[left] = none;
-  node.side[right] = none;
+  node.below[left] = none;
+  node.below[right] = none;
   node.rows = 0;
 
   // The siblings below `after` that come behind it. If there are any, the item goes before the first of them. Otherwise
   // the item goes right behind `after`. If there is no `after` either, the item is the only child.
   Item& children = nodes_[node.parent].children;
-  const Item behind = after ? nodes_[after].side[right] : children;
+  const Item behind = after ? nodes_[after].below[right] : children;
   if (behind) {
     node.above = outermost(behind, left);
-    nodes_[node.above].side[left] = item;
+    nodes_[node.above].below[left] = item;
   } else if (after) {
     node.above = after;
-    nodes_[after].side[right] = item;
+    nodes_[after].below[right] = item;
   } else {
     node.above = none;
     children = item;
@@ -169,7 +169,7 @@ void Branches::link(Item item, Item after) {
 }
 
 Item Branches::add(Item parent, Item after) {
-  if (free_.empty()) {  // no number has become free, so there is a new one
+  if (free_.empty()) {
     free_.push_back(limit());
     nodes_.emplace_back();
   }
@@ -181,12 +181,13 @@ Item Branches::add(Item parent, Item after) {
 }
 
 void Branches::remove(Item item) {
-  const Item* const side = nodes_[item].side;
+  const Node& node = nodes_[item];
   // The nodes below the item are lifted over it, the one with the higher rank first, until none is left there.
-  while (side[left] || side[right]) {
-    Item higher = side[left] ? side[left] : side[right];
-    if (side[left] && side[right] && rank(side[right]) > rank(side[left])) higher = side[right];
-    lift(higher);
+  while (node.below[left] || node.below[right]) {
+    Item higher = node.below[left] ? node.below[left] : node.below[right];
+    if (node.below[left] && node.below[right] && rank(node.below[right]) > rank(node.below[left]))
+      higher = node.below[right];
+    lift(higher);  // this changes `node`
   }
   add_rows(item, -1);
   link_to(item) = none;
@@ -194,8 +195,8 @@ void Branches::remove(Item item) {
   free_.push_back(item);
 }
 
-// The parent is closed meanwhile. Otherwise every child would be added to the rows above, which have counted all
-// children already.
+// The parent is closed meanwhile. Otherwise every child would be added to the counts of its ancestors, which have
+// counted all children already.
 void Branches::reorder(Item parent, const std::vector<Item>& all_children) {
   const bool open = is_open(parent);
   nodes_[parent].open = false;

@@ -45,7 +45,7 @@ class Branches {
     for (Item at = nodes_[parent].children; at;) {
       const bool comes_before = precedes(at);
       if (comes_before) found = at;
-      at = nodes_[at].side[comes_before ? right : left];
+      at = nodes_[at].below[comes_before ? right : left];
     }
     return found;
   }
@@ -61,12 +61,12 @@ class Branches {
   // right.
   static constexpr bool left = false;
   static constexpr bool right = true;
-  // `parent` and `children` are those of the tree that a person sees; `side` and `above` belong to the search tree that
-  // the item makes with its siblings.
+  // `parent` and `children` are those of the tree that a person sees; `below` and `above` belong to the search tree
+  // that the item makes with its siblings.
   struct Node {
     Item parent = none;
     Item children = none;  // the top of the children's search tree
-    Item side[2] = {};     // the nodes below it, on the left and on the right
+    Item below[2] = {};    // the nodes below it, on the left and on the right
     Item above = none;     // the node above it; none: it is the top
     int32_t rows = 0;      // of the item and all siblings below it, with all that is open in them
     int32_t level = 0;     // 0: free
