@@ -118,7 +118,7 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
   do {
     uint16_t depth = 0;
     for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
-      const Found method = model_.find_routine(object, e->name, /*event=*/false, given);
+      const Found method = model_.find_routine(object, e->name, given);
       if (method.target) return bind_call(*e, Binding::method, *method.target, depth);
       missed(method.miss);
     }
@@ -129,7 +129,7 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
       const Type type = in_line_call(*e);
       if (type.known()) return type;
     }
-    const Found built_in = model_.find_routine(model_.system_functions(), e->name, /*event=*/false, given);
+    const Found built_in = model_.find_routine(model_.system_functions(), e->name, given);
     if (built_in.target) {
       if (made_literal(e)) return e->type;
       return bind_call(*e, Binding::class_function, *built_in.target, /*depth=*/0);
@@ -184,10 +184,10 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   e.calls_out = true;
   if (e.flags & call_dynamic) return dynamic_call(e, given, object);
   const bool event = e.flags & call_event;
-  Found found = model_.find_routine(object, e.name, event, given);
+  Found found = model_.find_routine(object, e.name, given, event);
   // Perhaps an argument's name means the enumerated value, not the variable.
   while (!found.target && found.miss != Miss::unknown && use_values_for_names(e, given))
-    found = model_.find_routine(object, e.name, event, given);
+    found = model_.find_routine(object, e.name, given, event);
   if (found.target) return bind_call(e, Binding::method, *found.target, /*depth=*/0);
   if (found.miss == Miss::unknown && !event) {
     const Type result = outside_call(e, object);
@@ -224,8 +224,8 @@ Type Checker::outside_call(Expr& e, const Type& object) {
   const GivenArgument to_call[] = {{type_string}, {type_uint}, {any_list}, {type_boolean}};  // name, count, arguments
   const GivenArgument to_read[] = {{type_string}, {type_boolean}};                           // name
   Found found;
-  if (call) found = model_.find_routine(object, names_.find("__invoke_method"), /*event=*/false, to_call);
-  else found = model_.find_routine(object, names_.find("__get_attribute"), /*event=*/false, to_read);
+  if (call) found = model_.find_routine(object, names_.find("__invoke_method"), to_call);
+  else found = model_.find_routine(object, names_.find("__get_attribute"), to_read);
   if (found.target) {
     bind(e, Binding::outside_member)->target = found.target;
     e.calls_out = true;

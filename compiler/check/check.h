@@ -54,9 +54,8 @@ class Checker {
  private:
   // expressions.cpp: one function for each kind of expression, which answers its type, and their helpers.
   Type name(Expr*& e, const Type* wanted);
-  // Each file with an object also has a global variable for it, with the name of the object's class. With `objects`,
-  // the name can only mean such a variable; without, it can't mean one.
-  bool variable(Expr& e, Name name, bool objects);
+  bool variable(Expr& e);
+  void bind_global(Expr& e, const SharedVariable& global);
   Type enumerated(Expr*& e, Name name, const Type* of);  // `of`: the enumeration; null: any
   Type unknown_name(Expr& e);
   Type member(Expr& e, bool is_written);  // OBJECT.FIELD

@@ -256,7 +256,7 @@ Type Checker::creation(Expr& e) {
 Type Checker::name(Expr*& e, const Type* wanted) {
   const bool wants_value = wanted && wanted->enumerated;
   const Type* enumeration = wants_value ? wanted : nullptr;
-  if (variable(*e, e->name, /*objects=*/false) || variable(*e, e->name, /*objects=*/true)) {
+  if (variable(*e)) {
     if (!enumeration || e->type.same_class(*enumeration)) return e->type;
     const Type value = enumerated(e, e->name, enumeration);
     return value.known() ? value : e->type;
@@ -267,38 +267,40 @@ Type Checker::name(Expr*& e, const Type* wanted) {
   return type.known() ? type : unknown_name(*e);
 }
 
-// Looks for a local, shared or global variable, then for a field of the object or of the objects around it.
-bool Checker::variable(Expr& e, Name name, bool objects) {
-  if (!objects) {
-    if (const Local* local = find_local(name)) {
-      bind(e, local->reference ? Binding::reference : Binding::local)->index = local->index;
-      e.type = local->type;
-      return true;
-    }
-    if (auto shared = model_.find_shared(name)) {
-      bind(e, Binding::shared)->index = shared->index;
-      e.type = shared->type;
-      e.constant = shared->constant;
-      return true;
-    }
-  }
-  if (auto global = model_.find_global(name, objects)) {
-    // A global variable of this file itself is in the same table as the file's shared variables.
-    bind(e, global->own ? Binding::shared : Binding::global)->index = global->index;
-    e.type = global->type;
-    e.constant = global->constant;
+// A global variable of this file itself is in the same table as the file's shared variables.
+void Checker::bind_global(Expr& e, const SharedVariable& global) {
+  bind(e, global.own ? Binding::shared : Binding::global)->index = global.index;
+  e.type = global.type;
+  e.constant = global.constant;
+}
+
+// Looks for a local, shared or global variable, then for a field of the object or of the objects around it, and last
+// for the variable that a file has for its object.
+bool Checker::variable(Expr& e) {
+  if (const Local* local = find_local(e.name)) {
+    bind(e, local->reference ? Binding::reference : Binding::local)->index = local->index;
+    e.type = local->type;
     return true;
   }
-  if (objects) return false;
+  if (const auto shared = model_.find_shared(e.name)) {
+    bind_global(e, *shared);
+    return true;
+  }
+  if (const auto global = model_.find_global(e.name)) {
+    bind_global(e, *global);
+    return true;
+  }
   uint16_t depth = 0;
   for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
-    if (const Field* field = model_.find_field(object, name)) {
+    if (const Field* field = model_.find_field(object, e.name)) {
       bind(e, Binding::member)->depth = depth;
       e.type = use_field(e, *field);
       return true;
     }
   }
-  return false;
+  const auto object = model_.find_object_variable(e.name);
+  if (object) bind_global(e, *object);
+  return object.has_value();
 }
 
 // An enumerated value, alone or as TYPE`VALUE.

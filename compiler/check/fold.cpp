@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "compiler/check/check.h"
+#include "runtime/values/relation.h"
 #include "runtime/values/values.h"
 
 namespace kx::compiler {
@@ -25,19 +26,6 @@ bool is_whole(uint16_t type) { return Type(type).is_whole(); }
 double as_double(const Constant& c) {
   if (c.type.id == type_decimal) return dec_to_double(c.decimal);
   return is_whole(c.type.id) ? double(c.whole) : c.real;
-}
-
-// Whether the comparison holds. `order` is negative, 0 or positive, as the first operand is less than the second, equal
-// or greater.
-bool compare(Op op, int order) {
-  switch (op) {
-    case Op::equal: return order == 0;
-    case Op::not_equal: return order != 0;
-    case Op::less: return order < 0;
-    case Op::less_equal: return order <= 0;
-    case Op::greater: return order > 0;
-    default: return order >= 0;  // greater_equal
-  }
 }
 
 template <class T>
@@ -133,7 +121,7 @@ bool Checker::fold_numbers(Op op, const Constant& left, const Constant& right, C
   if (op == Op::divide && is_whole(type)) type = type_double;
   if (!convert(a, type) || !convert(b, type)) return false;
   if (is_comparison(op)) {
-    result.whole = compare(op, order_as(type, a, b));
+    result.whole = comparison_holds(op, order_as(type, a, b));
     return true;
   }
   // The machine computes powers that are no number or very large, and those with a very large exponent.
@@ -185,7 +173,7 @@ bool Checker::fold_others(Op op, const Constant& left, const Constant& right, Co
   Constant b = right;
   if (op != Op::add) {
     if (!a.type.enumerated && !a.type.is_boolean()) return false;
-    result.whole = compare(op, order(a.whole, b.whole));
+    result.whole = comparison_holds(op, order(a.whole, b.whole));
     return true;
   }
   if (!convert(a, type_string) || !convert(b, type_string)) return false;

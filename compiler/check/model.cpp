@@ -12,8 +12,6 @@ namespace kx::compiler {
 
 namespace {
 
-constexpr uint16_t none = 0xFFFF;  // stands for no variable, symbol or slot
-
 // Adds the bytes of a value to a key. Answers are kept by such keys, which have all values on which the answer depends.
 template <class T>
 void put(std::string& key, const T& value) {
@@ -29,7 +27,8 @@ void GroupModel::forget() {
   calls_.clear();
   targets_.clear();
   functions_.clear();
-  for (auto& found : globals_) found.clear();
+  globals_.clear();
+  object_variables_.clear();
 }
 
 // ---- Types
@@ -49,8 +48,7 @@ Type GroupModel::type_of(const ClassPlace& p) const {
 
 // A class that can't be loaded gives an unknown type, about which no further errors are reported.
 Type GroupModel::type_of(const OB_GROUP_DATA& group, uint16_t id) const {
-  const bool is_simple = id < first_class_type;
-  if (is_simple) return Type(id);
+  if (id < first_class_type) return Type(id);
   const Type found = type_of(class_place(s_, const_cast<OB_GROUP_DATA*>(&group), id));
   return found.is_void() ? Type(type_unknown) : found;
 }
@@ -81,15 +79,15 @@ void GroupModel::set_self(const ClassPlace& type) {
 
 // The name can be that of a type, or OBJECT`TYPE for a type within an object of another file.
 std::optional<Type> GroupModel::find_class(Name name) {
-  auto [known, added] = classes_.try_emplace(name);
-  if (!added) return known->second;
+  auto [kept, added] = classes_.try_emplace(name);
+  if (!added) return kept->second;
   const std::u16string_view text = name->text;
   const size_t quote = text.find(u'`');
   uint16_t id;
   if (quote == text.npos) id = ob_get_local_class(s_, group_, text);
   else id = ob_decl_indirect_sec_class(s_, group_, text.substr(0, quote), text.substr(quote + 1));
-  if (ClassPlace p = class_place(s_, &group_, id)) known->second = type_of(p);
-  return known->second;
+  if (ClassPlace p = class_place(s_, &group_, id)) kept->second = type_of(p);
+  return kept->second;
 }
 
 std::u16string GroupModel::class_name(const Type& t) {
@@ -100,9 +98,9 @@ std::u16string GroupModel::class_name(const Type& t) {
 
 uint16_t GroupModel::local_id(const Type& t) {
   const uint64_t key = uint64_t(t.group) << 16 | t.id;
-  auto [known, added] = local_ids_.try_emplace(key);
-  if (added) known->second = ob_get_local_class(s_, group_, place(t));
-  return known->second;
+  auto [kept, added] = local_ids_.try_emplace(key);
+  if (added) kept->second = ob_get_local_class(s_, group_, place(t));
+  return kept->second;
 }
 
 Type GroupModel::ancestor(const Type& t) { return type_of(ob_get_parent_class(s_, place(t))); }
@@ -173,15 +171,14 @@ std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const 
   return arena_.text(group.constants.text(record.declaration));
 }
 
-// The answer depends on the class whose script uses the field, so this class is part of the key.
 const Field* GroupModel::find_field(const Type& object, Name name) {
   std::string key;
   put(key, self_.entry);
   put(key, object.group);
   put(key, object.id);
   put(key, name);
-  auto [known, added] = fields_.try_emplace(std::move(key), nullptr);
-  if (!added) return known->second;
+  auto [kept, added] = fields_.try_emplace(std::move(key), nullptr);
+  if (!added) return kept->second;
   const ClassPlace type = place(object);
 
   // A field that this script may not use is found, too, so that the error can say that it isn't accessible.
@@ -208,9 +205,9 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   if (found.entry->attributes & field_constant) field.constant = constant(group, found.entry->node, field.type);
   if (found.entry->attributes & field_indirect) name_functions(field, found);  // a property
   if (field.type.id == type_cursor || field.type.id == type_dbproc) field.sql = cursor_source(group, found.entry->node);
-  field.notifies = field.slot != none && ob_field_requires_update_notification(s_, type, field.slot);
-  known->second = arena_.make<Field>(field);
-  return known->second;
+  field.notifies = field.slot != no_entry && ob_field_requires_update_notification(s_, type, field.slot);
+  kept->second = arena_.make<Field>(field);
+  return kept->second;
 }
 
 // Fills in the names of the functions that run when the field, a property, is used. The compiler needs no other
@@ -237,14 +234,15 @@ std::vector<Type> GroupModel::structure_fields(const Type& t) {
   return types;
 }
 
-// A variable of this file. With `object`, this only finds the variable that the file has for its object, which is named
-// like the class and counts as global. Otherwise it only finds variables that were declared.
-std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
+GroupModel::Made GroupModel::made_as(const LookupEntry& variable) {
+  return variable.node.flags & flag_variable ? Made::by_declaration : Made::for_object;
+}
+
+std::optional<SharedVariable> GroupModel::own_variable(Name name, Made made) {
   const uint16_t index = ob_looksym_reference(group_.shared, name->text);
-  if (index == none) return std::nullopt;
+  if (index == no_entry) return std::nullopt;
   const LookupEntry& entry = group_.shared.entries[index];
-  const bool is_object = !(entry.node.flags & flag_variable);
-  if (is_object != object) return std::nullopt;
+  if (made_as(entry) != made) return std::nullopt;
   SharedVariable variable;
   variable.index = index;
   variable.own = true;
@@ -255,36 +253,42 @@ std::optional<SharedVariable> GroupModel::own_variable(Name name, bool object) {
   return variable;
 }
 
-std::optional<SharedVariable> GroupModel::find_shared(Name name) { return own_variable(name, /*object=*/false); }
+std::optional<SharedVariable> GroupModel::find_shared(Name name) { return own_variable(name, Made::by_declaration); }
+
+std::optional<SharedVariable> GroupModel::find_global(Name name) {
+  auto [kept, added] = globals_.try_emplace(name);
+  if (added) kept->second = outside_variable(name, Made::by_declaration);
+  return kept->second;
+}
+
+std::optional<SharedVariable> GroupModel::find_object_variable(Name name) {
+  auto [kept, added] = object_variables_.try_emplace(name);
+  if (added) kept->second = own_variable(name, Made::for_object);
+  if (added && !kept->second) kept->second = outside_variable(name, Made::for_object);
+  return kept->second;
+}
 
 // A global variable of another group gets a symbol in this one, by which code refers to it.
-std::optional<SharedVariable> GroupModel::find_global(Name name, bool object) {
-  auto [known, added] = globals_[object].try_emplace(name);
-  if (!added) return known->second;
-  if (object) known->second = own_variable(name, /*object=*/true);
-  if (known->second) return known->second;
+std::optional<SharedVariable> GroupModel::outside_variable(Name name, Made made) {
   const GlobalDeclaration found = ob_global_decl_search(s_, name->text);
-  // Variables of this file are found by find_shared() or by the lines above.
   const OB_GROUP_DATA* group = found.group == group_.id ? nullptr : ob_group_data_srch(s_, found.group);
   if (!group || found.index >= group->shared.entries.size()) return std::nullopt;
   const LookupEntry& entry = group->shared.entries[found.index];
-  const bool is_object = !(entry.node.flags & flag_variable);
-  if (is_object != object) return std::nullopt;
+  if (made_as(entry) != made) return std::nullopt;
   SharedVariable variable;
   variable.type = variable_type(*group, group->shared, entry);
   const uint16_t type_id = variable.type.is_class() ? local_id(variable.type) : variable.type.id;
-  variable.index = ob_add_glbsym_var(group_, name->text, /*declaration=*/false, type_id, /*index=*/none);
-  if (variable.index == none || !variable.type.known()) return std::nullopt;
+  variable.index = ob_add_glbsym_var(group_, name->text, /*declaration=*/false, type_id, /*index=*/no_entry);
+  if (variable.index == no_entry || !variable.type.known()) return std::nullopt;
   if (entry.attributes & field_constant) variable.constant = constant(*group, entry.node, variable.type);
-  known->second = variable;
-  return known->second;
+  return variable;
 }
 
 // ---- Functions and events
 
 const Target* GroupModel::target(const PrototypePlace& place) {
-  auto [known, added] = targets_.try_emplace(place.prototype, nullptr);
-  if (!added) return known->second;
+  auto [kept, added] = targets_.try_emplace(place.prototype, nullptr);
+  if (!added) return kept->second;
   const OB_GROUP_DATA& group = *place.owner.group;
   std::vector<Argument> arguments;
   for (int i = 0; i < place.prototype->parameter_count(); ++i) {
@@ -292,10 +296,11 @@ const Target* GroupModel::target(const PrototypePlace& place) {
     Argument argument;
     argument.mode = compiler::Parameter::Mode(stored.mode());
     argument.type = type_of(group, stored.type);
-    if (!stored.is_array()) argument.type.places = uint8_t(get_parameter_places(group, *place.prototype, i));
     if (stored.is_array()) {
       const std::optional<ArrayBounds> bounds = get_array_bounds(group.types.names, stored.bounds);
       argument.type = with_bounds(argument.type, bounds.value_or(ArrayBounds()));
+    } else {
+      argument.type.places = uint8_t(get_parameter_places(group, *place.prototype, i));
     }
     if (stored.name != no_offset) argument.name = names_.find(group.types.names.text(stored.name));
     arguments.push_back(argument);
@@ -308,8 +313,8 @@ const Target* GroupModel::target(const PrototypePlace& place) {
   made.result = type_of(group, place.prototype->return_type);
   made.result.places = uint8_t(get_return_places(*place.prototype));
   made.arguments = arena_.list(arguments);
-  known->second = arena_.make<Target>(made);
-  return known->second;
+  kept->second = arena_.make<Target>(made);
+  return kept->second;
 }
 
 Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::span<const GivenArgument> given,
@@ -331,8 +336,8 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
       put(key, bound.upper);
     }
   }
-  auto [known, added] = calls_.try_emplace(std::move(key));
-  if (!added) return known->second;
+  auto [kept, added] = calls_.try_emplace(std::move(key));
+  if (!added) return kept->second;
 
   std::vector<CallArgument> arguments;
   for (const GivenArgument& argument : given) {
@@ -346,7 +351,7 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   CallMatch match;
   const MemberAccess access = ob_get_proto_access_type(s_, type, user);
   const PrototypePlace place = ob_type_proto_ref(s_, type, name->text, event, access, arguments, match);
-  Found& found = known->second;
+  Found& found = kept->second;
   if (!place) {
     found.miss = Miss(match);
     return found;
@@ -358,13 +363,13 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   return found;
 }
 
-Found GroupModel::find_accessor(const Type& t, Name name, std::span<const GivenArgument> given) {
+Found GroupModel::find_ignoring_access(const Type& t, Name name, std::span<const GivenArgument> given) {
   const ClassPlace type = place(t);
   if (!type) return {};
-  return search(type, name, /*event=*/false, given, /*user=*/{});  // without a user, private functions are found, too
+  return search(type, name, /*event=*/false, given, /*user=*/{});
 }
 
-Found GroupModel::find_routine(const Type& t, Name name, bool event, std::span<const GivenArgument> given) {
+Found GroupModel::find_routine(const Type& t, Name name, std::span<const GivenArgument> given, bool event) {
   const ClassPlace type = place(t);
   if (!type) return {};
   Found found = search(type, name, event, given, self_);
@@ -404,10 +409,11 @@ Type GroupModel::inner_with(const Type& outer, Name name, bool event) {
 // A function of another group is called through a symbol of the calling class, which this declares.
 const Target* GroupModel::outside_function(const PrototypePlace& p, Name name) {
   Target called = *target(p);
-  const uint16_t record = ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), /*number=*/none);
+  const uint16_t record =
+      ob_add_glbsym_func(group_, name->text, /*declaration=*/false, p.owner.id(), /*number=*/no_entry);
   called.reference = declare_outside_routine(*self_.entry, name->text, record, called.signature);
   called.reference_class = local_id(called.owner);
-  if (record == none || called.reference == none) return nullptr;
+  if (record == no_entry || called.reference == no_entry) return nullptr;
   return arena_.make<Target>(called);
 }
 

@@ -45,9 +45,10 @@ class GroupModel : public Model {
   const Field* find_field(const Type&, Name) override;
   std::vector<Type> structure_fields(const Type&) override;
   std::optional<SharedVariable> find_shared(Name) override;
-  std::optional<SharedVariable> find_global(Name, bool object) override;
-  Found find_routine(const Type&, Name, bool event, std::span<const GivenArgument>) override;
-  Found find_accessor(const Type&, Name, std::span<const GivenArgument>) override;
+  std::optional<SharedVariable> find_global(Name) override;
+  std::optional<SharedVariable> find_object_variable(Name) override;
+  Found find_routine(const Type&, Name, std::span<const GivenArgument>, bool event) override;
+  Found find_ignoring_access(const Type&, Name, std::span<const GivenArgument>) override;
   std::vector<const Target*> routines_named(const Type&, Name, bool event) override;
   Type inner_with(const Type&, Name, bool event) override;
   Found find_function(Name, std::span<const GivenArgument>) override;
@@ -58,7 +59,10 @@ class GroupModel : public Model {
   const Constant* constant(const OB_GROUP_DATA&, const OBDATA& value, const Type&);
   std::u16string_view cursor_source(const OB_GROUP_DATA&, const OBDATA& value);
   Type with_bounds(Type, const std::optional<ArrayBounds>&);
-  std::optional<SharedVariable> own_variable(Name, bool object);
+  enum class Made : uint8_t { by_declaration, for_object };  // how a variable has come about
+  static Made made_as(const LookupEntry& variable);
+  std::optional<SharedVariable> own_variable(Name, Made);
+  std::optional<SharedVariable> outside_variable(Name, Made);
   // `user` is the class whose script calls. Without a user everything is accessible.
   Found search(const ClassPlace&, Name, bool event, std::span<const GivenArgument>, const ClassPlace& user);
   void name_functions(Field&, const FieldPlace&);
@@ -79,8 +83,8 @@ class GroupModel : public Model {
   std::unordered_map<std::string, Found> calls_;          // by calling class, class, name and types of the arguments
   std::unordered_map<const OB_PROTOTYPE*, const Target*> targets_;
   std::unordered_map<Name, ClassPlace> functions_;  // classes of global functions
-  // [1] has the variables that files have for their objects.
-  std::unordered_map<Name, std::optional<SharedVariable>> globals_[2];
+  std::unordered_map<Name, std::optional<SharedVariable>> globals_;
+  std::unordered_map<Name, std::optional<SharedVariable>> object_variables_;
 };
 
 }  // namespace kx::compiler

@@ -116,13 +116,13 @@ class Model {
   // The types of a structure's fields, in the order in which a list such as {1, "a"} gives their values.
   virtual std::vector<Type> structure_fields(const Type&) { return {}; }
   virtual std::optional<SharedVariable> find_shared(Name) = 0;
-  // A global variable. Some are declared. Others exist because a file with an object also has a variable for this
-  // object, with the name of the class. With `object` only the latter are found, otherwise only declared variables.
-  virtual std::optional<SharedVariable> find_global(Name, bool object) = 0;
-  virtual Found find_routine(const Type&, Name, bool event, std::span<const GivenArgument>) = 0;
-  // Finds a function of a property. Whoever may use the property may call it.
-  virtual Found find_accessor(const Type& type, Name name, std::span<const GivenArgument> given) {
-    return find_routine(type, name, false, given);
+  virtual std::optional<SharedVariable> find_global(Name) = 0;
+  // A file with an object also has a global variable for this object, with the name of the class.
+  virtual std::optional<SharedVariable> find_object_variable(Name) = 0;
+  virtual Found find_routine(const Type&, Name, std::span<const GivenArgument>, bool event = false) = 0;
+  // Also finds private functions, which run when somebody else uses a property.
+  virtual Found find_ignoring_access(const Type& type, Name name, std::span<const GivenArgument> given) {
+    return find_routine(type, name, given);
   }
   // All functions or events of that name, so that an error can tell what would have fitted.
   virtual std::vector<const Target*> routines_named(const Type&, Name, bool /*event*/) { return {}; }

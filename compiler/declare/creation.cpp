@@ -22,7 +22,7 @@ bool GroupCompiler::inherits_script(const ClassPlace& type, std::u16string_view 
   const std::u16string name = u"+" + std::u16string(event);  // in tables of routines, names of events begin with a plus
   ClassPlace ancestor = ob_get_parent_class(s_, type);
   while (ancestor && !ancestor.is_system()) {
-    if (ob_looksym_reference(ancestor.entry->modules, name) != none) return true;
+    if (ob_looksym_reference(ancestor.entry->modules, name) != no_entry) return true;
     ancestor = ob_get_parent_class(s_, ancestor);
   }
   return false;
@@ -46,7 +46,7 @@ std::u16string GroupCompiler::creation_text(const ClassPlace& type) {
   }
   // The ancestor's event runs the constructor, which may use the inner objects. So the inner objects are made first.
   if (inherits_script(type, u"create")) return inner.empty() ? inner : inner + inherited;
-  const bool has_constructor = find_prototype(type, u"constructor", /*event=*/true) != none;
+  const bool has_constructor = find_event(type, u"constructor") != no_entry;
   if (inner.empty() && !has_constructor) return {};
   return inherited + inner + u"this.event constructor()\n";
 }
@@ -63,16 +63,15 @@ std::u16string GroupCompiler::destruction_text(const ClassPlace& type) {
       text.insert(0, u"destroy this." + piece.type->name->text + u"\n");
     }
     for (const std::u16string_view name : globals_of_every_application) {
-      const bool is_declared = ob_looksym_reference(group_.shared, name) != none;
-      if (is_declared) text += u"destroy " + std::u16string(name) + u"\n";
+      if (ob_looksym_reference(group_.shared, name) != no_entry) text += u"destroy " + std::u16string(name) + u"\n";
     }
     return text + inherited;
   }
   // Nothing to write: an ancestor's script does everything, or the source has a script for this event.
-  if (inherits_script(type, u"destroy") || find_prototype(type, u"destroy", /*event=*/true) != none) return {};
+  if (inherits_script(type, u"destroy") || find_event(type, u"destroy") != no_entry) return {};
   if (is_a(type, u"window")) return inherited + u"destroy this.menuid\n";
   if (is_a(type, u"graphicobject")) return {};
-  if (find_prototype(type, u"destructor", /*event=*/true) == none) return {};
+  if (find_event(type, u"destructor") == no_entry) return {};
   return u"this.event destructor()\n" + inherited;
 }
 
@@ -151,11 +150,11 @@ std::u16string GroupCompiler::application_text() {
   std::u16string text = u"this.appname = \"" + name_ + u"\"\n";
   for (const auto& global : globals) {
     uint16_t index = ob_looksym_reference(group_.shared, global.name);
-    if (index == none) {  // the source has no such variable, so it gets the usual class
+    if (index == no_entry) {  // the source has no such variable, so it gets the usual class
       const uint16_t type = ob_get_local_class(s_, group_, global.type);
       if (type == no_class) continue;
       index = ob_global_var_declare(s_, group_, {.name = global.name, .type = type});
-      if (index == none) continue;
+      if (index == no_entry) continue;
       ob_add_glbsym_var(group_, global.name, /*declaration=*/true, type, index);
     }
     const ClassPlace type = class_place(s_, &group_, group_.shared.entries[index].node.type);
@@ -168,7 +167,7 @@ std::u16string GroupCompiler::application_text() {
 void GroupCompiler::add_made_event(const ClassPlace& type, std::u16string_view name, std::u16string text) {
   if (text.empty()) return;
   const uint16_t index = ob_new_event(s_, type, {.name = name, .event = true});
-  if (index == none) return;
+  if (index == no_entry) return;
   ob_rout_declare(type, index);
   // Among a class and its ancestors, only one event may run `constructor`, and only one `destructor`. By this mark the
   // runtime can check that when another version of an ancestor is loaded.

@@ -27,15 +27,13 @@ class GroupCompiler {
   const std::unordered_set<uint16_t>& consulted() const { return model_.consulted(); }
 
  private:
-  static constexpr uint16_t none = 0xFFFF;  // stands for no entry in one of the group's tables
-
   // A block of the source text, and what was read and declared from it.
   struct Piece {
     const SourceBlock* block;
     TypeDeclaration* type = nullptr;
     Script* script = nullptr;
-    ClassPlace place;           // the declared class, or the one that a script belongs to
-    uint16_t prototype = none;  // of a script: its function or event in the class
+    ClassPlace place;               // the declared class, or the one that a script belongs to
+    uint16_t prototype = no_entry;  // of a script: its function or event in the class
   };
 
   Parser parser(const SourceBlock&, Arena&);
@@ -43,16 +41,13 @@ class GroupCompiler {
 
   // types.cpp
   void declare_types();
-  bool find_owner(Piece&);
   void declare_type(Piece&);
   void declare_enumeration(Piece&);
-  std::optional<int16_t> enumerated_number(const compiler::EnumItem&);
+  std::optional<int16_t> enumerated_number(const WrittenEnumItem&);
   void declare_global(const ClassPlace&, bool object);  // for other files; an `object` gets a global variable
   void declare_function_class(Piece&);                  // a global function has a class of its own
-  // Whether an object of `outer` contains an object of `wanted`.
-  bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);
-  void complete(const ClassPlace&);  // makes its table of functions and its first values
-  void stamp();                      // fills in the group's own record
+  void complete(const ClassPlace&);                     // makes its table of functions and its first values
+  void fill_group_record();
 
   // members.cpp
   void declare_members(Piece&);
@@ -68,7 +63,7 @@ class GroupCompiler {
   PrototypeDeclaration prototype(const Prototype&);
   std::optional<OBDATA> first_value(Expr& value, const Type&);
   OBDATA first_value(const Constant&);
-  uint16_t find_prototype(const ClassPlace&, std::u16string_view name, bool event);
+  uint16_t find_event(const ClassPlace&, std::u16string_view name);
 
   // creation.cpp: the events `create` and `destroy` are made by the compiler. It puts their scripts together as text.
   struct Made {
@@ -90,9 +85,11 @@ class GroupCompiler {
   bool inherits_script(const ClassPlace&, std::u16string_view event);
   bool is_a(const ClassPlace&, std::u16string_view system_class);
 
-  // types.cpp: what scripts() does for each script
+  // scripts.cpp
+  // Whether an object of `outer` contains an object of `wanted`.
+  bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);
   void write_script(Piece&);
-  void check_header(const Prototype&, const Target&);  // compares a script's header with the declaration
+  void check_header(const Prototype&, const Target&);
 
   ObThis* s_;
   OB_GROUP_DATA& group_;

@@ -74,12 +74,12 @@ void GroupCompiler::declare_field(const ClassPlace& type, Variable& field) {
   const uint32_t line = field.place.line;
   const std::u16string& name = field.name->text;
   if (ob_type_field_ref(s_, type, declaration.name)) {
-    const bool own = bool(ob_type_field_search(s_, type, declaration.name));
-    if (own) return errors_.add(line, u"'%s' is declared in this type already", name);
+    if (ob_type_field_search(s_, type, declaration.name))
+      return errors_.add(line, u"'%s' is declared in this type already", name);
     return errors_.add(line, u"'%s' is declared in an ancestor already", name);
   }
   const uint16_t index = ob_type_field_decl(s_, type, declaration);
-  if (index == none) {
+  if (index == no_entry) {
     errors_.add(line, u"'%s' can't be declared here: the type has too many fields", name);
     return errors_.lose(name);
   }
@@ -116,7 +116,7 @@ void GroupCompiler::declare_variables(const SourceBlock& block) {
     FirstValue value(s_);
     if (!describe(variable, declaration, value)) continue;
     const uint16_t index = ob_global_var_declare(s_, group_, declaration);
-    if (index == none) {
+    if (index == no_entry) {
       errors_.add(variable.place.line, u"'%s' is declared in this file already", name);
       errors_.lose(name);
       continue;
@@ -149,8 +149,8 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
   if (!value) return;
   const uint16_t index = redeclared_field(s_, type, name->text);
   // The properties of a rich text have no stored first values, but keep what code sets before the control is shown.
-  if (index == none && is_a(type, u"richtextedit")) parts_.push_back({type, &property});
-  else if (index == none) errors_.add(property.place.line, u"'%s' can't be given another first value", name->text);
+  if (index == no_entry && is_a(type, u"richtextedit")) parts_.push_back({type, &property});
+  else if (index == no_entry) errors_.add(property.place.line, u"'%s' can't be given another first value", name->text);
   else ob_set_field_init_value(type, index, *value);
   ot_free_out_node(s_, *value);
 }
@@ -258,24 +258,24 @@ PrototypeDeclaration GroupCompiler::prototype(const Prototype& header) {
   return declaration;
 }
 
-// The number of a function or event that the class itself declares, or none.
-uint16_t GroupCompiler::find_prototype(const ClassPlace& type, std::u16string_view name, bool event) {
+// The number of an event that the class itself declares, or no_entry.
+uint16_t GroupCompiler::find_event(const ClassPlace& type, std::u16string_view name) {
   const auto& list = type.entry->prototypes;
   for (size_t i = 0; i < list.size(); ++i) {
-    if (list[i].is_event() == event && same_name(prototype_name(group_, list[i]), name)) return uint16_t(i);
+    if (list[i].is_event() && same_name(prototype_name(group_, list[i]), name)) return uint16_t(i);
   }
-  return none;
+  return no_entry;
 }
 
 // Declares an event in a type block, perhaps with the system event that runs it (`event NAME SYSTEM_EVENT`).
 void GroupCompiler::declare_event(const ClassPlace& type, const Prototype& event) {
-  if (find_prototype(type, event.name->text, /*event=*/true) != none) {
+  if (find_event(type, event.name->text) != no_entry) {
     errors_.add(event.place.line, u"the event '%s' is declared in this type already", event.name->text);
     return;
   }
   const std::u16string_view system_event = event.token ? std::u16string_view(event.token->text) : std::u16string_view();
   const bool has_parameters = event.has_parameters || event.has_result;
-  if (ob_new_event(s_, type, prototype(event), system_event, has_parameters) != none) return;
+  if (ob_new_event(s_, type, prototype(event), system_event, has_parameters) != no_entry) return;
   if (event.token)
     errors_.add(event.place.line, u"there is no system event '%s' for '%s'", system_event, event.name->text);
   else errors_.add(event.place.line, u"'%s' can't be declared", event.name->text);
@@ -285,8 +285,8 @@ void GroupCompiler::declare_event(const ClassPlace& type, const Prototype& event
 // The number of the event to which a script belongs. If neither the type block nor an ancestor declares the event, this
 // function makes a new one.
 uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Prototype& header) {
-  const uint16_t own = find_prototype(type, header.name->text, /*event=*/true);
-  if (own != none) return own;
+  const uint16_t own = find_event(type, header.name->text);
+  if (own != no_entry) return own;
   const PrototypePlace inherited = ob_find_first_event(s_, ob_get_parent_class(s_, type), header.name->text);
   if (inherited) return ob_new_event(s_, type, {.name = header.name->text, .event = true});
   if (header.token) {  // the system event would never run this event
@@ -314,11 +314,11 @@ void GroupCompiler::declare_script(Piece& piece) {
     if (was_declared)
       errors_.add(header.place.line, u"there is a function '%s' with these parameters already", header.name->text);
   }
-  if (piece.prototype == none) {
+  if (piece.prototype == no_entry) {
     errors_.add(header.place.line, u"'%s' can't be declared in this type", header.name->text);
     return errors_.lose(header.name->text);
   }
-  if (piece.place.entry->prototypes[piece.prototype].routine != none && header.event)
+  if (piece.place.entry->prototypes[piece.prototype].routine != no_entry && header.event)
     errors_.add(header.place.line, u"the event '%s' has a script already", header.name->text);
   ob_rout_declare(piece.place, piece.prototype);
 }
@@ -333,8 +333,8 @@ void GroupCompiler::declare_external(const ClassPlace& type, const Prototype& he
   declaration.alias = header.alias;
   const size_t count_before = type.entry->prototypes.size();
   const uint16_t index = ob_type_proto_decl(s_, type, declaration);
-  if (index == none) errors_.lose(header.name->text);
-  if (index == none || index < count_before)
+  if (index == no_entry) errors_.lose(header.name->text);
+  if (index == no_entry || index < count_before)
     errors_.add(header.place.line, u"there is a function '%s' with these parameters already", header.name->text);
 }
 

@@ -29,25 +29,22 @@ void GroupCompiler::declare_types() {
     // A continuation is a block that goes on with the declaration before it.
     if (block.kind == SourceKind::type || block.kind == SourceKind::continuation) {
       piece.type = parser(block, arena_).type_declaration();
-      if (piece.type) declare_type(piece);
-      const bool has_failed = piece.type && !piece.place;
-      if (has_failed) errors_.lose(piece.type->name->text);
+      if (piece.type) {
+        declare_type(piece);
+        if (!piece.place) errors_.lose(piece.type->name->text);
+      }
     } else if (block.kind == SourceKind::script) {
-      piece.script = parser(block, arena_).script(/*with_body=*/false);
+      piece.script = parser(block, arena_).script_header();
       if (piece.script && piece.script->header.global && block.owner.empty()) declare_function_class(piece);
     }
     pieces_.push_back(piece);
   }
 }
 
-// Finds the type to which the members or scripts in the block belong. If that type isn't declared, the piece gets no
-// place. False for blocks that belong to the whole file.
-bool GroupCompiler::find_owner(Piece& piece) {
-  const SourceKind kind = piece.block->kind;
-  const bool prototypes = kind == SourceKind::external_prototypes || kind == SourceKind::forward_prototypes;
-  if (!piece.script && !prototypes && kind != SourceKind::instance_variables) return false;
-  if (!piece.place) piece.place = class_place(s_, &group_, ob_type_reference(group_, piece.block->owner));
-  return true;
+// Whether the block has members of a type. Other blocks without a script belong to the whole file.
+static bool has_members(const SourceBlock& block) {
+  return block.kind == SourceKind::external_prototypes || block.kind == SourceKind::forward_prototypes ||
+         block.kind == SourceKind::instance_variables;
 }
 
 // The types are declared first, since members may use any of them, and then the members. The tables that scripts and
@@ -67,7 +64,9 @@ bool GroupCompiler::declare() {
       declare_members(piece);
     } else if (piece.block->kind == SourceKind::variables) {
       declare_variables(*piece.block);
-    } else if (find_owner(piece) && !piece.place) {
+    } else if (piece.script || has_members(*piece.block)) {
+      if (!piece.place) piece.place = class_place(s_, &group_, ob_type_reference(group_, piece.block->owner));
+      if (piece.place) continue;
       errors_.add(piece.block->first_line, u"this belongs to no type: 'global type %s ...' comes first", name_);
       errors_.about(piece.block->owner);
     }
@@ -96,14 +95,14 @@ bool GroupCompiler::declare() {
   for (size_t i = 0; i < group_.types.classes.size(); ++i) {  // by number, since completing a class may declare another
     complete({&group_, group_.types.classes[i].get()});
   }
-  stamp();
+  fill_group_record();
   model_.forget();
   return true;
 }
 
 bool GroupCompiler::check_room() {
   // `type` is the class that has the table; null: the file has it.
-  const auto is_full = [&](const SymbolTable& table, const OB_CLASS_ENTRY* type, const char16_t* what) {
+  const auto report_if_full = [&](const SymbolTable& table, const OB_CLASS_ENTRY* type, const char16_t* what) {
     if (table.entries.size() <= most_names) return false;
     uint32_t line = 1;
     std::u16string name = name_;
@@ -118,13 +117,13 @@ bool GroupCompiler::check_room() {
     return true;
   };
   for (const ClassSlot& type : group_.types.classes) {
-    if (is_full(type->fields, type.get(), u"fields")) return false;
-    if (is_full(type->modules, type.get(), u"functions and events, with the global functions that it calls"))
+    if (report_if_full(type->fields, type.get(), u"fields")) return false;
+    if (report_if_full(type->modules, type.get(), u"functions and events, with the global functions that it calls"))
       return false;
   }
-  if (is_full(group_.shared, /*type=*/nullptr, u"shared and global variables")) return false;
-  if (is_full(group_.types.types, /*type=*/nullptr, u"types, with those that it uses")) return false;
-  return !is_full(group_.types.enum_values, /*type=*/nullptr, u"enumerated values");
+  if (report_if_full(group_.shared, /*type=*/nullptr, u"shared and global variables")) return false;
+  if (report_if_full(group_.types.types, /*type=*/nullptr, u"types, with those that it uses")) return false;
+  return !report_if_full(group_.types.enum_values, /*type=*/nullptr, u"enumerated values");
 }
 
 // ---- Types
@@ -170,7 +169,7 @@ void GroupCompiler::declare_type(Piece& piece) {
   model_.forget();
 }
 
-std::optional<int16_t> GroupCompiler::enumerated_number(const compiler::EnumItem& item) {
+std::optional<int16_t> GroupCompiler::enumerated_number(const WrittenEnumItem& item) {
   Expr* e = item.value;
   if (!e) return std::nullopt;
   check_.value(e);
@@ -187,9 +186,9 @@ std::optional<int16_t> GroupCompiler::enumerated_number(const compiler::EnumItem
 void GroupCompiler::declare_enumeration(Piece& piece) {
   TypeDeclaration& declared = *piece.type;
   const uint16_t id = ob_type_declare(s_, group_, declared.name->text, OB_TYPE_DESCRIPT::an_enum);
-  std::vector<kx::EnumItem> items;
-  for (const compiler::EnumItem& item : declared.items) {
-    if (std::ranges::count(items, item.name->text, &kx::EnumItem::name)) {
+  std::vector<EnumItem> items;
+  for (const WrittenEnumItem& item : declared.items) {
+    if (std::ranges::count(items, item.name->text, &EnumItem::name)) {
       errors_.add(item.place.line, u"'%s' has a value '%s' already", declared.name->text, item.name->text);
       continue;
     }
@@ -201,7 +200,7 @@ void GroupCompiler::declare_enumeration(Piece& piece) {
     errors_.add(declared.place.line, u"one of the values of '%s' belongs to another type of this file already",
                 declared.name->text);
     piece.place = {};
-    for (const compiler::EnumItem& item : declared.items) errors_.lose(item.name->text);
+    for (const WrittenEnumItem& item : declared.items) errors_.lose(item.name->text);
     return;
   }
   if (declared.global) declare_global(piece.place, /*object=*/false);
@@ -217,7 +216,7 @@ void GroupCompiler::declare_global(const ClassPlace& type, bool object) {
   ob_add_glbsym_class(group_, name, /*declaration=*/true, level_of_declarations, group_.id, type.id(), system.id());
   if (!object) return;
   const uint16_t index = ob_global_var_declare(s_, group_, {.name = name, .type = type.id(), .variable = false});
-  if (index != none) ob_add_glbsym_var(group_, name, /*declaration=*/true, type.id(), index);
+  if (index != no_entry) ob_add_glbsym_var(group_, name, /*declaration=*/true, type.id(), index);
 }
 
 // `global function TYPE NAME (...)` becomes a class of its own with this one function.
@@ -243,9 +242,8 @@ void GroupCompiler::complete(const ClassPlace& type) {
               type.name());
 }
 
-// Fills in the group's own record: when it was compiled, which kind of object it has, and which of its functions other
-// files may call.
-void GroupCompiler::stamp() {
+// When it was compiled, which kind of object it has, and which of its functions other files may call.
+void GroupCompiler::fill_group_record() {
   const uint32_t now = uint32_t(time(nullptr));
   if (!group_.edit_time) group_.edit_time = now;
   group_.compile_time = now;
@@ -257,7 +255,7 @@ void GroupCompiler::stamp() {
   group_.modified = true;
   if (group_.group_name() != name_) group_.name = add_text(group_.constants, name_);
   for (const Piece& piece : pieces_) {
-    if (!piece.place || piece.prototype == none) continue;
+    if (!piece.place || piece.prototype == no_entry) continue;
     const OB_PROTOTYPE& prototype = piece.place.entry->prototypes[piece.prototype];
     const bool is_global_function = piece.script && piece.script->header.global && piece.place == own;
     if (is_global_function) ob_add_glbsym_func(group_, name_, /*declaration=*/true, own.id(), prototype.module);
@@ -268,87 +266,6 @@ void GroupCompiler::stamp() {
     if (prototype.is_event() || prototype.kind() == OB_PROTOTYPE::script) continue;
     ob_add_glbsym_func(group_, prototype_name(group_, prototype), /*declaration=*/true, own.id(), prototype.module);
   }
-}
-
-// ---- Scripts
-
-// `seen` has the types that were looked at already, so that each is looked at once.
-bool GroupCompiler::contains(const Type& outer, const Type& wanted, std::vector<Type>& seen) {
-  for (const Type& type : seen) {
-    if (type.same_class(outer)) return false;
-  }
-  seen.push_back(outer);
-  for (const Type& field : model_.structure_fields(outer)) {
-    const bool begins_empty = field.is_array && field.bounds.empty();
-    if (!field.structure || begins_empty) continue;
-    if (field.same_class(wanted) || contains(field, wanted, seen)) return true;
-  }
-  return false;
-}
-
-// Writes the code of all scripts. By now everything that they may use has been declared. The events that the compiler
-// makes itself come last.
-void GroupCompiler::scripts() {
-  for (Piece& piece : pieces_) {
-    const Type type = model_.type_of(piece.place);
-    std::vector<Type> seen;
-    if (piece.type && type.structure && contains(type, type, seen))
-      errors_.add(piece.type->place.line,
-                  u"'%s' holds itself, so it would have no end; an array [] of it can be a field",
-                  piece.type->name->text);
-    if (piece.block->kind == SourceKind::script) write_script(piece);
-  }
-  write_made_events();
-}
-
-// Compares an event's header with the event's declaration, and a function's header with the inherited function that it
-// replaces. `target` is the script's own declaration.
-void GroupCompiler::check_header(const Prototype& header, const Target& target) {
-  if (header.event) {
-    const auto same = [&](const Parameter& written, const Argument& declared) {
-      const Type type = check_.declared(written.type, written.bounds);
-      const bool is_reference = written.mode == Parameter::by_reference;
-      const bool was_reference = declared.mode == Parameter::by_reference;
-      if (is_reference != was_reference) return false;
-      return !type.known() || type.same(declared.type);
-    };
-    if (header.has_parameters && !std::ranges::equal(header.parameters, target.arguments, same))
-      errors_.add(header.place.line, u"the event '%s' is declared with %s", header.name->text,
-                  check_.parameters_text(target));
-    return;
-  }
-  if (model_.place(model_.ancestor(model_.self())).is_system()) return;  // no inherited script to compare with
-
-  // A call with exactly these arguments must find this function. If the call finds an inherited function instead, or
-  // can't decide between the two, they take the same arguments but differ in something else. find_accessor() makes this
-  // search without regard to access rights.
-  std::vector<GivenArgument> given;
-  for (const Argument& declared : target.arguments) given.push_back({.type = declared.type, .variable = true});
-  const Found found = model_.find_accessor(model_.self(), header.name, given);
-  if (found.target && found.target->owner.same_class(model_.self())) return;
-  const bool is_undecided = found.miss == Miss::conflict || found.miss == Miss::ambiguous;
-  if (!found.target && !is_undecided) return;
-  errors_.add(header.place.line, u"'%s' differs from the inherited function in its result or in ref and readonly",
-              header.name->text);
-  errors_.lose(header.name->text);
-}
-
-// A script that couldn't be declared is only read, to report its other errors.
-void GroupCompiler::write_script(Piece& piece) {
-  Arena arena;
-  const Script* script = parser(*piece.block, arena).script(/*with_body=*/true);
-  if (!script || piece.prototype == none) return;
-  OB_CLASS_ENTRY& type = *piece.place.entry;
-  const OB_PROTOTYPE& prototype = type.prototypes[piece.prototype];
-  Routine* routine = ob_fetch_routine(type, prototype.routine);
-  model_.set_self(piece.place);
-  const Target& target =
-      *model_.target({.owner = piece.place, .prototype = &prototype, .index = piece.prototype, .slot = prototype.slot});
-  check_header(script->header, target);
-  routine->source = to_utf8(text_of(*piece.block));
-  const uint32_t line_before = script->header.place.line - 1;
-  CodeWriter(model_, names_, arena, errors_, *routine, group_.constants)
-      .script(*script, target.arguments, target.result, line_before);
 }
 
 }  // namespace kx::compiler

@@ -77,8 +77,7 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
 // For an array, the bounds are stored beside the variable. For a blob of fixed length, the variable's first value is
 // the length.
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
-  const bool is_taken = ob_looksym_reference(routine_.locals, name) != no_entry;
-  if (is_taken) return hidden(type, local_class);
+  if (ob_looksym_reference(routine_.locals, name) != no_entry) return hidden(type, local_class);
   const auto flags = uint16_t(node_flags(type) | mode);
   if (type.is_array) {
     const ArrayBounds bounds{.unbounded = type.bounds.empty(), .bounds = {type.bounds.begin(), type.bounds.end()}};

@@ -120,15 +120,9 @@ Expr* CodeWriter::hold_objects(Expr& e) {
   return copy;
 }
 
-CodeWriter::Place CodeWriter::push_place(Expr& e) {
-  growing_ = true;
-  const Place place = push_own_place(e);
-  growing_ = false;
-  return place;
-}
-
 // Pushes the place of an item, a field or a variable. A field `notifies` if its object has to be told about changes.
-CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
+CodeWriter::Place CodeWriter::push_place(Expr& e, bool grows) {
+  const Growth growth(*this, grows);
   if (faulty(e)) {  // the error has been reported, and this code will be thrown away
     code_.add(SM_PUSH_NULL, type_void);
     return {Place::direct, e.type};
@@ -150,9 +144,7 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
   const Binding& binding = *e.binding;
   if (binding.kind == Binding::member) {
     const Field& field = *binding.field;
-    // push_receiver() pushes the object that has the field: the one in front of the dot or, without a dot, the object
-    // `depth` levels around this one.
-    push_receiver(e.kind == Expr::member ? e.left : nullptr, binding.depth);
+    push_receiver(e);
     push_field_reference(field);
     constexpr uint16_t silent = 1;
     constexpr uint16_t notifying = 2;
@@ -169,7 +161,7 @@ CodeWriter::Place CodeWriter::push_own_place(Expr& e) {
 // Pushes the place of an item of an object's array field, as a package that also tells the object about changes.
 void CodeWriter::push_field_item(Expr& e) {
   Expr& array = *e.left;
-  push_receiver(array.kind == Expr::member ? array.left : nullptr, array.binding->depth);
+  push_receiver(array);
   push_field_reference(*array.binding->field);
   push_index(e, array.type);
   code_.add(SM_DOT_FLD_UPDATE_INDEX_RP);
@@ -243,15 +235,15 @@ void CodeWriter::set_property(Expr& target, Expr& value) {
   const Field& field = *target.binding->field;
   const GivenArgument given[] = {{.type = field.type}};
   const Target* set = nullptr;
-  if (field.set) set = model_.find_accessor(owner(target), field.set, given).target;
+  if (field.set) set = model_.find_ignoring_access(owner(target), field.set, given).target;
   if (!set) {
     errors_.add(target.place.line, u"'%s' has no function that could set it to %s", target.name->text,
                 check_.type_text(field.type));
     return;
   }
-  push_receiver(target.kind == Expr::member ? target.left : nullptr, target.binding->depth);
+  push_receiver(target);
   Expr* argument = &value;
-  call_routine(*set, {&argument, 1}, /*flags=*/0, /*on_class=*/false);
+  call_routine(*set, {&argument, 1});
   code_.add(SM_LVALUE_EXPR);  // drops the result
 }
 

@@ -23,16 +23,16 @@ CodeWriter::Hold CodeWriter::call(Expr& e) {
   // A function that only its object knows. The object is given the name as a text.
   if (binding.kind == Binding::outside_member) return use_outside_member(e, "__invoke_method", /*value=*/nullptr);
   if (binding.kind == Binding::class_function)
-    return call_routine(*binding.target, e.items, e.flags, /*on_class=*/true);
-  push_receiver(e.left, binding.depth);  // without `left`: the object `depth` levels around this one
+    return call_routine(*binding.target, e.items, e.flags, /*ancestor=*/nullptr, /*on_class=*/true);
+  push_receiver(e);
   const bool inherited = e.left && e.left->kind == Expr::ancestor;  // super.NAME()
-  return call_routine(*binding.target, e.items, e.flags, /*on_class=*/false, inherited ? &e.left->type : nullptr);
+  return call_routine(*binding.target, e.items, e.flags, inherited ? &e.left->type : nullptr);
 }
 
 // A function without an object (`on_class`) needs its class on top of the arguments. For other functions, the object
 // already lies below the arguments.
 CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags,
-                                          bool on_class, const Type* ancestor) {
+                                          const Type* ancestor, bool on_class) {
   struct Lent {
     Opcode free;     // the instruction that frees the argument after the call
     uint16_t depth;  // the argument's slot, counted from the top of the stack
@@ -76,15 +76,12 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
   return has_to_be_freed ? Hold::temporary : Hold::word;
 }
 
-// Pushes a variable, field or item for a ref parameter. True for a new package, which has to be freed after the call. A
-// ref parameter of this script is passed on with the package that came from its own caller. With `grows`, an unbounded
-// array grows if it doesn't have the item yet whose field is meant.
+// A ref parameter of this script is passed on with the package that came from its own caller.
 bool CodeWriter::push_reference(Expr& e, bool grows) {
   if (e.kind == Expr::index) {
     if (!faulty(*e.left) && e.left->binding && e.left->binding->kind == Binding::member) {
-      growing_ = grows;
+      const Growth growth(*this, grows);
       push_field_item(e);
-      growing_ = false;
       return true;
     }
     push(*e.left, e.left->type);
@@ -95,8 +92,7 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
   if (faulty(e)) return push(e, e.type) == Hold::temporary;  // a null: the error has been reported
   const Binding& binding = *e.binding;
   if (binding.kind == Binding::member) {
-    const Place place = grows ? push_place(e) : push_own_place(e);  // the second one lets no array grow
-    return place.form == Place::package;
+    return push_place(e, grows).form == Place::package;
   }
   static const Opcode by_kind[] = {SM_PUSH_LOCAL_VAR_RP, SM_PUSH_LOCAL_ARGREF_RP, SM_PUSH_SHARED_VAR_RP,
                                    SM_PUSH_LOCAL_GLOBREF_RP};
@@ -108,7 +104,7 @@ bool CodeWriter::push_reference(Expr& e, bool grows) {
 const Target* CodeWriter::getter(Expr& property, Name function, std::span<Expr*> arguments) {
   std::vector<GivenArgument> given;
   for (const Expr* argument : arguments) given.push_back({.type = argument->type});
-  const Target* get = model_.find_accessor(owner(property), function, given).target;
+  const Target* get = model_.find_ignoring_access(owner(property), function, given).target;
   if (!get || get->result.is_void()) return nullptr;
   return get;
 }
@@ -121,8 +117,8 @@ CodeWriter::Hold CodeWriter::property_call(Expr& property, Name function, std::s
                 arguments.empty() ? u" without parameters" : u" for such arguments", property.name->text);
     return Hold::word;
   }
-  push_receiver(property.kind == Expr::member ? property.left : nullptr, property.binding->depth);
-  return convert(get->result, wanted, call_routine(*get, arguments, /*flags=*/0, /*on_class=*/false));
+  push_receiver(property);
+  return convert(get->result, wanted, call_routine(*get, arguments));
 }
 
 CodeWriter::Hold CodeWriter::property_value(Expr& e) { return property_call(e, e.binding->field->get, {}, e.type); }
@@ -154,7 +150,7 @@ CodeWriter::Hold CodeWriter::use_outside_member(Expr& e, const char* function, E
     given.push_back({list});
   }
   given.push_back({value ? type_any : type_boolean});
-  const Target* target = model_.find_routine(owner, names_.find(function), /*event=*/false, given).target;
+  const Target* target = model_.find_routine(owner, names_.find(function), given).target;
   if (!target) {
     errors_.add(e.place.line, u"%s can't do this with '%s'", check_.type_text(owner), member.name->text);
     return Hold::word;

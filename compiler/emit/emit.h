@@ -37,10 +37,13 @@ class CodeWriter {
   bool expression(Expr* e, const std::vector<Local>& variables);
 
  private:
-  // Who has to free the value on the stack. word: nobody, since the whole value lies in the slot. constant, variable:
-  // nobody here, since the value is only lent by a constant or variable. temporary: the instruction that uses the
-  // value.
-  enum class Hold : uint8_t { word, constant, variable, temporary };
+  // Who has to free the value on the stack.
+  enum class Hold : uint8_t {
+    word,       // nobody: the whole value lies in the slot
+    constant,   // nobody: a constant lends its value
+    variable,   // nobody: a variable does
+    temporary,  // the instruction that uses the value
+  };
   static Hold held_value(const Type& type);  // of a variable, field or item
   static constexpr int top = 1;              // the number of the topmost slot of the stack
 
@@ -61,43 +64,41 @@ class CodeWriter {
   static bool faulty(const Expr& e);           // has an error, which has been reported
   Hold push(Expr& e, const Type& want);        // pushes the value for an instruction that only reads it
   void push_owned(Expr& e, const Type& want);  // the same for an instruction that takes it over: copies a lent value
-  Hold raw(Expr& e);                           // pushes the value in the expression's own type
-  Hold constant(const Constant& c);
-  Hold variable(const Binding& b, const Type& type);
-  Hold field(Expr& e);
-  Hold item(Expr& e);
-  Hold list(Expr& e, const Type* want);  // {a, b, c}
-  Hold binary(Expr& e);
+  Hold push_as_it_is(Expr& e);                 // pushes the value in the expression's own type
+  Hold push_constant(const Constant& c);
+  Hold push_variable(const Binding& b, const Type& type);
+  Hold push_field(Expr& e);
+  Hold push_item(Expr& e);
+  Hold push_list(Expr& e, const Type* want);  // {a, b, c}
+  Hold compute(Expr& e);                      // an operator between two values
   Hold compare(Expr& e);
   Hold join(Expr& e);  // two texts or blobs
   void join_top(const Type& type, Hold left, Hold right);
-  Hold in_line(Expr& e);  // a built-in function that is an instruction
+  Hold call_in_line(Expr& e);  // a built-in function that is an instruction
   Hold create(Expr& e);
   Hold convert(const Type& from, const Type& to, Hold hold, int depth = top);
   Hold convert_array(const Type& from, const Type& to, Hold hold);
   void make_private(const Type& type, Hold hold);  // copies the value on top of the stack if it is lent
-  // Pushes the object that has a field or function: `left` or, if that is null, the object `depth` levels around this
-  // one.
-  void push_receiver(Expr* left, uint16_t depth);
-  void push_index(Expr& e, const Type& array);   // pushes one index for all subscripts, counted from 0
-  void array_index(Expr& e, const Type& array);  // for push_index(), which keeps arrays in the subscripts from growing
-  void array_bounds(const Type& array);          // pushes the bounds that a converted array is to have
+  // Pushes the object that has this field or function: the one in front of the dot or, without a dot, the object
+  // `depth` levels around this one.
+  void push_receiver(const Expr& member);
+  void push_index(Expr& e, const Type& array);  // pushes one index for all subscripts, counted from 0
+  void push_bounds(const Type& array);          // that a converted array is to have
 
   // calls.cpp
   Hold call(Expr& e);
   // `on_class`: the function needs no object. `ancestor`: the class whose own function runs; null: the object's class
   // decides.
-  Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags, bool on_class,
-                    const Type* ancestor = nullptr);
+  Hold call_routine(const Target& target, std::span<Expr*> arguments, uint8_t flags = 0, const Type* ancestor = nullptr,
+                    bool on_class = false);
   uint32_t call_reference(const Target&, uint16_t ancestor);  // stores the record by which a call finds its function
   Hold use_outside_member(Expr& e, const char* function, Expr* value);  // a member that only the object itself knows
   Hold property_value(Expr& e);
   Hold property_item(Expr& e);
   const Target* getter(Expr& property, Name function, std::span<Expr*> arguments);  // null when there is none
   Hold property_call(Expr& property, Name function, std::span<Expr*> arguments, const Type& wanted);
-  // Pushes a variable, field or item for a ref parameter. `grows`: an unbounded array may grow to have the item. True:
-  // it is a package (see Place), which has to be freed.
-  bool push_reference(Expr& e, bool grows = true);
+  // Pushes a variable, field or item for a ref parameter. True for a new package, which has to be freed after the call.
+  bool push_reference(Expr& e, bool grows = true);  // `grows`: see Growth
 
   // assignments.cpp
 
@@ -114,8 +115,14 @@ class CodeWriter {
   void assign_top(const Place& place, const Type& from);  // stores the topmost value into the place below it
   void combine(Expr& target, Expr& sum);                  // TARGET += VALUE and the like; `sum` is TARGET + VALUE
   void step(Expr& target, bool down);                     // TARGET++, or TARGET--
-  Place push_place(Expr& e);                              // unbounded arrays grow if they lack the item
-  Place push_own_place(Expr& e);                          // the same without letting arrays grow
+  Place push_place(Expr& e, bool grows = true);
+  // Until the end of its scope, unbounded arrays grow when they lack an item, or don't: a[5].x = 1 makes a[5].
+  struct Growth {
+    Growth(CodeWriter& w, bool grows) : writer(w), before(std::exchange(w.growing_, grows)) {}
+    ~Growth() { writer.growing_ = before; }
+    CodeWriter& writer;
+    const bool before;
+  };
   void push_field_reference(const Field&);
   void push_field_item(Expr& e);
   void set_property(Expr& target, Expr& value);
@@ -133,27 +140,26 @@ class CodeWriter {
   void statement(Statement& s);
   void evaluate(Evaluate& s);  // a call
   void assign(Assign& s);
-  void step(Step& s);    // `++` and `--`
-  void raise(Raise& s);  // `throw`
+  void step(Step& s);  // `++` and `--`
+  void throw_statement(ThrowStatement& s);
   void destroy(Destroy& s);
   void declare(Declare& s);
-  void choice(Choice& s);  // `if`
-  void loop(Loop& s);      // `while`
-  void count(Count& s);    // `for`
-  // Checks the parts of a `for`. `range` becomes the type of the last value and the step.
-  bool check_count(Count& s, Type& range);
+  void if_statement(IfStatement& s);
+  void while_loop(WhileLoop& s);
+  void for_loop(ForLoop& s);
+  bool check_for_loop(ForLoop& s, Type& range);
   void check_last(Expr& last, Expr* reached, Expr& by, const Type& variable, bool down);
   Expr* last_of_loop(Expr& last, int64_t least, int64_t most, bool down);
   Expr* last_but_one(Expr& last, Expr& by, const Type& range);  // the last value of a `for`, minus one step
   void loop_body(Statement* body, PCode::Label again, PCode::Label out);
   void condition(Expr*& e, PCode::Label otherwise);
   Expr* operation(Op op, Expr& left, Expr& right);
-  void attempt(Attempt& s);                  // `try`
-  void clause(Clause& c, PCode::Label end);  // `catch`
+  void try_statement(TryStatement& s);
+  void catch_clause(CatchClause& c, PCode::Label end);
   bool can_be_thrown(const Type& type);
-  void give(Give& s);                // `return`
-  void leave(const Statement& s);    // `exit` and `continue`
-  void leave_tries(size_t down_to);  // runs the `finally` parts of all try statements except the outermost `down_to`
+  void return_statement(ReturnStatement& s);
+  void leave_loop(const Statement& s);  // `exit` and `continue`
+  void leave_tries(size_t down_to);     // runs the `finally` parts of all try statements except the outermost `down_to`
   uint16_t caught_variable(Name name, const Type& type);
   bool add_local(const Variable& v, const Type& type);
   void return_at_end(bool event = false);  // an error in a function with a result, which should have returned before
@@ -213,7 +219,7 @@ class CodeWriter {
   Checker check_;
   Type result_;
   uint32_t base_line_ = 0;
-  bool growing_ = false;          // the code may enlarge arrays: a[5].x = 1 makes the structure a[5]
+  bool growing_ = false;          // see Growth
   std::vector<LoopScope> loops_;  // the loops around the current statement, the innermost last
   std::vector<TryScope> tries_;   // the try statements around it, the innermost last
   std::vector<Local> caught_;     // the variables of all clauses so far

@@ -124,14 +124,14 @@ CodeWriter::Hold CodeWriter::push(Expr& e, const Type& want) {
     Type exact = want;
     exact.places = any_places;  // a decimal is rounded when it is stored, not before
     if (!want.is_any() && !want.is_void()) check_.convert(converted, exact);
-    return convert(converted.type, want, constant(converted));
+    return convert(converted.type, want, push_constant(converted));
   }
-  if (e.kind == Expr::list) return list(e, &want);
+  if (e.kind == Expr::list) return push_list(e, &want);
   const Field* property = property_of(e);
   const bool has_getter = property && property->get;
   // The function may answer null, which an any can hold, but no array.
   if (has_getter && e.type.is_array && want.is_any()) return property_call(e, property->get, /*arguments=*/{}, want);
-  const Hold hold = raw(e);
+  const Hold hold = push_as_it_is(e);
   const bool becomes_structure = e.type.is_any() && want.structure && !want.is_array;
   if (becomes_structure && e.kind == Expr::named) {
     // The conversion only copies a structure that a variable holds. A readonly parameter can also be the result of a
@@ -155,27 +155,25 @@ void CodeWriter::make_private(const Type& t, Hold hold) {
   else if (t.on_heap()) code_.add(opcode(hold == Hold::constant ? Act::copy_constant : Act::copy_variable, t.id), top);
 }
 
-CodeWriter::Hold CodeWriter::raw(Expr& e) {
+CodeWriter::Hold CodeWriter::push_as_it_is(Expr& e) {
   switch (e.kind) {
-    case Expr::literal: return constant(*e.constant);
-    case Expr::list: return list(e, /*want=*/nullptr);
+    case Expr::literal: return push_constant(*e.constant);
+    case Expr::list: return push_list(e, /*want=*/nullptr);
     case Expr::named:
-      if (e.binding->kind == Binding::member) return field(e);
-      return variable(*e.binding, e.type);
+      if (e.binding->kind == Binding::member) return push_field(e);
+      return push_variable(*e.binding, e.type);
     case Expr::self: code_.add(SM_PUSH_THIS); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::parent: code_.add(SM_PUSH_PARENT); return e.type.structure ? Hold::variable : Hold::word;
     case Expr::ancestor: code_.add(SM_PUSH_THIS); return Hold::word;
     case Expr::member:
       // No class declares this member. The object, such as an oleobject, looks it up itself when the script runs.
       if (is_outside_member(e)) return use_outside_member(e, "__get_attribute", /*value=*/nullptr);
-      return field(e);
-    case Expr::index: return item(e);
+      return push_field(e);
+    case Expr::index: return push_item(e);
     case Expr::call: {
       // In `f(a[5]).x = 1` a value is stored, and arrays can grow for that. But a[5] is only read, so `a` doesn't grow.
-      const bool growing = std::exchange(growing_, false);
-      const Hold hold = e.binding->kind == Binding::in_line ? in_line(e) : call(e);
-      growing_ = growing;
-      return hold;
+      const Growth growth(*this, /*grows=*/false);
+      return e.binding->kind == Binding::in_line ? call_in_line(e) : call(e);
     }
     case Expr::create: return create(e);
     case Expr::negate: {
@@ -187,13 +185,13 @@ CodeWriter::Hold CodeWriter::raw(Expr& e) {
       push(*e.left, e.type);
       code_.add(e.type.is_any() ? SM_NOT_ANY : SM_NOT);
       return Hold::word;
-    case Expr::binary: return binary(e);
+    case Expr::binary: return compute(e);
   }
   return Hold::word;
 }
 
-// Pushes a constant. Numbers of up to 32 bits stand in the instruction, other values lie in the routine's constants.
-CodeWriter::Hold CodeWriter::constant(const Constant& value) {
+// Numbers of up to 32 bits stand in the instruction, other values lie in the routine's constants.
+CodeWriter::Hold CodeWriter::push_constant(const Constant& value) {
   if (value.type.enumerated) {
     code_.add(SM_PUSH_CONST_ENUM, value.whole, local_id(value.type));
     return Hold::word;
@@ -265,13 +263,14 @@ CodeWriter::Hold CodeWriter::held_value(const Type& type) {
   return has_to_stay ? Hold::variable : Hold::word;
 }
 
-CodeWriter::Hold CodeWriter::variable(const Binding& b, const Type& type) {
+CodeWriter::Hold CodeWriter::push_variable(const Binding& b, const Type& type) {
   code_.add(pushes(b.kind).of(type), b.index);
   return held_value(type);
 }
 
-void CodeWriter::push_receiver(Expr* left, uint16_t depth) {
-  if (left) push(*left, left->type);
+void CodeWriter::push_receiver(const Expr& member) {
+  const uint16_t depth = member.binding->depth;
+  if (member.left) push(*member.left, member.left->type);
   else if (depth == 0) code_.add(SM_PUSH_THIS);
   else if (depth == 1) code_.add(SM_PUSH_PARENT);
   else code_.add(SM_PUSH_NTH_PARENT, depth);
@@ -284,27 +283,20 @@ void CodeWriter::push_field_reference(const Field& f) {
   code_.add32(SM_PUSH_CONST_REF, code_.record(record, pool_field_ref));
 }
 
-CodeWriter::Hold CodeWriter::field(Expr& e) {
+CodeWriter::Hold CodeWriter::push_field(Expr& e) {
   const Field& field = *e.binding->field;
   if (field.get) return property_value(e);
-  push_receiver(e.kind == Expr::member ? e.left : nullptr, e.binding->depth);
+  push_receiver(e);
   push_field_reference(field);
   constexpr Forms dot{SM_DOT, SM_DOT_DOUBLE, SM_DOT_LONGLONG, SM_DOT_DEC, SM_DOT_ANY};
   code_.add(dot.of(field.type), unused_word);
   return held_value(field.type);
 }
 
-// On the stack, the array lies below the index. Arrays that are read within subscripts don't grow:
-// in `a[b[5].n].x = 1`, only `a` can grow.
+// On the stack, the array lies below the index. Most arrays have one subscript that counts from 1. For these, there are
+// special instructions that check the subscript.
 void CodeWriter::push_index(Expr& e, const Type& array) {
-  const bool growing = std::exchange(growing_, false);
-  array_index(e, array);
-  growing_ = growing;
-}
-
-// Most arrays have one subscript that counts from 1. For these, there are special instructions that check the
-// subscript.
-void CodeWriter::array_index(Expr& e, const Type& array) {
+  const Growth growth(*this, /*grows=*/false);  // in `a[b[5].n].x = 1`, only `a` can grow
   if (array.bounds.empty()) {
     push(*e.items[0], type_long);
     code_.add(SM_CALC_UNBOUNDED_ARRAY_BOUND);
@@ -328,7 +320,7 @@ void CodeWriter::array_index(Expr& e, const Type& array) {
 
 // Pushes an item of an array. `a[5].x = 1` stores a value in a structure of the array, and the array grows if it has no
 // fifth item.
-CodeWriter::Hold CodeWriter::item(Expr& e) {
+CodeWriter::Hold CodeWriter::push_item(Expr& e) {
   if (is_outside_member(*e.left)) return use_outside_member(e, "__get_attribute_item", /*value=*/nullptr);
   const Field* property = property_of(*e.left);
   if (property && property->get_item) return property_item(e);
@@ -346,7 +338,7 @@ CodeWriter::Hold CodeWriter::item(Expr& e) {
 }
 
 // {a, b, c}: pushes the items one after the other, and then makes the array, which takes them over.
-CodeWriter::Hold CodeWriter::list(Expr& e, const Type* want) {
+CodeWriter::Hold CodeWriter::push_list(Expr& e, const Type* want) {
   const Type item = e.type.item();
   for (Expr* entry : e.items) push_owned(*entry, item);
   const bool one_dimension = want && want->is_array && want->bounds.size() == 1;
@@ -403,9 +395,8 @@ CodeWriter::Hold CodeWriter::convert(const Type& from, const Type& to, Hold hold
   return hold;
 }
 
-// Pushes the bounds for an array conversion, those of the first dimension last. No bounds are needed for an array with
-// one dimension that counts from 1.
-void CodeWriter::array_bounds(const Type& array) {
+// Those of the first dimension come last. No bounds are needed for an array with one dimension that counts from 1.
+void CodeWriter::push_bounds(const Type& array) {
   const bool counts_from_1 = array.bounds.size() == 1 && array.bounds[0].lower == 1;
   if (counts_from_1) return;
   for (size_t i = array.bounds.size(); i > 0; --i) {
@@ -445,7 +436,7 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
     code_.add(transform, type);
     return Hold::temporary;
   }
-  array_bounds(to);
+  push_bounds(to);
   uint32_t items = 1;
   for (const ArrayBound& bound : to.bounds) items *= bound.extent();
   const bool counts_from_1 = to.bounds.size() == 1 && to.bounds[0].lower == 1;
@@ -459,8 +450,8 @@ CodeWriter::Hold CodeWriter::convert_array(const Type& from, const Type& to, Hol
 
 // ---- Operators
 
-// An operator between two values. Both are converted to the type of the result, for which there is one instruction.
-CodeWriter::Hold CodeWriter::binary(Expr& e) {
+// Both values are converted to the type of the result, for which there is one instruction.
+CodeWriter::Hold CodeWriter::compute(Expr& e) {
   if (is_comparison(e.op)) return compare(e);
   const Type& a = e.left->type;
   const Type& b = e.right->type;
@@ -507,7 +498,7 @@ Type compared_as(const Type& a, const Type& b) {
 }
 }  // namespace
 
-// A comparison. Both operands are converted to a common type. The instructions for texts, dates and the like also free
+// Both operands are converted to a common type. The instructions for texts, dates and the like also free
 // operands that only the comparison needed.
 CodeWriter::Hold CodeWriter::compare(Expr& e) {
   const Type& a = e.left->type;
@@ -529,7 +520,7 @@ CodeWriter::Hold CodeWriter::compare(Expr& e) {
   return Hold::word;
 }
 
-CodeWriter::Hold CodeWriter::in_line(Expr& e) {
+CodeWriter::Hold CodeWriter::call_in_line(Expr& e) {
   const InLine& function = in_line_function(e.binding->index);
   Expr& first = *e.items[0];
   switch (function.shape) {

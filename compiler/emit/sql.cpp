@@ -342,8 +342,7 @@ uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& re
                   name_of(*output.value));
       continue;
     }
-    const bool is_to_be_freed = push_reference(*output.value);
-    if (is_to_be_freed) flags.back() |= sql_release;
+    if (push_reference(*output.value)) flags.back() |= sql_release;
     if (!output.indicator) continue;
     ++count;
     flags.back() |= sql_has_indicator;

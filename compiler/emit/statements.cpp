@@ -114,14 +114,14 @@ void CodeWriter::statement(Statement& s) {
     case Statement::evaluate: return evaluate(static_cast<Evaluate&>(s));
     case Statement::assign: return assign(static_cast<Assign&>(s));
     case Statement::step: return step(static_cast<Step&>(s));
-    case Statement::choice: return choice(static_cast<Choice&>(s));
-    case Statement::loop: return loop(static_cast<Loop&>(s));
-    case Statement::count: return count(static_cast<Count&>(s));
-    case Statement::leave:
-    case Statement::next: return leave(s);
-    case Statement::give: return give(static_cast<Give&>(s));
-    case Statement::attempt: return attempt(static_cast<Attempt&>(s));
-    case Statement::raise: return raise(static_cast<Raise&>(s));
+    case Statement::if_statement: return if_statement(static_cast<IfStatement&>(s));
+    case Statement::while_loop: return while_loop(static_cast<WhileLoop&>(s));
+    case Statement::for_loop: return for_loop(static_cast<ForLoop&>(s));
+    case Statement::exit_loop:
+    case Statement::continue_loop: return leave_loop(s);
+    case Statement::return_statement: return return_statement(static_cast<ReturnStatement&>(s));
+    case Statement::try_statement: return try_statement(static_cast<TryStatement&>(s));
+    case Statement::throw_statement: return throw_statement(static_cast<ThrowStatement&>(s));
     case Statement::destroy: return destroy(static_cast<Destroy&>(s));
     case Statement::halt: {
       const bool at_once = !static_cast<Halt&>(s).close;  // without the application's event `close`
@@ -133,7 +133,7 @@ void CodeWriter::statement(Statement& s) {
 
 void CodeWriter::evaluate(Evaluate& s) {
   if (!check_.call(s.value).known()) return;
-  raw(*s.value);
+  push_as_it_is(*s.value);
   code_.add(SM_LVALUE_EXPR);  // drops the result
 }
 
@@ -171,7 +171,7 @@ void CodeWriter::step(Step& s) {
   }
 }
 
-void CodeWriter::raise(Raise& s) {
+void CodeWriter::throw_statement(ThrowStatement& s) {
   const Type t = check_.value(s.value);
   if (!t.known()) return;
   if (!can_be_thrown(t)) {
@@ -250,17 +250,17 @@ void CodeWriter::condition(Expr*& e, PCode::Label otherwise) {
   code_.jump(SM_JUMPFALSE, otherwise);
 }
 
-// An if statement. An `elseif` is a choice that stands alone in the `else` part of another one.
-void CodeWriter::choice(Choice& first) {
+// An `elseif` is an if statement that stands alone in the `else` part of another one.
+void CodeWriter::if_statement(IfStatement& first) {
   const PCode::Label end = code_.label();
-  for (Choice* s = &first;; s = static_cast<Choice*>(s->otherwise)) {
+  for (IfStatement* s = &first;; s = static_cast<IfStatement*>(s->otherwise)) {
     const PCode::Label other = code_.label();
     if (s->line > base_line_) code_.line(s->line - base_line_);
     condition(s->condition, other);
     block(s->then);
     if (s->otherwise) code_.jump(SM_JUMP, end);
     code_.place(other);
-    const bool is_elseif = s->otherwise && s->otherwise->kind == Statement::choice && !s->otherwise->after;
+    const bool is_elseif = s->otherwise && s->otherwise->kind == Statement::if_statement && !s->otherwise->after;
     if (is_elseif) continue;
     block(s->otherwise);
     return code_.place(end);
@@ -274,7 +274,7 @@ void CodeWriter::loop_body(Statement* body, PCode::Label again, PCode::Label out
   loops_.pop_back();
 }
 
-void CodeWriter::loop(Loop& s) {
+void CodeWriter::while_loop(WhileLoop& s) {
   const PCode::Label again = code_.label();
   const PCode::Label out = code_.label();
   code_.place(again);
@@ -286,7 +286,7 @@ void CodeWriter::loop(Loop& s) {
 
 // Checks the parts of a `for` loop. False: there is an error. `range` becomes the type of the last value and the step.
 // It is the variable's type or, if that has no sign, a wider type with a sign.
-bool CodeWriter::check_count(Count& s, Type& range) {
+bool CodeWriter::check_for_loop(ForLoop& s, Type& range) {
   if (!s.variable) return false;
   Type type = check_.target(s.variable) ? check_.value(s.variable) : Type(type_unknown);
   const auto refuse = [&](const char16_t* why) {
@@ -356,7 +356,7 @@ Expr* CodeWriter::last_of_loop(Expr& last, int64_t least, int64_t most, bool dow
       {.type = last.type}, {.type = type_longlong}, {.type = type_longlong}, {.type = type_boolean}};
   Binding* const binding = arena_.make<Binding>();
   binding->kind = Binding::class_function;
-  binding->target = model_.find_routine(model_.system_functions(), names_.find("__last_of_loop"), false, given).target;
+  binding->target = model_.find_routine(model_.system_functions(), names_.find("__last_of_loop"), given).target;
   const auto number = [&](int64_t whole) {
     return check_.literal(last.place, {.type = type_longlong, .whole = whole});
   };
@@ -425,14 +425,14 @@ Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
   return hold_value(*difference, difference->type);
 }
 
-// A for loop. The last value and the step are computed once. The variable is compared before it is stepped, so that a
+// The last value and the step are computed once. The variable is compared before it is stepped, so that a
 // loop up to the largest number of its type ends, too.
-void CodeWriter::count(Count& s) {
+void CodeWriter::for_loop(ForLoop& s) {
   const PCode::Label body = code_.label();
   const PCode::Label again = code_.label();
   const PCode::Label out = code_.label();
   Type range;
-  if (!check_count(s, range)) return loop_body(s.body, again, out);  // this reports the errors in the body
+  if (!check_for_loop(s, range)) return loop_body(s.body, again, out);  // this reports the errors in the body
   Expr& variable = *s.variable;
   assign(variable, *s.first);
   // The last value is compared as it is, so it is held in a type that is wide enough for it.
@@ -507,8 +507,8 @@ void CodeWriter::leave_tries(size_t down_to) {
   }
 }
 
-void CodeWriter::leave(const Statement& s) {
-  const bool exit = s.kind == Statement::leave;
+void CodeWriter::leave_loop(const Statement& s) {
+  const bool exit = s.kind == Statement::exit_loop;
   if (loops_.empty()) {
     errors_.add(s.line, u"'%s' stands only in a loop", exit ? u"exit" : u"continue");
     return;
@@ -523,7 +523,7 @@ void CodeWriter::leave(const Statement& s) {
   code_.jump(SM_JUMP, exit ? loop.out : loop.again);
 }
 
-void CodeWriter::give(Give& s) {
+void CodeWriter::return_statement(ReturnStatement& s) {
   if (std::ranges::any_of(tries_, &TryScope::in_finally)) {
     errors_.add(s.line, u"a 'finally' part can't be left by 'return'");
     if (s.value) check_.value(s.value);
@@ -561,7 +561,7 @@ bool CodeWriter::can_be_thrown(const Type& type) {
 
 // catch (CLASS NAME): goes to `end` after the clause's code, and to the next clause when the exception is of another
 // class. If the first line of the clause couldn't be read, the clause has no name.
-void CodeWriter::clause(Clause& clause, PCode::Label end) {
+void CodeWriter::catch_clause(CatchClause& clause, PCode::Label end) {
   const PCode::Label next = code_.label();
   Type type = clause.name ? check_.declared(clause.type, /*bounds=*/{}) : Type(type_unknown);
   if (type.known() && !can_be_thrown(type)) {
@@ -584,9 +584,9 @@ void CodeWriter::clause(Clause& clause, PCode::Label end) {
   code_.place(next);
 }
 
-// A try statement. Its code lies in this order: the body, the clauses, the call of the `finally` part, and the
+// The code lies in this order: the body, the clauses, the call of the `finally` part, and the
 // `finally` part itself.
-void CodeWriter::attempt(Attempt& s) {
+void CodeWriter::try_statement(TryStatement& s) {
   const PCode::Label clauses = code_.label();
   const PCode::Label after_clauses = code_.label();
   const PCode::Label finally_part = code_.label();
@@ -596,7 +596,7 @@ void CodeWriter::attempt(Attempt& s) {
   block(s.body);
   code_.jump(SM_JUMP, after_clauses);
   code_.place(clauses);
-  for (Clause& each : s.clauses) clause(each, after_clauses);
+  for (CatchClause& each : s.clauses) catch_clause(each, after_clauses);
   code_.place(after_clauses);
   if (s.has_finally) code_.jump(SM_GOSUB, finally_part);
   code_.add(SM_POP_TRY);

@@ -154,8 +154,7 @@ void ModuleWriter::add(const DecodedRoutine& routine) {
   const RoutineParts parts(routine);
   const std::vector<MachineStep>& steps = parts.steps;
   const Fingerprint print = parts.fingerprint();
-  const bool is_new = fingerprints_.insert(print).second;
-  if (!is_new) return;
+  if (!fingerprints_.insert(print).second) return;
   if (steps.size() > room_) {  // begins a new unit; build.cpp puts module.h, with the macros used below, beside it
     units_.emplace_back("#include \"module.h\"\nusing namespace kx;\n");
     room_ = std::max(steps.size(), instructions_of_unit);

@@ -174,8 +174,7 @@ class Splitter {
   // The last block also takes the text that follows it, without the blank line that ends a stored text.
   void finish() {
     if (!open_) {
-      const bool blank = text_.find_first_not_of(u" \t\r\n", start_) == text_.npos;
-      if (blank) return;
+      if (text_.find_first_not_of(u" \t\r\n", start_) == text_.npos) return;
       if (blocks_.empty()) open({});  // a text without any block counts as a type
       else reopen();
     }

@@ -358,7 +358,7 @@ TypeDeclaration* Parser::type_declaration() {
   std::vector<Variable> fields;
   std::vector<Property> properties;
   std::vector<Prototype> events;
-  std::vector<EnumItem> items;
+  std::vector<WrittenEnumItem> items;
   Variable section;
   for (skip_line_ends(); !at(Tok::end) && !at(Tok::kw_end); skip_line_ends()) {
     try {
@@ -380,10 +380,10 @@ TypeDeclaration* Parser::type_declaration() {
 // inherited field, or a new field.
 void Parser::type_line(TypeDeclaration& type, Variable& section, std::vector<Variable>& fields,
                        std::vector<Property>& properties, std::vector<Prototype>& events,
-                       std::vector<EnumItem>& items) {
+                       std::vector<WrittenEnumItem>& items) {
   if (type.enumerated) {
     do {
-      EnumItem item{place(), need_name(u"the name of a value"), nullptr};
+      WrittenEnumItem item{place(), need_name(u"the name of a value"), nullptr};
       if (accept(Tok::equal)) item.value = expression();
       items.push_back(item);
     } while (accept(Tok::comma));

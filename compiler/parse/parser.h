@@ -19,8 +19,9 @@ class Parser {
   TypeDeclaration* type_declaration();
   std::span<Variable> variables();  // global, shared and instance variables
   std::span<Prototype> prototypes(bool external);
-  Script* script(bool with_body);  // a function or event; without `with_body`, only its header is read
-  Statement* statements();         // without a header
+  Script* script();         // a function or event
+  Script* script_header();  // the same without its statements, which aren't read
+  Statement* statements();  // without a header
   // A single expression, and nothing after it.
   Expr* single_expression();
   // One `declare ... cursor` or `declare ... procedure`, as it was written.
@@ -91,16 +92,17 @@ class Parser {
   Expr* join(Op op, Place place, Expr* left, Expr* right);
 
   // statements.cpp
+  Script* begin_script();
   Statement* body();
   Statement* statement();
   Statement* simple_statement();
   Statement* assignment_or_call();
   Statement* declaration();
-  Statement* choice();   // if
-  bool is_block();       // whether the `if` of this line has an `end if`, in spite of what stands behind `then`
-  Statement* loop();     // while
-  Statement* count();    // for
-  Statement* attempt();  // try
+  Statement* if_statement();
+  bool is_block();  // whether the `if` of this line has an `end if`, in spite of what stands behind `then`
+  Statement* while_loop();
+  Statement* for_loop();
+  Statement* try_statement();
   Statement* block_body(const char16_t* what, uint32_t line);
   void close_block(const char16_t* what, uint32_t line);
   bool at_declaration();
@@ -123,7 +125,7 @@ class Parser {
   bool declared_statement(Variable& cursor);  // `declare NAME cursor ...` among fields and variables
   // `section` has what the last line such as `private:` says of the fields behind it.
   void type_line(TypeDeclaration& type, Variable& section, std::vector<Variable>&, std::vector<Property>&,
-                 std::vector<Prototype>&, std::vector<EnumItem>&);
+                 std::vector<Prototype>&, std::vector<WrittenEnumItem>&);
   Prototype event_line();
   Prototype header(bool external);
   std::span<Parameter> parameters();

@@ -10,8 +10,8 @@
 namespace kx::compiler {
 
 // Reads one statement. Parts with a fixed form are read word by word with the parser, and text for the database is read
-// character by character. to_words() and to_text() change between these two ways of reading, and go on at the same
-// place.
+// character by character. to_words() begins to read words at `at_`, which stays where it is; to_text() moves `at_` to
+// the next word.
 class SqlReader {
  public:
   SqlReader(Parser& parser, SqlStatement& s) : p_(parser), s_(s), text_(parser.scanner_.text()) {}
@@ -36,15 +36,15 @@ class SqlReader {
   void end();
 
   // Texts for the database, character by character.
-  void statement_text(bool outputs);
+  void statement_text();
   void quoted(bool escapes = false);
-  void word(bool outputs);
+  void word();
   void marker();
-  bool ends_with_transaction();
-  void current_of();
+  bool take_transaction(size_t using_length);
+  void current_of(size_t current_length);
   bool carries_on();
-  void missing_end();
-  void blank();
+  [[noreturn]] void missing_end();
+  void add_blank();
   std::u16string_view peek_word(uint32_t at) const;
   char16_t look(uint32_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
   void step() {
@@ -112,28 +112,20 @@ void SqlReader::read() {
 // Leaves `at_` behind the ';'.
 void SqlReader::statement() {
   // clang-format off
-  static const struct { const char16_t* word; Kind kind; } words[] = {
+  static const struct { const char16_t* word; Kind kind; bool is_text = false; } words[] = {
+      {u"select", Kind::select, true}, {u"selectblob", Kind::select_blob, true}, {u"insert", Kind::insert, true},
+      {u"update", Kind::update, true}, {u"updateblob", Kind::update_blob, true}, {u"delete", Kind::remove, true},
       {u"connect", Kind::connect}, {u"disconnect", Kind::disconnect}, {u"commit", Kind::commit},
-      {u"rollback", Kind::rollback}, {u"select", Kind::select}, {u"selectblob", Kind::select_blob},
-      {u"insert", Kind::insert}, {u"update", Kind::update}, {u"delete", Kind::remove},
-      {u"updateblob", Kind::update_blob}, {u"declare", Kind::declare_cursor}, {u"open", Kind::open},
+      {u"rollback", Kind::rollback}, {u"declare", Kind::declare_cursor}, {u"open", Kind::open},
       {u"execute", Kind::execute}, {u"fetch", Kind::fetch}, {u"close", Kind::close}, {u"prepare", Kind::prepare},
       {u"describe", Kind::describe}};
   // clang-format on
-  for (auto& w : words)
-    if (p_.at_word(w.word)) s_.kind = w.kind;
-  switch (s_.kind) {
-    case Kind::select:
-    case Kind::select_blob:
-    case Kind::insert:
-    case Kind::update:
-    case Kind::remove:
-    case Kind::update_blob: {
-      const bool has_outputs = s_.kind == Kind::select || s_.kind == Kind::select_blob;
-      to_text();
-      return statement_text(has_outputs);
-    }
-    default: break;
+  for (auto& w : words) {
+    if (!p_.at_word(w.word)) continue;
+    s_.kind = w.kind;
+    if (!w.is_text) break;
+    to_text();
+    return statement_text();
   }
   p_.take();
   switch (s_.kind) {
@@ -214,8 +206,8 @@ void SqlReader::fetch() {
       {u"prior", SqlStatement::prior}};
   // clang-format on
   for (auto& w : words) {
-    // A cursor may have such a name, too: then `into` follows.
-    if (!p_.at_word(w.word) || !p_.look(1).name || p_.at_word(u"into", 1)) continue;
+    // A cursor may have such a name, too: then `into` or `using` follows.
+    if (!p_.at_word(w.word) || !p_.look(1).name || p_.at_word(u"into", 1) || p_.at_word(u"using", 1)) continue;
     s_.direction = w.direction;
     p_.take();
     break;
@@ -262,9 +254,9 @@ void SqlReader::declare() {
     // so the text is made in any case.
     if (p_.look(1).kind == Tok::semicolon) s_.staging = p_.reference();
     out_ = u"execute ";
-    statement_text(/*outputs=*/false);
+    statement_text();
   } else if (p_.at(Tok::kw_select) || p_.look(1).name) {  // also: with ... select
-    statement_text(/*outputs=*/false);
+    statement_text();
   } else {
     s_.staging = p_.reference();
     end();
@@ -272,8 +264,7 @@ void SqlReader::declare() {
   s_.declaration = p_.arena_.text(text_.substr(s_.place.at, at_ - s_.place.at));
 }
 
-// A single blank, unless there is one.
-void SqlReader::blank() {
+void SqlReader::add_blank() {
   if (!out_.empty() && !is_blank(out_.back())) out_ += u' ';
 }
 
@@ -309,7 +300,8 @@ void SqlReader::quoted(bool escapes) {
 }
 
 // Reads a word of an SQL text. Some words have a meaning for the compiler, all others are only copied.
-void SqlReader::word(bool outputs) {
+void SqlReader::word() {
+  const bool has_outputs = s_.kind == Kind::select || s_.kind == Kind::select_blob;
   const std::u16string_view word = peek_word(at_);
   if (same_name(word, u"e") && look(1) == u'\'') {  // E'it\'s', a text of PostgreSQL's
     out_ += word;
@@ -327,26 +319,25 @@ void SqlReader::word(bool outputs) {
     const std::u16string_view next = peek_word(after);
     for (const char16_t* closer : {u"if", u"while", u"for", u"try", u"function", u"subroutine", u"event"})
       if (same_name(next, closer)) missing_end();
-  } else if (outputs && depth_ == 0 && s_.outputs.empty() && same_name(word, u"into")) {
+  } else if (has_outputs && depth_ == 0 && s_.outputs.empty() && same_name(word, u"into")) {
     to_words(word.size());
     if (p_.at(Tok::colon)) {
       s_.outputs = host_list();
       to_text();
-      blank();
+      add_blank();
       return;
     }
-  } else if (depth_ == 0 && same_name(word, u"using") && ends_with_transaction()) {
+  } else if (depth_ == 0 && same_name(word, u"using") && take_transaction(word.size())) {
     return;
   } else if (same_name(word, u"current") && !s_.cursor) {  // in a declaration, s_.cursor is the name that it declares
-    current_of();
+    current_of(word.size());
   }
   out_ += word;
   at_ += uint32_t(word.size());
 }
 
 // Reads `using T;`, where T may be a.b[i].c. Anything else behind `using` belongs to the text for the database.
-bool SqlReader::ends_with_transaction() {
-  constexpr size_t using_length = 5;
+bool SqlReader::take_transaction(size_t using_length) {
   to_words(using_length);
   bool name_due = true;
   int brackets = 0;
@@ -368,8 +359,7 @@ bool SqlReader::ends_with_transaction() {
 }
 
 // Looks behind `current` for the cursor's name, in: where current of NAME. The words stay in the database's text.
-void SqlReader::current_of() {
-  constexpr size_t current_length = 7;
+void SqlReader::current_of(size_t current_length) {
   to_words(current_length);
   if (p_.accept_word(u"of")) s_.cursor = p_.look().name;
 }
@@ -396,7 +386,7 @@ bool SqlReader::carries_on() {
 }
 
 // Copies the statement up to its ';'. Comments and line continuations are left out, host variables become inputs.
-void SqlReader::statement_text(bool outputs) {
+void SqlReader::statement_text() {
   // In these statements, line ends and blanks together become a single blank.
   const bool one_line = s_.kind == Kind::select_blob || s_.kind == Kind::update_blob;
   for (;;) {
@@ -413,7 +403,7 @@ void SqlReader::statement_text(bool outputs) {
       size_t stop = text_.find(u"*/", at_ + 2);
       if (stop == text_.npos) missing_end();
       while (at_ < stop + 2) step();
-      blank();
+      add_blank();
     } else if (c == u'&' && carries_on()) {
       step();
     } else if (c == u':' && look(1) == u':') {
@@ -422,9 +412,9 @@ void SqlReader::statement_text(bool outputs) {
     } else if (c == u':' && starts_name(look(1))) {
       marker();
     } else if (starts_name(c)) {
-      word(outputs);
+      word();
     } else if (is_blank(c) && one_line) {
-      blank();
+      add_blank();
       step();
     } else {
       const int before = depth_;
@@ -432,7 +422,7 @@ void SqlReader::statement_text(bool outputs) {
       if (c == u')') --depth_;
       // The brackets around a procedure's arguments aren't a part of its text.
       const bool outermost = depth_ != before && std::min(depth_, before) == 0;
-      if (s_.kind == Kind::declare_procedure && outermost) blank();
+      if (s_.kind == Kind::declare_procedure && outermost) add_blank();
       else out_ += c;
       step();
     }

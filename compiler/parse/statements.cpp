@@ -90,10 +90,10 @@ Statement* Parser::body() {
 // A declaration that has an error at its end is kept, but its variables have no type, so that their uses aren't errors.
 Statement* Parser::statement() {
   switch (look().kind) {
-    case Tok::kw_if: return choice();
-    case Tok::kw_while: return loop();
-    case Tok::kw_for: return count();
-    case Tok::kw_try: return attempt();
+    case Tok::kw_if: return if_statement();
+    case Tok::kw_while: return while_loop();
+    case Tok::kw_for: return for_loop();
+    case Tok::kw_try: return try_statement();
     default: break;
   }
   Statement* s = simple_statement();
@@ -176,9 +176,9 @@ bool Parser::is_block() {
 
 // An `if`, either in one line or with parts that have lines of their own. After an error in its condition, the parts
 // are read all the same.
-Statement* Parser::choice() {
+Statement* Parser::if_statement() {
   const uint32_t line = take().line;
-  Choice* s = statement_node<Choice>(Statement::choice, line);
+  IfStatement* s = statement_node<IfStatement>(Statement::if_statement, line);
   bool block;  // with lines of its own and an `end if`
   try {
     s->condition = expression();
@@ -202,9 +202,9 @@ Statement* Parser::choice() {
       skip_statement();  // a stray word, as in `then begin`
     }
   s->then = block_body(u"if", line);
-  Choice* last = s;
+  IfStatement* last = s;
   while (at_elseif()) {
-    Choice* next = statement_node<Choice>(Statement::choice, take().line);
+    IfStatement* next = statement_node<IfStatement>(Statement::if_statement, take().line);
     try {
       next->condition = expression();
       need(Tok::kw_then, u"'then'");
@@ -225,8 +225,8 @@ Statement* Parser::choice() {
   return s;
 }
 
-Statement* Parser::loop() {
-  Loop* s = statement_node<Loop>(Statement::loop, take().line);
+Statement* Parser::while_loop() {
+  WhileLoop* s = statement_node<WhileLoop>(Statement::while_loop, take().line);
   try {
     s->condition = expression();
     end_statement(u"the end of the line after the condition");
@@ -238,8 +238,8 @@ Statement* Parser::loop() {
   return s;
 }
 
-Statement* Parser::count() {
-  Count* s = statement_node<Count>(Statement::count, take().line);
+Statement* Parser::for_loop() {
+  ForLoop* s = statement_node<ForLoop>(Statement::for_loop, take().line);
   try {
     s->variable = node(Expr::named, place());
     s->variable->name = need_name(u"the variable that counts");
@@ -258,13 +258,13 @@ Statement* Parser::count() {
   return s;
 }
 
-Statement* Parser::attempt() {
-  Attempt* s = statement_node<Attempt>(Statement::attempt, take().line);
+Statement* Parser::try_statement() {
+  TryStatement* s = statement_node<TryStatement>(Statement::try_statement, take().line);
   end_line_after(u"try");
   s->body = block_body(u"try", s->line);
-  std::vector<Clause> clauses;
+  std::vector<CatchClause> clauses;
   while (at(Tok::kw_catch)) {
-    Clause clause{};
+    CatchClause clause{};
     clause.place = place();
     take();
     try {
@@ -300,7 +300,7 @@ Statement* Parser::simple_statement() {
     case Tok::kw_if: {
       const Nesting nesting(*this);
       take();
-      Choice* s = statement_node<Choice>(Statement::choice, line);
+      IfStatement* s = statement_node<IfStatement>(Statement::if_statement, line);
       s->condition = expression();
       need(Tok::kw_then, u"'then'");
       if (at_statement_end()) expected(u"a statement");
@@ -310,17 +310,17 @@ Statement* Parser::simple_statement() {
     case Tok::kw_while:
     case Tok::kw_for:
     case Tok::kw_try: stop(line, u"%s needs lines of its own, and the 'if' around it an 'end if'", found());
-    case Tok::kw_exit: take(); return statement_node<Leave>(Statement::leave, line);
-    case Tok::kw_continue: take(); return statement_node<Leave>(Statement::next, line);
+    case Tok::kw_exit: take(); return statement_node<Statement>(Statement::exit_loop, line);
+    case Tok::kw_continue: take(); return statement_node<Statement>(Statement::continue_loop, line);
     case Tok::kw_return: {
       take();
-      Give* s = statement_node<Give>(Statement::give, line);
+      ReturnStatement* s = statement_node<ReturnStatement>(Statement::return_statement, line);
       if (!at_statement_end() && !at(Tok::kw_else)) s->value = expression();
       return s;
     }
     case Tok::kw_throw: {
       take();
-      Raise* s = statement_node<Raise>(Statement::raise, line);
+      ThrowStatement* s = statement_node<ThrowStatement>(Statement::throw_statement, line);
       s->value = expression();
       return s;
     }
@@ -453,10 +453,11 @@ Statement* Parser::statements() {
   return first;
 }
 
-Script* Parser::script(bool with_body) {
-  if (!opening({u"function", u"subroutine", u"event"})) return nullptr;  // goes to the line that begins the script
+// Reads the first line. After an error in it, the script has no name.
+Script* Parser::begin_script() {
+  if (!opening({u"function", u"subroutine", u"event"})) return nullptr;
   Script* s = arena_.make<Script>();
-  const uint32_t line = look().line;
+  s->last_line = look().line;
   try {
     s->header = header(/*external=*/false);
     end_statement(u"the end of the line");
@@ -464,12 +465,18 @@ Script* Parser::script(bool with_body) {
     skip_declaration();
     s->header.name = nullptr;
   }
-  s->last_line = line;
-  if (!with_body) {
-    if (!s->header.name) return nullptr;
-    return s;
-  }
+  return s;
+}
 
+Script* Parser::script_header() {
+  Script* const s = begin_script();
+  return s && s->header.name ? s : nullptr;
+}
+
+Script* Parser::script() {
+  Script* const s = begin_script();
+  if (!s) return nullptr;
+  const uint32_t line = s->last_line;
   s->body = body();
   const char16_t* word = u"subroutine";
   if (s->header.has_result) word = u"function";

@@ -133,7 +133,8 @@ struct Variable {
 struct Statement {
   // clang-format off
   enum Kind : uint8_t {
-    declare, evaluate, assign, step, choice, loop, count, leave, next, give, attempt, raise, destroy, halt, sql
+    declare, evaluate, assign, step, if_statement, while_loop, for_loop, exit_loop, continue_loop, return_statement,
+    try_statement, throw_statement, destroy, halt, sql
   };
   // clang-format on
   Kind kind;
@@ -144,21 +145,20 @@ struct Statement {
 // clang-format off
 struct Declare : Statement { std::span<Variable> variables; };
 struct Evaluate : Statement { Expr* value; };
-struct Assign : Statement { Expr* target; Expr* value; bool combined; Op op; };         // combined: +=, -=, *=, /=
-struct Step : Statement { Expr* target; bool down; };                                   // ++, --
-struct Choice : Statement { Expr* condition; Statement* then; Statement* otherwise; };  // if; an elseif is `otherwise`
-struct Loop : Statement { Expr* condition; Statement* body; };                          // while
-struct Count : Statement { Expr* variable; Expr* first; Expr* last; Expr* by; Statement* body; };  // for
-struct Leave : Statement {};                                                            // exit, continue
-struct Give : Statement { Expr* value; };                                               // return
-struct Clause { Place place; TypeName type; Name name; Statement* body; };              // catch
-struct Attempt : Statement {                                                            // try
+struct Assign : Statement { Expr* target; Expr* value; bool combined; Op op; };  // combined: +=, -=, *=, /=
+struct Step : Statement { Expr* target; bool down; };                            // ++, --
+struct IfStatement : Statement { Expr* condition; Statement* then; Statement* otherwise; };  // an elseif is `otherwise`
+struct WhileLoop : Statement { Expr* condition; Statement* body; };
+struct ForLoop : Statement { Expr* variable; Expr* first; Expr* last; Expr* by; Statement* body; };
+struct ReturnStatement : Statement { Expr* value; };
+struct CatchClause { Place place; TypeName type; Name name; Statement* body; };
+struct TryStatement : Statement {
   Statement* body;
-  std::span<Clause> clauses;
+  std::span<CatchClause> clauses;
   Statement* finally_part;
   bool has_finally;
 };
-struct Raise : Statement { Expr* value; };                                              // throw
+struct ThrowStatement : Statement { Expr* value; };
 struct Destroy : Statement { Expr* value; };
 struct Halt : Statement { bool close; };
 
@@ -236,7 +236,7 @@ struct Property {
   std::u16string_view source;  // all of it, as it was written
 };
 
-struct EnumItem {
+struct WrittenEnumItem {
   Place place;
   Name name = nullptr;
   Expr* value = nullptr;
@@ -253,7 +253,7 @@ struct TypeDeclaration {
   std::span<Variable> fields;
   std::span<Property> properties;
   std::span<Prototype> events;
-  std::span<EnumItem> items;
+  std::span<WrittenEnumItem> items;
 };
 
 }  // namespace kx::compiler

@@ -101,8 +101,7 @@ PrivateSession::PrivateSession(ObThis* owner, std::span<const std::u16string> li
   const bool same = std::ranges::equal(libraries, ob_get_liblist(owner));
   std::shared_ptr<GroupLoader> loader;
   if (same) loader = common_loader(owner);
-  const bool ready = ob_set_liblist(s, libraries, loader) && ob_share_typedef_group(s, owner);
-  if (!ready) session_.reset();
+  if (!ob_set_liblist(s, libraries, loader) || !ob_share_typedef_group(s, owner)) session_.reset();
 }
 
 }  // namespace kx::inspect

@@ -134,25 +134,29 @@ Code log_on(ObThis* s, MailCall& call, mail::Profile profile, bool may_ask) {
 
 // ---- Letters on their way out
 
-// Adds what a letter lacks: its sender, the addresses of recipients who only have a name, and the contents of its
-// attachments. A draft may have unknown names.
-Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = false) {
-  mail::Letter& letter = draft.letter;
+// Adds what a letter lacks to be sent: its sender, and the addresses of recipients who only have a name. False when a
+// name means nobody or several people.
+bool add_addresses(mail::Letter& letter, const mail::Account& account) {
   letter.from = account.profile().from;
   // If the message was read before and is sent again, its recipients include the first sender, who is taken out.
   std::erase_if(letter.recipients, [](const mail::Recipient& who) { return who.kind == mail::Recipient::originator; });
+  bool all_known = true;
   for (mail::Recipient& who : letter.recipients) {
     if (!who.address.empty()) continue;
     const std::vector<mail::Recipient> meant = resolve_name(who.name);
     if (meant.size() == 1) who = {who.kind, meant[0].name, meant[0].address};
-    else if (!is_draft) return mailreturnunknownrecipient;
+    else all_known = false;
   }
+  return all_known;
+}
+
+Code read_attachments(MailDraft& draft) {
   for (size_t i = 0; i < draft.paths.size(); ++i) {
     std::error_code error;
     if (!std::filesystem::is_regular_file(draft.paths[i], error)) return mailreturnattachmentnotfound;
     std::optional<std::string> bytes = read_whole_file(draft.paths[i]);
     if (!bytes) return mailreturnfailure;
-    letter.attachments[i].bytes = std::move(*bytes);
+    draft.letter.attachments[i].bytes = std::move(*bytes);
   }
   return mailreturnsuccess;
 }
@@ -161,21 +165,21 @@ Code complete(MailDraft& draft, const mail::Account& account, bool is_draft = fa
 // don't know can still be corrected.
 Code send(MailDraft draft, mail::Account& account) {
   const std::vector<mail::Recipient>& people = draft.letter.recipients;
-  const bool unfinished = people.empty() || people[0].name.empty();  // found out before complete() changes the list
-  const Code code = complete(draft, account);
-  if (!unfinished) {
-    if (code != mailreturnsuccess) return code;
-    return code_of(account.send(draft.letter));
-  }
-  if (code != mailreturnsuccess && code != mailreturnunknownrecipient) return code;
+  const bool unfinished = people.empty() || people[0].name.empty();  // asked now, as add_addresses() changes the list
+  const bool all_known = add_addresses(draft.letter, account);
+  if (!all_known && !unfinished) return mailreturnunknownrecipient;
+  const Code attached = read_attachments(draft);
+  if (attached != mailreturnsuccess) return attached;
+  if (!unfinished) return code_of(account.send(draft.letter));
   return compose_on_desktop(draft) ? mailreturnsuccess : mailreturnuserabort;
 }
 
 // Puts a letter into the mailbox, in place of the letter with that id. If the letter was read before, it keeps its
-// sender.
+// sender. Names that we don't know stay as they are.
 Code save(MailDraft draft, const std::string& id, mail::Account& account) {
-  const std::vector<mail::Recipient> people = draft.letter.recipients;  // complete() takes the first sender out
-  if (complete(draft, account, /*is_draft=*/true) != mailreturnsuccess) return mailreturnfailure;
+  const std::vector<mail::Recipient> people = draft.letter.recipients;  // add_addresses() takes the first sender out
+  add_addresses(draft.letter, account);
+  if (read_attachments(draft) != mailreturnsuccess) return mailreturnfailure;
   const auto sender = std::ranges::find(people, mail::Recipient::originator, &mail::Recipient::kind);
   if (sender != people.end() && mail::is_address(sender->address)) draft.letter.from = *sender;
   return code_of(account.save(draft.letter, id));

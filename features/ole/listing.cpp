@@ -1,22 +1,13 @@
 // The members of a class as its type library tells them, in the words of scripts.
 #include "features/ole/ole.h"
 #include "platform/com/embedding/embedding.h"
+#include "platform/text/messages.h"
 #include "runtime/build/compile.h"
 
 namespace kx::ole {
 namespace {
 
 using Each = std::function<void(const std::u16string&)>;  // gets one line after the other
-
-// Messages that name types. That of a simple type has the number 9000 plus the type's VT_ code.
-constexpr int text_of_variant_type = 9000;
-constexpr int long_text = 9003;
-constexpr int string_text = 9008;
-constexpr int unknown_text = 9013;
-constexpr int int_text = 9022;
-constexpr int uint_text = 9023;
-constexpr int object_text = 9032;
-constexpr int any_text = 9033;
 
 // Looks behind aliases, and puts what they stand for into `type`. If that is a type of the library, the answer is its
 // description; for a simple type it is null. An alias stands only for a type before it in the library, so the loop
@@ -35,13 +26,13 @@ const TYPEATTR* named_type(const TLIBATTR& library, TYPEDESC& type) {
 int text_of_type(int type, const TYPEATTR* named) {
   switch (type) {
     case VT_NULL:
-    case VT_VARIANT: return any_text;
-    case VT_I2: return int_text;
-    case VT_UI2: return uint_text;
-    case VT_ERROR: return long_text;
-    case VT_DISPATCH: return object_text;
-    case VT_USERDEFINED: return named && named->typekind == TKIND_ENUM ? int_text : object_text;
-    default: return type <= VT_LPWSTR ? text_of_variant_type + type : unknown_text;
+    case VT_VARIANT: return says_any;
+    case VT_I2: return says_int;
+    case VT_UI2: return says_uint;
+    case VT_ERROR: return says_long;
+    case VT_DISPATCH: return says_oleobject_type;
+    case VT_USERDEFINED: return named && named->typekind == TKIND_ENUM ? says_int : says_oleobject_type;
+    default: return type <= VT_LPWSTR ? says_empty_type + type : says_unknown_type;  // in the order of the codes
   }
 }
 
@@ -53,8 +44,8 @@ std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
   const bool is_array = type.vt == VT_SAFEARRAY || type.vt == VT_CARRAY;
   if (is_pointer) {
     const bool is_text = type.inner == VT_UI1 || type.inner == VT_I1;  // a pointer to characters
-    if (is_text) return std::u16string(message_text(string_text));
-    if (type.inner == VT_VOID) return std::u16string(message_text(long_text));
+    if (is_text) return std::u16string(message_text(says_string));
+    if (type.inner == VT_VOID) return std::u16string(message_text(says_long));
   }
   if (is_pointer || is_array) {  // `inner` is the type to which it points, or that of its items
     type.vt = type.inner;
@@ -74,7 +65,7 @@ std::u16string KXOLE_TypeDescAsString(const TLIBATTR& library, TYPEDESC type) {
 // "RESULT NAME(TYPE PARAMETER, ...)"; a property has no list of parameters.
 std::u16string function_line(const TLIBATTR& library, const FUNCDESC& function, bool with_list) {
   std::u16string line = KXOLE_TypeDescAsString(library, function.result.tdesc);
-  if (line.starts_with(u"REF ")) line = message_text(long_text);  // a pointer that is returned is listed as a number
+  if (line.starts_with(u"REF ")) line = message_text(says_long);  // a pointer that is returned is listed as a number
   if (!line.empty()) line += u' ';
   line += function.name;
   if (with_list) line += u'(';
@@ -92,7 +83,6 @@ std::u16string function_line(const TLIBATTR& library, const FUNCDESC& function, 
 
 // A name that an olecustomcontrol has for a member of its own, or that is a word of the language, gets a prefix.
 std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
-  constexpr int prefix = 8042;  // the message "OCX_"
   static constexpr std::u16string_view taken[] = {u"taborder",
                                                   u"dragicon",
                                                   u"dragauto",
@@ -127,7 +117,7 @@ std::u16string KXROI_ConvertIfKeyWord(const std::u16string& name) {
   const bool clashes = std::ranges::any_of(taken, [&](std::u16string_view word) { return same_name(word, name); });
   const bool is_reserved = compiler && compiler->is_word_reserved(name);
   if (!clashes && !is_reserved) return name;
-  return std::u16string(message_text(prefix)) + name;
+  return std::u16string(message_text(says_member_prefix)) + name;
 }
 
 std::u16string_view script_type(VARTYPE type) {

@@ -65,7 +65,7 @@ std::optional<Variant> ask(const std::optional<Variant>& object, const OLECHAR* 
 
 int32_t whole(const std::optional<Variant>& value) {
   if (!value) return 0;
-  const std::optional<Variant> number = com::changed(*value, VT_I4);
+  const std::optional<Variant> number = com::converted(*value, VT_I4);
   return number ? number->lVal : 0;
 }
 
@@ -83,7 +83,7 @@ VARTYPE type_to_ask_for(uint16_t type) {
 std::optional<ResultCell> cell_of(const VARIANT& v, uint16_t type) {
   if (com::is_nothing(v) || !type) return ResultCell();  // null
   const VARTYPE wanted = type_to_ask_for(type);
-  const std::optional<Variant> value = com::changed(v, wanted);
+  const std::optional<Variant> value = com::converted(v, wanted);
   if (!value) return {};
   if (wanted == VT_R8) return value->dblVal;
   if (type == type_string) return std::u16string(com::text_of(value->bstrVal));

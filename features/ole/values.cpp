@@ -214,7 +214,7 @@ std::optional<Variant> KXOLE_ObDataToVariant(ObThis* s, const OBDATA& value, boo
 }
 
 std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, BytesAs bytes) {
-  const VARIANT v = com::plain(given);  // the value itself, if this one only refers to it
+  const VARIANT v = com::dereferenced(given);
   const bool lacks_its_array = v.vt & VT_ARRAY && !v.parray;
   if (com::is_nothing(v) || lacks_its_array) return node_object(nullptr, ids::type::oleobject, s->typedef_group_id);
   if (is_bytes(v) && bytes == BytesAs::blob)
@@ -237,7 +237,7 @@ std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, Byt
   // clang-format on
   if (v.vt == VT_BSTR) return node_string(s, v.bstrVal ? v.bstrVal : u"");
   if (v.vt == VT_UNKNOWN) {
-    const std::optional<Variant> object = com::changed(v, VT_DISPATCH);
+    const std::optional<Variant> object = com::converted(v, VT_DISPATCH);
     if (!object) return {};
     return object_value(s, object->pdispVal);
   }
@@ -249,7 +249,7 @@ std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, Byt
 
 std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const DeclaredType& place,
                                       const ScriptArray* shape) {
-  const VARIANT v = com::plain(given);
+  const VARIANT v = com::dereferenced(given);
   if (place.array) return array_for_place(s, v, place, shape);
   if (place.type == type_any) return KXOLE_VariantToObData(s, v, BytesAs::blob);
   if (com::is_nothing(v)) {
@@ -272,7 +272,7 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
   // unsigned.
   if (place.type == type_uint && v.vt == VT_UI2) wanted = VT_UI2;
   if (place.type == type_ulong && v.vt == VT_UI4) wanted = VT_UI4;
-  const std::optional<Variant> fit = com::changed(v, wanted);
+  const std::optional<Variant> fit = com::converted(v, wanted);
   if (!fit) return {};
 
   if (enumerated) return node_enumerated(fit->uiVal, place.type, place.group);

@@ -5,6 +5,7 @@
 #include "features/pipeline/source.h"
 #include "platform/db/driver.h"
 #include "platform/text/characters.h"
+#include "platform/text/messages.h"
 #include "platform/text/text.h"
 
 namespace kx::pipeline {

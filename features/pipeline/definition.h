@@ -10,13 +10,6 @@
 
 namespace kx::pipeline {
 
-// Numbers of messages in platform/text/messages.def.
-constexpr int says_bad_arguments = 200;
-constexpr int says_message_heading = 202;
-constexpr int says_too_many_columns = 203;
-constexpr int says_columns_differ = 205;
-constexpr int says_error_limit = 206;
-
 constexpr size_t most_columns = 678;     // of the source and of the destination
 constexpr size_t longest_key_stem = 29;  // "_x" may come behind, and a key's name has at most 31 characters
 

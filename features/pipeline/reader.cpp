@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "features/pipeline/definition.h"
+#include "platform/text/messages.h"
 #include "platform/text/text.h"
 #include "runtime/h/pipelines.h"
 

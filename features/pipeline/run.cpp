@@ -6,6 +6,7 @@
 #include "features/pipeline/destination.h"
 #include "features/pipeline/pipe.h"
 #include "platform/db/driver.h"
+#include "platform/text/messages.h"
 #include "platform/text/text.h"
 
 namespace kx::pipeline {

@@ -5,6 +5,7 @@
 
 #include "platform/db/driver.h"
 #include "platform/format/typed.h"
+#include "platform/text/messages.h"
 #include "platform/text/text.h"
 
 namespace kx::pipeline {

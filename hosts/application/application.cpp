@@ -133,8 +133,7 @@ void SourceFiles::add(const std::string& path, const std::u16string& library) {
 
 std::u16string SourceFiles::application() const {
   for (const File& file : files_) {
-    const bool is_application = compiled_entry_name(file.name).ends_with(u".apl");
-    if (is_application) return std::u16string(object_name(file.name));
+    if (compiled_entry_name(file.name).ends_with(u".apl")) return std::u16string(object_name(file.name));
   }
   return {};
 }

@@ -81,7 +81,7 @@ bool serve_calls(uint32_t milliseconds) {
   static const auto serve = AUTOMATION(CoServeCalls);
   MessageQueue& queue = *MessageQueue::of_thread();
   Message message;  // from an object to itself, or from its timer
-  for (int turn = 0; turn < most_messages && queue.peek(message, /*remove=*/true); ++turn) dispatch_message(message);
+  for (int turn = 0; turn < most_messages && queue.take(message); ++turn) dispatch_message(message);
   return serve(milliseconds);
 }
 

@@ -41,8 +41,7 @@ class Faces {
 
   void add(const ClassPlace& type) {
     if (!type || type.is_system()) return;  // clients have the built-in classes
-    const bool is_new = known_.insert(type.handle()).second;
-    if (!is_new) return;
+    if (!known_.insert(type.handle()).second) return;
     const bool whole = travels(type) && add_source(type);
     if (!whole) types.push_back(type.handle());
     if (type.is_enum()) return;

@@ -16,8 +16,7 @@ UnreadOutput::UnreadOutput() {
 }
 
 UnreadOutput::~UnreadOutput() {
-  const bool written = std::fflush(stdout) == 0 && !std::ferror(stdout);
-  if (written) return;
+  if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return;
   // Text that couldn't be written is dropped, or the program would end with the status for an output error.
   [[maybe_unused]] const std::FILE* const nowhere = std::freopen("/dev/null", "w", stdout);
 }

@@ -3,7 +3,7 @@
  *
  * Whoever gets an interface, a BSTR, a SAFEARRAY or a VARIANT through an `out` pointer owns it. Arguments stay the
  * caller's. Functions refuse pointers that are null, unless they say otherwise, and so do the methods of the objects
- * that they answer. An object belongs to the thread that made it.
+ * that they answer. An object belongs to the thread that made it; others can only hold and release a script's.
  *
  * An interface is an identifier and a table of functions that begins with the three of IUnknown. Further ones are added
  * beside these, here or in a header of their own (controls.h); one that has been published never changes. */

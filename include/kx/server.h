@@ -19,7 +19,7 @@ KXServer* KX_Listen(FNRuntime*, const char* address, const char* settings);
 /* Serves the components of a folder. One at a time, and the program can't begin another one after its end. */
 KXServer* KX_HostComponents(const char* address, const char* folder, const char* settings);
 
-const char* KX_GetServerAddress(KXServer*); /* "127.0.0.1:4711" */
+const char* KX_GetServerAddress(KXServer*); /* "127.0.0.1:4711"; "" while it ends */
 
 typedef struct KXServerCounters {
   uint32_t connections; /* now */

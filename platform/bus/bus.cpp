@@ -13,6 +13,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 #include "platform/thread/thread.h"
 
@@ -149,18 +150,15 @@ void watch_peers(std::function<void(const std::string&)> watcher) {
   post([watcher = std::move(watcher)](sd_bus*) { connection().watchers.push_back(watcher); });
 }
 
-// UTF-16 has characters above 0xFFFF as pairs: 0xD800 to 0xDBFF, then 0xDC00 to 0xDFFF. The bus takes no half of a
-// pair, and none of the numbers that will never be a character.
+// The bus takes no half of a pair, and none of the numbers that will never be a character.
 std::string text_for_bus(std::u16string_view text) {
   std::u16string fit(text.substr(0, text.find(u'\0')));
   for (size_t i = 0; i < fit.size(); ++i) {
-    const bool is_half = (fit[i] & 0xF800) == 0xD800;
-    const bool is_pair = (fit[i] & 0xFC00) == 0xD800 && i + 1 < fit.size() && (fit[i + 1] & 0xFC00) == 0xDC00;
-    char32_t c = fit[i];
-    if (is_pair) c = 0x10000 + ((c & 0x3FF) << 10) + (fit[i + 1] & 0x3FF);
+    const bool is_pair = has_pair(fit, i);
+    const char32_t c = is_pair ? from_pair(fit[i], fit[i + 1]) : fit[i];
     const bool is_no_character = (c & 0xFFFE) == 0xFFFE || (c >= 0xFDD0 && c <= 0xFDEF);
     const size_t length = is_pair ? 2 : 1;
-    if (is_no_character || (is_half && !is_pair)) fit.replace(i, length, 1, u'\xFFFD');
+    if (is_no_character || (!is_pair && is_half_pair(fit[i]))) fit.replace(i, length, 1, u'\xFFFD');
     else if (is_pair) ++i;  // skips the second half
   }
   return to_utf8(fit);

@@ -80,7 +80,7 @@ HRESULT Members::Invoke(DISPID id, const IID* reserved, LCID, uint16_t flags, DI
   if (size_t(id) >= names().size()) return DISP_E_MEMBERNOTFOUND;  // a negative id becomes a large number here
   const bool puts = flags & (DISPATCH_PROPERTYPUT | DISPATCH_PROPERTYPUTREF);
   Call made{.put = puts, .arguments = {}, .given = *given, .exception = exception, .result = {}};
-  for (uint32_t i = 0; i < given->cArgs; ++i) made.arguments.push_back(plain(made.place(i)));
+  for (uint32_t i = 0; i < given->cArgs; ++i) made.arguments.push_back(dereferenced(made.place(i)));
   const HRESULT outcome = call(id, made);
   if (result && SUCCEEDED(outcome)) *result = made.result.take();
   return outcome;

@@ -28,34 +28,34 @@ namespace {
 constexpr std::u16string_view classes_root = u"HKEY_CLASSES_ROOT\\";
 constexpr int32_t usual_timeout = 300'000;  // milliseconds
 
-struct Offered {
-  Offer kind;
+struct Offer {
+  OfferKind kind;
   CLSID id;
   // This is a reference, which is released when the offer is revoked. A Ref would also release it at the thread's end,
   // when the object's library may be gone.
   IUnknown* object;
   bool shared;  // offered to other processes, too
 };
-thread_local std::map<uint32_t, Offered> offered;  // by the cookies with which they are revoked
+thread_local std::map<uint32_t, Offer> open_offers;  // by the cookies with which they are revoked
 thread_local int32_t timeout = usual_timeout;
-thread_local IMessageFilter* filter = nullptr;  // a reference of ours; no Ref, as in `Offered`
+thread_local IMessageFilter* filter = nullptr;  // a reference of ours; no Ref, as in `Offer`
 
 // The library for objects in other processes; null while no bus can be reached.
 Processes* processes() {
   static Processes* const loaded = []() -> Processes* {
     void* const library = load_own_library("libkxcombus.so");
-    void* const entry = library ? dlsym(library, "kx_com_processes") : nullptr;
-    if (!entry) return nullptr;
-    return reinterpret_cast<decltype(&kx_com_processes)>(entry)();
+    void* const function = library ? dlsym(library, "kx_com_processes") : nullptr;
+    if (!function) return nullptr;
+    return reinterpret_cast<decltype(&kx_com_processes)>(function)();
   }();
   if (!loaded || !loaded->available()) return nullptr;
   return loaded;
 }
 
 // The latest factory or running object that this thread offers for a class.
-IUnknown* find_offered(Offer kind, const CLSID& id) {
-  for (auto entry = offered.rbegin(); entry != offered.rend(); ++entry) {
-    const Offered& offer = entry->second;
+IUnknown* find_offered(OfferKind kind, const CLSID& id) {
+  for (auto entry = open_offers.rbegin(); entry != open_offers.rend(); ++entry) {
+    const Offer& offer = entry->second;
     if (offer.kind == kind && offer.id == id) return offer.object;
   }
   return nullptr;
@@ -63,23 +63,21 @@ IUnknown* find_offered(Offer kind, const CLSID& id) {
 
 // Offers an object to this thread and, if `context` says so, to other processes. S_FALSE: other processes can't get it,
 // since there is no bus.
-HRESULT add_offer(Offer kind, const CLSID* id, IUnknown* object, uint32_t context, uint32_t* cookie) {
+HRESULT add_offer(OfferKind kind, const CLSID* id, IUnknown* object, uint32_t context, uint32_t* cookie) {
   // All threads share this number, since `Processes` has the offers of all threads by their cookies.
   static std::atomic<uint32_t> last_cookie;
   if (!id || !object || !cookie) return E_INVALIDARG;
   const bool for_others = context & CLSCTX_LOCAL_SERVER;
-  Processes* others = nullptr;
-  if (for_others) others = processes();
+  Processes* const others = for_others ? processes() : nullptr;
   object->AddRef();
   *cookie = ++last_cookie;
-  offered[*cookie] = {kind, *id, object, /*shared=*/others != nullptr};
+  open_offers[*cookie] = {kind, *id, object, /*shared=*/others != nullptr};
   if (others) others->offer(kind, *id, *cookie, object);
-  const bool is_missing = for_others && !others;
-  return is_missing ? S_FALSE : S_OK;
+  return for_others && !others ? S_FALSE : S_OK;
 }
 
 HRESULT remove_offer(uint32_t cookie) {
-  const auto gone = offered.extract(cookie);
+  const auto gone = open_offers.extract(cookie);
   if (!gone) return E_INVALIDARG;
   if (gone.mapped().shared) {
     if (Processes* const others = processes()) others->withdraw(cookie);
@@ -90,7 +88,7 @@ HRESULT remove_offer(uint32_t cookie) {
 
 // The function of a component's library that gives the factories of its classes. The library is never unloaded, since
 // its objects may still be in use. Our own components are registered with the name kxvm100.dll, but are in libkxole.
-void* entry_of(const std::u16string& library) {
+void* factory_function(const std::u16string& library) {
   const bool is_own = same_name(library.substr(library.find_last_of(u"/\\") + 1), u"kxvm100.dll");
   if (!is_own) return lasting_function(library, "DllGetClassObject");
   void* const own = load_own_library("libkxole.so");
@@ -115,18 +113,18 @@ std::vector<std::string> words_of(std::u16string_view command) {
 HRESULT create_elsewhere(const CLSID& id, Ref<IDispatch>& made) {
   Processes* const others = processes();
   HRESULT result = MK_E_UNAVAILABLE;
-  if (others) result = others->obtain(Offer::factory, id, made);
+  if (others) result = others->obtain(OfferKind::factory, id, made);
   if (result != MK_E_UNAVAILABLE) return result;
   const std::optional<std::u16string> command = class_value(class_key(id) + u"\\LocalServer32");
   if (!command) return REGDB_E_CLASSNOTREG;
   if (!others) return CO_E_SERVER_EXEC_FAILURE;
-  const auto has_failed = start_program(words_of(*command));
+  const std::shared_ptr<std::atomic<bool>> failed = start_program(words_of(*command));
   const uint32_t start = tick_count();
   const uint32_t patience = std::min<uint32_t>(call_timeout(), 60'000);  // milliseconds
   while (result == MK_E_UNAVAILABLE) {
-    if (*has_failed || tick_count() - start > patience) return CO_E_SERVER_EXEC_FAILURE;
+    if (*failed || tick_count() - start > patience) return CO_E_SERVER_EXEC_FAILURE;
     others->serve(/*milliseconds=*/10);  // waits, and takes calls meanwhile
-    result = others->obtain(Offer::factory, id, made);
+    result = others->obtain(OfferKind::factory, id, made);
   }
   return result;
 }
@@ -164,7 +162,7 @@ std::u16string text_of(const GUID& id) { return guid_text(std::bit_cast<Guid>(id
 GUID new_id() { return std::bit_cast<GUID>(new_guid()); }
 uint32_t call_timeout() { return uint32_t(timeout); }
 bool serves_others() {
-  return std::ranges::any_of(offered, [](const auto& one) { return one.second.shared; });
+  return std::ranges::any_of(open_offers, [](const auto& one) { return one.second.shared; });
 }
 IMessageFilter* message_filter() { return filter; }
 
@@ -235,12 +233,12 @@ HRESULT GetClassFile(const OLECHAR* name, CLSID* out) {
 HRESULT CoGetClassObject(const CLSID* id, const IID* wanted, void** out) {
   if (!id || !wanted || !out) return E_POINTER;
   *out = nullptr;
-  if (IUnknown* factory = find_offered(Offer::factory, *id)) return factory->QueryInterface(wanted, out);
+  if (IUnknown* factory = find_offered(OfferKind::factory, *id)) return factory->QueryInterface(wanted, out);
   const std::optional<std::u16string> library = class_value(class_key(*id) + u"\\InProcServer32");
   if (!library) return REGDB_E_CLASSNOTREG;
-  void* const entry = entry_of(*library);
-  if (!entry) return CO_E_DLLNOTFOUND;
-  return reinterpret_cast<decltype(&DllGetClassObject)>(entry)(id, wanted, out);
+  void* const function = factory_function(*library);
+  if (!function) return CO_E_DLLNOTFOUND;
+  return reinterpret_cast<decltype(&DllGetClassObject)>(function)(id, wanted, out);
 }
 
 // A library in this process is tried before a program. If the library is there but fails, its error is the answer, and
@@ -264,21 +262,21 @@ HRESULT CoCreateInstance(const CLSID* id, uint32_t context, const IID* wanted, v
 
 HRESULT GetActiveObject(const CLSID* id, IUnknown** out) {
   if (!id || !out) return E_POINTER;
-  *out = Ref(find_offered(Offer::running, *id)).take();  // with a reference for the caller
+  *out = Ref(find_offered(OfferKind::running, *id)).take();  // with a reference for the caller
   if (*out) return S_OK;
   Processes* const others = processes();
   if (!others) return MK_E_UNAVAILABLE;
   Ref<IDispatch> found;
-  const HRESULT result = others->obtain(Offer::running, *id, found);
+  const HRESULT result = others->obtain(OfferKind::running, *id, found);
   *out = found.take();
   return result;
 }
 
 HRESULT CoRegisterClassObject(const CLSID* id, IClassFactory* factory, uint32_t context, uint32_t* cookie) {
-  return add_offer(Offer::factory, id, factory, context, cookie);
+  return add_offer(OfferKind::factory, id, factory, context, cookie);
 }
 HRESULT RegisterActiveObject(const CLSID* id, IUnknown* object, uint32_t context, uint32_t* cookie) {
-  return add_offer(Offer::running, id, object, context, cookie);
+  return add_offer(OfferKind::running, id, object, context, cookie);
 }
 HRESULT CoRevokeClassObject(uint32_t cookie) { return remove_offer(cookie); }
 HRESULT RevokeActiveObject(uint32_t cookie) { return remove_offer(cookie); }

@@ -79,10 +79,18 @@ class Object : public First, public Others... {
   }
   uint32_t AddRef() override { return ++references_; }
   uint32_t Release() override {
-    const uint32_t left = --references_;
-    if (!left) delete this;
-    return left;
+    uint32_t count = references_;
+    do {
+      if (count == 1 && hands_over_last_reference()) return 0;
+    } while (!references_.compare_exchange_weak(count, count - 1));
+    if (count == 1) delete this;
+    return count - 1;
   }
+
+ protected:
+  // For an object that can't end in this thread: true if it has seen to it that the thread in which it can releases
+  // this reference.
+  virtual bool hands_over_last_reference() { return false; }
 
  private:
   template <class Interface>
@@ -138,11 +146,11 @@ static_assert(sizeof(Variant) == 24);
 
 size_t size_of(VARTYPE);  // of a value in an array or behind a reference; 0: no value can have this type
 // If the VARIANT only refers to a value, this is the value itself. Its owner still owns it.
-VARIANT plain(const VARIANT&);
+VARIANT dereferenced(const VARIANT&);
 inline bool is_nothing(const VARIANT& v) { return v.vt == VT_EMPTY || v.vt == VT_NULL; }
-std::optional<Variant> changed(const VARIANT&, VARTYPE);   // nothing when the value can't become that type
-VARIANT reference_to(VARIANT& home);                       // lets others change the value in `home`
-HRESULT store_through(VARIANT& reference, Variant value);  // converts the value to the type of the reference
+std::optional<Variant> converted(const VARIANT&, VARTYPE);  // nothing when the value can't become that type
+VARIANT reference_to(VARIANT& home);                        // lets others change the value in `home`
+HRESULT store_through(VARIANT& reference, Variant value);   // converts the value to the type of the reference
 // Elements are counted from 0 through the whole array, whatever its dimensions.
 VARIANT element(const SAFEARRAY&, uint32_t place);  // the array still owns it
 HRESULT set_element(SAFEARRAY&, uint32_t place, Variant value);

@@ -9,15 +9,15 @@ namespace kx::com {
 
 // A class can be offered in two ways: by a factory, which makes a new object for each process that asks, or by one
 // running object that all processes share.
-enum class Offer { factory, running };
+enum class OfferKind { factory, running };
 
 // All that libkxcom asks of this library.
 class Processes {
  public:
   virtual bool available() = 0;  // whether there is a bus
   // Gets an object from whichever process offers the class. MK_E_UNAVAILABLE: no process does.
-  virtual HRESULT obtain(Offer, const CLSID&, Ref<IDispatch>&) = 0;
-  virtual void offer(Offer, const CLSID&, uint32_t cookie, IUnknown*) = 0;
+  virtual HRESULT obtain(OfferKind, const CLSID&, Ref<IDispatch>&) = 0;
+  virtual void offer(OfferKind, const CLSID&, uint32_t cookie, IUnknown*) = 0;
   virtual void withdraw(uint32_t cookie) = 0;
   // Waits for calls of other processes, at most for the given time, and runs them. Answers how many of this thread's
   // objects other processes still hold.

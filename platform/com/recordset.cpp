@@ -100,7 +100,7 @@ class Fields final : public TablePart {
     if (wanted.vt == VT_BSTR) {
       while (place < columns.size() && !same_name(columns[place].name, text_of(wanted.bstrVal))) ++place;
     } else {
-      const std::optional<Variant> number = changed(wanted, VT_I4);
+      const std::optional<Variant> number = converted(wanted, VT_I4);
       if (!number) return DISP_E_TYPEMISMATCH;
       place = size_t(number->lVal);
     }
@@ -131,8 +131,8 @@ class Recordset final : public TablePart {
   // the last row (2).
   HRESULT move_by(std::span<const VARIANT> arguments) {
     if (arguments.empty() || arguments.size() > 2) return DISP_E_BADPARAMCOUNT;
-    const std::optional<Variant> rows = changed(arguments[0], VT_I4);
-    const std::optional<Variant> from = changed(arguments.size() > 1 ? arguments[1] : VARIANT{}, VT_I4);
+    const std::optional<Variant> rows = converted(arguments[0], VT_I4);
+    const std::optional<Variant> from = converted(arguments.size() > 1 ? arguments[1] : VARIANT{}, VT_I4);
     if (!rows || !from || uint32_t(from->lVal) > 2) return DISP_E_TYPEMISMATCH;
     const int64_t starts[] = {table_->row, 0, table_->rows() - 1};
     table_->row = std::clamp<int64_t>(starts[from->lVal] + rows->lVal, -1, table_->rows());
@@ -160,9 +160,9 @@ class DataFactory final : public Members {
     for (uint32_t i = 0; i < columns->cElements; ++i) {
       const SAFEARRAY* const column = list(element(*columns, i), /*least=*/3);
       if (!column) return DISP_E_TYPEMISMATCH;
-      const std::optional<Variant> name = changed(element(*column, 0), VT_BSTR);
-      const std::optional<Variant> type = changed(element(*column, 1), VT_I4);
-      const std::optional<Variant> size = changed(element(*column, 2), VT_I4);
+      const std::optional<Variant> name = converted(element(*column, 0), VT_BSTR);
+      const std::optional<Variant> type = converted(element(*column, 1), VT_I4);
+      const std::optional<Variant> size = converted(element(*column, 2), VT_I4);
       if (!name || !type || !size) return DISP_E_TYPEMISMATCH;
       table->columns.push_back({std::u16string(text_of(name->bstrVal)), type->lVal, size->lVal});
     }

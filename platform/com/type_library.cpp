@@ -309,8 +309,8 @@ HRESULT CreateTypeLib(const TLIBATTR* tables, ITypeLib** out) {
 
 HRESULT SaveTypeLib(ITypeLib* library, const OLECHAR* path) {
   if (!library || !path || !*path) return E_INVALIDARG;
-  const bool saved = replace_file(native_path(path), type_library_bytes(*library->GetLibAttr()));
-  return saved ? S_OK : TYPE_E_IOERROR;
+  if (!replace_file(native_path(path), type_library_bytes(*library->GetLibAttr()))) return TYPE_E_IOERROR;
+  return S_OK;
 }
 
 HRESULT LoadTypeLib(const OLECHAR* name, ITypeLib** out) {

@@ -269,7 +269,7 @@ size_t size_of(VARTYPE type) {
   return sizes[type];
 }
 
-VARIANT plain(const VARIANT& given) {
+VARIANT dereferenced(const VARIANT& given) {
   VARIANT v = given;
   for (int depth = 0; v.vt & VT_BYREF; ++depth) {
     const bool goes_round = depth == 8;  // so many references in a row lead in a circle
@@ -279,7 +279,7 @@ VARIANT plain(const VARIANT& given) {
   return v;
 }
 
-std::optional<Variant> changed(const VARIANT& from, VARTYPE type) {
+std::optional<Variant> converted(const VARIANT& from, VARTYPE type) {
   Variant to;
   if (FAILED(VariantChangeType(&to, &from, type))) return {};
   return to;
@@ -308,7 +308,7 @@ HRESULT store_through(VARIANT& reference, Variant value) {
 }
 
 VARIANT element(const SAFEARRAY& array, uint32_t place) {
-  return plain(value_at(static_cast<char*>(array.pvData) + size_t(place) * array.cbElements, array.vt));
+  return dereferenced(value_at(static_cast<char*>(array.pvData) + size_t(place) * array.cbElements, array.vt));
 }
 
 HRESULT set_element(SAFEARRAY& array, uint32_t place, Variant value) {
@@ -407,7 +407,7 @@ HRESULT VariantClear(VARIANT* v) {
 // The copy is complete before the old value of `to` goes, since that may own what is copied.
 HRESULT VariantCopyInd(VARIANT* to, const VARIANT* from) {
   if (!to || !from) return E_POINTER;
-  VARIANT v = plain(*from);
+  VARIANT v = dereferenced(*from);
   const bool is_value = size_of(v.vt) && v.vt != VT_VARIANT;  // a VARIANT can't hold another, only refer to it
   if (!is_value && !is_nothing(v)) return DISP_E_BADVARTYPE;
   if (v.vt & VT_ARRAY && v.parray) {
@@ -429,7 +429,7 @@ HRESULT VariantCopyInd(VARIANT* to, const VARIANT* from) {
 HRESULT VariantChangeType(VARIANT* to, const VARIANT* from, VARTYPE type) {
   if (!to || !from) return E_POINTER;
   Variant made;
-  const HRESULT result = change(plain(*from), type, made);
+  const HRESULT result = change(dereferenced(*from), type, made);
   if (FAILED(result)) return result;
   VariantClear(to);
   *to = made.take();

@@ -95,18 +95,16 @@ std::u16string unquote(std::u16string_view value) {
   return result;
 }
 
-// Whether half of a surrogate pair stands alone. First halves are D800 to DBFF, second ones DC00 to DFFF.
+// Whether half of a surrogate pair stands alone.
 bool has_half_pair(std::u16string_view text) {
   // The bits of all characters together, which quickly show that none is that high, as in most texts.
   char16_t bits = 0;
   for (const char16_t c : text) bits |= c;
   if (bits < 0xD800) return false;
   for (size_t i = 0; i < text.size(); i++) {
-    const bool is_half = (text[i] & 0xF800) == 0xD800;
-    if (!is_half) continue;
-    const bool is_first = text[i] < 0xDC00;
+    if (!is_half_pair(text[i])) continue;
+    if (!has_pair(text, i)) return true;
     i++;  // to the second half
-    if (!is_first || i == text.size() || (text[i] & 0xFC00) != 0xDC00) return true;
   }
   return false;
 }

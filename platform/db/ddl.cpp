@@ -16,8 +16,7 @@ std::u16string Connection::table_text(const TableName& table) {
 std::u16string Connection::create_table_text(const TableName& table, std::span<const Column> columns) {
   std::u16string text = u"CREATE TABLE " + table_text(table) + u" (";
   for (const Column& column : columns) {
-    const bool is_first = &column == &columns.front();
-    if (!is_first) text += u", ";
+    if (&column != &columns.front()) text += u", ";
     text += quote_name(column.name) + u" " + column.type_name;
     const auto entry = std::ranges::find(types(), column.type_name, &TypeEntry::name);
     const bool is_known = entry != types().end();

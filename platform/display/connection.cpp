@@ -151,11 +151,11 @@ class Connection final : public Display {
     with_window(id, [on](Window& w) { display::set_composes(w, on); });
   }
 
-  std::string end_composing(WindowId id) override {
-    return await<std::string>(/*seconds=*/1, [id](auto done) {
+  std::optional<std::string> end_composing(WindowId id, bool pressed) override {
+    return await<std::optional<std::string>>(/*seconds=*/1, [id, pressed](auto done) {
       Window* const w = find_window(id);
-      if (w) display::end_composing(*w, done);
-      else done({});
+      if (w) display::end_composing(*w, pressed, done);
+      else done("");
     });
   }
 

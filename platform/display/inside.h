@@ -142,7 +142,7 @@ bool keep_key(GdkEvent*);  // whether the key waits for its turn, and GTK mustn'
 void give_key(const ClientRef&, const Event& key, bool composes);
 void set_composes(Window&, bool);
 void tell_focus(Window&, bool has_it);  // tells the input method that the window has got the keyboard, or lost it
-void end_composing(Window&, std::function<void(std::string)> answer);
+void end_composing(Window&, bool pressed, std::function<void(std::optional<std::string>)> answer);
 void forget_keys(const Window&);  // the window closes
 
 // ---- input.cpp

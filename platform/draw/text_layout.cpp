@@ -7,6 +7,7 @@
 #include "platform/draw/tabs.h"
 #include "platform/draw/witness.h"
 #include "platform/format/format.h"
+#include "platform/text/characters.h"
 
 namespace kx::draw {
 namespace {
@@ -41,13 +42,11 @@ struct Encoded {
         is_marked = text[i] != u'&';
       }
       char32_t c = text[i];
-      const bool has_next = i + 1 < text.size();
-      const bool is_pair = has_next && c >> 10 == 0xD800 >> 10 && text[i + 1] >> 10 == 0xDC00 >> 10;  // of surrogates
-      if (is_pair) {
+      if (has_pair(text, i)) {
         ++i;
-        c = 0x10000 + ((c & 0x3FF) << 10 | (text[i] & 0x3FF));
-      } else if (c >> 11 == 0xD800 >> 11) {  // half of a pair
-        c = 0xFFFD;                          // the sign for a damaged character
+        c = from_pair(text[i - 1], text[i]);
+      } else if (is_half_pair(text[i])) {
+        c = 0xFFFD;  // the sign for a damaged character
       } else if (c == 0 || (style.single_line && ends_line(c))) {
         c = u' ';
       }

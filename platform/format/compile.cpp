@@ -184,8 +184,7 @@ class Compiler {
   size_t read_date_symbol(std::u16string_view rest) {
     for (std::u16string_view half : {u"am/pm", u"a/p"}) {
       if (!same_name(rest.substr(0, half.size()), half)) continue;
-      const bool is_one_letter = half == u"a/p";
-      items().push_back({.is = Is::half, .one_letter = is_one_letter, .small = rest[0] == u'a'});
+      items().push_back({.is = Is::half, .one_letter = half == u"a/p", .small = rest[0] == u'a'});
       return half.size();
     }
 

@@ -30,8 +30,7 @@ class AnyText : public EditMask {
     size_t end = caret;
     if (direction < 0 && caret > 0) --start;
     if (direction > 0 && caret < shown.size()) ++end;
-    // Some characters take two units of UTF-16, which go together. The second is from 0xDC00 to 0xDFFF.
-    const auto inside_pair = [&](size_t at) { return at > 0 && at < shown.size() && (shown[at] & 0xFC00) == 0xDC00; };
+    const auto inside_pair = [&](size_t at) { return at > 0 && at < shown.size() && ends_pair(shown[at]); };
     if (inside_pair(start)) --start;
     if (inside_pair(end)) ++end;
     return *type(shown, start, end, u"");

@@ -235,8 +235,7 @@ class TextMask : public PlacesMask {
   }
 
   static bool takes(char16_t kind, char16_t c) {
-    const bool is_half_a_character = (c & 0xF800) == 0xD800;
-    if (kind == u'@') return c >= u' ' && !is_half_a_character;
+    if (kind == u'@') return c >= u' ' && !is_half_pair(c);
     if (is_digit(c)) return kind != u'a' && kind != u'A';
     return kind != u'#' && kind != u'0' && is_letter(c);
   }

@@ -52,8 +52,8 @@ auto reporting(const std::string& path, Action action) {
     return action();
   } catch (const std::system_error& error) {
     const LibraryStatus status = status_of(error.code().value());
-    const bool busy = status == LibraryStatus::busy;
-    const std::string why = busy ? "another program is writing this library" : error.code().message();
+    std::string why = error.code().message();
+    if (status == LibraryStatus::busy) why = "another program is writing this library";
     throw LibraryError(status, path + ": " + why);
   }
 }

@@ -182,7 +182,7 @@ Account::~Account() = default;
 // The inbox is opened to see whether the server lets the user in. Without an inbox, the server for sending is asked.
 Outcome Account::log_in() {
   if (imap_) {
-    const bool opened = open_inbox(/*writable=*/false);
+    const bool opened = open_inbox(Access::read);
     const Outcome outcome = imap_->outcome();
     // The server may say yes, and yet not tell what open_inbox needs to know.
     if (!opened && outcome == Outcome::done) return Outcome::failed;
@@ -223,9 +223,9 @@ Outcome Account::send(const Letter& letter) {
 
 // libcurl itself opens the inbox only once for a connection. So the inbox stays as it is opened here, for writing or
 // only for reading.
-bool Account::open_inbox(bool writable) {
+bool Account::open_inbox(Access access) {
   if (!imap_) return false;
-  const char* const command = writable ? "SELECT INBOX" : "EXAMINE INBOX";
+  const char* const command = access == Access::write ? "SELECT INBOX" : "EXAMINE INBOX";
   if (!imap_->command("INBOX", command)) return false;
   const std::string& answer = imap_->lines;
   validity_ = between(answer, "[UIDVALIDITY ", "]");
@@ -236,8 +236,8 @@ bool Account::open_inbox(bool writable) {
 }
 
 // Afterwards, imap_->lines has the letter's flags and time.
-std::optional<std::string> Account::find(std::string_view id, bool writable) {
-  if (!open_inbox(writable) || !id.starts_with(validity_ + '.')) return {};
+std::optional<std::string> Account::find(std::string_view id, Access access) {
+  if (!open_inbox(access) || !id.starts_with(validity_ + '.')) return {};
   const std::string number(id.substr(validity_.size() + 1));
   if (!is_number(number)) return {};
   if (!imap_->command("INBOX", "UID FETCH " + number + " (FLAGS INTERNALDATE)")) return {};
@@ -255,7 +255,7 @@ std::optional<std::string> Account::find(std::string_view id, bool writable) {
 // Searches one range of letters after the other, so that no answer gets too long. A range goes by the letters' lasting
 // numbers (UID), since their places in the inbox shift when somebody else deletes a letter meanwhile.
 std::optional<std::vector<std::string>> Account::list(std::string_view type, bool unread_only) {
-  if (!open_inbox(/*writable=*/false)) return {};
+  if (!open_inbox(Access::read)) return {};
   std::string wanted = unread_only ? " UNDELETED UNSEEN" : " UNDELETED";
   if (!type.empty()) wanted += " HEADER X-Message-Type " + quoted("<" + std::string(type) + ">");
   std::vector<std::string> ids;
@@ -279,7 +279,7 @@ std::optional<std::vector<std::string>> Account::list(std::string_view type, boo
 }
 
 std::optional<Stored> Account::fetch(std::string_view id, bool headers_only) {
-  const std::optional<std::string> number = find(id, /*writable=*/false);
+  const std::optional<std::string> number = find(id, Access::read);
   if (!number) return {};
   const std::string flags = between(imap_->lines, "FLAGS (", ")");
   Stored stored{.unread = flags.find("\\Seen") == flags.npos, .draft = flags.find("\\Draft") != flags.npos};
@@ -296,7 +296,7 @@ std::optional<Stored> Account::fetch(std::string_view id, bool headers_only) {
 }
 
 bool Account::mark_read(std::string_view id) {
-  const std::optional<std::string> number = find(id, /*writable=*/true);
+  const std::optional<std::string> number = find(id, Access::write);
   if (!number) return false;
   return imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Seen)");
 }
@@ -304,8 +304,8 @@ bool Account::mark_read(std::string_view id) {
 // The new letter is stored before the old one is removed, so that a failure loses neither.
 bool Account::save(const Letter& letter, std::string_view replaced_id) {
   bool is_open = false;
-  if (replaced_id.empty()) is_open = open_inbox(/*writable=*/true);
-  else is_open = find(replaced_id, /*writable=*/true).has_value();
+  if (replaced_id.empty()) is_open = open_inbox(Access::write);
+  else is_open = find(replaced_id, Access::write).has_value();
   if (!is_open) return false;
   if (!imap_->put("INBOX", write_letter(letter, /*kept=*/true))) return false;
   // Not all servers tell the number.
@@ -316,7 +316,7 @@ bool Account::save(const Letter& letter, std::string_view replaced_id) {
 }
 
 bool Account::remove(std::string_view id) {
-  const std::optional<std::string> number = find(id, /*writable=*/true);
+  const std::optional<std::string> number = find(id, Access::write);
   if (!number) return false;
   if (!imap_->command("INBOX", "UID STORE " + *number + " +FLAGS.SILENT (\\Deleted)")) return false;
   // A server without this command keeps the letter, marked as deleted. A plain EXPUNGE would also remove letters that

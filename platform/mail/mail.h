@@ -84,9 +84,10 @@ class Account {
 
  private:
   class Link;  // the connection to one server
-  bool open_inbox(bool writable);
+  enum class Access { read, write };
+  bool open_inbox(Access);
   // Opens the inbox, and answers the server's number of the letter. Nothing when the letter has gone.
-  std::optional<std::string> find(std::string_view id, bool writable);
+  std::optional<std::string> find(std::string_view id, Access);
 
   const Profile profile_;
   std::unique_ptr<Link> smtp_;

@@ -57,8 +57,8 @@ uint32_t take_index(Table& table) {
     return index;
   }
   if (is_full) throw std::length_error("no handles are left");
-  const bool needs_chunk = table.used % chunk_size == 0;
-  if (needs_chunk) table.chunks[table.used / chunk_size].store(new Slot[chunk_size], std::memory_order_release);
+  if (table.used % chunk_size == 0)
+    table.chunks[table.used / chunk_size].store(new Slot[chunk_size], std::memory_order_release);
   const uint32_t index = table.used;
   ++table.used;
   return index;

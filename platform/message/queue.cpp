@@ -88,11 +88,13 @@ bool MessageQueue::next_posted(Message& message, bool remove) {
 }
 
 // While messages are found, the descriptor stays readable.
-bool MessageQueue::peek(Message& message, bool remove) {
+bool MessageQueue::find(Message& message, bool remove) {
   const bool found = next(message, remove);
   if (found) ring();  // there may be more
   return found;
 }
+bool MessageQueue::take(Message& message) { return find(message, /*remove=*/true); }
+bool MessageQueue::peek(Message& message) { return find(message, /*remove=*/false); }
 
 bool MessageQueue::next(Message& message, bool remove) {
   handle_sent();
@@ -122,7 +124,7 @@ void MessageQueue::discard_input() {
 
 void MessageQueue::wait(Event& other) {
   Message message;
-  if (peek(message, /*remove=*/false)) return;
+  if (peek(message)) return;
   if (before_waiting && before_waiting()) return;
   if (held_time_ && has_timers()) return advance_clock(*until_next_timer());  // a test doesn't wait for timers
   Event* const both[] = {&arrived_, &other};

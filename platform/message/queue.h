@@ -65,7 +65,8 @@ class MessageQueue {
 
   // Gets the next message; false when there is none. What other threads have sent is handled at once, within this call.
   // The answer is the first of: posted messages, the request to quit, input, painting, and timers that are due.
-  bool peek(Message&, bool remove);
+  bool take(Message&);
+  bool peek(Message&);                 // the message stays in the queue
   std::optional<int32_t> take_quit();  // the exit code, if somebody has asked to quit; the request is then gone
   // Gets the next message for painting, and leaves all other messages for later. This is for a thread that waits in the
   // middle of a script.
@@ -107,6 +108,7 @@ class MessageQueue {
   };
   void arrive();
   void ring(std::chrono::nanoseconds after = std::chrono::nanoseconds(1));
+  bool find(Message&, bool remove);
   bool next(Message&, bool remove);
   void handle_sent();
   static void answer(SentMessage&, int32_t result);

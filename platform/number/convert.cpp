@@ -167,8 +167,7 @@ bool dec_from_double(Decimal& result, double value) {
   const bool has_two_places = std::abs(hundreds) < 1e15 && hundreds / 100 == value;
   if (has_two_places) {
     const auto digits = uint64_t(std::abs(hundreds));
-    const bool ends_in_zero = digits % 10 == 0;
-    if (ends_in_zero) result = Decimal::make(value < 0, /*places=*/1, digits / 10);
+    if (digits % 10 == 0) result = Decimal::make(value < 0, /*places=*/1, digits / 10);
     else result = Decimal::make(value < 0, /*places=*/2, digits);
     return true;
   }

@@ -129,8 +129,7 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
 bool whole_power(Decimal& result, Decimal base, uint64_t exponent) {
   result = dec_from_longlong(1);
   while (true) {
-    const bool counts = exponent & 1;
-    if (counts && !dec_mul(result, result, base)) return false;
+    if (exponent & 1 && !dec_mul(result, result, base)) return false;
     if (exponent <= 1) return true;
     if (!dec_mul(base, base, base)) return no_result(result);
     exponent >>= 1;

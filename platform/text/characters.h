@@ -1,4 +1,5 @@
 // Digits and blanks in texts that programs read: numbers, formats, settings, SQL. They are the same in every language.
+// And the pairs of units by which UTF-16 writes characters beyond U+FFFF.
 #pragma once
 
 #include <string_view>
@@ -18,6 +19,16 @@ constexpr std::string_view trimmed(std::string_view text, std::string_view blank
   const size_t first = text.find_first_not_of(blanks);
   if (first == text.npos) return {};
   return text.substr(first, text.find_last_not_of(blanks) + 1 - first);
+}
+
+constexpr bool begins_pair(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
+constexpr bool ends_pair(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }
+constexpr bool is_half_pair(char16_t unit) { return (unit & 0xF800) == 0xD800; }
+constexpr bool has_pair(std::u16string_view text, size_t at) {
+  return at + 1 < text.size() && begins_pair(text[at]) && ends_pair(text[at + 1]);
+}
+constexpr char32_t from_pair(char16_t first, char16_t second) {
+  return 0x10000 + ((first & 0x3FF) << 10) + (second & 0x3FF);
 }
 
 }  // namespace kx

@@ -8,6 +8,7 @@
 #include <shared_mutex>
 
 #include "platform/text/big_endian.h"
+#include "platform/text/characters.h"
 #include "platform/text/code_page.h"
 #include "platform/text/code_pages.h"
 #include "platform/text/icu.h"
@@ -18,10 +19,6 @@ namespace kx {
 namespace {
 
 constexpr char32_t replacement = 0xFFFD;
-
-// The two halves of a surrogate pair, by which UTF-16 writes characters from U+10000 on.
-bool is_lead(char16_t c) { return (c & 0xFC00) == 0xD800; }
-bool is_trail(char16_t c) { return (c & 0xFC00) == 0xDC00; }
 
 // How many bytes follow the first byte of a character beyond ASCII; 0 if no character begins with this byte.
 int bytes_behind(uint8_t first) {
@@ -90,9 +87,10 @@ void copy_ascii(const char*& at, const char* end, char16_t*& out) {
   }
 }
 
-// Converts up to the end, or to the first fault unless faults are replaced. `used` may be null; it gets the number of
-// bytes converted.
-void convert_utf8(std::string_view bytes, bool replace, size_t* used, std::u16string& text) {
+enum class OnFault { stop, replace };
+
+// `used` may be null; it gets the number of bytes converted.
+void convert_utf8(std::string_view bytes, OnFault on_fault, size_t* used, std::u16string& text) {
   text.resize(bytes.size());  // no character takes more units than bytes
   const char* at = bytes.data();
   const char* const end = at + bytes.size();
@@ -102,7 +100,7 @@ void convert_utf8(std::string_view bytes, bool replace, size_t* used, std::u16st
     const char* const start = at;
     char32_t c = 0;
     const bool is_character = next_utf8(at, end, c);
-    if (!is_character && !replace) {
+    if (!is_character && on_fault == OnFault::stop) {
       at = start;
       break;
     }
@@ -113,9 +111,9 @@ void convert_utf8(std::string_view bytes, bool replace, size_t* used, std::u16st
   text.resize(out - text.data());
 }
 
-std::u16string convert_utf8(std::string_view bytes, bool replace, size_t* used) {
+std::u16string convert_utf8(std::string_view bytes, OnFault on_fault, size_t* used) {
   std::u16string text;
-  convert_utf8(bytes, replace, used, text);
+  convert_utf8(bytes, on_fault, used, text);
   return text;
 }
 
@@ -136,8 +134,8 @@ size_t narrow_ascii(std::u16string_view text, char* out) {
   return i;
 }
 
-// False for half of a surrogate pair, unless halves are replaced.
-bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
+// False if it has stopped at half of a surrogate pair.
+bool convert_utf16(std::u16string_view text, OnFault on_fault, std::string& bytes) {
   bytes.resize(text.size());
   size_t i = narrow_ascii(text, bytes.data());
   bytes.resize(i);
@@ -147,12 +145,11 @@ bool convert_utf16(std::u16string_view text, bool replace, std::string& bytes) {
       bytes += char(c);
       continue;
     }
-    const bool is_pair = is_lead(text[i]) && i + 1 < text.size() && is_trail(text[i + 1]);
-    if (is_pair) {
+    if (has_pair(text, i)) {
       ++i;
-      c = 0x10000 + ((c & 0x3FF) << 10) + (text[i] & 0x3FF);
-    } else if (is_lead(text[i]) || is_trail(text[i])) {
-      if (!replace) return false;
+      c = from_pair(text[i - 1], text[i]);
+    } else if (is_half_pair(text[i])) {
+      if (on_fault == OnFault::stop) return false;
       c = replacement;
     }
 
@@ -269,16 +266,16 @@ void drop_prefix(std::string_view& bytes, std::string_view prefix) {
 
 }  // namespace
 
-std::u16string to_utf16(std::string_view utf8) { return convert_utf8(utf8, /*replace=*/true, /*used=*/nullptr); }
+std::u16string to_utf16(std::string_view utf8) { return convert_utf8(utf8, OnFault::replace, /*used=*/nullptr); }
 void to_utf16(std::string_view utf8, std::u16string& text) {
-  convert_utf8(utf8, /*replace=*/true, /*used=*/nullptr, text);
+  convert_utf8(utf8, OnFault::replace, /*used=*/nullptr, text);
 }
 std::string to_utf8(std::u16string_view text) {
   std::string bytes;
-  convert_utf16(text, /*replace=*/true, bytes);
+  convert_utf16(text, OnFault::replace, bytes);
   return bytes;
 }
-void to_utf8(std::u16string_view text, std::string& bytes) { convert_utf16(text, /*replace=*/true, bytes); }
+void to_utf8(std::u16string_view text, std::string& bytes) { convert_utf16(text, OnFault::replace, bytes); }
 
 bool is_utf8(std::string_view bytes) {
   const char* at = bytes.data();
@@ -321,7 +318,7 @@ std::optional<std::string> to_ansi(std::u16string_view text) {
   std::string page = current_page();
   if (page.empty()) {
     std::string bytes;
-    if (!convert_utf16(text, /*replace=*/false, bytes)) return std::nullopt;
+    if (!convert_utf16(text, OnFault::stop, bytes)) return std::nullopt;
     return bytes;
   }
   Converter converter = open_converter(page.c_str());
@@ -356,7 +353,7 @@ std::u16string from_code_page(std::string_view bytes, int page) {
 
 std::u16string from_ansi(std::string_view bytes, size_t* used) {
   std::string page = current_page();
-  if (page.empty()) return convert_utf8(bytes, /*replace=*/false, used);
+  if (page.empty()) return convert_utf8(bytes, OnFault::stop, used);
   if (used) *used = 0;
   Converter converter = open_converter(page.c_str());
   if (!converter) return {};

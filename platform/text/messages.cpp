@@ -15,7 +15,9 @@ struct NumberedText {
 // The .def files have a row for each text. An empty u"" in front makes a row's text UTF-16.
 constexpr NumberedText messages[] = {
 #define MESSAGE(number, text) {number, u"" text},
+#define NAMED(number, name, text) MESSAGE(number, text)
 #include "platform/text/messages.def"
+#undef NAMED
 #undef MESSAGE
 };
 constexpr NumberedText errors[] = {

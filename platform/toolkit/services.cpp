@@ -119,15 +119,15 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   return choice;
 }
 
-// Widgets store colours that they have mixed, so they must be told of each change of the palette, even if painting has
-// failed.
+// The ground of windows is white, as a grey one costs toner and makes texts hard to read. Widgets store colours that they
+// have mixed, so they must be told of each change of the palette, even if painting has failed.
 void paint_for_paper(const std::function<void()>& paint) {
-  if (!draw::on_dark_ground()) return paint();
   const auto renew_colors = [] {
     for (const Ref<Widget>& window : desktop().windows()) Inside::repaint_with_palette(*window);
   };
   try {
     const look::OnPaper colors;
+    look::use_palette({.face = look::window});
     renew_colors();
     paint();
   } catch (...) {

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <mutex>
 
+#include "platform/text/messages.h"
 #include "platform/text/text.h"
 #include "runtime/events/desktop_services.h"
 
@@ -20,8 +21,6 @@ Responder current(const Responder& responder) {
   std::lock_guard lock(responders_guard);
   return responder;
 }
-
-constexpr int application_terminated = 20103;  // in platform/text/messages.def
 
 void print(std::FILE* file, const std::u16string& text) {
   const std::string line = to_utf8(text) + "\n";
@@ -84,7 +83,7 @@ bool ask_for_color(ObThis* s, ColorChoice& choice) {
 }
 
 void open_error_box(ObThis* s, std::u16string_view title, std::u16string_view message) {
-  const std::u16string text = format_message(application_terminated, message);
+  const std::u16string text = format_message(says_application_terminated, message);
   const DialogResponder answer = current(dialog_responder);
   const bool is_answered = answer && answer(s, title, text, box_ok | box_stop | box_task_modal) != ask_person;
   if (is_answered) return;

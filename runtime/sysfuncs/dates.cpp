@@ -1,6 +1,7 @@
 // Built-in functions that take dates and times apart, put them together and calculate with them.
 #include <cstring>
 
+#include "platform/text/messages.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/values/dates.h"
 
@@ -66,9 +67,8 @@ int32_t fnDayNumber(ObThis* s, uint32_t) {
   return answer_part(s, [](const DateTime& d) { return date_weekday(d) + 1; });
 }
 int32_t fnDayName(ObThis* s, uint32_t) {
-  constexpr int sunday = 300;  // the number of its name among the messages; the other days follow
   Arguments arguments(s);
-  return arguments.answer_text(message_text(sunday + date_weekday(arguments.date())));
+  return arguments.answer_text(message_text(says_sunday + date_weekday(arguments.date())));
 }
 
 // ---- Calculating

@@ -253,7 +253,7 @@ int32_t fnYield(ObThis* s, uint32_t) {
   // windows are handled here, too. A request to quit must still reach the host, and is put back.
   MessageQueue& queue = *MessageQueue::of_thread();
   Message message;
-  while (s->plugin && queue.peek(message, /*remove=*/true)) {
+  while (s->plugin && queue.take(message)) {
     has_worked = true;
     if (message.message == WM_QUIT) {
       rt_error(s, err_closed_in_yield);

@@ -289,13 +289,12 @@ int32_t fnIsHebrewAndNumbers(ObThis* s, uint32_t) { return answer_all(s, is_righ
 
 namespace {
 
-// A character of two units, such as an emoji, keeps them in their order: first one of 0xD800 to 0xDBFF, then one of
-// 0xDC00 to 0xDFFF.
+// A character of two units, such as an emoji, keeps them in their order.
 void reverse_characters(std::span<char16_t> text) {
   std::ranges::reverse(text);
   for (size_t i = 1; i < text.size(); ++i) {
-    const bool turned_pair = (text[i - 1] & 0xFC00) == 0xDC00 && (text[i] & 0xFC00) == 0xD800;
-    if (!turned_pair) continue;
+    const bool is_turned_pair = ends_pair(text[i - 1]) && begins_pair(text[i]);
+    if (!is_turned_pair) continue;
     std::swap(text[i - 1], text[i]);
     ++i;
   }

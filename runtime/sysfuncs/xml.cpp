@@ -3,19 +3,13 @@
 
 #include "platform/file/shared_file.h"
 #include "platform/library/modules.h"
+#include "platform/text/messages.h"
 #include "platform/xml/xml.h"
 #include "runtime/events/dialogs.h"
 #include "runtime/sysfuncs/arguments.h"
 
 namespace kx {
 namespace {
-
-// Numbers of texts in messages.def
-constexpr int no_parser = 1100;
-constexpr int caption = 1102;
-constexpr int place = 1103;
-constexpr int not_parsed = 1104;
-constexpr int unknown = 1106;
 
 constexpr int32_t wrong_arguments = -2;
 
@@ -53,9 +47,9 @@ std::u16string FN_XMLErrorText(int message, const XmlProblem* problem) {
   text += u"\r\n";
   if (problem && !problem->text.empty()) {
     text.append(problem->kind).append(u"\r\n").append(problem->text).append(u", ");
-    text += format_message(place, problem->line, problem->column);
+    text += format_message(says_xml_place, problem->line, problem->column);
   } else if (problem) {
-    text += message_text(unknown);
+    text += message_text(says_unknown_xml_error);
   }
   return text;
 }
@@ -94,12 +88,13 @@ int32_t FN_XMLParse(ObThis* s, uint32_t count, bool is_file) {
   }
 
   const auto check = reinterpret_cast<CheckXml>(lasting_function(u"kxxml.dll", "kx_check_xml"));
-  if (!check) errors = FN_XMLErrorText(no_parser, nullptr);
-  else if (!document) errors = FN_XMLErrorText(not_parsed, nullptr) + u"This file can't be read: " + source;
-  else if (!check(*document, *path, choices->checks, problem)) errors = FN_XMLErrorText(not_parsed, &problem);
+  if (!check) errors = FN_XMLErrorText(says_no_xml_parser, nullptr);
+  else if (!document) errors = FN_XMLErrorText(says_xml_not_parsed, nullptr) + u"This file can't be read: " + source;
+  else if (!check(*document, *path, choices->checks, problem)) errors = FN_XMLErrorText(says_xml_not_parsed, &problem);
 
   if (choices->errors) ot_assign_ref_string(s, choices->errors, errors);
-  else if (!errors.empty()) open_message_box(s, message_text(caption), errors, box_ok | box_stop | box_task_modal);
+  else if (!errors.empty())
+    open_message_box(s, message_text(says_xml_parser), errors, box_ok | box_stop | box_task_modal);
   return arguments.answer(node_long(errors.empty() ? 0 : -1));
 }
 

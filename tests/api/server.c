@@ -103,5 +103,6 @@ int main(void) {
   lets_clients_in();
   ends_whatever_runs();
   hosts_components();
+  CHECK(KX_Listen(FN_RuntimeCreate(&(FNOptions){&library, 1, "shop", 0}), "0", "")); /* the program ends all the same */
   return end();
 }

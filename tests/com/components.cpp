@@ -42,7 +42,7 @@ TEST(Variants, ChangeTypeOrSayWhyNot) {
   for (const auto& c : cases) {
     Variant to;
     ASSERT_EQ(VariantChangeType(&to, &c.from, c.to), c.result) << &c - cases;
-    EXPECT_EQ(to_utf8(com::text_of(changed(to, VT_BSTR)->bstrVal)), to_utf8(c.text));
+    EXPECT_EQ(to_utf8(com::text_of(converted(to, VT_BSTR)->bstrVal)), to_utf8(c.text));
   }
 }
 
@@ -274,11 +274,11 @@ TEST_F(Served, APostedEventRunsThoughItsClientLetsGoMeanwhile) {
   Variant argument(Ref<IDispatch>(client.get())), result;
   ASSERT_EQ(invoke(client->thing.pdispVal, u"post_it", DISPATCH_METHOD, {&argument, 1}, result), S_OK);
   MessageQueue& queue = *MessageQueue::of_thread();
-  for (Message m; queue.peek(m, true);) dispatch_message(m);
+  for (Message m; queue.take(m);) dispatch_message(m);
   EXPECT_EQ(client->thing.vt, VT_EMPTY);
   std::this_thread::sleep_for(queue.until_next_timer().value_or(std::chrono::milliseconds()) +
                               std::chrono::milliseconds(5));
-  for (Message m; queue.peek(m, true);) dispatch_message(m);
+  for (Message m; queue.take(m);) dispatch_message(m);
   argument = Variant();
   EXPECT_EQ((client->AddRef(), client->Release()), 1u);  // the runtime has gone, with its oleobject
 }

@@ -80,6 +80,8 @@ TEST(Parser, SqlText) {
       {"select a, b into /* both */ :x -- it's first\n , :y\n from t &\n where c & :z::int > :z -- it's all\n using tr // so\n;",
        "select a, b from t \n where c & ?::int > ?", 2, 2},
       {"fetch next\n c\n into :x\n , :y:ind\n;", "", 0, 2},
+      {"fetch next into :x;", "", 0, 1},  // of a cursor called `next`
+      {"fetch next using descriptor sqlda;", "", 0, 0},
       {"declare c\n cursor\n for\n select id from t\n using all[1].tr;", "select id from t", 0, 0},
       {"updateblob t set\n p=:b where id = :i;", "updateblob t set p= ? where id = ?", 2, 0},
       {"declare p procedure for shop.find(:low, 5);", "execute shop.find ?, 5", 1, 0},

@@ -31,7 +31,7 @@ inline std::vector<std::string> parse_errors(std::u16string_view text) {
       case SourceKind::instance_variables: parser.variables(); break;
       case SourceKind::external_prototypes: parser.prototypes(true); break;
       case SourceKind::forward_prototypes: parser.prototypes(false); break;
-      case SourceKind::script: parser.script(true); break;
+      case SourceKind::script: parser.script(); break;
       case SourceKind::forward: break;
     }
   }

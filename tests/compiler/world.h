@@ -70,14 +70,14 @@ class World : public Model {
     return nullptr;
   }
   std::optional<SharedVariable> find_shared(Name n) override { return variable(shared_, n); }
-  std::optional<SharedVariable> find_global(Name n, bool object) override {
-    if (!object) return variable(globals_, n);
+  std::optional<SharedVariable> find_global(Name n) override { return variable(globals_, n); }
+  std::optional<SharedVariable> find_object_variable(Name n) override {
     Class* c = find(n);
     return c && !c->structure && !c->values.size()
                ? std::optional(SharedVariable{uint16_t(c->index), type(c), nullptr, {}})
                : std::nullopt;
   }
-  Found find_routine(const Type& t, Name n, bool event, std::span<const GivenArgument> given) override {
+  Found find_routine(const Type& t, Name n, std::span<const GivenArgument> given, bool event) override {
     Miss miss = Miss::unknown;
     for (Class* c = of(t); c; c = c->ancestor) {
       const Target* loose = nullptr;
@@ -94,7 +94,7 @@ class World : public Model {
   Found find_function(Name n, std::span<const GivenArgument> given) override {
     Class* c = find(n);
     if (!c || !c->function) return {};
-    return find_routine(type(c), n, false, given);
+    return find_routine(type(c), n, given, /*event=*/false);
   }
   Type system_functions() override { return type(find(names.find("systemfunctions"))); }
   uint32_t next_identity() override { return ++identity_; }
@@ -222,14 +222,15 @@ class World : public Model {
         Checker checker(*this, names, arena, errors);
         for (const Variable& v : parser.variables()) {
           Variables& list = b.name == u"global" ? globals_ : shared_;
-          list.push_back({v.name, {uint16_t(list.size()), checker.declared(v.type, v.bounds), nullptr, {}}});
+          list.push_back(
+              {v.name, {uint16_t(list.size()), checker.declared(v.type, v.bounds), nullptr, {}, b.name != u"global"}});
         }
       } else if (b.kind == SourceKind::external_prototypes || b.kind == SourceKind::forward_prototypes) {
         if (pass == 1)
           for (const Prototype& p : parser.prototypes(b.kind == SourceKind::external_prototypes))
             add_routine(*owner, p);
       } else if (b.kind == SourceKind::script) {
-        Script* s = parser.script(pass == 2);
+        Script* s = pass == 2 ? parser.script() : parser.script_header();
         if (s && s->header.global && !owner) {
           owner = &declare(s->header.name);
           owner->function = true;
@@ -254,7 +255,7 @@ class World : public Model {
     if (pass == 0) {
       c.enumerated = t.enumerated;
       int next = 0;
-      for (const EnumItem& item : t.items) {
+      for (const WrittenEnumItem& item : t.items) {
         Constant value;
         value.type = type(&c);
         value.whole = item.value ? item.value->constant->whole : next;

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # desktop.sh beside_gtk.sh KX: scripts have windows and boxes in a program with GTK windows and a loop of its own. Either
-# may close first.
+# may close first, and the program's window also while a script waits for an answer.
 set -uo pipefail
 bin=$(dirname "$1")
 folder=$(mktemp -d) || exit
@@ -27,15 +27,22 @@ gone() { ! see "$1"; }
 # machine keys arrive late: so the pauses become longer.
 pause=1
 say_yes() { sleep $pause; pause=$((pause + 1)); xdotool key alt+y; sleep 0.5; gone 'Pay?'; }
+cancel() { xdotool key Escape; sleep 0.5; gone 'Load what'; }
 
-for first in Till Pulled; do
+for first in Till Pulled 'Pay?'; do
   "$bin/test_beside_gtk" "$folder/till.kxl" >"$folder/said" & program=$!
   bring Drawer; xdotool key Return; await see Pulled
-  bring Till; xdotool key Return
-  bring 'Pay?'; await say_yes
-  await grep -x 'paid alive' "$folder/said"
-  close_it $first
-  [ $first = Till ] || { await gone $first; close_it Till; }
+  bring Till; xdotool key alt+l
+  await in_front 'Load what?'; await cancel
+  await grep -x 'nothing alive' "$folder/said"
+  bring Till; xdotool key alt+p
+  bring 'Pay?'
+  if [ "$first" != 'Pay?' ]; then
+    await say_yes
+    await grep -x 'paid alive' "$folder/said"
+  fi
+  [ "$first" != Pulled ] || { close_it Pulled; await gone Pulled; }
+  close_it Till
   wait $program || { echo "It ended with $?, $first first" >&2; exit 1; }
   program=
 done

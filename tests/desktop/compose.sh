@@ -42,7 +42,9 @@ done <<'END'
 entered|n e k o space Return a Return|NEKOa||||false|old|
 a click into the next field|k i m 100,52 k o Return|kim|ko|||false|old|
 a click that drops the word|n e 100,52 n o Return||no|||false|old|
-a click into the same field|k i m 200,22 a Return|kima||||false|old|
+a click on the word, which ends it|k i m 200,22 space Return|kim ||||false|old|
+a click on the word, which goes on|n e 200,22 space Return|NE||||false|old|
+a click elsewhere in the text|o l d Return n e 15,22 a Return|aold||||false|old|
 a button that reads the field|k i m 100,172|kim||||false|old|kim
 Escape over selected text|o l d Return ctrl+a n o Escape|old||||false|old|
 a shortcut|k i m alt+o n o Return|kim|no|||false|old|

@@ -1,6 +1,7 @@
 // An input method for compose.sh, which answers later, as real ones do. Letters make a word; a blank converts it to
 // capitals; Enter enters it and Escape drops it. When the text is left or clicked, a word that begins with "k" is
-// entered as it is, as in Korean, and any other is dropped, as in Japanese.
+// entered as it is, as in Korean, and any other is dropped, as in Japanese. A press on the word itself also enters the
+// first kind, as with ibus, while the other kind goes on, as with fcitx5.
 #include <gtk/gtkimmodule.h>
 
 #include <string>
@@ -83,6 +84,17 @@ void leave(GtkIMContext* context) {
   else if (!method->word->empty()) show(method, "");
 }
 
+gboolean press(GtkWidget*, GdkEvent*, Method* method) {
+  if (method->word->starts_with("k")) enter(method);
+  return false;
+}
+
+void attach(GtkIMContext* context, GdkWindow* window) {
+  gpointer widget = nullptr;
+  if (window) gdk_window_get_user_data(window, &widget);
+  if (widget) g_signal_connect_object(widget, "button-press-event", G_CALLBACK(press), context, GConnectFlags());
+}
+
 void tell(GtkIMContext* context, char** text, PangoAttrList** attributes, int* caret) {
   const auto* const method = reinterpret_cast<Method*>(context);
   if (text) *text = g_strdup(method->word->c_str());
@@ -95,6 +107,7 @@ void tell(GtkIMContext* context, char** text, PangoAttrList** attributes, int* c
 void prepare_class(void* given, void*) {
   auto* const methods = static_cast<GtkIMContextClass*>(given);
   methods->filter_keypress = filter;
+  methods->set_client_window = attach;
   methods->reset = leave;
   methods->focus_out = leave;
   methods->get_preedit_string = tell;

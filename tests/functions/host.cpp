@@ -45,7 +45,7 @@ TEST_F(Host, InAnotherThreadAnswersWhileItSendsBack) {
       return *Endpoint::send({window.handle(), 7, m.wparam}) * 2;
     });
     handle.set_value(far.handle());
-    for (Message m; !done; std::this_thread::yield()) MessageQueue::of_thread()->peek(m, true);
+    for (Message m; !done; std::this_thread::yield()) MessageQueue::of_thread()->take(m);
   });
   EXPECT_EQ(run("n = " + std::to_string(handle.get_future().get()) + "\n say(send(n, 1, 20, 0))"), "42");
 }

@@ -217,7 +217,7 @@ end event
   const RuntimeOptions demo{.application = u"demo", .libraries = libraries};
   MessageQueue& queue = *MessageQueue::of_thread();
   const std::function<void(ObThis*)> loops[] = {[&](ObThis*) {
-                                                  for (Message m; queue.peek(m, true);) dispatch_message(m);
+                                                  for (Message m; queue.take(m);) dispatch_message(m);
                                                 },
                                                 [&](ObThis* runtime) {
                                                   queue.post({.message = WM_USER});

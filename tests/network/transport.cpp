@@ -18,7 +18,7 @@ TEST(NetworkMessages, AreTheseBytes) {
   SMIMSG message;
   message.initRequest(5, 258);
   EXPECT_EQ(hex(message.bytes().first(14)), "0012534D494D5347000500000102");
-  message.initReply(0, true, 1, true);
+  message.initReply(0, 1, true);
   EXPECT_EQ(hex(message.bytes().subspan(8, 2)), "0700");
   Decimal decimal;
   dec_from_string(decimal, "-12.5");
@@ -118,7 +118,7 @@ class Echo final : public SMI_SERVICE {
   SmiError handleRequest(const MessagePtr& request) override {
     SMIMSG_READER reader(request);
     SMIMSG reply;
-    reply.initReply(7, true, request->getSequenceNumber());
+    reply.initReply(7, request->getSequenceNumber());
     reply.writeBytes(reader.take(reader.remaining()));
     return connection_.send(reply);
   }

@@ -43,6 +43,9 @@ def check_letter(file):
     assert at["left"][1] == at["right"][1] and abs(at["placed"][1] - 3000) < 30
     assert 7300 < max(box[2] for word, box in words if word == "word") <= 7770
     assert len(re.findall(r"\d image ", output("pdfimages", "-list", file))) == 4
+    # The ground of the window, in its corner 3.6 inches below that of the room, is as white as the paper.
+    width, pixels = 596, subprocess.run(["pdftoppm", "-gray", "-r", "72", "-l", "1", file], check=True, stdout=subprocess.PIPE).stdout
+    assert pixels[-width * 842:][width * 290 + 23] > 250
 
 
 def check_sheets(copies, customers):

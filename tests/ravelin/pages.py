@@ -76,13 +76,15 @@ def no_page_has_only_its_number():
 
 
 def titles_and_dates_keep_their_place():
-    """A title that is wider than the paper has further lines, and the rows below keep their size. Narrow dates keep their year."""
+    """A title that is wider than the paper has further lines, and the rows below keep their size. Narrow dates keep
+    their year. A heading that is too wide has further lines, too, and ends level with the others."""
     heights = []
     for title in 'Sales', 'Sales to the customers of the northern region from January to December 2026, without returns and samples':
-        page, = report('ravelin(units=mm) SOURCE(COLUMN(name=a width=50) COLUMN(name=sold type=date width=16 format="d/m/yyyy")) '
+        page, = report('ravelin(units=mm) SOURCE(COLUMN(name=a label=Name width=50) COLUMN(name=sold label="Day of sale" type=date width=9 format="d/m/yyyy")) '
                        f'PAGE(paper=A4) HEADER(LABEL(text="{title}" font="Bold 14"))', 'Berg 2026-10-16')
         left, top, right, bottom = at(page, 'Berg')
         heights.append(bottom - top)
+        assert abs(at(page, 'sale')[3] - at(page, 'Name')[3]) < .1 and at(page, 'Day')[3] < at(page, 'sale')[3]
         assert at(page, '16/10/2026') and at(page, title.split()[-1])[3] < top
     assert abs(heights[0] - heights[1]) < .1, heights
 

@@ -267,7 +267,7 @@ TEST(Requests, MessagesComeInTheirOrder) {
   queue.post({.message = WM_USER + 1});
   queue.post({.message = WM_USER + 2});
   std::vector<uint32_t> order;
-  for (Message m; queue.peek(m, true); dispatch_message(m)) order.push_back(m.message);
+  for (Message m; queue.take(m); dispatch_message(m)) order.push_back(m.message);
   EXPECT_EQ(order, (std::vector<uint32_t>{WM_USER + 1, WM_USER + 2, WM_QUIT, WM_TIMER}));
   EXPECT_EQ(ticks, 1);
   Event never;

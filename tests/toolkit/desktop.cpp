@@ -54,7 +54,7 @@ class Toolkit : public testing::Test {
     settle();
   }
   void settle() {
-    for (Message m; desk.queue->peek(m, true);) dispatch_message(m);
+    for (Message m; desk.queue->take(m);) dispatch_message(m);
   }
   int32_t below(size_t limit) { return int32_t(random() % limit); }
 

@@ -33,7 +33,7 @@ class Unseen final : public Display {
   void set_cursor(WindowId, Pixels, Point) override {}
   void give_key(display::Event key, bool) override { user_.give(std::move(key)); }
   void set_composes(WindowId, bool on) override { user_.composes = on; }
-  std::string end_composing(WindowId) override { return std::exchange(user_.kept, {}); }
+  std::optional<std::string> end_composing(WindowId, bool) override { return std::exchange(user_.kept, {}); }
   void set_caret(WindowId, Rect) override {}
   void describe(WindowId, std::vector<AccessNode>) override {}
   bool wants_descriptions() override { return false; }

@@ -69,8 +69,7 @@ class BuiltinGroup {
   uint16_t type_id(const std::string& name) {
     if (name == "void") return type_void;
     const uint16_t simple = ot_type_srch(to_utf16(name));
-    const bool is_simple = simple != 0xFFFF;
-    if (is_simple) return simple;
+    if (simple != no_entry) return simple;
     return declarations_.type(name).id;
   }
   // An array has bounds, even if these are empty since it can grow; a single value has none.
@@ -114,7 +113,7 @@ class BuiltinGroup {
     const std::u16string field = to_utf16(name);
     const uint16_t index = ob_type_field_decl(session_.get(), place(type),
                                               {.name = field, .type = type_id(of.name), .bounds = bounds(of)});
-    if (index == 0xFFFF) fail(type.name + "." + name + " can't be declared");
+    if (index == no_entry) fail(type.name + "." + name + " can't be declared");
     return index;
   }
 
@@ -183,7 +182,7 @@ class BuiltinGroup {
     uint16_t index = 0;
     if (system_event.empty()) index = ob_type_proto_decl(session_.get(), place(type), prototype);
     else index = ob_new_event(session_.get(), place(type), prototype, system_event);
-    if (index == 0xFFFF) fail(type.name + "." + f.name + " can't be declared");
+    if (index == no_entry) fail(type.name + "." + f.name + " can't be declared");
     if (!f.script.empty()) ob_rout_declare(place(type), index);
   }
 

@@ -29,7 +29,7 @@ void compile_script(ObThis* s, const ClassPlace& type, uint16_t prototype, const
   const Target& target = *model.target({type, &p, prototype, p.slot});
   if (p.is_event()) {  // its text has no header, only statements
     code.body(parser.statements(), target.result);
-  } else if (const Script* script = parser.script(/*with_body=*/true)) {
+  } else if (const Script* script = parser.script()) {
     code.script(*script, target.arguments, target.result, /*base_line=*/0);
   }
   routine.source = to_utf8(text);

@@ -216,8 +216,7 @@ void remove_spurs(Strokes& strokes, float pen) {
         return is_longer && std::ranges::any_of(other, is_near);
       });
     };
-    const bool is_short = length_of(spur) < pen * 1.3f + 3;
-    if (!is_short) return false;
+    if (length_of(spur) >= pen * 1.3f + 3) return false;
     return touches(spur.front()) || touches(spur.back());
   });
 }

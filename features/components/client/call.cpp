@@ -71,8 +71,7 @@ constexpr std::string_view is_a_operation = "_is_a__BXS";
 // "Bank/Account" and "IDL:Bank/Account:1.0" name the same interface.
 std::string interface_id(std::u16string_view name) {
   const std::string text = to_utf8(name);
-  const bool is_whole = same_name(name.substr(0, 4), u"IDL:");
-  if (is_whole) return "IDL:" + text.substr(4);
+  if (same_name(name.substr(0, 4), u"IDL:")) return "IDL:" + text.substr(4);
   return "IDL:" + text + ":1.0";
 }
 

@@ -56,8 +56,7 @@ std::string address_of(std::u16string_view location) {
   const std::string text = to_utf8(location);
   for (const char* reference : {"IOR:", "corbaloc:", "corbaname:"})
     if (text.starts_with(reference)) return text;
-  const bool has_protocol = text.find("//") != std::string::npos;
-  return has_protocol ? text : "iiop://" + text;
+  return text.find("//") != text.npos ? text : "iiop://" + text;
 }
 
 SmiError VekConnection::connect(ObThis*) {

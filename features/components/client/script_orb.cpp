@@ -55,8 +55,7 @@ int32_t make_proxy(ObThis* s, const std::shared_ptr<TamrixOrbObject>& object, or
   if (!known) return no_proxy;
   OB_OBJECT_REMOTE* const proxy = object->link->make_proxy(s, {std::move(reference), known->name}, *known);
   if (!proxy) return no_proxy;
-  const bool stored = ot_assign_ref_obinst(s, variable, proxy);
-  return stored ? done : no_proxy;
+  return ot_assign_ref_obinst(s, variable, proxy) ? done : no_proxy;
 }
 
 // Carries out a function with the arguments (text, variable): `find` makes a reference of the text, and the variable

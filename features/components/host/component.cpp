@@ -486,35 +486,43 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
 
   // A call that comes back by way of other components is a part of the call that is running.
   const Client* const outer_client = std::exchange(client_, &client);
-  if (!outer_client) {
+  const bool is_part = outer_client;
+  const Answer answer = work_in_transaction(stream, *method, name, is_part);
+  client_ = outer_client;
+  if (answer != served || is_part) return answer;
+  run_waiting_work(s_);  // what its scripts have posted
+  forget_error();
+  return served;
+}
+
+// The call works in its caller's transaction. If the caller has none, the call works in the transaction that the last
+// call has left open, or in a new one if the component is transactional. Then the call also has to end this
+// transaction.
+Instance::Answer Instance::work_in_transaction(orb::Stream& stream, const Method& method, const std::u16string& name,
+                                               bool is_part) {
+  if (!is_part) {
     if (!transaction_) vote_.reset();  // a vote to keep a transaction open counts until the next vote
     work_is_done_ = false;
   }
-
-  // The call works in its caller's transaction. If the caller has none, the call works in the transaction that the last
-  // call has left open, or in a new one if the component is transactional. Then the call also has to end this
-  // transaction.
-  std::shared_ptr<Transaction>& current = current_transaction();
-  const std::shared_ptr<Transaction> outer = current;
-  const bool has_own = !outer && (transaction_ || component->settings.transactional);
+  std::shared_ptr<Transaction> ours = current_transaction();  // null if there is none
+  const bool has_own = !ours && (transaction_ || component->settings.transactional);
   if (has_own) {
-    current = std::exchange(transaction_, {});
-    if (!current) current = std::make_shared<Transaction>();
+    ours = std::exchange(transaction_, {});
+    if (!ours) ours = std::make_shared<Transaction>();
   }
-  const std::shared_ptr<Transaction> ours = current;  // of the caller or of this object; null if there is none
-  if (ours && !ours->join(self)) {  // the transaction is ending or has ended, so nobody has to end it here
-    current = outer;
-    client_ = outer_client;
+  const WorksIn until_the_end(ours);
+  if (ours && !ours->join(shared_from_this())) {  // it is ending or has ended, so nobody has to end it here
     stream.fail(orb::transaction_rolledback);
     return served;
   }
   joined_ = ours;
 
-  if (!outer_client) begin_database_work(s_);
+  if (!is_part) begin_database_work(s_);
   const Answer answer = activate();
+  std::shared_ptr<Transaction>& current = current_transaction();
   if (answer == served) {
     const std::u16string doing = u"invoke KX method " + name.substr(0, 200) + u" in";
-    const orb::Status status = guarded(*component, doing, [&] { call(stream, *method, name); });
+    const orb::Status status = guarded(*component, doing, [&] { call(stream, method, name); });
     if (status != orb::fine) {
       stream.fail(status);
       failed_ = true;
@@ -528,32 +536,20 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
     if (ours) ours->leave(*this);
     joined_.reset();
     endWork(/*keep=*/false);
-    current = outer;
-    client_ = outer_client;
     return answer;
   }
 
   // What the call has done in databases is kept or dropped now, unless a caller further up decides about it.
   has_served_ = true;
   current = ours;
-  const bool works_alone = !ours && !outer_client;
   if (has_own) {
     end_transaction(stream);
-  } else if (works_alone && work_is_done_) {
+  } else if (!ours && !is_part && work_is_done_) {
     const bool keeps = vote_ == set_complete;
-    const bool ended = endWork(keeps);
-    if (keeps && !ended) {
-      const bool unsure = may_have_kept();
-      stream.fail(unsure ? orb::comm_failure : orb::transaction_rolledback);
-    }
+    if (!endWork(keeps) && keeps) stream.fail(may_have_kept() ? orb::comm_failure : orb::transaction_rolledback);
   }
   if (stream.has_failed()) log_refusal(name);
   log_step(u"invoke", !stream.has_failed());
-  current = outer;
-  client_ = outer_client;
-  if (outer_client) return served;
-  run_waiting_work(s_);  // what its scripts have posted
-  forget_error();
   return served;
 }
 

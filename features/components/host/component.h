@@ -141,6 +141,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   class Visit;
   std::optional<uint16_t> find_event(std::u16string_view) const;  // nothing: there is no script for it
   std::optional<int32_t> trigger(std::u16string_view event);  // nothing: there is no script for it, or it has failed
+  // `is_part`: the call belongs to one that is already running in this object.
+  Answer work_in_transaction(orb::Stream&, const Method&, const std::u16string& name, bool is_part);
   Answer activate();
   std::optional<Method> find(std::string_view operation) const;
   void call(orb::Stream&, const Method&, std::u16string_view operation);

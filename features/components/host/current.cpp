@@ -32,19 +32,20 @@ int16_t answer_of(int outcome) {
     case Transaction::all_done: return fine;
     case Transaction::all_dropped: return all_rolled_back;
     case Transaction::mixed: return partly_rolled_back;
+    case Transaction::hopeless:
     default: return other_failure;
   }
 }
 
 // What an object of corbacurrent works with: the transactions of a component, or those of a client.
-class Service {
+class Transactions {
  public:
-  virtual ~Service() = default;
+  virtual ~Transactions() = default;
   virtual bool begin() = 0;  // false while one is in progress: transactions aren't nested
   virtual int16_t commit() = 0;
   virtual int16_t rollback() = 0;
   virtual int16_t rollback_only() = 0;
-  virtual int16_t status() = 0;  // a Transaction::Status, or `other_failure`
+  virtual int16_t status() = 0;  // a Transaction::Status; negative if the host couldn't be asked
   virtual std::string name() = 0;
   virtual uint32_t suspend() = 0;  // sets the current transaction aside; answers a handle for resume(), or 0
   virtual int16_t resume(uint32_t handle) = 0;
@@ -54,9 +55,9 @@ class Service {
 
 // ---- Of a component
 
-class OwnTransactions final : public Service {
+class TransactionsOfComponent final : public Transactions {
  public:
-  explicit OwnTransactions(Instance& self) : self_(self) {}
+  explicit TransactionsOfComponent(Instance& self) : self_(self) {}
 
   bool begin() override {
     std::shared_ptr<Transaction>& current = current_transaction();
@@ -124,17 +125,17 @@ class OwnTransactions final : public Service {
 
 // The host has the transactions, and the client only knows their numbers. Each call over the connection carries the
 // number of the current one, VekSession::transaction.
-class ClientService final : public Service {
+class TransactionsOfClient final : public Transactions {
  public:
-  ClientService(ObThis* s, const std::shared_ptr<VekSession>& link, orb::Ref host)
+  TransactionsOfClient(ObThis* s, const std::shared_ptr<VekSession>& link, orb::Ref host)
       : s_(s), link_(link), host_(std::move(host)) {}
 
   bool begin() override {
     const std::shared_ptr<VekSession> link = link_.lock();
     if (!link || link->transaction) return false;
-    orb::Stream answer;
-    if (ask("begin", uint32_t(limit.count()), answer) != orb::fine) return false;
-    link->transaction = answer.get<uint32_t>();
+    orb::Stream stream;
+    if (ask("begin", uint32_t(limit.count()), stream) != orb::fine) return false;
+    link->transaction = stream.get<uint32_t>();
     return link->transaction != 0;
   }
   int16_t commit() override {
@@ -150,9 +151,9 @@ class ClientService final : public Service {
   }
   std::string name() override {
     if (!current()) return "";
-    orb::Stream answer;
-    if (ask("get_transaction_name", current(), answer) != orb::fine) return "";
-    return answer.get<std::string>();
+    orb::Stream stream;
+    if (ask("get_transaction_name", current(), stream) != orb::fine) return "";
+    return stream.get<std::string>();
   }
   uint32_t suspend() override {
     const std::shared_ptr<VekSession> link = link_.lock();
@@ -164,7 +165,7 @@ class ClientService final : public Service {
   int16_t resume(uint32_t handle) override {
     const std::shared_ptr<VekSession> link = link_.lock();
     if (!link || link->transaction) return other_failure;
-    link->transaction = handle;
+    link->transaction = handle;  // which the next line asks about
     const int16_t known = fine_or_failure(ask_for_number("get_status"));
     if (known != fine) link->transaction = 0;
     return known;
@@ -201,7 +202,8 @@ class ClientService final : public Service {
   }
   int16_t end(const char* operation) {
     const int16_t outcome = ask_for_number(operation);
-    suspend();  // whatever has become of the transaction, the next calls don't belong to it
+    // Whatever has become of the transaction, the next calls don't belong to it.
+    if (const std::shared_ptr<VekSession> link = link_.lock()) link->transaction = 0;
     return outcome;
   }
 
@@ -212,54 +214,54 @@ class ClientService final : public Service {
 
 // ---- The objects of scripts
 
-struct Services : FeatureState {
-  std::map<uint32_t, std::unique_ptr<Service>> all;  // by the number in the field `__current` of the script's object
-  uint32_t last = 0;                                 // the newest number
+struct Currents : FeatureState {
+  // By the number in the field `__current` of the script's object.
+  std::map<uint32_t, std::unique_ptr<Transactions>> all;
+  uint32_t last = 0;  // the newest number
 };
 
 // The transactions behind the script's object; null before `init`.
-Service* service(ObThis* s) {
+Transactions* transactions(ObThis* s) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
   if (!self) return nullptr;
-  const auto& all = state_of<Services>(s).all;
+  const auto& all = state_of<Currents>(s).all;
   const auto found = all.find(ob_get_ulong_field(self, ids::corbacurrent::__current));
   return found == all.end() ? nullptr : found->second.get();
 }
 
-void set_service(ObThis* s, std::unique_ptr<Service> made) {
+void set_transactions(ObThis* s, std::unique_ptr<Transactions> made) {
   OB_OBJECT_BASE* const self = ot_get_curr_obinst_expr(s);
-  Services& services = state_of<Services>(s);
-  services.all.erase(ob_get_ulong_field(self, ids::corbacurrent::__current));
+  Currents& currents = state_of<Currents>(s);
+  currents.all.erase(ob_get_ulong_field(self, ids::corbacurrent::__current));
   if (!made) {
     ob_set_ulong_field(self, ids::corbacurrent::__current, 0);
     return;
   }
-  ++services.last;
-  ob_set_ulong_field(self, ids::corbacurrent::__current, services.last);
-  services.all[services.last] = std::move(made);
+  ++currents.last;
+  ob_set_ulong_field(self, ids::corbacurrent::__current, currents.last);
+  currents.all[currents.last] = std::move(made);
 }
 
 int32_t answer(ObThis* s, int16_t code) { return Arguments(s).answer(node_integer(code)); }
 
-// The transactions that the host of a connection keeps for this client. Null if there are none. `why` gets what `init`
-// answers.
-std::unique_ptr<Service> service_of_connection(ObThis* s, OB_OBJECT_BASE* connection, int16_t& why) {
+struct Found {
+  std::unique_ptr<Transactions> transactions;  // null: there are none
+  int16_t answer;                              // of `init`
+};
+
+// The transactions that the host of a connection keeps for this client.
+Found transactions_of_connection(ObThis* s, OB_OBJECT_BASE* connection) {
   const std::shared_ptr<ObConnectObject> object = connect_object_of(s, connection);
-  why = not_hosted_or_connected;
-  if (!object || !object->connection) return nullptr;
-  if (!object->connection->isConnected()) return nullptr;
+  if (!object || !object->connection || !object->connection->isConnected()) return {nullptr, not_hosted_or_connected};
   const std::shared_ptr<VekSession> link = vek_session(*object->connection);
   // The host makes an object for this client's transactions (ClientTransactions), and answers a reference to it.
   orb::Stream stream;
   stream.put(std::string(transactions_name));
-  why = no_service;
-  if (!link || orb::invoke(link->server, "create", stream) != orb::fine) return nullptr;
+  if (!link || orb::invoke(link->server, "create", stream) != orb::fine) return {nullptr, no_service};
   orb::Ref host = stream.get<orb::Ref>();
-  if (!host) return nullptr;
-  why = other_service;
-  if (!orb::is_a(host, transactions_id)) return nullptr;
-  why = fine;
-  return std::make_unique<ClientService>(s, link, std::move(host));
+  if (!host) return {nullptr, no_service};
+  if (!orb::is_a(host, transactions_id)) return {nullptr, other_service};
+  return {std::make_unique<TransactionsOfClient>(s, link, std::move(host)), fine};
 }
 
 }  // namespace
@@ -270,14 +272,14 @@ int32_t fnCORBACurrentCreate(ObThis* s, uint32_t) {
   return 1;
 }
 int32_t fnCORBACurrentDestroy(ObThis* s, uint32_t) {
-  if (ot_get_curr_obinst_expr(s)) set_service(s, nullptr);
+  if (ot_get_curr_obinst_expr(s)) set_transactions(s, nullptr);
   ot_no_return_val(s);
   return 1;
 }
 
 // The script gives a connection, the address of a name service, which isn't used, or nothing.
 int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
-  set_service(s, nullptr);
+  set_transactions(s, nullptr);
   Arguments arguments(s, count);
   OBDATA given;
   if (count) given = arguments.any();
@@ -285,45 +287,41 @@ int32_t fnCORBACurrentInit(ObThis* s, uint32_t count) {
     answer(s, other_failure);  // for a script that goes on after the error
     return 0;                  // makes the call fail, which raises an error
   }
-  int16_t why = count ? no_service : not_hosted_or_connected;
-  std::unique_ptr<Service> made;
-  if (given.is_object()) {
-    made = service_of_connection(s, given.object, why);
-  } else if (Instance* const self = instance_of(s)) {
-    made = std::make_unique<OwnTransactions>(*self);
-    why = fine;
-  }
-  set_service(s, std::move(made));
-  return answer(s, why);
+  Found found{nullptr, not_hosted_or_connected};
+  if (given.is_object()) found = transactions_of_connection(s, given.object);
+  else if (Instance* const self = instance_of(s)) found = {std::make_unique<TransactionsOfComponent>(*self), fine};
+  else if (count) found.answer = no_service;  // outside of a component, an address would have to lead to one
+  set_transactions(s, std::move(found.transactions));
+  return answer(s, found.answer);
 }
 
 int32_t fnCORBACurrentBeginTransaction(ObThis* s, uint32_t) {
-  Service* const self = service(s);
+  Transactions* const self = transactions(s);
   return Arguments(s).answer(node_boolean(self && self->begin()));
 }
 
 int32_t fnCORBACurrentCommitTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
   arguments.boolean();  // whether to report partial failures, which is done in any case
-  Service* const self = service(s);
+  Transactions* const self = transactions(s);
   if (!self || arguments.null) return answer(s, other_failure);
   return answer(s, self->commit());
 }
 
 int32_t fnCORBACurrentRollbackTransaction(ObThis* s, uint32_t) {
-  Service* const self = service(s);
+  Transactions* const self = transactions(s);
   if (!self) return answer(s, other_failure);
   return answer(s, self->rollback());
 }
 
 int32_t fnCORBACurrentRollbackOnly(ObThis* s, uint32_t) {
-  Service* const self = service(s);
+  Transactions* const self = transactions(s);
   if (!self) return answer(s, other_failure);
   return answer(s, self->rollback_only());
 }
 
 int32_t fnCORBACurrentGetStatus(ObThis* s, uint32_t) {
-  Service* const self = service(s);
+  Transactions* const self = transactions(s);
   if (!self) return answer(s, other_failure);
   const int16_t status = self->status();
   if (status < 0) return answer(s, other_failure);
@@ -331,21 +329,21 @@ int32_t fnCORBACurrentGetStatus(ObThis* s, uint32_t) {
 }
 
 int32_t fnCORBACurrentGetTransactionName(ObThis* s, uint32_t) {
-  Service* const self = service(s);
+  Transactions* const self = transactions(s);
   return Arguments(s).answer_text(self ? to_utf16(self->name()) : u"");
 }
 
 int32_t fnCORBACurrentSetTimeout(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const auto seconds = std::chrono::seconds(uint32_t(arguments.longlong()));
-  Service* const self = arguments.null ? nullptr : service(s);
+  Transactions* const self = arguments.null ? nullptr : transactions(s);
   if (self) self->limit = seconds;
   arguments.null = false;  // for a null argument the answer is false, not null
   return arguments.answer(node_boolean(self));
 }
 
 int32_t fnCORBACurrentSuspendTransaction(ObThis* s, uint32_t) {
-  Service* const self = service(s);
+  Transactions* const self = transactions(s);
   Arguments arguments(s);
   uint32_t handle = 0;
   if (self) handle = self->suspend();
@@ -355,9 +353,8 @@ int32_t fnCORBACurrentSuspendTransaction(ObThis* s, uint32_t) {
 int32_t fnCORBACurrentResumeTransaction(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const uint32_t handle = uint32_t(arguments.longlong());
-  Service* const self = service(s);
-  if (!self || arguments.null) return answer(s, other_failure);
-  if (!handle) return answer(s, other_failure);
+  Transactions* const self = transactions(s);
+  if (!self || arguments.null || !handle) return answer(s, other_failure);
   return answer(s, self->resume(handle));
 }
 

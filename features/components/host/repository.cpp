@@ -1,5 +1,3 @@
-// The folder of a component server: files with the settings of each component, and one with the users and their
-// passwords.
 #include "features/components/host/repository.h"
 
 #include <crypt.h>
@@ -72,7 +70,7 @@ fs::path Repository::path_of(std::u16string_view full_name) const {
   return folder_ / "Repository" / "Component" / to_utf8(full_name);
 }
 
-std::optional<ComponentSettings> Repository::properties(std::u16string_view full_name) const {
+std::optional<ComponentSettings> Repository::read_file(std::u16string_view full_name) const {
   fs::path file = path_of(full_name);
   if (file.empty()) return {};
   file += ".props";
@@ -97,7 +95,7 @@ std::optional<ComponentSettings> Repository::properties(std::u16string_view full
 
 // Everything that is needed to make an object must be there, or there is no component.
 std::optional<ComponentSettings> Repository::load(std::u16string_view full_name, std::u16string& why) const {
-  std::optional<ComponentSettings> settings = properties(full_name);
+  std::optional<ComponentSettings> settings = read_file(full_name);
   if (!settings) {
     why = u"there is no such component";
     return std::nullopt;
@@ -184,7 +182,7 @@ std::optional<User> Repository::recognise(std::string_view name, const std::stri
   const std::optional<Entry> entry = find(name);
   const std::string mark = mark_of(entry ? entry->hash : "", password);
   const std::lock_guard lock(mutex_);
-  if (!entry || !right_.contains(mark)) return {};
+  if (!entry || !known_marks_.contains(mark)) return {};
   return entry->user;
 }
 
@@ -206,7 +204,7 @@ std::optional<User> Repository::login(std::string_view name, const std::string& 
   for (size_t i = 0; i < std::min(got.size(), hash.size()); ++i) difference |= unsigned(got[i] ^ hash[i]);
   if (difference) return {};
   const std::lock_guard list(mutex_);
-  right_.insert(mark_of(hash, password));
+  known_marks_.insert(mark_of(hash, password));
   return entry->user;
 }
 

@@ -30,7 +30,7 @@ struct ComponentSettings {
   std::vector<std::pair<std::u16string, std::u16string>> properties;  // as the file has them
 
   bool operator==(const ComponentSettings&) const = default;
-  const std::u16string* property(std::u16string_view name) const;  // in any case of letters; the last one counts
+  const std::u16string* property(std::u16string_view name) const;  // capitals don't matter; the last one counts
 };
 
 struct User {
@@ -46,7 +46,7 @@ class Repository {
   std::optional<ComponentSettings> load(std::u16string_view full_name, std::u16string& why) const;
   // Only the names and the list `properties`, which has all lines of the file; nothing when there is no file. Names
   // come from clients, and can't lead to any other file.
-  std::optional<ComponentSettings> properties(std::u16string_view full_name) const;
+  std::optional<ComponentSettings> read_file(std::u16string_view full_name) const;
   // The user with this password, or nothing. An unknown name takes as long as a wrong password. The file is read anew
   // each time.
   std::optional<User> login(std::string_view name, const std::string& password) const;
@@ -64,8 +64,8 @@ class Repository {
   std::optional<Entry> find(std::string_view user) const;
 
   const std::filesystem::path folder_;
-  mutable std::mutex mutex_;             // guards `right_`
-  mutable std::set<std::string> right_;  // the marks (mark_of) of the passwords that have been right
+  mutable std::mutex mutex_;                   // guards `known_marks_`
+  mutable std::set<std::string> known_marks_;  // of passwords that have been right (mark_of)
 };
 
 }  // namespace kx::components

@@ -90,7 +90,6 @@ class ComponentServer final : public HostedServer {
 
 ComponentServer::ComponentServer(const char* address, const char* folder, const char* settings) {
   const Address at = address_of(address);
-  // `counts` are numbers that are never 0.
   const std::u16string wrong =
       find_wrong_setting(to_utf16(settings), {.counts = {u"IdleTimeOut", u"MaxConnections", u"MaxMessage"},
                                               .numbers = {u"Strangers"},
@@ -101,27 +100,27 @@ ComponentServer::ComponentServer(const char* address, const char* folder, const 
   const auto text = [&](const char16_t* name) { return to_utf8(given.getString(name)); };
   const orb::Tls tls{.authority = text(u"Authority"), .key = text(u"Key")};
   if (!tls.authority.empty() && tls.key.empty()) throw std::runtime_error("kx host: Authority needs a Key, too");
-  const bool serves_strangers = tls.authority.empty() && !at.is_local();
-  if (serves_strangers && !given.getLong(u"Strangers", 0))
+  const bool only_known_clients = at.is_local() || !tls.authority.empty();
+  if (!only_known_clients && !given.getLong(u"Strangers", 0))
     throw std::runtime_error("kx host: beyond this machine only clients with certificates are served. Give Key and "
                              "Authority, or Strangers=1 for any client");
   if (!std::filesystem::is_directory(folder)) throw std::runtime_error(std::string(folder) + ": isn't a folder");
 
   raise_descriptor_limit();
   const std::string protocol = tls.key.empty() ? "giop:port:tcp:" : "giop:port:ssl:";
-  const std::string port = protocol + at.host + ":" + at.port;
+  const std::string endpoint = protocol + at.host + ":" + at.port;
   orb::set_tls(tls);
   const std::string fault = orb::read_certificates();
   if (!fault.empty()) {
     if (!orb::has_certificates()) throw std::runtime_error("kx host: " + fault);
     write_log(to_utf16(fault));  // expired certificates are in use all the same
   }
-  const std::string most = std::to_string(std::max(given.getLong(u"MaxMessage", 16 << 20), 8192));  // bytes
-  const int32_t idle = std::clamp(given.getLong(u"IdleTimeOut", 600), 1, INT32_MAX / 1000);         // seconds
+  const std::string largest_message = std::to_string(std::max(given.getLong(u"MaxMessage", 16 << 20), 8192));  // bytes
+  const int32_t idle = std::clamp(given.getLong(u"IdleTimeOut", 600), 1, INT32_MAX / 1000);  // seconds
   // clang-format off
   const std::vector<std::string> options{
-      "-ORBendPoint", port,
-      "-ORBgiopMaxMsgSize", most,
+      "-ORBendPoint", endpoint,
+      "-ORBgiopMaxMsgSize", largest_message,
       "-ORBclientCallTimeOutPeriod", std::to_string(idle * 1000),  // milliseconds: a client's object may never answer
       // Seconds until a quiet connection is closed. Clients' ORBs do that after 120, and should be the first.
       "-ORBinConScanPeriod", std::to_string(std::max(idle, 180)),
@@ -136,8 +135,7 @@ ComponentServer::ComponentServer(const char* address, const char* folder, const 
 
 }  // namespace
 
-// The work of `kx host`. Returns when the process has been told to end and everything has ended in order; throws when
-// it can't begin.
+// Returns when the process has been told to end and everything has ended in order; throws when it can't begin.
 extern "C" void kx_host_components(const char* address, const char* folder, const char* settings) {
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
@@ -147,10 +145,10 @@ extern "C" void kx_host_components(const char* address, const char* folder, cons
   std::printf("listening on %s\n", server.address().c_str());
   std::fflush(stdout);
   int signal = 0;
-  while (signal != SIGTERM && signal != SIGINT) {
-    if (signal == SIGHUP) read_certificates_again();
+  do {
     sigwait(&signals, &signal);
-  }
+    if (signal == SIGHUP) read_certificates_again();
+  } while (signal != SIGTERM && signal != SIGINT);
   if (!server.end()) end_process_with_hanging_call();
 }
 

@@ -414,7 +414,7 @@ void Server::serve_repository(orb::Stream& stream, std::string_view operation) c
   const std::string name = stream.get<std::string>();
   if (stream.status) return;
   std::optional<ComponentSettings> found;
-  if (category == "component") found = repository_.properties(to_utf16(name));
+  if (category == "component") found = repository_.read_file(to_utf16(name));
   if (!found) return stream.put(0u);  // the length of an empty list
   // The other properties are between the component and its host: paths, databases, perhaps passwords.
   constexpr std::u16string_view for_clients[] = {u"com.heltrix.tamrix.component.name",
@@ -509,8 +509,7 @@ bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock:
     if (!lock) {  // a call goes on
       seat->halt();
       if (!patience) continue;  // the object leaves at the end of the call, since the seat has ended
-      const bool finished = lock.try_lock_until(*patience + time_to_finish);
-      if (!finished) return false;
+      if (!lock.try_lock_until(*patience + time_to_finish)) return false;
     }
     seat->vacate();
   }

@@ -58,8 +58,7 @@ int32_t store(ObThis* s, RefPackage* place, int32_t status, OB_OBJECT_BASE* obje
   if (status < 0) return status;
   if (!object) return failed;
   const KeptValue kept(s, object);
-  const bool stored = ot_assign_ref_obinst(s, place, object);
-  return stored ? done : failed;
+  return ot_assign_ref_obinst(s, place, object) ? done : failed;
 }
 
 // Makes another component for a host of the kind `mts`. Such a host has its components as automation objects, so the

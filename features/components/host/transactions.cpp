@@ -74,8 +74,7 @@ Transaction::Outcome Transaction::end(bool keep) {
   size_t failed = 0;
   bool unsure = false;
   for (const Member& member : members) {
-    const bool ended = member.instance->endWork(keep);
-    if (ended) continue;
+    if (member.instance->endWork(keep)) continue;
     ++failed;
     if (keep && member.instance->may_have_kept()) unsure = true;  // the database may have committed before the failure
   }

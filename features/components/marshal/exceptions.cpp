@@ -184,8 +184,7 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
   OB_OBJECT_BASE* const object = arrivals.keep(ob_create_object(s, type.handle()));
   if (!object) return received;
   ComponentValueReader reader(s, from, arrivals, link);
-  const bool complete = reader.read_fields(*object, first_member(s, type, path, is_script_component));
-  if (complete) received.object = object;
+  if (reader.read_fields(*object, first_member(s, type, path, is_script_component))) received.object = object;
   return received;
 }
 

@@ -26,8 +26,7 @@ void tell(std::u16string_view format, const Values&... values) {
   std::fputs(to_utf8(format_text(format, values...)).c_str(), stdout);
 }
 
-struct Refused {};                 // thrown when the user has been told why
-constexpr uint16_t none = 0xFFFF;  // in place of the number of a type, symbol or prototype
+struct Refused {};  // thrown when the user has been told why
 constexpr char16_t building_failed[] = u"An exception throwed during parsing descriptions or building groups. \n";
 
 template <class... Values>
@@ -93,7 +92,7 @@ class ObZorvImporter {
     const ClassPlace above = class_place(s_, *group, parent);
     if (!above.is_object() || parent == name) refuse(u"Can not find parent class:%s\n", parent);
     uint16_t id = no_class;  // stays so for the name of a built-in class or type, which is then refused
-    const bool is_built_in = ob_is_a_system_class(s_, name) || ot_type_srch(name) != none;
+    const bool is_built_in = ob_is_a_system_class(s_, name) || ot_type_srch(name) != no_entry;
     constexpr int ancestor_level = 0;  // a reference to an ancestor comes before all others
     if (!is_built_in) id = ob_class_declare(s_, *group, name, ob_get_local_class(s_, *group, above, ancestor_level));
     const ClassPlace type = class_place(s_, group, id);
@@ -108,7 +107,7 @@ class ObZorvImporter {
     if (kind == kind_function) return type;
     // `.variable` is true only for variables that somebody has declared. This one is made for the object.
     const uint16_t variable = ob_global_var_declare(s_, *group, {.name = name, .type = id, .variable = false});
-    if (variable != none) ob_add_glbsym_var(*group, name, /*declaration=*/true, id, variable);
+    if (variable != no_entry) ob_add_glbsym_var(*group, name, /*declaration=*/true, id, variable);
     return type;
   }
 
@@ -134,7 +133,7 @@ class ObZorvImporter {
     }
     const size_t place = type.entry->prototypes.size();
     const bool has_parameters = routine.system_event.empty();  // otherwise the event has those of the system event
-    uint16_t index = none;
+    uint16_t index = no_entry;
     if (routine.event) index = ob_new_event(s_, type, declaration, routine.system_event, has_parameters);
     else index = ob_type_proto_decl(s_, type, declaration);
     if (index != place) refuse(u"Duplicate routine:%s in class:%s\n", routine.name, type.name());
@@ -146,7 +145,7 @@ class ObZorvImporter {
   bool has_ancestor_with(const ClassPlace& type, const std::u16string& event) {
     ClassPlace ancestor = ob_get_parent_class(s_, type);
     while (ancestor && !ancestor.is_system()) {
-      if (ob_looksym_reference(ancestor.entry->modules, u"+" + event) != none) return true;
+      if (ob_looksym_reference(ancestor.entry->modules, u"+" + event) != no_entry) return true;
       ancestor = ob_get_parent_class(s_, ancestor);
     }
     return false;

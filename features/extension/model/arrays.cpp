@@ -27,7 +27,7 @@ class Bounds final : public Counted<KXIArrayBounds> {
 class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession {
  public:
   Array(const OBDATA& given, KXISession* session) : OfSession(session) {
-    take(given);
+    set_node(given);
     if (!node.is_array() || !node.array) throw std::invalid_argument("no array");
   }
 
@@ -81,8 +81,10 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
   }
 };
 
-// With `bounded` false, the new array begins at 1 and has as many items as the bounds would give it.
-KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item_class, bool bounded, KXISession* session,
+// An unbounded array begins at 1 and has as many items as the bounds would give it.
+enum Form : uint8_t { bounded, unbounded };
+
+KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item_class, Form form, KXISession* session,
                     KXIArray** out) {
   const Turn turn(home_of(session));
   ObThis* const s = turn ? runtime_of(session) : nullptr;
@@ -96,12 +98,12 @@ KXRESULT make_array(KXIArrayBoundsList* list, OB_CLASS_HNDL item_class, bool bou
     if (given->GetLowerBound(&bound.lower) < 0 || given->GetUpperBound(&bound.upper) < 0) return nothing(out);
     count *= bound.extent();
     if (count > ScriptArray::max_items) return nothing(out);
-    if (bounded && count == 0) return nothing(out);
+    if (form == bounded && count == 0) return nothing(out);
   }
   if (bounds.empty() || bounds.size() > UINT16_MAX) return nothing(out);
 
   ScriptArray* array;
-  if (bounded) array = ot_array_create_bounded(s, item_class, /*item_flags=*/0, bounds);
+  if (form == bounded) array = ot_array_create_bounded(s, item_class, /*item_flags=*/0, bounds);
   else array = ot_array_create_unbounded(s, item_class, /*item_flags=*/0, uint32_t(count));
   NativeVariable made(s, node_array(array, type, handle_group(item_class)));
   if (type == type_decimal) made.value.flags |= places_mask;  // any number of decimal places
@@ -141,20 +143,20 @@ KXRESULT CreateKXIArrayBounds(int32_t lower, int32_t upper, KXISession*, KXIArra
 }
 
 KXRESULT CreateKXIArray(KXIArrayBoundsList* bounds, int32_t kind, KXISession* session, KXIArray** out) {
-  return make_array(bounds, class_handle(no_group, type_of_kind(kind)), /*bounded=*/true, session, out);
+  return make_array(bounds, class_handle(no_group, type_of_kind(kind)), bounded, session, out);
 }
 KXRESULT CreateKXIUnboundedArray(KXIArrayBoundsList* bounds, int32_t kind, KXISession* session, KXIArray** out) {
-  return make_array(bounds, class_handle(no_group, type_of_kind(kind)), /*bounded=*/false, session, out);
+  return make_array(bounds, class_handle(no_group, type_of_kind(kind)), unbounded, session, out);
 }
 KXRESULT CreateKXIArrayOfObject(KXIArrayBoundsList* bounds, KXIString* name, KXISession* session, KXIArray** out) {
-  return make_array(bounds, class_named(name, session), /*bounded=*/true, session, out);
+  return make_array(bounds, class_named(name, session), bounded, session, out);
 }
 KXRESULT CreateKXIUnboundedArrayOfObject(KXIArrayBoundsList* bounds, KXIString* name, KXISession* session,
                                          KXIArray** out) {
-  return make_array(bounds, class_named(name, session), /*bounded=*/false, session, out);
+  return make_array(bounds, class_named(name, session), unbounded, session, out);
 }
 KXRESULT CreateKXIArrayRuntime(KXINode* node, KXISession* session, KXIArrayRuntime** out) {
   if (!node) return nothing(out);
-  const OBDATA& value = *from(node);
+  const OBDATA& value = *own_type(node);
   return create_in<Array>(session, out, value, session);
 }

@@ -105,7 +105,7 @@ template <class Definition, class Main>
 struct TypeFace : Face<Definition, Main> {
   using Face<Definition, Main>::Face;
   using Face<Definition, Main>::d;
-  bool is_also(const KXIID& id) const override { return KXUtil_IsEqualKXIID(id, KXITypeDef::iid); }
+  bool has_further_id(const KXIID& id) const override { return KXUtil_IsEqualKXIID(id, KXITypeDef::iid); }
   KXRESULT GetName(KXIString** out) override { return answer_text(out, d->name); }
   KXRESULT GetLibraryName(KXIString** out) override { return answer_text(out, d->library_name.value_or(u"")); }
   KXRESULT GetDataTypeName(KXIString** out) override { return answer_text(out, d->data_type); }

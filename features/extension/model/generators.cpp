@@ -1,5 +1,5 @@
-// Component generators turn an application's objects into components. Each generator comes in a shared library. This
-// file has the registry of generators: a key for each generator, which names its library.
+// Component generators turn an application's objects into components. Each comes in a shared library, which is entered
+// in the registry.
 #include "features/extension/model/model.h"
 #include "platform/library/modules.h"
 #include "platform/settings/settings.h"
@@ -8,12 +8,11 @@
 namespace kx::model {
 namespace {
 
-// Below this key, each generator has a key with its identifier as the name. The values of that key have the names that
-// are used below.
-constexpr char16_t all_keys[] = u"HKEY_LOCAL_MACHINE\\Software\\Heltrix\\Quarvelstone\\10.0\\CLSID";
+// Below this key, each generator has a key with its identifier as the name.
+constexpr char16_t generators_key[] = u"HKEY_LOCAL_MACHINE\\Software\\Heltrix\\Quarvelstone\\10.0\\CLSID";
 
 std::u16string id_text(const KXCLSID& id) { return guid_text(std::bit_cast<Guid>(id)); }
-std::u16string key_of(const KXCLSID& id) { return all_keys + (u"\\" + id_text(id)); }
+std::u16string key_of(const KXCLSID& id) { return generators_key + (u"\\" + id_text(id)); }
 
 std::u16string value_of(const KXCLSID& id, std::u16string_view name) {
   const std::optional<RegistryValue> value = registry().get(key_of(id), name);
@@ -39,7 +38,7 @@ Held<KXIUnknown> load_generator(const KXCLSID& id, std::u16string_view library) 
 class Enumerator final : public Counted<KXIGeneratorEnumerator> {
  public:
   explicit Enumerator(int32_t kind) {
-    for (const std::u16string& name : registry().keys(all_keys).value_or(std::vector<std::u16string>())) {
+    for (const std::u16string& name : registry().keys(generators_key).value_or(std::vector<std::u16string>())) {
       const std::optional<Guid> parsed = parse_guid(name);
       if (!parsed) continue;
       const auto id = std::bit_cast<KXCLSID>(*parsed);

@@ -177,7 +177,7 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   KXRESULT IsInRuntime(KXIRuntime* runtime, int32_t* out) override {
     const Turn turn(home);
     if (!turn || !s) return fail;
-    return answer(out, from(runtime) == s);
+    return answer(out, own_type(runtime) == s);
   }
   KXRESULT GetRuntimeInstance(KXIRuntimeInstance** out) override { return answer(out, for_native_code(node.object)); }
 
@@ -190,7 +190,7 @@ class Instance final : public Counted<KXIInstance, KXIInstanceRuntime>, private 
   ClassPlace type() const { return {node.object->getClassInfo()->group, node.object->getClassInfo()->entry}; }
   void hold(OB_OBJECT_BASE* object) {
     if (!object || !object->getClassInfo()) throw std::invalid_argument("no object");
-    take(node_object(object, object->getClassInfo()->id, object->getClassInfo()->group->id));
+    set_node(node_object(object, object->getClassInfo()->id, object->getClassInfo()->group->id));
   }
 
   void list_members();
@@ -375,10 +375,10 @@ KXRESULT CreateKXIInstanceByName(KXIString* name, KXISession* session, KXIInstan
   return create_in<Instance>(session, out, session, *class_name);
 }
 KXRESULT CreateKXIInstanceByID(KXIRuntimeInstance* object, KXISession* session, KXIInstance** out) {
-  return create_in<Instance>(session, out, session, from(object));
+  return create_in<Instance>(session, out, session, own_type(object));
 }
 KXRESULT CreateKXIInstanceRuntime(KXIRuntimeInstance* object, KXISession* session, KXIInstanceRuntime** out) {
-  return create_in<Instance>(session, out, session, from(object));
+  return create_in<Instance>(session, out, session, own_type(object));
 }
 
 KXRESULT KXUtil_GetErrorInfo(KXIString** description, KXIString** source) {

@@ -1,5 +1,8 @@
 // What the objects of kx/object_model.h ("the model") have in common: counting, interfaces, lists, and their tie to a
 // runtime.
+//
+// Here "session" means native code's KXISession. It starts a runtime, which is what the rest of the machine calls a
+// session: ObThis* s.
 #pragma once
 #include <algorithm>
 #include <atomic>
@@ -93,9 +96,9 @@ class Counted : public Main, public More... {
   KXRESULT QueryInterface(const KXIID& id, void** out) override {
     if (!out) return fail;
     void* found = nullptr;
-    if (KXUtil_IsEqualKXIID(id, KXIUnknown::iid) || is_also(id)) found = static_cast<Main*>(this);
-    offer<Main>(id, found);
-    (offer<More>(id, found), ...);
+    if (KXUtil_IsEqualKXIID(id, KXIUnknown::iid) || has_further_id(id)) found = static_cast<Main*>(this);
+    find_face<Main>(id, found);
+    (find_face<More>(id, found), ...);
     if (!found) return fail;
     *out = found;
     AddRef();
@@ -111,12 +114,11 @@ class Counted : public Main, public More... {
  protected:
   virtual ~Counted() = default;
   virtual void end() { delete this; }
-  virtual bool is_also(const KXIID&) const { return false; }  // a further identifier of the main interface
+  virtual bool has_further_id(const KXIID&) const { return false; }  // of the main interface
 
  private:
-  // Finds the interface `Face` of this object if it is the one that is asked for.
   template <class Face>
-  void offer(const KXIID& id, void*& found) {
+  void find_face(const KXIID& id, void*& found) {
     if (!found && KXUtil_IsEqualKXIID(id, Face::iid)) found = static_cast<Face*>(this);
   }
 
@@ -142,8 +144,7 @@ class KXIPtrList<KXIListOf<Item, id>> final : public Counted<KXIListOf<Item, id>
     if (found == items_.end()) return fail;
     const size_t at = size_t(found - items_.begin());
     items_.erase(found);
-    const bool is_behind = cursor_ != nowhere && cursor_ > at;
-    if (is_behind) --cursor_;
+    if (cursor_ != nowhere && cursor_ > at) --cursor_;
     else if (cursor_ == items_.size()) cursor_ = items_.empty() ? nowhere : 0;
     return 0;
   }
@@ -151,7 +152,7 @@ class KXIPtrList<KXIListOf<Item, id>> final : public Counted<KXIListOf<Item, id>
   KXRESULT First(Item** out) override { return go(0, out); }
   KXRESULT Next(Item** out) override { return go(cursor_ == nowhere ? nowhere : cursor_ + 1, out); }
   KXRESULT Last(Item** out) override { return go(items_.size() - 1, out); }  // empty list: `nowhere`
-  KXRESULT Prev(Item** out) override { return go(cursor_ == nowhere ? nowhere : cursor_ - 1, out); }
+  KXRESULT Prev(Item** out) override { return go(cursor_ - 1, out); }        // before `nowhere`, too, there is nothing
 
  private:
   static constexpr size_t nowhere = SIZE_MAX;
@@ -172,7 +173,7 @@ std::vector<Held<Item>> items_of(KXIListOf<Item, id>& list) {
   return all;
 }
 
-// ---- Objects that live in a runtime, as a session is called here. Native code may hold them for longer.
+// ---- Objects that live in a runtime. Native code may hold them for longer.
 
 // What the objects of a runtime share, and which outlives it.
 struct Home {
@@ -184,7 +185,7 @@ struct Home {
 // While this lives, the thread may work in the runtime. False when another thread is at work there: nobody waits.
 class Turn {
  public:
-  explicit Turn(std::shared_ptr<Home> home) : home_(std::move(home)), turn_(home_ ? *home_->use : nowhere) {}
+  explicit Turn(std::shared_ptr<Home> home) : home_(std::move(home)), turn_(home_ ? *home_->use : no_use) {}
   ~Turn() {
     if (*this) end_released();
   }
@@ -192,7 +193,7 @@ class Turn {
 
  private:
   void end_released();
-  static inline SessionUse nowhere;
+  static inline SessionUse no_use;
   const std::shared_ptr<Home> home_;
   const SessionTurn turn_;
 };
@@ -224,7 +225,7 @@ class InRuntime {
 
   void enter(ObThis*);
   void leave();
-  void take(const OBDATA&);  // copies a value into `node`
+  void set_node(const OBDATA&);  // to a copy of the value
 
  protected:
   InRuntime() = default;
@@ -243,9 +244,9 @@ class OfSession : public SessionHolder, public InRuntime {
 
 // Native code has pointers to the machine's own data as types without members. These functions convert such pointers to
 // the machine's types, and back.
-inline ObThis* from(KXIRuntime* runtime) { return reinterpret_cast<ObThis*>(runtime); }
-inline OBDATA* from(KXINode* node) { return reinterpret_cast<OBDATA*>(node); }
-inline OB_OBJECT_BASE* from(KXIRuntimeInstance* object) { return reinterpret_cast<OB_OBJECT_BASE*>(object); }
+inline ObThis* own_type(KXIRuntime* runtime) { return reinterpret_cast<ObThis*>(runtime); }
+inline OBDATA* own_type(KXINode* node) { return reinterpret_cast<OBDATA*>(node); }
+inline OB_OBJECT_BASE* own_type(KXIRuntimeInstance* object) { return reinterpret_cast<OB_OBJECT_BASE*>(object); }
 inline KXIRuntime* for_native_code(ObThis* s) { return reinterpret_cast<KXIRuntime*>(s); }
 inline KXINode* for_native_code(OBDATA* node) { return reinterpret_cast<KXINode*>(node); }
 inline KXIRuntimeInstance* for_native_code(OB_OBJECT_BASE* object) {
@@ -268,7 +269,7 @@ KXRESULT new_bounds(ArrayBound, KXIArrayBounds**);
 
 // ---- automation.cpp
 
-void enter_automation();  // has the start of a runtime count as a KXROI_Init of its thread
+void enter_automation();  // tells automation, if the host has loaded it, that this thread uses it
 KXRESULT new_recordset(ObThis*, OB_OBJECT_BASE* result_set, void** dispatch);  // answers an IDispatch
 
 // ---- instances.cpp, definitions.cpp

@@ -197,7 +197,7 @@ class Time final : public OfRecord<Time, DateTime, KXITime, KXITimeRuntime> {
  private:
   using TimeBlob = KXIBlobConversion<0x5D>;
   using TimeText = KXITextConversion<0x61>;
-  bool is_also(const KXIID& id) const override {
+  bool has_further_id(const KXIID& id) const override {
     return KXUtil_IsEqualKXIID(id, TimeBlob::iid) || KXUtil_IsEqualKXIID(id, TimeText::iid);
   }
 };

@@ -1,6 +1,5 @@
-// Sessions, their contexts, and the tie between a runtime and the objects that live in it. Native code has a
-// KXISession. The runtime is the machine's own session (`ObThis`), which the KXISession starts when something first
-// needs it.
+// Sessions, their contexts, and the tie between a runtime and the objects that live in it. A session starts its runtime
+// when something first needs it.
 #include <unordered_set>
 
 #include "features/extension/model/model.h"
@@ -43,7 +42,7 @@ struct ContextOfHost final : HostContext {
     const KXRESULT status =
         host->CreateInstance(for_native_code(s), std::u16string(name).c_str(), for_native_code(asking), &made);
     if (status < 0) return nullptr;
-    return from(made);
+    return own_type(made);
   }
   const Held<KXIHostContext> host;
 };
@@ -55,7 +54,7 @@ class ContextOfRuntime final : public Counted<KXIHostContext> {
   KXRESULT CreateInstance(KXIRuntime* s, const char16_t* name, KXIRuntimeInstance* asking,
                           KXIRuntimeInstance** made) override {
     if (!s || !name || !made) return fail;
-    OB_OBJECT_BASE* const service = inner_->getService(from(s), name, from(asking));
+    OB_OBJECT_BASE* const service = inner_->getService(own_type(s), name, own_type(asking));
     if (!service) return fail;
     return answer(made, for_native_code(service));
   }
@@ -254,7 +253,7 @@ ObThis* runtime_of(KXISession* session) {
   if (!session) return nullptr;
   KXIRuntime* runtime = nullptr;
   if (session->GetRuntime(&runtime) < 0) return nullptr;
-  return from(runtime);
+  return own_type(runtime);
 }
 
 void InRuntime::enter(ObThis* runtime) {
@@ -274,7 +273,7 @@ void InRuntime::leave() {
 }
 
 // If the value is a reference, the variable's value is copied. An object in it is held from now on.
-void InRuntime::take(const OBDATA& given) {
+void InRuntime::set_node(const OBDATA& given) {
   const OBDATA* const source = given.is_reference() ? referred_place(s, *given.ref) : &given;
   if (!source) throw std::invalid_argument("no variable");
   // Made before the old value is freed, which may run scripts.
@@ -303,8 +302,8 @@ KXRESULT CreateKXISession(KXIString* application, KXIString* libraries, int32_t 
   return create<Session>(out, text_of(application).value_or(u""), list, pcode, context);
 }
 KXRESULT CreateKXISessionRuntime(KXIRuntime* runtime, KXISessionRuntime** out) {
-  const SessionTurn turn(runtime ? *from(runtime)->use : *std::make_shared<SessionUse>());
+  const SessionTurn turn(runtime ? *own_type(runtime)->use : *std::make_shared<SessionUse>());
   if (!runtime || !turn) return nothing(out);
-  return create<Session>(out, from(runtime));
+  return create<Session>(out, own_type(runtime));
 }
 KXRESULT CreateKXIContextRuntime(KXIHostContext* host, KXIContextRuntime** out) { return create<Context>(out, host); }

@@ -15,7 +15,7 @@ constexpr uint16_t kind_types[] = {type_any,     type_any,      type_objhandle, 
 // A value of the script language, which keeps the type that it was made with.
 class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession {
  public:
-  Value(const OBDATA& given, KXISession* session) : OfSession(session) { take(given); }
+  Value(const OBDATA& given, KXISession* session) : OfSession(session) { set_node(given); }
 
   KXRESULT IsNull(int32_t* out) override {
     const Turn turn(home);
@@ -112,10 +112,10 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (inner->IsInRuntime(for_native_code(s), &here) < 0 || !here) return fail;
     KXIRuntimeInstance* given = nullptr;
     if (inner->GetRuntimeInstance(&given) < 0) return fail;
-    OB_OBJECT_BASE* const object = from(given);  // null: the value becomes a null object of the topmost class
+    OB_OBJECT_BASE* const object = own_type(given);  // null: the value becomes a null object of the topmost class
     const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;
-    if (type) take(node_object(object, type->id, type->group->id));
-    else take(node_object(object, ids::type::fluxobject, s->typedef_group_id));
+    if (type) set_node(node_object(object, type->id, type->group->id));
+    else set_node(node_object(object, ids::type::fluxobject, s->typedef_group_id));
     return 0;
   }
   KXRESULT SetArray(KXIArray* array) override {
@@ -123,7 +123,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (!turn) return fail;
     const OBDATA* const given = node.is_array() ? node_of(array, s) : nullptr;
     if (!given) return fail;
-    take(*given);
+    set_node(*given);
     return 0;
   }
 
@@ -137,7 +137,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     if (!given || own_kind == KXI_HANDLE) return fail;
     const bool has_no_kind = own_kind == KXI_UNKNOWN || own_kind == KXI_ANY;
     if (has_no_kind) {
-      take(node_null(type_any));
+      set_node(node_null(type_any));
       return fail;
     }
     if (own_kind == KXI_BOOLEAN) {
@@ -146,7 +146,7 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
       return SetBoolean(truth);
     }
     if (kind_of(*given) != own_kind) return fail;
-    take(*given);
+    set_node(*given);
     return own_kind == KXI_DOUBLE;  // 1 is a success, as in SetDouble
   }
   KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
@@ -333,7 +333,7 @@ KXRESULT CreateKXIValue(int32_t kind, KXISession* session, KXIValue** out) {
 
 KXRESULT CreateKXIValueRuntime(KXINode* node, KXISession* session, KXIValueRuntime** out) {
   if (!node) return nothing(out);
-  return create_in<Value>(session, out, *from(node), session);
+  return create_in<Value>(session, out, *own_type(node), session);
 }
 
 KXRESULT CreateKXIArgument(KXIValue* value, int32_t mode, KXIArgument** out) {

@@ -190,7 +190,7 @@ void create_native(Context& context, const ExtensionRoutine& routine, OB_OBJECT_
   Context::ModuleInUse* const used = module_of(context, routine);
   if (!used) return;
   if (!introduce_session(context, *used, routine.group->types.names.text(routine.prototype->library))) return;
-  destroy_orphans(context, /*all=*/false);  // native objects whose instances have gone
+  destroy_orphans(context);
   OBExtensionModule& module = *used->module;
   const bool visual = object_is_a(context.s, &object, class_handle(no_group, ids::type::userobject));
   const ModuleText name(type_name(*routine.group, *routine.type), module.wide);

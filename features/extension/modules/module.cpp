@@ -130,14 +130,14 @@ bool destroy_now(Context& context, NativeObject& native) {
   return NativeCall(context, last.module->wide, /*group=*/nullptr).run([&] { last.object->Destroy(); });
 }
 
-void destroy_orphans(Context& context, bool all) {
-  for (const NativeObject& native : context.handles.take_orphans(all))
-    NativeCall(context, native.module->wide, /*group=*/nullptr).run([&] { native.object->Destroy(); });
+void destroy_orphans(Context& context) {
+  for (NativeObject native : context.handles.take_orphans()) destroy_now(context, native);
 }
 
 // No script is left that could hear of a failure, so it is printed.
 void leave_modules(Context& context) {
-  destroy_orphans(context, /*all=*/true);
+  context.handles.orphan_all();
+  destroy_orphans(context);
   for (auto& [name, used] : context.modules) {
     if (!used.told) continue;
     used.told = false;

@@ -48,9 +48,8 @@ inline bool end_call(Context& context, NativeObject& native) {
   if (native.calls > 0 || !native.doomed) return true;
   return destroy_now(context, native);
 }
-// Destroys the native objects whose script objects have gone; with `all`, every native object of the session.
-void destroy_orphans(Context&, bool all);
-void leave_modules(Context&);  // tells all modules that the session ends
+void destroy_orphans(Context&);  // destroys the native objects whose script objects have gone
+void leave_modules(Context&);    // tells all modules that the session ends
 
 // Runs foreign code that gets no session. False after a fault or an exception.
 bool run_without_session(const std::function<void()>&);

@@ -7,6 +7,7 @@
 
 #include "features/extension/modules/module.h"
 #include "features/extension/session/places.h"
+#include "platform/text/characters.h"
 #include "platform/trace/levels.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/engine.h"
@@ -163,17 +164,16 @@ void Context::settle() {
 
 // ---- References
 
-References& Context::references(bool global) {
-  if (global) return global_;
+References& Context::local_references() {
   if (!call_) return of_host_;
   if (!call_->references_) call_->references_ = std::make_unique<References>();
   return *call_->references_;
 }
 
-void Context::add_reference(KXObject* handle, bool global) {
+void Context::add_reference(References& all, KXObject* handle) {
   OB_OBJECT_BASE* const target = object(handle);
   if (!target) return;
-  auto& [value, count] = references(global)[token(handle)];
+  auto& [value, count] = all[token(handle)];
   ++count;
   if (count > 1) return;  // the value that holds the object is there already
   value = &new_value(Value::reference);
@@ -181,8 +181,7 @@ void Context::add_reference(KXObject* handle, bool global) {
 }
 
 // A script may have destroyed the object meanwhile, so the handle isn't checked as elsewhere.
-void Context::remove_reference(KXObject* handle, bool global) {
-  References& all = references(global);
+void Context::remove_reference(References& all, KXObject* handle) {
   const auto found = all.find(token(handle));
   if (found == all.end()) return;
   auto& [value, count] = found->second;
@@ -267,12 +266,9 @@ std::u16string wide_text(const char* text) {
 // Characters that the code page lacks become "?". Most texts have none, and are converted as a whole.
 std::string multibyte_text(std::u16string_view text) {
   if (std::optional<std::string> bytes = to_ansi(text)) return *std::move(bytes);
-  // One character after the other, which may be a pair of surrogates.
   std::string bytes;
   while (!text.empty()) {
-    const bool begins_pair = (text[0] & 0xFC00) == 0xD800;
-    const bool is_pair = begins_pair && text.size() > 1 && (text[1] & 0xFC00) == 0xDC00;
-    const size_t units = is_pair ? 2 : 1;
+    const size_t units = has_pair(text, 0) ? 2 : 1;
     bytes += to_ansi(text.substr(0, units)).value_or("?");
     text.remove_prefix(units);
   }

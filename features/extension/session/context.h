@@ -191,9 +191,9 @@ class Handles {
   Token of(Value&);
   void drop(Entry&);
 
-  // Takes the native objects whose script objects have gone without their event `destroy`; with `all`, it takes all
-  // other native objects, too.
-  std::vector<NativeObject> take_orphans(bool all);
+  // Takes the native objects whose script objects have gone without their event `destroy`.
+  std::vector<NativeObject> take_orphans();
+  void orphan_all();  // treats all other native objects as if their script objects had gone, too
 
  private:
   struct HashPart {
@@ -305,10 +305,11 @@ class Context final : public FeatureState {
 
   int32_t push_frame();
   void pop_frame();
-  void renew_frame();  // ends the values of the innermost frame, but not the frame itself
-  // A local reference ends with the call in which it was made, a global one with the session.
-  void add_reference(KXObject*, bool global);
-  void remove_reference(KXObject*, bool global);
+  void renew_frame();              // ends the values of the innermost frame, but not the frame itself
+  References& local_references();  // they end with the call that runs now
+  References global_references;    // they end with the session
+  void add_reference(References&, KXObject*);
+  void remove_reference(References&, KXObject*);
   void settle();  // called outside of all calls: an exception that is still pending ends the run
 
   // ---- What is kept until the session ends
@@ -336,7 +337,6 @@ class Context final : public FeatureState {
  private:
   friend class NativeCall;
   void end_framed(size_t first);
-  References& references(bool global);
   void release(References&);
 
   std::deque<Value> values_;
@@ -347,8 +347,7 @@ class Context final : public FeatureState {
   std::vector<ValueList*> spare_lists_;
   std::vector<Value*> framed_;  // the values of all frames, the innermost frame's last
   std::vector<size_t> frames_;  // for each frame that was pushed: where its values begin in framed_
-  References global_;
-  References of_host_;  // the local references of a host, which works outside of all calls
+  References of_host_;          // the local references of a host, which works outside of all calls
   NativeCall* call_ = nullptr;
 };
 

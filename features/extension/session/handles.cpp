@@ -95,15 +95,14 @@ void Handles::sweep() {
   sweep_at_ = std::max(sweep_at_, 2 * (entries_.size() - unused_.size()));
 }
 
-std::vector<NativeObject> Handles::take_orphans(bool all) {
-  if (all) {
-    for (Entry& entry : entries_) {
-      if (!entry.native.object) continue;
-      orphans_.push_back(entry.native);
-      entry.native = {};
-    }
+std::vector<NativeObject> Handles::take_orphans() { return std::exchange(orphans_, {}); }
+
+void Handles::orphan_all() {
+  for (Entry& entry : entries_) {
+    if (!entry.native.object) continue;
+    orphans_.push_back(entry.native);
+    entry.native = {};
   }
-  return std::exchange(orphans_, {});
 }
 
 // ---- Handles for the machine's data, and the data for a handle

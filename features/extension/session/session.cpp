@@ -72,10 +72,10 @@ class CKX_Session final : public KXSessionOf<Char> {
   // ---- Objects and frames
 
   KXObject* NewObject(KXClass* type) override { return new_object(c, type); }
-  void AddLocalRef(KXObject* object) override { c.add_reference(object, /*global=*/false); }
-  void RemoveLocalRef(KXObject* object) override { c.remove_reference(object, /*global=*/false); }
-  void AddGlobalRef(KXObject* object) override { c.add_reference(object, /*global=*/true); }
-  void RemoveGlobalRef(KXObject* object) override { c.remove_reference(object, /*global=*/true); }
+  void AddLocalRef(KXObject* object) override { c.add_reference(c.local_references(), object); }
+  void RemoveLocalRef(KXObject* object) override { c.remove_reference(c.local_references(), object); }
+  void AddGlobalRef(KXObject* object) override { c.add_reference(c.global_references, object); }
+  void RemoveGlobalRef(KXObject* object) override { c.remove_reference(c.global_references, object); }
   int32_t PushLocalFrame() override { return c.push_frame(); }
   void PopLocalFrame() override { c.pop_frame(); }
   KXBool IsNativeObject(KXObject* object) override { return GetNativeInterface(object) != nullptr; }

@@ -95,8 +95,7 @@ TraceResult dump_trace(TraceFile& file, std::FILE* to) {
   for (TraceActivity a; !std::ferror(to) && file.next(a);) print_activity(a, timed, to);
   const bool lacks_tables = header.group_table && !file.has_whole_tables();  // a trace that wasn't closed has no tables
   if (!has_magic(header) || lacks_tables || file.damaged()) return TraceResult::read_error;
-  const bool written = std::fflush(to) == 0 && !std::ferror(to);
-  return written ? TraceResult::success : TraceResult::write_error;
+  return std::fflush(to) == 0 && !std::ferror(to) ? TraceResult::success : TraceResult::write_error;
 }
 
 // For `kx dump`, which loads this library by its name.

@@ -66,7 +66,7 @@ class Progress {
   const uint32_t total_;
   const int32_t percent_;
   const uint32_t step_;  // how many activities `percent_` percent are; 0 in a very short trace
-  uint16_t slot_ = 0xFFFF;
+  uint16_t slot_ = no_entry;
 };
 
 }  // namespace

@@ -146,7 +146,7 @@ class ScriptDefinition final : public ClassDefinitionObject {
   std::u16string system_library;    // of a native
   Access access = Access::is_public;
   int32_t event_id = -1;  // the number of the system event that runs this event; -1: none
-  uint16_t slot = 0xFFFF;
+  uint16_t slot = no_entry;
   uint8_t exception_count = 0;
   bool is_event = false;
   bool is_rpc = false;

@@ -99,8 +99,7 @@ std::optional<WantedArgument> read_argument(ObThis* s, OB_GROUP_DATA& group, std
   const std::u16string lower = to_lower(given);
   std::u16string_view text = trimmed(lower);
   WantedArgument wanted;
-  const bool is_readonly = take_word(text, u"readonly");
-  if (!is_readonly) wanted.by_reference = take_word(text, u"ref");
+  if (!take_word(text, u"readonly")) wanted.by_reference = take_word(text, u"ref");
   const size_t bracket = text.find(u'[');
   if (bracket != text.npos) {
     wanted.bounds = read_bounds(trimmed(text.substr(bracket + 1)));

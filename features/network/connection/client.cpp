@@ -23,11 +23,14 @@ constexpr uint32_t no_id = 0xFFFFFFFF;  // stands for a session or object that t
 
 // ---- Failures
 
-uint32_t handle_connection_error(ObThis* s, OB_OBJECT_BASE* script, const SmiError& error, bool& retry,
-                                 OBDATA* substitute, bool raise) {
+uint32_t DKX_ClientConnection::handleError(ObThis* s, const SmiError& error, bool& retry, OBDATA* substitute) {
   using namespace ids::exceptionaction;
   constexpr uint16_t slot = ids::connection::event::error;
+  const std::shared_ptr<ObConnectObject> object = object_.lock();
+  if (object) object->error = error;
+  OB_OBJECT_BASE* const script = object ? object->script : nullptr;
   retry = false;
+  bool raise = substitute;
   int16_t action = exceptionfail;
   const bool has_event =
       script && ob_does_event_script_exist(s, class_place(s, script->getClassInfo()->handle()), slot);
@@ -61,17 +64,6 @@ OB_RUNTIME_CLASS* proxy_class(ObThis* s, std::u16string_view name, SmiError& err
   return nullptr;
 }
 
-uint32_t DKX_ClientConnection::handleError(ObThis* s, const SmiError& error, bool& retry, OBDATA* substitute,
-                                           bool raise) {
-  const std::shared_ptr<ObConnectObject> object = object_.lock();
-  OB_OBJECT_BASE* script = nullptr;
-  if (object) {
-    object->error = error;
-    script = object->script;
-  }
-  return handle_connection_error(s, script, error, retry, substitute, raise);
-}
-
 // If the event ignores an error, the error no longer counts as a failure, but it keeps its text.
 SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()>& work) {
   const auto self = shared_from_this();  // scripts that run meanwhile may end the connection
@@ -81,7 +73,7 @@ SmiError DKX_ClientConnection::attempt(ObThis* s, const std::function<SmiError()
     --waits_;
     bool retry = false;
     if (!error.failed()) return error;
-    const uint32_t code = handleError(s, error, retry, /*substitute=*/nullptr, /*raise=*/false);
+    const uint32_t code = handleError(s, error, retry, /*substitute=*/nullptr);
     if (!retry) {
       error.code = code;
       return error;
@@ -240,7 +232,7 @@ void DKX_ClientConnection::connectionLost(ObThis* s, const SmiError& error) {
   finish(s);
   transport_->waitForDisconnect();
   bool retry;  // there is no request that could be repeated
-  handleError(s, error, retry, /*substitute=*/nullptr, /*raise=*/false);
+  handleError(s, error, retry, /*substitute=*/nullptr);
 }
 
 // ---- Objects
@@ -307,8 +299,7 @@ SmiError DKX_ClientConnection::remoteStopConnection(ObThis* s, std::u16string_vi
 SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
   trace_->traceMessage(SMI_TRACE::object_calls, line_ask_stop_server, transport_->id, smi_begins, 0);
   SmiError error = request(
-      s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_server(s, message, /*force=*/false); },
-      dkx_read_ok_reply);
+      s, an_administrator, [&](SMIMSG& message) { dkx_write_stop_server(s, message); }, dkx_read_ok_reply);
   trace_->traceMessage(SMI_TRACE::connection, line_ask_stop_server, transport_->id, outcome_word(error.code),
                        error.code);
   return error;
@@ -317,9 +308,8 @@ SmiError DKX_ClientConnection::remoteStopListening(ObThis* s) {
 // The server tells an administrator about all clients, and any other client only about itself.
 SmiError DKX_ClientConnection::getConnectionInfo(ObThis* s, std::vector<DKX_ConnectionInfo>& found) {
   trace_->traceMessage(SMI_TRACE::object_calls, line_connection_info, transport_->id, smi_begins, 0);
-  SmiError error = request(
-      s, a_server, [](SMIMSG& message) { dkx_write_get_connection_info(message, /*all=*/true); },
-      [&](const MessagePtr& reply) { return dkx_read_connection_info_reply(reply, found); });
+  SmiError error = request(s, a_server, dkx_write_get_connection_info,
+                           [&](const MessagePtr& reply) { return dkx_read_connection_info_reply(reply, found); });
   trace_->traceMessage(SMI_TRACE::connection, line_connection_info, transport_->id, outcome_word(error.code),
                        error.code);
   return error;

@@ -25,7 +25,7 @@ class DKX_ClientConnection final : public ObConnection,
   SmiError remoteStopListening(ObThis*);
   SmiError getConnectionInfo(ObThis*, std::vector<DKX_ConnectionInfo>&);
 
-  uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute, bool raise) override;
+  uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute) override;
   void connectionLost(ObThis*, const SmiError&) override;
   void callEnded(ObThis*, OBDATA& answer) override;
 

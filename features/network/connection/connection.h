@@ -52,12 +52,6 @@ std::shared_ptr<ObConnectObject> connect_object_of(ObThis*, const OB_OBJECT_BASE
 using TamrixEntry = std::shared_ptr<ObConnection> (*)(ObThis*, const std::shared_ptr<ObConnectObject>&);
 extern "C" std::shared_ptr<ObConnection> kx_tamrix_connection(ObThis*, const std::shared_ptr<ObConnectObject>&);
 
-// Runs the event `error` of the connection object `script` for a failure, and answers what becomes of the request:
-// - smi_done: `substitute` has the result or, with `retry`, the request is to be sent again;
-// - smi_ignored: the request has no result;
-// - any other code: the failure stands. If `raise` is set, or the event has answered, it has become a runtime error.
-uint32_t handle_connection_error(ObThis*, OB_OBJECT_BASE* script, const SmiError&, bool& retry, OBDATA* substitute,
-                                 bool raise);
 // Finds the class that a new proxy gets, or tells that there is none.
 OB_RUNTIME_CLASS* proxy_class(ObThis*, std::u16string_view name, SmiError&);
 
@@ -68,8 +62,12 @@ OB_RUNTIME_CLASS* proxy_class(ObThis*, std::u16string_view name, SmiError&);
 class DKX_Connection {
  public:
   virtual ~DKX_Connection() = default;
-  // See handle_connection_error(). A server has no event for it.
-  virtual uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute, bool raise) = 0;
+  // Runs the event `error` of the script's connection object, and answers what becomes of the request that has failed:
+  // - smi_done: `substitute` has the result or, with `retry`, the request is to be sent again;
+  // - smi_ignored: the request has no result;
+  // - any other code: the failure stands. If there is a `substitute`, as for calls of objects, or the event has
+  //   answered, the failure has become a runtime error.
+  virtual uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute) = 0;
   // The link was lost, or the server has sent the client away.
   virtual void connectionLost(ObThis*, const SmiError&) = 0;
   // A call's answer has come. If a script has wanted to disconnect meanwhile, the connection ends now, unless other

@@ -19,7 +19,6 @@ namespace kx {
 namespace {
 
 constexpr uint16_t general_failure = smi_general_number;
-constexpr int line_error = 26308;  // the number of the trace's line for an error
 
 // What stands behind the script objects of a session that can connect, each by its number. A script object has its
 // number in a public field, which scripts can change, so nothing here relies on that.
@@ -68,7 +67,7 @@ uint16_t keep_error(ObConnectObject& object, const ObConnection* connection, Smi
   const bool is_traced = dynamic_cast<const DKX_ClientConnection*>(connection) != nullptr;
   if (error.failed() && !error.number) error.number = general_failure;
   if (error.failed() && !is_traced)
-    object.trace->traceMessage(SMI_TRACE::any, line_error, /*connection=*/0, error.text, error.code);
+    object.trace->traceMessage(SMI_TRACE::any, line_connection_error, /*connection=*/0, error.text, error.code);
   object.error = error;
   return error.number;
 }

@@ -252,7 +252,7 @@ int32_t DKX_MARSHALING::failed(ObThis* s, const SmiError& error, OBDATA& result)
     return call_failed;
   }
   bool retry = false;
-  const uint32_t code = user->handleError(s, error, retry, &result, /*raise=*/true);
+  const uint32_t code = user->handleError(s, error, retry, &result);
   if (retry) return queue_retry;
   if (is_smi_failure(code)) return call_failed;
   if (code == smi_ignored) {

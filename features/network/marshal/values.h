@@ -40,7 +40,8 @@ class ValueWriter {
   bool simple(const OBDATA&);
   bool enumerated(const OBDATA&);
   bool object(const OBDATA&, std::u16string_view declared);
-  bool structure(OB_OBJECT_BASE&, bool trace_name);  // not for an item of an array: the trace has the class already
+  // `name`: for the trace; empty for an item of an array, of which the trace has the class already.
+  bool structure(OB_OBJECT_BASE&, std::u16string_view name = {});
   bool fail(SmiError);
   template <class... Values>
   void trace(std::u16string_view format, const Values&... values) {

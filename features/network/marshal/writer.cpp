@@ -192,14 +192,14 @@ bool ValueWriter::array(const OBDATA& value, std::u16string_view declared) {
     if (item_tag != tag_structure) {
       if (!write(item, declared)) return false;
     } else if (item.object) {
-      if (!structure(*item.object, /*trace_name=*/false)) return false;
+      if (!structure(*item.object)) return false;
     } else {
       // The reader expects the fields of each item, also of one that has never been used. `fresh` holds a new object
       // until its fields are written.
       Arrivals fresh(s_);
       OB_OBJECT_BASE* const empty = fresh.keep(ob_create_object(s_, list.item_class()));
       if (!empty) return fail(connection_error(smi_no_object, name));
-      if (!structure(*empty, /*trace_name=*/false)) return false;
+      if (!structure(*empty)) return false;
     }
   }
   return true;
@@ -218,7 +218,7 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
   if (ob_is_rtinst_autoinstantiate(instance)) {
     message_.writeByte(tag_structure);
     message_.writeString(instance.getClassName());
-    return structure(instance, /*trace_name=*/true);
+    return structure(instance, instance.getClassName());
   }
 
   // Objects that show something can't be called from elsewhere.
@@ -259,10 +259,10 @@ bool ValueWriter::object(const OBDATA& value, std::u16string_view declared) {
   return true;
 }
 
-bool ValueWriter::structure(OB_OBJECT_BASE& instance, bool trace_name) {
+bool ValueWriter::structure(OB_OBJECT_BASE& instance, std::u16string_view name) {
   const uint32_t count = instance.getNumFields();
-  if (trace_name) trace(u"Write Structure: name(%s), numFields(%u)\r\n", instance.getClassName(), count);
-  else trace(u"Write Structure: numFields(%u)\r\n", count);
+  if (name.empty()) trace(u"Write Structure: numFields(%u)\r\n", count);
+  else trace(u"Write Structure: name(%s), numFields(%u)\r\n", name, count);
   const SmiTraceScope indented(*peer_.connection->trace, SMI_TRACE::dump_args);
   message_.writeULong(count);
   const OBDATA* const declared = instance.getClassInfo()->image();  // the fields as the class declares them

@@ -59,7 +59,8 @@ void dkx_write_request_header(SMIMSG& message, DKX_Request kind, uint32_t sequen
 }
 
 void dkx_write_reply_header(SMIMSG& message, DKX_Reply kind, uint32_t sequence) {
-  message.initReply(session_service_id, kind != reply_failed, sequence);
+  if (kind == reply_failed) message.initFailure(session_service_id, sequence);
+  else message.initReply(session_service_id, sequence);
   write_body_header(message, kind);
 }
 
@@ -104,9 +105,9 @@ void write_release_of_instance(ObThis* s, SMIMSG& message, uint32_t instance) {
   message.writeULong(instance);
 }
 
-void dkx_write_get_connection_info(SMIMSG& message, bool all) {
+void dkx_write_get_connection_info(SMIMSG& message) {
   dkx_write_request_header(message, get_connection_info);
-  message.writeBoolean(all);
+  message.writeBoolean(true);  // all clients, if the server tells them to this one
 }
 
 void dkx_write_stop_connect(ObThis* s, SMIMSG& message, std::u16string_view client) {
@@ -115,9 +116,9 @@ void dkx_write_stop_connect(ObThis* s, SMIMSG& message, std::u16string_view clie
   message.writeBoolean(false);  // part of the message, though our servers don't read it
 }
 
-void dkx_write_stop_server(ObThis* s, SMIMSG& message, bool force) {
+void dkx_write_stop_server(ObThis* s, SMIMSG& message) {
   begin_request(s, message, stop_server);
-  message.writeBoolean(force);
+  message.writeBoolean(false);  // part of the message, though our servers only trace it
 }
 
 // ---- Answers

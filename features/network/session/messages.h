@@ -70,9 +70,9 @@ void dkx_write_create_session(ObThis*, SMIMSG&, std::u16string_view user, std::u
 void dkx_write_disconnect(ObThis*, SMIMSG&);
 void dkx_write_create_instance(ObThis*, SMIMSG&, std::u16string_view class_name);
 void write_release_of_instance(ObThis*, SMIMSG&, uint32_t instance);  // no answer
-void dkx_write_get_connection_info(SMIMSG&, bool all);
+void dkx_write_get_connection_info(SMIMSG&);
 void dkx_write_stop_connect(ObThis*, SMIMSG&, std::u16string_view client);  // the `client_id` of a DKX_ConnectionInfo
-void dkx_write_stop_server(ObThis*, SMIMSG&, bool force);
+void dkx_write_stop_server(ObThis*, SMIMSG&);
 
 // ---- The server's answers. An error is either one that the server reports, or says what is wrong with the message.
 

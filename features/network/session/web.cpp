@@ -185,7 +185,7 @@ bool WebRequest::send(SMIMSG& reply) { return !connection_->send(reply).failed()
 
 void WebRequest::sendError(std::u16string_view text) {
   SMIMSG reply;
-  reply.initReply(session_service_id, /*success=*/false, answered_);
+  reply.initFailure(session_service_id, answered_);
   reply.writeByte(answer_error);
   reply.writeString(text.substr(0, longest_error));
   send(reply);
@@ -270,7 +270,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
       if (exception) release_object(s, exception);
       return refuse(u"Runtime error calling method '%s' in object '%s'", method_, class_);
     } else if (returned == type_string) {
-      reply.initReply(session_service_id, /*success=*/true, answered_);
+      reply.initReply(session_service_id, answered_);
       reply.writeByte(answer_text);
       if (result.is_null()) reply.writeNullString();
       else reply.writeString(text_of(result));
@@ -280,7 +280,7 @@ bool WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
     } else {
       const std::span<const uint8_t> part = bytes_of(result);
       more = !part.empty();
-      reply.initReply(session_service_id, /*success=*/true, answered_, more);
+      reply.initReply(session_service_id, answered_, more);
       reply.writeByte(answer_part);
       reply.writeBlob(part);
       more = send(reply) && more;

@@ -461,7 +461,7 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
 // Answers a request that no service has answered. error_in_reply() reads this reply.
 void SMI_CONNECTION::replyWithError(uint32_t sequence, const SmiError& error) {
   SMIMSG reply;
-  reply.initReply(SMIMSG::no_service, false, sequence);
+  reply.initFailure(SMIMSG::no_service, sequence);
   reply.writeULong(error.code);
   reply.writeString(error.text);
   (void)send(reply);

@@ -4,42 +4,38 @@
 #include <algorithm>
 
 #include "platform/text/errors.h"
+#include "platform/text/messages.h"
 
 namespace kx {
 namespace {
 
-// Texts, by their numbers in platform/text/. This text is "Distributed Service Error: %s". Into it goes one of the
-// texts E01 to E24, which have the numbers 26001 to 26024.
-constexpr int service_error = err_distributed;
-constexpr int general_error = 26006;  // E06, which only tells the code
-
 struct Row {
   uint32_t code;
   int message;  // the number of the text
-  int detail;   // the number of the text that goes into `message`; 0: none
+  int detail;   // the number of the text, one of E01 to E24, that goes into `message`; 0: none
 };
 constexpr Row rows[] = {
-    {smi_internal, service_error, 26001},
-    {smi_no_memory, service_error, 26002},
-    {smi_bad_header, service_error, 26008},
-    {smi_already_connected, service_error, 26003},
-    {smi_already_listening, service_error, 26004},
-    {smi_bad_format, service_error, 26007},
-    {smi_bad_version, service_error, 26009},
-    {smi_no_class, service_error, 26010},
-    {smi_no_enumeration, service_error, 26011},
-    {smi_field_count, service_error, 26012},
-    {smi_no_object, service_error, 26013},
-    {smi_bad_field, service_error, 26014},
-    {smi_no_session, service_error, 26015},
-    {smi_second_session, service_error, 26016},
-    {smi_administrators_only, service_error, 26017},
-    {smi_local_driver, service_error, 26018},
-    {smi_no_driver, service_error, 26019},
-    {smi_no_listener, service_error, 26019},
-    {smi_refused, service_error, 26020},
-    {smi_no_such_connection, service_error, 26021},
-    {smi_session_failed, service_error, 26023},
+    {smi_internal, err_distributed, 26001},
+    {smi_no_memory, err_distributed, 26002},
+    {smi_bad_header, err_distributed, 26008},
+    {smi_already_connected, err_distributed, 26003},
+    {smi_already_listening, err_distributed, 26004},
+    {smi_bad_format, err_distributed, 26007},
+    {smi_bad_version, err_distributed, 26009},
+    {smi_no_class, err_distributed, 26010},
+    {smi_no_enumeration, err_distributed, 26011},
+    {smi_field_count, err_distributed, 26012},
+    {smi_no_object, err_distributed, 26013},
+    {smi_bad_field, err_distributed, 26014},
+    {smi_no_session, err_distributed, 26015},
+    {smi_second_session, err_distributed, 26016},
+    {smi_administrators_only, err_distributed, 26017},
+    {smi_local_driver, err_distributed, 26018},
+    {smi_no_driver, err_distributed, 26019},
+    {smi_no_listener, err_distributed, 26019},
+    {smi_refused, err_distributed, 26020},
+    {smi_no_such_connection, err_distributed, 26021},
+    {smi_session_failed, err_distributed, 26023},
     {smi_no_property, err_missing_property, 0},
     {smi_communication, err_communication, 0},
     {smi_not_found, err_server_not_found, 0},
@@ -63,9 +59,9 @@ SmiError connection_error_with(uint32_t code, std::span<const FormatValue> value
   // A code without a row is shown as a number.
   const Row* row = std::ranges::find(rows, code, &Row::code);
   const bool known = row != std::end(rows);
-  const int message = known ? row->message : service_error;
+  const int message = known ? row->message : int(err_distributed);
   error.number = uint16_t(rt_normalize_error_id(uint32_t(message)));  // scripts count errors from 1
-  if (!known) error.text = format_message(message, format_message(general_error, code));
+  if (!known) error.text = format_message(message, format_message(says_general_error, code));
   else if (row->detail) error.text = format_message(message, format_values(message_text(row->detail), values));
   else error.text = format_values(message_text(message), values);
   return error;

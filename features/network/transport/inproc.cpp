@@ -19,8 +19,8 @@ struct MeetingPlace {
 };
 
 MeetingPlace& meeting_place() {
-  static MeetingPlace place;
-  return place;
+  static auto* const place = new MeetingPlace;  // never destroyed: a host may exit while its server still waits here
+  return *place;
 }
 
 class InprocConnection final : public SocketConnection {

@@ -58,8 +58,12 @@ void SMIMSG::begin(Header header) {
 
 void SMIMSG::initRequest(uint8_t service, uint32_t sequence) { begin({.service = service, .sequence = sequence}); }
 
-void SMIMSG::initReply(uint8_t service, bool success, uint32_t sequence, bool more) {
-  begin({.reply = true, .success = success, .more = more, .service = service, .sequence = sequence});
+void SMIMSG::initReply(uint8_t service, uint32_t sequence, bool more) {
+  begin({.reply = true, .success = true, .more = more, .service = service, .sequence = sequence});
+}
+
+void SMIMSG::initFailure(uint8_t service, uint32_t sequence) {
+  begin({.reply = true, .service = service, .sequence = sequence});
 }
 
 // Writes the length in characters, and then the characters. A character 0 at the end is written and counted, too.
@@ -115,7 +119,7 @@ uint32_t SMIMSG::readHeader(Header& header) const {
   read.more = flags & flag_more;
   read.service = reader.readByte();
   read.sequence = reader.readULong();
-  read.time = reader.readULong();
+  reader.readULong();  // when it was written
   if (!reader.failed()) header = read;
   return reader.error();
 }

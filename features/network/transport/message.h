@@ -37,7 +37,6 @@ class SMIMSG {
     bool more = false;  // further replies to the same request follow
     uint8_t service = 0;
     uint32_t sequence = 0;
-    uint32_t time = 0;  // when it was written, in milliseconds
   };
 
   SMIMSG() = default;
@@ -45,9 +44,10 @@ class SMIMSG {
   SMIMSG(const SMIMSG&) = delete;
   SMIMSG& operator=(const SMIMSG&) = delete;
 
-  // Both write the header and leave the body empty. With `sequence` 0, a request gets a new number.
+  // These write the header and leave the body empty. With `sequence` 0, the message gets a new number.
   void initRequest(uint8_t service, uint32_t sequence = 0);
-  void initReply(uint8_t service, bool success, uint32_t sequence, bool more = false);
+  void initReply(uint8_t service, uint32_t sequence, bool more = false);
+  void initFailure(uint8_t service, uint32_t sequence);  // the reply to a request that has failed
   static uint32_t new_sequence();
 
   // smi_done, or what is wrong with a received message's first bytes.

@@ -16,6 +16,7 @@
 
 #include "features/network/transport/connection.h"
 #include "features/network/transport/lobby.h"
+#include "platform/text/messages.h"
 #include "platform/text/text.h"
 
 namespace kx {
@@ -167,9 +168,8 @@ SMI_DRIVER_CONNECTION* get_tcp_connection(const SMI_SETTINGS&) { return new Shar
 SMI_DRIVER_LISTENER* get_tcp_listener(const SMI_SETTINGS&) { return new TcpListener; }
 
 bool has_service(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) {
-  constexpr int no_information = 21009;  // the number of a text in messages.def
   if (*address.service) return true;
-  return set_error(error, SMI_DRIVER_ERROR::other, message_text(no_information));
+  return set_error(error, SMI_DRIVER_ERROR::other, message_text(says_no_connection_information));
 }
 
 // ---- Connections

@@ -1,7 +1,5 @@
 // SMI_TRACE writes down what connections do, line by line, for finding faults. A script turns it on with the property
 // `trace` of its connection, for example "ObjectCalls=1, Log='/tmp/calls.log'"; a server with its setting Trace.
-//
-// This file has the numbers of these lines. Their texts are in platform/text/messages.def.
 #pragma once
 #include <atomic>
 #include <mutex>
@@ -10,6 +8,7 @@
 #include <utility>
 
 #include "platform/file/descriptor.h"
+#include "platform/text/messages.h"
 #include "platform/text/text.h"
 #include "platform/trace/log.h"
 
@@ -21,32 +20,6 @@ constexpr std::u16string_view outcome_word(uint32_t code) {
   const bool is_failure = int32_t(code) < 0;  // the same test as is_smi_failure() in errors.h
   return is_failure ? u"FAILED" : u"SUCCEEDED";
 }
-
-// clang-format off
-enum TraceLine {
-  // A client's connection
-  line_open_connection = 25302, line_close_connection = 25303, line_ask_stop_server = 25305,
-  line_connection_info = 25306, line_ask_stop_client = 25308,
-  // What a server does for its clients
-  line_client_connects = 25309, line_client_disconnects = 25310, line_request = 25313, line_use_session = 25314,
-  line_lost = 25315, line_create = 25316, line_destroy = 25317, line_release_object = 25318, line_get = 25319,
-  line_set = 25320, line_invoke = 25321, line_result = 25322, line_connections = 25323, line_sessions = 25324,
-  line_stop_server = 25325, line_stop_client = 25326, line_forced = 25327, line_runtime_error = 25335,
-  line_succeeded = 25336, line_failed = 25337, line_memory = 25338, line_process_memory = 25339,
-  line_made_session = 26324,
-  // Requests of a web server
-  line_execute = 25328, line_user = 25329, line_gateway = 25330, line_parameter = 25331, line_sent_text = 25332,
-  line_sent_part = 25333, line_sent_error = 25334,
-  // Messages on either side
-  line_add_ref = 26300, line_release = 26301, line_sent = 26302, line_sent_data = 26303, line_read = 26304,
-  line_read_data = 26305, line_property = 26306, line_connection_error = 26308, line_send = 26309, line_wait = 26312,
-  line_reply = 26313, line_process = 26314, line_connect = 26315, line_disconnect = 26316,
-  line_wait_for_disconnect = 26317,
-  // A server's port
-  line_closing = 26310, line_listener_error = 26318, line_start = 26319, line_stop = 26320, line_open = 26321,
-  line_close = 26323
-};
-// clang-format on
 
 // The trace of one connection, or of a server with all its connections.
 class SMI_TRACE {
@@ -69,7 +42,8 @@ class SMI_TRACE {
   // The only test that a connection without a trace has to make.
   bool isOn(uint32_t mask) const { return flags_.load(std::memory_order_relaxed) & mask; }
 
-  // Both functions write a line if one of the flags in `mask` is on. `message` is a TraceLine.
+  // Both functions write a line if one of the flags in `mask` is on. `message` is one of the numbers line_... in
+  // messages.h.
   template <class... Values>
   void traceFormat(uint32_t mask, std::u16string_view format, const Values&... values) {
     if (isOn(mask)) write(format_text(format, shown(values)...));

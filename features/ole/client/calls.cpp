@@ -3,6 +3,7 @@
 // failure becomes an oleruntimeerror.
 #include "features/ole/client/dispatcher.h"
 #include "platform/text/errors.h"
+#include "platform/text/messages.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
@@ -26,13 +27,6 @@ Outcome outcome_of(HRESULT result) {
   return failed;
 }
 
-// Numbers of messages. The first two are names by which components call themselves in their errors. The other two are
-// used in place of texts that a component hasn't given.
-constexpr int word_processor = 8084;
-constexpr int our_automation = 8087;
-constexpr int component_died = 8088;
-constexpr int no_error_information = 8089;
-
 // Whether the component was a script class whose script has run and failed. Applications may throw errors with any
 // number, so the source of the error counts, too.
 bool is_script_error(HRESULT result) {
@@ -41,14 +35,14 @@ bool is_script_error(HRESULT result) {
   if (error) com::set_error_texts(*error);
   constexpr int32_t last_error = 109;  // the last error number that the runtime gives to scripts
   const bool has_number = result > KX_E_SCRIPT_ERROR && result <= KX_E_SCRIPT_ERROR + last_error;
-  const bool has_source = error && error->source == message_text(our_automation);
+  const bool has_source = error && error->source == message_text(says_own_automation);
   return has_number || has_source;
 }
 
 // One server raises an exception when a function without a result is asked for its result.
 bool refuses_to_give_result(const EXCEPINFO& raised) {
   constexpr uint16_t no_result = 5007;
-  return raised.wCode == no_result && same_name(com::text_of(raised.bstrSource), message_text(word_processor));
+  return raised.wCode == no_result && same_name(com::text_of(raised.bstrSource), message_text(says_word_processor));
 }
 
 // The arguments of one call. This object has the values to which arguments by reference point.
@@ -246,7 +240,7 @@ class Call {
     return fire(u"externalexception",
                 {s_,
                  {node_ulong(uint16_t(raised.scode)), node_ulong(raised.wCode),
-                  text(raised.bstrSource, no_error_information), text(raised.bstrDescription, component_died),
+                  text(raised.bstrSource, says_no_error_information), text(raised.bstrDescription, says_component_died),
                   text(raised.bstrHelpFile, no_message), node_ulong(raised.dwHelpContext)}});
   }
 

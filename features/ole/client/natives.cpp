@@ -110,7 +110,7 @@ std::optional<std::u16string> ole::default_text(ObThis* s, OB_OBJECT_BASE* objec
   guarded(s, [&] {
     component->Invoke(DISPID_VALUE, &IID_NULL, system_locale, DISPATCH_PROPERTYGET, &none, &value, nullptr, nullptr);
   });
-  const VARIANT text = com::plain(value);
+  const VARIANT text = com::dereferenced(value);
   if (text.vt != VT_BSTR) return {};
   return std::u16string(com::text_of(text.bstrVal));
 }

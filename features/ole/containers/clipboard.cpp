@@ -4,6 +4,7 @@
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "features/ole/containers/transfer.h"
 #include "features/windows/method.h"
+#include "platform/text/messages.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/services.h"
 #include "runtime/typedef/ids/enums.h"
@@ -96,12 +97,11 @@ HRESULT put_in(KXOLEIP& control, IDataObject* data, bool link) {
 }
 
 Ref<IDataObject> data_of_component(KXOLEIP& control) {
-  constexpr int own_name = 8009;  // the number of the text that tells other programs where the data comes from
   const std::shared_ptr<Component> component = control.component();
   Ref<IDataObject> data;
   if (!component) return {};
-  const HRESULT made =
-      component->ask([&] { return OleGetData(component->object.get(), message_text(own_name).data(), data.out()); });
+  const HRESULT made = component->ask(
+      [&] { return OleGetData(component->object.get(), message_text(says_own_name).data(), data.out()); });
   if (FAILED(made)) return {};
   return data;
 }

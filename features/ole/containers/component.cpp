@@ -160,8 +160,7 @@ void Component::Show(ui::Canvas& canvas, SIZE size, const ui::Font& font) {
     result = paint(view, [&](auto& target) { return target.Draw(&painter, size); });
     faulty_view_ = result == E_UNEXPECTED;
   }
-  if (FAILED(result) && owner_)
-    com::draw_labelled(painter, size, owner_->UserClassName(USERCLASSTYPE_FULL), /*paper=*/false);
+  if (FAILED(result) && owner_) com::draw_labelled(painter, size, owner_->UserClassName(USERCLASSTYPE_FULL));
 }
 
 }  // namespace kx::ole

@@ -10,6 +10,7 @@
 #include "features/ole/containers/dialogs/dialogs.h"
 #include "platform/com/embedding/embedding.h"
 #include "platform/file/paths.h"
+#include "platform/text/messages.h"
 #include "runtime/classes/declare.h"
 #include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/omcontrol.h"
@@ -407,8 +408,8 @@ HRESULT KXOLEIP::ShowPropertyFrame() {
     return S_OK;
   });
   if (FAILED(asked)) return asked;
-  constexpr int title = 8010;  // the number of the message with the title
-  const bool shown = KXPropertySheet(component->session(), message_text(title), component->object.get(), pages);
+  const bool shown =
+      KXPropertySheet(component->session(), message_text(says_control_title), component->object.get(), pages);
   return shown ? S_OK : E_FAIL;
 }
 

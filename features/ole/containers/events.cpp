@@ -6,6 +6,7 @@
 
 #include "features/ole/containers/sites.h"
 #include "features/ole/server/server.h"
+#include "platform/text/messages.h"
 #include "runtime/classes/declare.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/typedef/ids/enums.h"
@@ -38,7 +39,7 @@ HRESULT script_failed(EXCEPINFO* exception, std::u16string_view source) {
   if (!exception) return DISP_E_EXCEPTION;
   *exception = {.wCode = 1006,  // as clients of script objects get it (server/inbound.cpp)
                 .bstrSource = com::new_text(source),
-                .bstrDescription = com::new_text(message_text(18006)),  // "An unexpected error ..."
+                .bstrDescription = com::new_text(message_text(says_script_failed)),
                 .bstrHelpFile = com::new_text(u""),
                 .dwHelpContext = 0,
                 .scode = DISP_E_EXCEPTION};
@@ -168,7 +169,7 @@ HRESULT Component::error_event(DISPPARAMS* given) {
   if (slot == no_slot) return DISP_E_MEMBERNOTFOUND;
   const auto value_of = [&](Given which, VARTYPE type) -> std::optional<Variant> {
     if (which >= given->cArgs) return {};
-    return com::changed(given->rgvarg[which], type);
+    return com::converted(given->rgvarg[which], type);
   };
   const auto whole = [&](Given which, uint32_t otherwise) {
     const std::optional<Variant> value = value_of(which, VT_I4);

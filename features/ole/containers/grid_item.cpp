@@ -4,6 +4,7 @@
 #include "features/ole/containers/record.h"
 #include "features/windows/painter.h"
 #include "platform/com/embedding/embedding.h"
+#include "platform/text/messages.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
@@ -32,10 +33,7 @@ class ItemView final : public ui::Widget, public ControlSite {
     if (id != DISPID_AMBIENT_USERMODE) return Variant();
     return Variant::boolean(true);
   }
-  std::u16string application_name() const override {
-    constexpr int own_name = 8009;  // the number of the text with this system's name
-    return std::u16string(message_text(own_name));
-  }
+  std::u16string application_name() const override { return std::u16string(message_text(says_own_name)); }
 
  private:
   // Gets the view's messages before the widget does. A component takes input as messages, not as the calls into which

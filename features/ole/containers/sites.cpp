@@ -79,7 +79,7 @@ class ExtendedControl final : public com::Members {
     if (call.put) {
       if (call.arguments.size() != 1) return DISP_E_BADPARAMCOUNT;
       if (slot == no_field) return DISP_E_MEMBERNOTFOUND;
-      const std::optional<Variant> value = com::changed(call.arguments[0], is_flag ? VT_BOOL : VT_I4);
+      const std::optional<Variant> value = com::converted(call.arguments[0], is_flag ? VT_BOOL : VT_I4);
       if (!value) return DISP_E_TYPEMISMATCH;
       if (is_flag) record->store_number(slot, value->boolVal != 0);
       else record->store_number(slot, value->lVal);

@@ -5,23 +5,13 @@
 #include "platform/file/paths.h"
 #include "platform/file/safe_update.h"
 #include "platform/file/whole_file.h"
+#include "platform/text/messages.h"
 #include "runtime/objmgr/objects/objects.h"
 
 namespace kx::ole {
 namespace {
 
 using Text = std::u16string;
-
-// Numbers of the messages that are the parts of a registration file which are always the same.
-constexpr int file_begin = 8045;  // up to the name of the class
-constexpr int before_id = 8046;
-constexpr int behind_id = 8047;
-constexpr int version_heading = 8048;
-constexpr int class_heading = 8049;
-constexpr int key_begin = 8050;  // up to the path
-constexpr int library_heading = 8065;
-constexpr int library_for = 8067;  // "Type Library for "
-constexpr int platform_key = 8068;
 
 // What GenerateRegFile and GenerateTypeLib answer when they can't write their file.
 enum Failure {
@@ -54,7 +44,7 @@ Text in_quotes(std::u16string_view text) {
 
 // A key with its unnamed value.
 Text key(const Text& path, std::u16string_view value) {
-  return Text(message_text(key_begin)) + path + u"]\r\n@=" + in_quotes(value);
+  return Text(message_text(says_key_begin)) + path + u"]\r\n@=" + in_quotes(value);
 }
 Text heading(int message) { return u"\r\n" + Text(message_text(message)) + u"\r\n"; }
 // The file is in UTF-16.
@@ -152,13 +142,13 @@ int32_t Session::GenerateRegFile(std::span<const Variant> given) const {
   if (breaks_line(id + class_name + prog_id + description + libraries_)) return wrong_text;
   if (FAILED(CLSIDFromString(id.c_str(), &class_guid))) return wrong_class_id;
   Text text = u"\uFEFF";  // says that the file is in UTF-16
-  text.append(message_text(file_begin)).append(prog_id);
-  text.append(message_text(before_id)).append(id).append(message_text(behind_id));
+  text.append(message_text(says_registry_file_begin)).append(prog_id);
+  text.append(message_text(says_before_id)).append(id).append(message_text(says_behind_id));
   text += key(prog_id, description) + key(prog_id + u"\\CLSID", id) + key(prog_id + u"\\CurVer", versioned);
   text += key(prog_id + u"\\NotInsertable", u"");
-  text += heading(version_heading) + key(u"AppID\\" + id, description) + key(versioned, description);
+  text += heading(says_version_heading) + key(u"AppID\\" + id, description) + key(versioned, description);
   text += key(versioned + u"\\CLSID", id) + key(versioned + u"\\NotInsertable", u"");
-  text += heading(class_heading) + key(class_path, description) + u"\"AppID\"=" + in_quotes(id);
+  text += heading(says_class_heading) + key(class_path, description) + u"\"AppID\"=" + in_quotes(id);
   text += key(class_path + u"\\ProgID", versioned) + key(class_path + u"\\VersionIndependentProgID", prog_id);
   text += key(class_path + u"\\InProcServer32", u"kxvm100.dll") + u"\"ThreadingModel\"=" + in_quotes(u"Apartment");
   text += key(class_path + u"\\NotInsertable", u"") + key(class_path + u"\\Programmable", u"");
@@ -247,10 +237,10 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> given) {
 
   const Text version = longlong_text(given[4].iVal) + u".0";
   const Text library_path = u"TypeLib\\" + library_id + u"\\" + version;
-  Text text = heading(library_heading) + key(u"CLSID\\" + id + u"\\TypeLib", library_id);
+  Text text = heading(says_library_heading) + key(u"CLSID\\" + id + u"\\TypeLib", library_id);
   if (major_version != 1) text += key(u"CLSID\\" + id + u"\\Version", version);  // without it, clients look for 1.0
-  text += key(library_path, Text(message_text(library_for)) + description);
-  text += key(library_path + format_text(u"\\%X", locale) + Text(message_text(platform_key)), file);
+  text += key(library_path, Text(message_text(says_library_for)) + description);
+  text += key(library_path + format_text(u"\\%X", locale) + Text(message_text(says_platform_key)), file);
   const std::optional<std::string> before = read_whole_file(registry_file);
   if (!before || !replace_file(registry_file, *before + stored(text))) return no_registry_file;
   return 0;

@@ -101,7 +101,7 @@ int32_t KXOLE_CheckFuncConvertToBlob(ObThis* s, OB_OBJECT_BASE* object, const OL
   const std::vector<Symbol> table = BuildSymbolTable(s, object);
   const RT_ROUTINE_INFO* const routine = only_function(table, name, size_t(count));
   for (int32_t i = 0; i < count; ++i) {
-    const bool is_bytes = com::plain(arguments[i]).vt == (VT_ARRAY | VT_UI1);
+    const bool is_bytes = com::dereferenced(arguments[i]).vt == (VT_ARRAY | VT_UI1);
     const int32_t place = count - 1 - i;  // the arguments come in reverse
     flags[i] = 0;
     if (routine && is_bytes) flags[i] = routine->arguments[size_t(place)].type == type_blob;

@@ -73,6 +73,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   HRESULT GetTypeInfo(uint32_t, LCID, ITypeInfo** out) override {
     if (!out) return E_POINTER;
     *out = nullptr;
+    if (!session_->on_own_thread()) return RPC_E_WRONG_THREAD;
     if (!library_) {
       if (id_ == IID_NULL) return E_NOTIMPL;
       if (FAILED(com::load_type_library_of(id_, library_.out()))) return E_NOTIMPL;
@@ -142,6 +143,8 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
   int32_t CanBePooled() override { return trigger(u"kxm_component_canbepooled"); }
 
  private:
+  bool hands_over_last_reference() override { return session_->hand_over(this); }
+
   // A DISPID stands for a name, which a field and a function may share. The first member of that name that can be used
   // in the client's way is meant. But when there are arguments, a field that is no array gives way to the next member.
   const Symbol* choose(std::u16string_view name, uint16_t flags, bool has_arguments) const {
@@ -216,7 +219,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
     if (!field.is_array() || !field.array) return raise(request, no_array);
     std::vector<int32_t> subscripts;
     for (size_t i = first; i < request.arguments.size(); ++i) {
-      const std::optional<Variant> number = com::changed(request.arguments[i], VT_I4);
+      const std::optional<Variant> number = com::converted(request.arguments[i], VT_I4);
       if (!number) {
         if (request.wrong) *request.wrong = uint32_t(i + 1);
         return DISP_E_TYPEMISMATCH;

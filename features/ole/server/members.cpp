@@ -40,7 +40,7 @@ const RT_ROUTINE_INFO* only_function(std::span<const Symbol> table, std::u16stri
 // variable, else its value. Its type is usually that of the VARIANT. The parameter's type counts if the parameter is a
 // `ref` or a class, or if the VARIANT's type fits several of the script's.
 bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, const OBDATA* declared, bool by_reference) {
-  const VARIANT plain = com::plain(given);  // without the references of the client
+  const VARIANT plain = com::dereferenced(given);
   const bool is_array = plain.vt & VT_ARRAY;
   const bool to_reference = declared && declared->is_reference();
   // Scripts have several types for these: a VT_DATE is a date, a time or both.

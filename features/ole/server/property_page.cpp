@@ -3,6 +3,7 @@
 // the objects that it is given, as far as they have them.
 #include "features/ole/server/server.h"
 #include "include/kx/controls.h"
+#include "platform/text/messages.h"
 
 namespace kx::ole {
 namespace {
@@ -24,8 +25,7 @@ class PainterPropertyPage final : public com::Object<IPropertyPage> {
     return S_OK;
   }
   HRESULT GetPageInfo(PROPPAGEINFO* out) override {
-    constexpr int own_name = 8009;  // the number of the text with this system's name
-    *out = {.pszTitle = message_text(own_name).data(), .cFields = std::size(fields), .rgFields = fields};
+    *out = {.pszTitle = message_text(says_own_name).data(), .cFields = std::size(fields), .rgFields = fields};
     return S_OK;
   }
   HRESULT GetField(uint32_t field, VARIANT* out) override {

@@ -2,9 +2,11 @@
 // Session, which has a runtime of its own and lives as long as its objects.
 #pragma once
 #include <map>
+#include <mutex>
 #include <thread>
 
 #include "features/ole/ole.h"
+#include "platform/message/queue.h"
 #include "runtime/classes/info.h"
 #include "runtime/engine/engine.h"
 
@@ -36,6 +38,9 @@ class Session final : public com::Members {
 
   ObThis* runtime() const { return runtime_; }
   bool on_own_thread() const { return thread_ == std::this_thread::get_id(); }
+  // Clients may let go of an object in any thread. Its end is for the session's own one, which releases what is handed
+  // over with the session's next call, or when it dispatches its messages. False: that is this thread.
+  bool hand_over(IDispatch*);
   // Runs scripts for a client. An error that they leave ends the call, not the runtime, and becomes the result.
   HRESULT run(const std::function<HRESULT()>&);
   void report(const ErrorStruct&);  // tells the client of a script's error
@@ -46,6 +51,8 @@ class Session final : public com::Members {
   std::span<const OLECHAR* const> names() const override;
   HRESULT call(DISPID, Call&) override;
   HRESULT call_function(DISPID, Call&, std::span<const Variant>);
+  bool hands_over_last_reference() override { return hand_over(this); }
+  void release_handed_over();
   bool StartRuntime();
   OB_OBJECT_BASE* create(std::u16string_view class_name);
   // In generate.cpp, with the arguments of the members of these names
@@ -53,6 +60,9 @@ class Session final : public com::Members {
   int32_t GenerateTypeLib(std::span<const Variant>);
 
   const std::thread::id thread_ = std::this_thread::get_id();
+  const std::shared_ptr<MessageQueue> queue_ = MessageQueue::of_thread();
+  std::mutex mutex_;  // guards `handed_over_`
+  std::vector<IDispatch*> handed_over_;
   ObThis* runtime_ = nullptr;
   std::u16string libraries_;  // with ";" between them
   bool machine_code_ = false;

@@ -2,6 +2,7 @@
 #include "features/ole/server/server.h"
 #include "features/ole/type_tables.h"
 #include "platform/message/queue.h"
+#include "platform/text/messages.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/queue.h"
@@ -83,9 +84,10 @@ int32_t on_error(ObThis* s, const ErrorStruct* error, int32_t& show, int32_t& ac
   action = error_go_on;
   Session* const session = session_of(s);
   if (!session) return 0;
-  constexpr int unknown_error = 8086;  // the number of its text
   if (error) session->report(*error);
-  else session->report(ErrorStruct{.session = s, .text = std::u16string(message_text(unknown_error)), .number = 1});
+  else
+    session->report(
+        ErrorStruct{.session = s, .text = std::u16string(message_text(says_unknown_automation_error)), .number = 1});
   return 0;
 }
 
@@ -117,6 +119,7 @@ Session* session_of(ObThis* s) {
 }
 
 Session::~Session() {
+  queue_->cancel_calls(this);
   --thread_counts().sessions;
   if (!runtime_) return;
   state_of<Served>(runtime_).session = nullptr;
@@ -146,8 +149,25 @@ bool Session::StartRuntime() {
   return true;
 }
 
+bool Session::hand_over(IDispatch* object) {
+  if (on_own_thread()) return false;
+  const std::lock_guard lock(mutex_);  // from its end on, the session may be gone
+  handed_over_.push_back(object);
+  queue_->post_call([](void* session) { static_cast<Session*>(session)->release_handed_over(); }, this);
+  return true;
+}
+
+void Session::release_handed_over() {
+  const Ref keep(this);
+  std::unique_lock lock(mutex_);
+  const std::vector<IDispatch*> all = std::exchange(handed_over_, {});
+  lock.unlock();
+  for (IDispatch* const object : all) object->Release();
+}
+
 HRESULT Session::run(const std::function<HRESULT()>& work) {
   const Ref keep(this);
+  release_handed_over();
   const ThreadBinding binding(runtime_);
   const HRESULT outer = std::exchange(script_error_, S_OK);  // of the call inside which this one is made
   // An earlier call may have halted the runtime. This call mustn't notice that.
@@ -177,8 +197,7 @@ void Session::report(const ErrorStruct& error) {
   for (const std::u16string& part :
        {error.text, error.details, longlong_text(error.number), error.group_name, error.class_name, error.routine_name})
     if (!part.empty()) text += part + u" : ";
-  constexpr int our_name = 8087;  // the number of the text that says where the error comes from
-  com::set_error_texts({std::u16string(message_text(our_name)), text + longlong_text(error.line)});
+  com::set_error_texts({std::u16string(message_text(says_own_automation)), text + longlong_text(error.line)});
   constexpr int32_t room = 0xFFF;  // for the number, in a result
   script_error_ = KX_E_SCRIPT_ERROR + (error.number & room);
 }

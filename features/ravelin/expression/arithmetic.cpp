@@ -151,16 +151,4 @@ int compare_operands(const Value& a, const Value& b, bool only_equality) {
   return compare(a, b);
 }
 
-// `sign` is what compare_operands has answered.
-bool comparison_holds(Op op, int sign) {
-  switch (op) {
-    case Op::equal: return sign == 0;
-    case Op::unequal: return sign != 0;
-    case Op::less: return sign < 0;
-    case Op::at_most: return sign <= 0;
-    case Op::greater: return sign > 0;
-    default: return sign >= 0;
-  }
-}
-
 }  // namespace kx::ravelin

@@ -3,6 +3,7 @@
 #include "features/ravelin/definition/definition.h"
 #include "runtime/h/group.h"
 #include "runtime/h/native.h"
+#include "runtime/values/relation.h"
 
 namespace kx::ravelin {
 
@@ -157,10 +158,9 @@ std::vector<Expression> list_of(Operands&&... operands) {
 Value convert_number(const Value&, uint16_t type, bool& too_large);
 Value calculate(Op, uint16_t type, const Value& a, const Value& b, bool& too_large);
 Value calculate(Op, uint16_t type, const Value& a, bool& too_large);
-// Compares values of one type as scripts do: times count in whole seconds. The answer is below, at or above 0; with
-// `only_equality` it is 0 for equal values, and any other number for different ones.
+// Compares values of one type as scripts do, for comparison_holds(): times count in whole seconds. The answer is below,
+// at or above 0; with `only_equality` it is 0 for equal values, and any other number for different ones.
 int compare_operands(const Value&, const Value&, bool only_equality);
-bool comparison_holds(Op, int sign);
 
 // ---- Functions (functions.cpp)
 

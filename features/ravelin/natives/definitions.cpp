@@ -2,6 +2,7 @@
 #include "features/ravelin/natives/call.h"
 #include "platform/file/paths.h"
 #include "platform/library/library.h"
+#include "platform/text/messages.h"
 #include "runtime/classes/declare.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/ids/types.h"
@@ -97,7 +98,6 @@ int32_t fnzqGetChild(ObThis* s, uint32_t count) {
 // (library, entry, kind, text, ref errors [, comment]): puts a definition into a library, as the source (.srd) and in
 // the form that applications read (.zqo).
 int32_t fnLibraryImport(ObThis* s, uint32_t count) {
-  constexpr int invalid_name = 319;          // a message
   constexpr uint16_t import_definition = 0;  // of libimporttype; nothing else can be imported
   Arguments arguments(s, count);
   const Text library = arguments.text();
@@ -111,7 +111,7 @@ int32_t fnLibraryImport(ObThis* s, uint32_t count) {
   std::u16string error;
   bool done = false;
   if (name.empty() || name.find_first_of(u" .") != Text::npos) {
-    error = message_text(invalid_name);
+    error = message_text(says_invalid_entry_name);
   } else if (kind == import_definition && read_definition(s, text, error)) {
     try {
       Library file(native_path(library), Library::read_write);

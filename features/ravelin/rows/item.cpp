@@ -133,10 +133,7 @@ bool parse_whole(Text text, Value& value) {
 }
 
 // The length of a text as ItemType::size counts it, and as database servers do: a pair of surrogates is one character.
-size_t characters(Text text) {
-  const auto is_second_half = [](char16_t c) { return (c & 0xFC00) == 0xDC00; };
-  return text.size() - size_t(std::ranges::count_if(text, is_second_half));
-}
+size_t characters(Text text) { return text.size() - size_t(std::ranges::count_if(text, ends_pair)); }
 
 }  // namespace
 

@@ -33,6 +33,19 @@ void Exchange::learn(const Name& name, int32_t id) {
   names.emplace(id, name);
 }
 
+// A draft of which ever more clients get the state, and which nobody stores, mustn't collect names without end.
+void Exchange::learn_from_state(uint64_t state, int32_t id) {
+  constexpr int most_states = 100;
+  const auto is_of_state = [](const auto& name) { return name.second.first % 2 == 0; };  // senders have odd numbers
+  const auto [begin, end] = names.equal_range(id);
+  if (std::count_if(begin, end, is_of_state) >= most_states) {
+    const auto oldest = std::find_if(begin, end, is_of_state);
+    known.erase(oldest->second);
+    names.erase(oldest);
+  }
+  learn({state & ~uint64_t(1), id}, id);
+}
+
 uint64_t Exchange::author_of(int32_t id, int column) const {
   auto author = authors.find({id, column});
   if (author == authors.end()) author = authors.find({id, whole_row});

@@ -89,6 +89,9 @@ struct Exchange {
   bool is_shared(int32_t id) const { return id > 0 && (id <= last_sent || names.contains(id)); }
   int32_t id_of(const Name&) const;  // our row, which may be gone; 0: we have never had it
   void learn(const Name&, int32_t id);
+  // The row was new in a state that was given away or taken over. Since rows keep their ids there, the state's number
+  // and the id are a name for it at both ends.
+  void learn_from_state(uint64_t state, int32_t id);
   bool has_authors() const { return !authors.empty() || !of_state_rows.empty(); }
   uint64_t author_of(int32_t id, int column) const;  // 0 unless the value came from another store
   // The item had the value `before`, and gets one that no other store has sent.

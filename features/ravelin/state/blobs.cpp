@@ -89,6 +89,12 @@ void seal(Bytes& bytes) {
   for (int shift = 0; shift < 64; shift += 8) bytes.push_back(uint8_t(sum >> shift));
 }
 
+uint64_t checksum_in(db::Bytes blob) {
+  uint64_t sum = 0;
+  std::memcpy(&sum, blob.last(sizeof sum).data(), sizeof sum);
+  return sum;
+}
+
 // ---- Reading
 
 void BlobReader::expect(bool holds) {

@@ -53,6 +53,7 @@ class BlobReader {
 };
 
 void seal(Bytes&);  // adds the checksum, as BlobWriter::finish does
+uint64_t checksum_in(db::Bytes);
 
 // "KXBLOB" and two digits for each byte.
 std::u16string FN_ZQBlobToText(db::Bytes);

@@ -81,6 +81,17 @@ RowImage::RowImage(BlobReader& in, std::span<const Field> columns)
 
 // ---- The state
 
+// Nobody could find these rows by their keys when changes are exchanged later. A state's checksum is its number.
+static void name_new_rows(Rows& rows, db::Bytes state) {
+  const uint64_t number = checksum_in(state);
+  for (const Buffer buffer : all_buffers) {
+    for (int32_t row = 1; row <= rows.count(buffer); ++row) {
+      const RowSlot slot = rows.slot(buffer, row);
+      if (is_new(rows.status(slot))) rows.exchange.learn_from_state(number, rows.id(slot));
+    }
+  }
+}
+
 int32_t get_full_state(Store& store, Bytes& bytes) {
   BlobWriter out(BlobKind::state);
   out.text(store.definition().text());
@@ -90,7 +101,7 @@ int32_t get_full_state(Store& store, Bytes& bytes) {
     out.number(argument.values.size(), 4);
     for (const Kept& value : argument.values) out.value(value);
   }
-  const Rows& rows = store.rows();
+  Rows& rows = store.rows();
   int32_t all = 0;
   for (const Buffer buffer : all_buffers) {
     out.number(uint64_t(rows.count(buffer)), 4);
@@ -102,6 +113,7 @@ int32_t get_full_state(Store& store, Bytes& bytes) {
   }
   out.number(uint64_t(store.current_row()), 4);
   bytes = out.finish();
+  name_new_rows(rows, bytes);
   return all;
 }
 
@@ -152,6 +164,7 @@ StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try
   const bool has_no_rows = !current && !store->row_count();
   in.expect(store->row_id(current) || has_no_rows);
   in.finish();
+  name_new_rows(store->rows(), bytes);
   store->set_current(current, store->current_column());
   return store;
 } catch (const DamagedBlob&) {

@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/text/characters.h"
+
 namespace kx::richtext {
 
 void Editor::load(Document document) {
@@ -48,8 +50,7 @@ void Editor::select(Place anchor, Place caret) {
     if (at.paragraph >= paragraphs().size()) return whole(paragraphs()).to;
     const std::u16string& text = paragraphs()[at.paragraph]->text;
     at.offset = std::min(at.offset, text.size());
-    const bool is_second_half = (text[at.offset] & 0xFC00) == 0xDC00;
-    const bool is_inside_pair = at.offset > 0 && is_second_half;
+    const bool is_inside_pair = at.offset > 0 && ends_pair(text[at.offset]);
     if (is_inside_pair && is_end) ++at.offset;
     else if (is_inside_pair) --at.offset;
     return at;

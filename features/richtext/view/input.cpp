@@ -3,6 +3,7 @@
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/outside.h"
 #include "features/richtext/view/view.h"
+#include "platform/text/characters.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
 #include "platform/toolkit/menus/menu.h"
@@ -225,15 +226,13 @@ void View::type(Text text) {
 // A character beyond 16 bits arrives in two halves. Of the control characters, only those of Enter and Tab are typed.
 void View::on_character(char16_t c) {
   const char16_t half_before = first_half_;
-  const bool is_first_half = (c & 0xFC00) == 0xD800;
-  const bool is_second_half = (c & 0xFC00) == 0xDC00;
-  first_half_ = is_first_half ? c : 0;
+  first_half_ = begins_pair(c) ? c : 0;
   const bool is_enter_or_tab = c == u'\r' || c == u'\t';
   const bool is_control = c < u' ' || c == 0x7F;
-  if (is_first_half) return;
+  if (begins_pair(c)) return;
   if (is_control && !is_enter_or_tab) return;
   if (!editable()) return beep();
-  if (!is_second_half) type(Text(&c, 1));
+  if (!ends_pair(c)) type(Text(&c, 1));
   else if (half_before) type(std::u16string{half_before, c});
 }
 
@@ -242,6 +241,8 @@ void View::on_composition(const Composition& shown) {
   composition_ = editable() ? shown : Composition();
   invalidate(client());
 }
+
+bool View::at_composition(Point at) const { return !composition_.text.empty() && place_at(at) == content_->caret(); }
 
 // Whoever leaves the text has finished editing. If the text belongs to a grid, show_changes() also writes it into the
 // grid's definition.
@@ -268,7 +269,14 @@ void View::edit_field() {
 
 // ---- The mouse
 
+Place View::place_at(Point at) const {
+  const int32_t y = at.y - pane(content_->band()).y;
+  const auto [index, shape, top] = content_->flow().seen_at(y);
+  return {index, shape->offset_at({at.x - text_left(), y - top})};
+}
+
 void View::press(const Mouse& mouse) {
+  if (!composition_.text.empty()) return;  // any press but one on the composed word has ended that
   if (content_->band() != detail) {
     const bool is_upper_half = mouse.at.y < client().height / 2;
     content_->enter(is_upper_half ? header : footer);
@@ -300,8 +308,7 @@ void View::drag_to(Point at) {
   dragged_ = at;
   if (area.contains(at)) stop_timer(drag_timer);
   else start_timer(drag_timer, drag_interval);
-  const auto [index, shape, top] = content_->flow().seen_at(at.y - area.y);
-  content_->select(content_->anchor(), {index, shape->offset_at({at.x - text_left(), at.y - area.y - top})});
+  content_->select(content_->anchor(), place_at(at));
   refresh();
 }
 

@@ -6,6 +6,7 @@
 #include "features/ravelin/store/store.h"
 #include "features/richtext/view/strips.h"
 #include "platform/draw/stock.h"
+#include "platform/text/characters.h"
 
 namespace kx::richtext {
 
@@ -426,8 +427,7 @@ void View::describe(ui::Accessible& self) const {
   self.value = plain_text(all, {from, {last, all[last]->size()}}, content_->document().values);
   // Screen readers count characters. One that takes two units of UTF-16 is counted by its first half.
   for (const char16_t c : plain_text(all, {from, caret}, content_->document().values)) {
-    const bool is_second_half = (c & 0xFC00) == 0xDC00;
-    if (!is_second_half) ++self.caret;
+    if (!ends_pair(c)) ++self.caret;
   }
 }
 

@@ -201,7 +201,7 @@ int32_t fnMCGetDisplayRange(ObThis* s, uint32_t count) {
   RefPackage* const end = call.place();
   const bool whole_weeks = !call.more() || call.choice() != ids::monthcaldisplay::wholemonths;
   if (!call.calendar || !start || !end) return call.result(refused);
-  const Calendar::Days days = call.calendar->shown(whole_weeks);
+  const Calendar::Days days = whole_weeks ? call.calendar->shown_weeks() : call.calendar->shown();
   ot_assign_ref_date(s, start, date_of(days.first));
   ot_assign_ref_date(s, end, date_of(days.last));
   return call.result(call.calendar->months() + (whole_weeks ? 2 : 0));

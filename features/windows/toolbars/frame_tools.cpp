@@ -174,7 +174,7 @@ void set_toolbar_fields(CtlData& c, const Field&) {
   auto& w = static_cast<WindowRecord&>(c);
   const uint16_t field = c.assigned;
   with_bar(w, /*number=*/1, [&](ToolSet& set, const ToolGroup& group) {
-    if (field == f::toolbarvisible) set.show(group, w.flag(field), /*notify=*/false);
+    if (field == f::toolbarvisible) set.show_silently(group, w.flag(field));
     else if (field == f::toolbaralignment) set.move(group, Alignment(w.number(field)));
     else set.set_floating_bounds(group, floating_bounds(w));
   });
@@ -206,7 +206,7 @@ int32_t fnSetToolbar(ObThis* s, uint32_t) {
                                std::optional<Text> title) {
     const std::u16string new_title(title.value_or(u""));
     return with_bar(w, number, [&](ToolSet& set, const ToolGroup& group) {
-      set.show(group, visible, /*notify=*/false);
+      set.show_silently(group, visible);
       if (alignment) set.move(group, *alignment);
       if (title) set.set_title(group, new_title);
     });

@@ -37,10 +37,10 @@ Tables& tables() {
 const std::string& own_name();  // of this process on the bus
 
 // The name that a process takes on the bus when it offers an object of this class.
-std::string bus_name(Offer kind, const CLSID& id) {
+std::string bus_name(OfferKind kind, const CLSID& id) {
   std::string digits = to_utf8(to_lower(text_of(id)));
   std::erase_if(digits, [](char c) { return c == '{' || c == '}' || c == '-'; });
-  const char* const prefix = kind == Offer::factory ? "kx.automation.class.x" : "kx.automation.running.x";
+  const char* const prefix = kind == OfferKind::factory ? "kx.automation.class.x" : "kx.automation.running.x";
   return prefix + digits;
 }
 
@@ -342,7 +342,7 @@ const std::string& own_name() {
 class OnBus final : public Processes {
   bool available() override { return bus::available() && !own_name().empty(); }
 
-  HRESULT obtain(Offer kind, const CLSID& id, Ref<IDispatch>& object) override {
+  HRESULT obtain(OfferKind kind, const CLSID& id, Ref<IDispatch>& object) override {
     const std::string name = bus_name(kind, id);
     const Answer answer = ask(name, "Obtain", [&] { return Wires{{.type = VT_BSTR, .text = name}}; });
     if (FAILED(answer.result)) return answer.result;
@@ -354,7 +354,7 @@ class OnBus final : public Processes {
   }
 
   // If several processes offer the same class, the next one gets the bus name when the first one has gone.
-  void offer(Offer kind, const CLSID& id, uint32_t cookie, IUnknown* object) override {
+  void offer(OfferKind kind, const CLSID& id, uint32_t cookie, IUnknown* object) override {
     const std::string name = bus_name(kind, id);
     std::unique_lock lock(tables().mutex);
     tables().offers[cookie] = {object, Apartment::of_thread(), name};

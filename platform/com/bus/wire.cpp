@@ -1,5 +1,5 @@
 // The bus describes the contents of a message by letters: q, u, i and x are whole numbers of 16, 32, 32 and 64 bits, d
-// is a double, s a text, y a byte and v any value with its own description. (...) is a group, which sd-bus calls 'r',
+// is a double, s a text, y a byte and v any value with its own description. (...) is a struct, which sd-bus calls 'r',
 // and a... an array.
 #include "platform/com/bus/wire.h"
 
@@ -12,17 +12,30 @@ namespace {
 constexpr int deepest = 8;               // arrays within each other
 constexpr size_t most_bytes = 30 << 20;  // 30 MB
 
-// How the bus writes a value of this type; null when it can't cross.
-const char* content_of(VARTYPE type) {
+// How a value crosses. Arrays have their bounds in front.
+enum class Content { none, whole, real, text, object, bytes, items };
+Content content_of(VARTYPE type) {
   type &= ~VT_BYREF;
-  if (type == VT_EMPTY || type == VT_NULL) return "x";
-  if (!size_of(type) || type == VT_VARIANT || type == VT_UNKNOWN) return nullptr;
-  if (type == (VT_ARRAY | VT_UI1)) return "(a(ui)ay)";
-  if (type & VT_ARRAY) return "(a(ui)a(qv))";
-  if (type == VT_R4 || type == VT_R8 || type == VT_DATE) return "d";
-  if (type == VT_DISPATCH) return "(su)";  // an object: the bus name of its process, and its number there
-  if (type == VT_BSTR) return "s";
-  return "x";
+  if (type == VT_EMPTY || type == VT_NULL) return Content::whole;
+  if (!size_of(type) || type == VT_VARIANT || type == VT_UNKNOWN) return Content::none;
+  if (type == (VT_ARRAY | VT_UI1)) return Content::bytes;
+  if (type & VT_ARRAY) return Content::items;
+  if (type == VT_R4 || type == VT_R8 || type == VT_DATE) return Content::real;
+  if (type == VT_DISPATCH) return Content::object;
+  if (type == VT_BSTR) return Content::text;
+  return Content::whole;
+}
+const char* signature(Content content) {
+  switch (content) {
+    case Content::none: return nullptr;
+    case Content::whole: return "x";
+    case Content::real: return "d";
+    case Content::text: return "s";
+    case Content::object: return "(su)";  // the bus name of its process, and its number there
+    case Content::bytes: return "(a(ui)ay)";
+    case Content::items: return "(a(ui)a(qv))";
+  }
+  return nullptr;
 }
 
 // How many bytes the values take on the bus, roughly. Values that are nested too deeply count as too many bytes.
@@ -52,20 +65,25 @@ bool append_array(sd_bus_message* m, const Wire& w, bool bytes) {
   return sd_bus_message_close_container(m) >= 0;
 }
 
-bool append_content(sd_bus_message* m, const Wire& w, std::string_view content) {
-  if (content == "x") return sd_bus_message_append(m, "x", w.whole) >= 0;
-  if (content == "d") return sd_bus_message_append(m, "d", w.real) >= 0;
-  if (content == "s") return sd_bus_message_append(m, "s", w.text.c_str()) >= 0;
-  if (content == "(su)") return sd_bus_message_append(m, "(su)", w.text.c_str(), uint32_t(w.whole)) >= 0;
-  return append_array(m, w, content.ends_with("ay)"));
+bool append_content(sd_bus_message* m, const Wire& w, Content content) {
+  switch (content) {
+    case Content::none: return false;
+    case Content::whole: return sd_bus_message_append(m, "x", w.whole) >= 0;
+    case Content::real: return sd_bus_message_append(m, "d", w.real) >= 0;
+    case Content::text: return sd_bus_message_append(m, "s", w.text.c_str()) >= 0;
+    case Content::object: return sd_bus_message_append(m, "(su)", w.text.c_str(), uint32_t(w.whole)) >= 0;
+    case Content::bytes:
+    case Content::items: return append_array(m, w, content == Content::bytes);
+  }
+  return false;
 }
 
 bool append_one(sd_bus_message* m, const Wire& w) {
-  const char* const content = content_of(w.type);
-  if (!content) return false;
+  const Content content = content_of(w.type);
+  if (content == Content::none) return false;
   if (sd_bus_message_open_container(m, 'r', "qv") < 0) return false;
   if (sd_bus_message_append_basic(m, 'q', &w.type) < 0) return false;
-  if (sd_bus_message_open_container(m, 'v', content) < 0) return false;
+  if (sd_bus_message_open_container(m, 'v', signature(content)) < 0) return false;
   if (!append_content(m, w, content)) return false;
   return sd_bus_message_close_container(m) >= 0 && sd_bus_message_close_container(m) >= 0;
 }
@@ -97,26 +115,40 @@ bool read_array(sd_bus_message* m, Wire& w, bool bytes, int depth) {  // as `app
   return sd_bus_message_exit_container(m) >= 0;
 }
 
-bool read_content(sd_bus_message* m, Wire& w, std::string_view content, int depth) {
+bool read_text(sd_bus_message* m, Wire& w) {
   const char* text = "";
-  uint32_t number = 0;
-  if (content == "x") return sd_bus_message_read(m, "x", &w.whole) > 0;
-  if (content == "d") return sd_bus_message_read(m, "d", &w.real) > 0;
-  const bool is_array = content.starts_with("(a");
-  if (is_array) return read_array(m, w, content.ends_with("ay)"), depth);
-  int read;
-  if (content == "s") read = sd_bus_message_read(m, "s", &text);
-  else read = sd_bus_message_read(m, "(su)", &text, &number);
+  if (sd_bus_message_read(m, "s", &text) <= 0) return false;
   w.text = text;
+  return true;
+}
+
+bool read_object(sd_bus_message* m, Wire& w) {
+  const char* process = "";
+  uint32_t number = 0;
+  if (sd_bus_message_read(m, "(su)", &process, &number) <= 0) return false;
+  w.text = process;
   w.whole = number;
-  return read > 0;
+  return true;
+}
+
+bool read_content(sd_bus_message* m, Wire& w, Content content, int depth) {
+  switch (content) {
+    case Content::none: return false;
+    case Content::whole: return sd_bus_message_read(m, "x", &w.whole) > 0;
+    case Content::real: return sd_bus_message_read(m, "d", &w.real) > 0;
+    case Content::text: return read_text(m, w);
+    case Content::object: return read_object(m, w);
+    case Content::bytes:
+    case Content::items: return read_array(m, w, content == Content::bytes, depth);
+  }
+  return false;
 }
 
 // Reads the type and value of one entry of a list, which the caller has entered.
 bool read_one(sd_bus_message* m, Wire& w, int depth) {
   if (sd_bus_message_read_basic(m, 'q', &w.type) <= 0) return false;
-  const char* const content = content_of(w.type);
-  if (!content || sd_bus_message_enter_container(m, 'v', content) <= 0) return false;
+  const Content content = content_of(w.type);
+  if (content == Content::none || sd_bus_message_enter_container(m, 'v', signature(content)) <= 0) return false;
   return read_content(m, w, content, depth) && sd_bus_message_exit_container(m) >= 0;
 }
 
@@ -166,7 +198,7 @@ static Wire array_to_wire(const SAFEARRAY& array, const std::function<Wire(IDisp
 }
 
 Wire to_wire(const VARIANT& given, const std::function<Wire(IDispatch*)>& object) {
-  const VARIANT v = plain(given);  // the value that `given` refers to, if it is a reference
+  const VARIANT v = dereferenced(given);
   if (v.vt & VT_ARRAY && v.parray) return array_to_wire(*v.parray, object);
   if (v.vt == VT_DISPATCH || v.vt == VT_UNKNOWN) {
     const Ref<IDispatch> callable = query<IDispatch>(v.punkVal);
@@ -181,7 +213,7 @@ Wire to_wire(const VARIANT& given, const std::function<Wire(IDispatch*)>& object
     w.real = v.dblVal;
   } else if (size_of(v.vt) == 8) {
     w.whole = v.llVal;
-  } else if (const std::optional<Variant> number = changed(v, VT_I8)) {  // converted to a whole number of 64 bits
+  } else if (const std::optional<Variant> number = converted(v, VT_I8)) {
     w.whole = number->llVal;
   }
   return w;
@@ -192,7 +224,7 @@ std::optional<Variant> from_wire(const Wire& w, const std::function<Ref<IDispatc
   if (type & VT_ARRAY) return array_from(w, object);
   if (type == VT_DISPATCH) return Variant(w.whole ? object(w) : nullptr);
   if (type == VT_BSTR) return Variant(to_utf16(w.text));
-  if (type == VT_R4) return changed(Variant(w.real), type);
+  if (type == VT_R4) return converted(Variant(w.real), type);
   if (type == VT_R8 || type == VT_DATE) return Variant(w.real, type);
   return Variant::of_type(type, w.whole);
 }

@@ -35,11 +35,11 @@ class Writer {
   Writer(const Element& root, Output output) : output_(std::move(output)) {
     add_entry(u"Root Entry", root);
     entries_[0].kind = Entry::root;
-    entries_[0].size = pieces_.size() * piece_size;  // the root's own stream has the pieces of all small streams
+    entries_[0].size = piece_table_.size() * piece_size;  // the root's own stream has the pieces of all small streams
     entries_[0].first = add_chain(fat_, units(entries_[0].size, sector_size));
-    header_.piece_table_sectors = units(pieces_.size(), numbers_in_sector);
+    header_.piece_table_sectors = units(piece_table_.size(), numbers_in_sector);
     header_.first_piece_table = add_chain(fat_, header_.piece_table_sectors);
-    pieces_.resize(header_.piece_table_sectors * numbers_in_sector, free_sector);
+    piece_table_.resize(header_.piece_table_sectors * numbers_in_sector, free_sector);
     const uint32_t directory_sectors = units(entries_.size(), entries_in_sector);
     entries_.resize(directory_sectors * entries_in_sector);
     header_.first_directory = add_chain(fat_, directory_sectors);
@@ -51,7 +51,7 @@ class Writer {
     for (const StreamData* data : large_) put_stream(*data, sector_size);
     for (const StreamData* data : small_) put_stream(*data, piece_size);
     pad(sector_size);
-    put(std::as_bytes(std::span(pieces_)));
+    put(std::as_bytes(std::span(piece_table_)));
     put(std::as_bytes(std::span(entries_)));
     put(std::as_bytes(std::span(fat_)));
     put(std::as_bytes(std::span(fat_list_)));
@@ -73,7 +73,7 @@ class Writer {
                 .size = element.data.size()};
     name.copy(entry.name, 31);  // names of members are never longer
     if (!element.is_storage && entry.size < smallest_in_sectors) {
-      entry.first = add_chain(pieces_, units(entry.size, piece_size));
+      entry.first = add_chain(piece_table_, units(entry.size, piece_size));
       small_.push_back(&element.data);
     } else if (!element.is_storage) {
       entry.first = add_chain(fat_, units(entry.size, sector_size));
@@ -108,34 +108,35 @@ class Writer {
   // The FAT also has numbers for its own sectors and for those of its list, so it grows until it has room for these,
   // too. The last number in each sector of the list leads to the list's next sector.
   void place_fat() {
-    uint32_t& count = header_.fat_sectors;  // of sectors of the FAT itself
-    uint32_t& lists = header_.fat_list_sectors;
-    while (uint64_t(count) * numbers_in_sector < fat_.size() + count + lists) {
-      ++count;
-      if (count > header_.fat.size()) lists = units(count - header_.fat.size(), numbers_in_sector - 1);
+    uint32_t& fat_sectors = header_.fat_sectors;
+    uint32_t& list_sectors = header_.fat_list_sectors;
+    while (uint64_t(fat_sectors) * numbers_in_sector < fat_.size() + fat_sectors + list_sectors) {
+      ++fat_sectors;
+      if (fat_sectors > header_.fat.size())
+        list_sectors = units(fat_sectors - header_.fat.size(), numbers_in_sector - 1);
     }
     const uint32_t first = uint32_t(fat_.size());
-    const uint32_t first_list = first + count;
-    fat_.resize(first_list, fat_sector);
-    fat_.resize(first_list + lists, fat_list_sector);
-    fat_.resize(count * numbers_in_sector, free_sector);
+    const uint32_t first_of_list = first + fat_sectors;
+    fat_.resize(first_of_list, fat_sector);
+    fat_.resize(first_of_list + list_sectors, fat_list_sector);
+    fat_.resize(fat_sectors * numbers_in_sector, free_sector);
     uint32_t named = 0;
     const auto next = [&] {  // the next sector of the FAT to be named; free_sector behind the last
-      if (named == count) return free_sector;
+      if (named == fat_sectors) return free_sector;
       const uint32_t sector = first + named;
       ++named;
       return sector;
     };
     std::ranges::generate(header_.fat, next);
-    if (lists) header_.first_fat_list = first_list;
-    for (uint32_t list = 1; list <= lists; ++list) {
+    if (list_sectors) header_.first_fat_list = first_of_list;
+    for (uint32_t sector = 1; sector <= list_sectors; ++sector) {
       std::generate_n(std::back_inserter(fat_list_), numbers_in_sector - 1, next);
-      fat_list_.push_back(list < lists ? first_list + list : end_of_chain);
+      fat_list_.push_back(sector < list_sectors ? first_of_list + sector : end_of_chain);
     }
   }
 
-  // Makes room for so many bytes at the buffer's end. The buffer is only written out in whole sectors, so its length
-  // tells how much of the current sector is full.
+  // Writes the buffer out when it is full, then makes room for so many bytes at its end. Only whole sectors are written
+  // out, so the buffer's length tells how much of the current sector is full.
   std::span<std::byte> room(size_t size) {
     if (buffer_.size() >= batch && buffer_.size() % sector_size == 0) {
       output_(buffer_);
@@ -161,7 +162,7 @@ class Writer {
   Header header_;
   std::vector<Entry> entries_;
   std::vector<uint32_t> fat_;
-  std::vector<uint32_t> pieces_;  // the table for pieces of small streams, as the FAT is for sectors
+  std::vector<uint32_t> piece_table_;  // chains the pieces of small streams, as the FAT chains sectors
   std::vector<uint32_t> fat_list_;
   std::vector<const StreamData*> large_;  // streams that lie in sectors; `small_` has those that lie in pieces
   std::vector<const StreamData*> small_;

@@ -33,11 +33,11 @@ void BuiltIn::tell(void (IAdviseSink::*what)()) {
   }
 }
 
-void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text, bool paper) {
-  constexpr uint32_t white = 0xFFFFFF;
-  constexpr uint32_t grey = 0x808080;
-  constexpr uint32_t light = 0xC0C0C0;
-  constexpr uint32_t black = 0;
+static constexpr uint32_t white = 0xFFFFFF;
+static constexpr uint32_t grey = 0x808080;
+static constexpr int32_t margin = 6;  // pixels
+
+static void draw_frame(IKX_Canvas& canvas, SIZE size) {
   const int32_t w = size.width;
   const int32_t h = size.height;
   canvas.FillRectangle(0, 0, w, h, white);  // the lines below are the frame
@@ -45,16 +45,30 @@ void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text, bo
   canvas.DrawLine(0, h - 1, w, h - 1, grey, 1);
   canvas.DrawLine(0, 0, 0, h, grey, 1);
   canvas.DrawLine(w - 1, 0, w - 1, h, grey, 1);
-  // All sizes are in pixels. The sheet of paper has some lines of text on it, and is left out where there is no room.
-  int32_t left = 6;
-  if (paper && w > 40 && h >= 24) {
-    const int32_t top = (h - 20) / 2;
-    canvas.FillRectangle(left, top, 15, 20, grey);
-    canvas.FillRectangle(left + 1, top + 1, 13, 18, white);
-    for (int32_t line = 4; line < 17; line += 3) canvas.DrawLine(left + 3, top + line, left + 12, top + line, light, 1);
-    left += 22;
-  }
-  if (w > left + 6) canvas.DrawText(left, 0, w - left - 6, h, text.c_str(), black);
+}
+
+static void draw_text(IKX_Canvas& canvas, SIZE size, int32_t left, const std::u16string& text) {
+  constexpr uint32_t black = 0;
+  const int32_t room = size.width - left - margin;
+  if (room > 0) canvas.DrawText(left, 0, room, size.height, text.c_str(), black);
+}
+
+void draw_labelled(IKX_Canvas& canvas, SIZE size, const std::u16string& text) {
+  draw_frame(canvas, size);
+  draw_text(canvas, size, margin, text);
+}
+
+// The sheet of paper has some lines of text on it, and is left out where there is no room.
+void draw_document(IKX_Canvas& canvas, SIZE size, const std::u16string& name) {
+  constexpr uint32_t light = 0xC0C0C0;
+  if (size.width <= 40 || size.height < 24) return draw_labelled(canvas, size, name);
+  draw_frame(canvas, size);
+  const int32_t x = margin;
+  const int32_t y = (size.height - 20) / 2;
+  canvas.FillRectangle(x, y, 15, 20, grey);
+  canvas.FillRectangle(x + 1, y + 1, 13, 18, white);
+  for (int32_t line = 4; line < 17; line += 3) canvas.DrawLine(x + 3, y + line, x + 12, y + line, light, 1);
+  draw_text(canvas, size, x + 22, name);
 }
 
 std::u16string name_of_class(const CLSID& id) {
@@ -79,7 +93,7 @@ class KeptObject final : public BuiltIn {
     return S_OK;
   }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
-    draw_labelled(*canvas, size, name_of_class(id_), /*paper=*/false);
+    draw_labelled(*canvas, size, name_of_class(id_));
     return S_OK;
   }
   HRESULT Load(IStorage*) override { return E_UNEXPECTED; }  // it was made with its storage

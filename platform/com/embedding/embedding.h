@@ -71,8 +71,8 @@ class BuiltIn : public Object<IOleObject, IViewObject2, IPersistStorage, IDataOb
   uint32_t last_cookie_ = 0;
 };
 
-// Draws a frame around a text and, with `paper`, a small sheet of paper in front of the text.
-void draw_labelled(IKX_Canvas&, SIZE, const std::u16string& text, bool paper);
+void draw_labelled(IKX_Canvas&, SIZE, const std::u16string& text);  // a frame around the text
+void draw_document(IKX_Canvas&, SIZE, const std::u16string& name);  // the same, with a small sheet of paper in front
 // Draws a stored object without loading it: a frame with the name of its file or class.
 void draw_name(IKX_Canvas&, SIZE, const Element& storage);
 

@@ -69,7 +69,7 @@ class FileObject final : public BuiltIn, public IPersistFile {
     return S_OK;
   }
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
-    draw_labelled(*canvas, size, to_utf16(name_), /*paper=*/true);
+    draw_document(*canvas, size, to_utf16(name_));
     return S_OK;
   }
 

@@ -152,7 +152,7 @@ class Link final : public BuiltIn, public IOleLink {
   HRESULT Draw(IKX_Canvas* canvas, SIZE size) override {
     const Ref view = query<IViewObject2>(source_.get());
     if (view) return view->Draw(canvas, size);
-    draw_labelled(*canvas, size, text_from(moniker_.get(), &IMoniker::GetDisplayName), /*paper=*/true);
+    draw_document(*canvas, size, text_from(moniker_.get(), &IMoniker::GetDisplayName));
     return S_OK;
   }
   HRESULT GetFormat(uint32_t index, BSTR* type) override {

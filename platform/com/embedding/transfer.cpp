@@ -145,11 +145,11 @@ void draw_name(IKX_Canvas& canvas, SIZE size, const Element& storage) {
   const CLSID id = class_in(storage);
   const bool is_file = id == CLSID_EmbeddedFile;
   if (!is_file && id != CLSID_Link) {
-    draw_labelled(canvas, size, name_of_class(id), /*paper=*/false);
+    draw_labelled(canvas, size, name_of_class(id));
     return;
   }
   const std::u16string name = to_utf16(read_stream(storage, is_file ? u"Name" : u"Link"));
-  draw_labelled(canvas, size, name.substr(name.find_last_of(u'/') + 1), /*paper=*/true);
+  draw_document(canvas, size, name.substr(name.find_last_of(u'/') + 1));
 }
 
 std::optional<std::string> data_of(IDataObject* data, const OLECHAR* type) {

@@ -149,8 +149,7 @@ std::u16string SqliteConnection::literal(const Value& value) {
 // could wait for each other.
 
 const Outcome& SqliteConnection::run_plain(const char* text) {
-  const bool done = sqlite3_exec(database_, text, nullptr, nullptr, nullptr) == SQLITE_OK;
-  if (!done) return fail_here();
+  if (sqlite3_exec(database_, text, nullptr, nullptr, nullptr) != SQLITE_OK) return fail_here();
   return succeed();
 }
 

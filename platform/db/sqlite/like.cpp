@@ -1,6 +1,7 @@
 // An operator `like` for the embedded database. SQLite's own `like` takes "Ö" and "ö" for different letters, so that a
 // search for "özdemir" would pass over Özdemir.
 #include "platform/db/sqlite/sqlite.h"
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -13,11 +14,7 @@ View text_of(sqlite3_value* value) {
   return {static_cast<const char16_t*>(text), size_t(sqlite3_value_bytes16(value)) / 2};
 }
 
-// In UTF-16 units: a character beyond U+FFFF is a pair of surrogates, of which the first is 0xD800 to 0xDBFF.
-size_t length_of_character(View text) {
-  const bool is_pair = text.size() > 1 && (text[0] & 0xFC00) == 0xD800;
-  return is_pair ? 2 : 1;
-}
+size_t length_of_character(View text) { return text.size() > 1 && begins_pair(text[0]) ? 2 : 1; }
 
 // Whether the text fits the pattern, in which % stands for any characters and _ for one. At first a % takes no
 // characters. Where text and pattern differ behind it, the last % takes one character more, and the comparison begins

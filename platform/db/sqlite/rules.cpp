@@ -195,20 +195,32 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
   return true;
 }
 
-std::u16string referring_table(Connection& connection, const TableName& table, bool follows) {
+namespace {
+
+// Fails if foreign keys of another table refer to this one. `condition` says which keys count.
+Outcome check_references(Connection& connection, const TableName& table, const char16_t* condition) {
   const std::u16string schema = schema_of(connection, table);
   StatementPtr found;
-  connection.execute(
-      u"select t.name from " + connection.quote_name(schema) +
-          u".sqlite_schema t, pragma_foreign_key_list(t.name, ?) k, pragma_foreign_keys checked "
-          u"where t.type = 'table' and lower(k.\"table\") = lower(?) and lower(t.name) <> lower(?) "
-          u"and checked.foreign_keys and (k.on_delete in ('CASCADE', 'SET NULL', 'SET DEFAULT') or not ?)",
-      std::vector<Value>{schema, table.name, table.name, int64_t(follows)}, &found);
+  connection.execute(u"select t.name from " + connection.quote_name(schema) +
+                         u".sqlite_schema t, pragma_foreign_key_list(t.name, ?) k, pragma_foreign_keys checked "
+                         u"where t.type = 'table' and lower(k.\"table\") = lower(?) and lower(t.name) <> lower(?) "
+                         u"and checked.foreign_keys" +
+                         condition,
+                     std::vector<Value>{schema, table.name, table.name}, &found);
   if (!found) return {};
   found->bind(std::vector{Type::text});
   if (!found->fetch().ok()) return {};
-  return std::u16string(std::get<std::u16string_view>(found->row()[0]));
+  return {.status = Outcome::failed,
+          .code = code_refused,
+          .message = referring_message(std::get<std::u16string_view>(found->row()[0]))};
 }
+
+}  // namespace
+
+Outcome check_emptying(Connection& connection, const TableName& table) {
+  return check_references(connection, table, u" and k.on_delete in ('CASCADE', 'SET NULL', 'SET DEFAULT')");
+}
+Outcome check_drop(Connection& connection, const TableName& table) { return check_references(connection, table, u""); }
 
 Outcome exchange_tables(Connection& connection, const TableName& table, const TableName& other) {
   StatementPtr found;

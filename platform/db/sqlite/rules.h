@@ -31,10 +31,10 @@ void take_declaration(std::u16string_view declared, Column& column);
 std::optional<TableName> find_table(Connection& connection, const TableName& name);
 bool table_columns(Connection& connection, const TableName& table, std::vector<Column>& columns);
 bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names);
-// Another table whose foreign keys refer to this one; empty when there is none, or when foreign keys aren't checked.
-// Dropping the table would delete or change the rows there. `follows`: so would deleting its rows.
-std::u16string referring_table(Connection& connection, const TableName& table, bool follows = false);
-// As Connection::exchange_tables. Views and triggers of other tables go on meaning the names that they have.
+// These work as the functions of Connection with the same names. After exchange_tables, views and triggers of other
+// tables go on meaning the names that they have.
+Outcome check_emptying(Connection& connection, const TableName& table);
+Outcome check_drop(Connection& connection, const TableName& table);
 Outcome exchange_tables(Connection& connection, const TableName& table, const TableName& other);
 bool rewrites_rows(Connection& connection, const TableName& table);
 

@@ -131,12 +131,12 @@ class SqliteConnection final : public Connection {
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
   const Outcome& check_emptying(const TableName& table) override {
-    const std::u16string other = sqlite::referring_table(*this, table, /*follows=*/true);
-    return other.empty() ? succeed() : fail(code_refused, referring_message(other));
+    outcome_ = sqlite::check_emptying(*this, table);
+    return outcome_;
   }
   const Outcome& check_drop(const TableName& table) override {
-    const std::u16string other = sqlite::referring_table(*this, table);
-    return other.empty() ? succeed() : fail(code_refused, referring_message(other));
+    outcome_ = sqlite::check_drop(*this, table);
+    return outcome_;
   }
   const Outcome& exchange_tables(const TableName& table, const TableName& other) override {
     outcome_ = sqlite::exchange_tables(*this, table, other);

@@ -227,7 +227,9 @@ class RemoteDisplay final : public Display {
   void set_caret(WindowId id, Rect caret) override { caller_->call<&Display::set_caret>(id, caret); }
   void give_key(Event key, bool composes) override { caller_->call<&Display::give_key>(key, composes); }
   void set_composes(WindowId id, bool composes) override { caller_->call<&Display::set_composes>(id, composes); }
-  std::string end_composing(WindowId id) override { return caller_->call<&Display::end_composing>(id); }
+  std::optional<std::string> end_composing(WindowId id, bool pressed) override {
+    return caller_->call<&Display::end_composing>(id, pressed);
+  }
   void describe(WindowId id, std::vector<AccessNode> nodes) override { caller_->call<&Display::describe>(id, nodes); }
   void choose_color(int32_t request, WindowId owner, Color start, std::vector<Color> custom) override {
     caller_->call<&Display::choose_color>(request, owner, start, custom);

@@ -51,7 +51,7 @@ void carry_out(ToolSet& set, const ToolGroup& clicked, uint16_t entry) {
   }
   if (entry < texts) return set.move(clicked, Alignment(entry - first_alignment));
   const Ref<ToolGroup> group = set.group(entry);
-  if (group) set.show(*group, !group->place->visible, /*notify=*/true);
+  if (group) set.show(*group, !group->place->visible);
 }
 
 }  // namespace

@@ -146,7 +146,7 @@ void FloatingBar::go_on_holding(const ToolGroup& group, const Mouse& mouse) {
     release_mouse();
     invalidate();
     const bool closes = mouse.releases() && held == Part::close && hot_part_ == Part::close;
-    if (closes) set_->show(group, /*visible=*/false, /*notify=*/true);
+    if (closes) set_->show(group, /*visible=*/false);
     return;
   }
   if (mouse.action != Mouse::move || held == Part::close) return;

@@ -80,8 +80,7 @@ void ToolBar::paint(Canvas& canvas) {
   for (const Ref<ToolGroup>& group : groups()) {
     Rect bounds = group->place->bounds;
     if (set_->user_control) {
-      const bool upright = is_upright(alignment_);
-      const Rect grip = upright ? bounds.cut_top(grip_height) : bounds.cut_left(grip_width);
+      const Rect grip = is_upright(alignment_) ? bounds.cut_top(grip_height) : bounds.cut_left(grip_width);
       look::toolbar_grip(canvas, as_seen(grip));
     }
     paint_items(canvas, *group);

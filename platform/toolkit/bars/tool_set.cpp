@@ -87,11 +87,15 @@ int32_t ToolSet::next_row(Alignment edge) const {
   return row;
 }
 
-void ToolSet::show(const ToolGroup& group, bool visible, bool notify) {
+void ToolSet::show(const ToolGroup& group, bool visible) {
+  if (visible == group.place->visible) return;
+  if (active(group)) tell_later(visible ? BarNotice::shown : BarNotice::hidden, group.id);
+  show_silently(group, visible);
+}
+
+void ToolSet::show_silently(const ToolGroup& group, bool visible) {
   if (visible == group.place->visible) return;
   group.place->visible = visible;
-  const BarNotice notice = visible ? BarNotice::shown : BarNotice::hidden;
-  if (notify && active(group)) tell_later(notice, group.id);
   lay_out();
 }
 

@@ -66,7 +66,8 @@ class ToolSet : public std::enable_shared_from_this<ToolSet> {
   // Without a layout, since the sheet's groups are still to come.
   void prepare_for(uint32_t sheet) { active_owner_ = sheet; }
 
-  void show(const ToolGroup&, bool visible, bool notify);
+  void show(const ToolGroup&, bool visible);  // tells the frame
+  void show_silently(const ToolGroup&, bool visible);
   void move(const ToolGroup&, Alignment);  // onto a new row at that edge
   // Puts the group at an edge. With `new_row`, the groups from that row on move to the next row.
   void dock(const ToolGroup&, Alignment, int32_t row, int32_t offset, bool new_row);

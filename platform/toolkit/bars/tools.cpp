@@ -83,9 +83,8 @@ void paint_tool(Canvas& canvas, const ToolItem& item, Rect bounds, const ToolMet
     state &= ~unsigned(look::pressed);  // `pressed` was only for the drop part
   }
   const bool disabled = !item.enabled || !face.enabled;
-  const bool checked = item.checked || face.checked;
   if (item.down) state |= look::pressed;
-  if (checked) state |= look::on;
+  if (item.checked || face.checked) state |= look::on;
   if (disabled) state = look::disabled;
   const Color ink = look::toolbar_button(canvas, bounds, state);
 

@@ -92,9 +92,9 @@ Calendar::Days Calendar::allowed() const {
   return limits_.value_or(Days{time::year(1) / 1 / 1, time::year(9999) / 12 / 31});
 }
 
-Calendar::Days Calendar::shown(bool whole_weeks) const {
-  if (whole_weeks) return {sheet(0).start, sheet(months() - 1).start + days(7 * weeks - 1)};
-  return {first_ / 1, (first_ + time::months(months() - 1)) / time::last};
+Calendar::Days Calendar::shown() const { return {first_ / 1, (first_ + time::months(months() - 1)) / time::last}; }
+Calendar::Days Calendar::shown_weeks() const {
+  return {sheet(0).start, sheet(months() - 1).start + days(7 * weeks - 1)};
 }
 
 // Shows `month` and the months after it, but none outside the months that are allowed.
@@ -162,11 +162,11 @@ bool Calendar::on_key(Key key) {
     case key_page_up: to = moved(to, -page); break;
     case key_page_down: to = moved(to, page); break;
     case key_home:
-      if (key.with.control) to = shown(/*whole_weeks=*/false).first;
+      if (key.with.control) to = shown().first;
       else to = month_of(to) / 1;
       break;
     case key_end:
-      if (key.with.control) to = shown(/*whole_weeks=*/false).last;
+      if (key.with.control) to = shown().last;
       else to = month_of(to) / time::last;
       break;
     default: return false;

@@ -65,7 +65,8 @@ class Calendar : public Widget {
   void clear_bold();
 
   int32_t months() const { return columns_ * rows_; }
-  Days shown(bool whole_weeks) const;  // with `whole_weeks`, also days of other months that fill up the weeks
+  Days shown() const;
+  Days shown_weeks() const;  // with the days of other months that fill up the weeks
 
   void describe(Accessible&) const override;
   void on_invoke(uint16_t part) override;
@@ -105,7 +106,7 @@ class Calendar : public Widget {
   Size cell_size() const;
   Size sheet_size() const;
   Sheet sheet(int32_t index) const;
-  Rect arrow(bool back) const;
+  Rect arrow(Spot::Kind) const;  // `back` or `next`
   Rect today_line() const;
   template <class Visit>  // called with the day, its cell, and whether it is of another month
   void each_day(int32_t index, const Visit&) const;

@@ -82,7 +82,7 @@ Size Calendar::natural_size() const {
 
 void Calendar::restyled() {
   const auto [width, height] = sheet_size();
-  const bool caret_shown = shown(/*whole_weeks=*/false).contains(caret_);
+  const bool caret_shown = shown().contains(caret_);
   columns_ = std::clamp(client().width / width, 1, most_months);
   rows_ = std::clamp(today_line().y / height, 1, most_months / columns_);
   if (caret_shown) show(caret_);
@@ -131,10 +131,10 @@ Calendar::Sheet Calendar::sheet(int32_t index) const {
 }
 
 // The arrows that turn the months are at the outer ends of the first row of titles.
-Rect Calendar::arrow(bool back) const {
-  const int32_t outermost = back ? 0 : columns_ - 1;
+Rect Calendar::arrow(Spot::Kind which) const {
+  const int32_t outermost = which == Spot::back ? 0 : columns_ - 1;
   Rect title = sheet(outermost).title.inset(beside_days, 2);
-  return back ? title.cut_left(cell_size().width) : title.cut_right(cell_size().width);
+  return which == Spot::back ? title.cut_left(cell_size().width) : title.cut_right(cell_size().width);
 }
 
 // Days of other months are seen only before the first month and after the last.
@@ -153,8 +153,8 @@ void Calendar::each_day(int32_t index, const Visit& visit) const {
 }
 
 Calendar::Spot Calendar::spot_at(Point p) const {
-  if (arrow(/*back=*/true).contains(p)) return {Spot::back};
-  if (arrow(/*back=*/false).contains(p)) return {Spot::next};
+  if (arrow(Spot::back).contains(p)) return {Spot::back};
+  if (arrow(Spot::next).contains(p)) return {Spot::next};
   if (today_line().contains(p)) {
     if (allowed().contains(today())) return {Spot::today};
     return {};
@@ -221,8 +221,8 @@ void Calendar::paint(Canvas& canvas) {
   for (int32_t index = 0; index < months(); ++index) paint_sheet(canvas, index);
   // An arrow can be used until the farthest day that is allowed is shown.
   const auto paint_arrow = [&](Spot::Kind kind, look::Direction way, Day farthest) {
-    const Rect place = arrow(kind == Spot::back);
-    const bool possible = usable() && !shown(/*whole_weeks=*/false).contains(farthest);
+    const Rect place = arrow(kind);
+    const bool possible = usable() && !shown().contains(farthest);
     if (possible && hot_.kind == kind) {
       const double strength = pressed_ == kind ? .2 : .1;
       canvas.rounded(place, colors_.title.faded(strength), /*radius=*/3);
@@ -251,8 +251,8 @@ static uint16_t part_of(Day day) {
 void Calendar::describe(Accessible& self) const {
   self.role = "panel";  // screen readers say the name of a panel that is entered, but not that of a calendar
   self.value = title_of(first_);
-  self.parts = {{.role = "push button", .name = u"Previous month", .bounds = arrow(/*back=*/true), .part = back_part},
-                {.role = "push button", .name = u"Next month", .bounds = arrow(/*back=*/false), .part = next_part}};
+  self.parts = {{.role = "push button", .name = u"Previous month", .bounds = arrow(Spot::back), .part = back_part},
+                {.role = "push button", .name = u"Next month", .bounds = arrow(Spot::next), .part = next_part}};
   if (style_.today_line)
     self.parts.push_back({.role = "push button", .name = today_word(), .bounds = today_line(), .part = today_part});
   for (int32_t index = 0; index < months(); ++index)

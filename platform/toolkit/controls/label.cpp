@@ -54,8 +54,7 @@ void Label::paint_frame(Canvas& canvas) {
 void Label::describe(Accessible& self) const { self.role = "label"; }
 
 void Link::paint(Canvas& canvas) {
-  const bool has_own_color = text_color() != look::ink;
-  if (has_own_color) return paint_text(canvas, font(), text_color());
+  if (text_color() != look::ink) return paint_text(canvas, font(), text_color());
   Font underlined = font();
   underlined.underline = true;
   const Color behind = ground().back_color();

@@ -43,17 +43,28 @@ void Desktop::State::enter_word(const Ref<Widget>& typist, std::u16string_view t
   if (!typist->ended()) Inside::enter_word(*typist, /*begins=*/false);
 }
 
-// Called before the press or the new focus has any effect. The method says what it enters of the word.
-void Desktop::State::end_composing(bool drops) {
+// Called before the press or the new focus has any effect. The method says what it enters of the word. If only the word
+// itself was pressed, the method may also go on with it.
+void Desktop::State::end_composing(bool drops, bool pressed) {
   const Ref<Widget> typist = composing.lock();
   composing.reset();
   if (!typist || typist->ended()) return;
   const Ref<Widget> top = typist->top_level();
-  std::string entered;
-  if (display) entered = display->end_composing(top->handle());
+  std::optional<std::string> entered;
+  if (display) entered = display->end_composing(top->handle(), pressed);
+  if (!entered && pressed) return void(composing = typist);
   Inside::pane(*top).composes = false;
   Inside::compose(*typist, {});
-  if (!entered.empty() && !drops) enter_word(typist, to_utf16(entered), queue->ticks());
+  if (entered && !entered->empty() && !drops) enter_word(typist, to_utf16(*entered), queue->ticks());
+}
+
+bool Desktop::State::presses_word(const display::Event& event) const {
+  constexpr int32_t left = 1;
+  const Ref<Widget> typist = composing.lock();
+  const Ref<Widget> window = Widget::find(event.window);
+  if (!typist || !window || event.code != left || event.modifiers & display::shift) return false;
+  const Point at = Inside::content(*window).origin() + event.at.origin();
+  return desktop.widget_at(at) == typist && Inside::at_composition(*typist, typist->from_screen(at));
 }
 
 void Desktop::end_composing() { state_->end_composing(); }

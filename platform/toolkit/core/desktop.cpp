@@ -57,7 +57,7 @@ void plain_loop(const std::function<bool()>& done) {
   Event never;  // nobody sets it, so only messages end the wait
   Message m;
   while (!done()) {
-    if (!queue.peek(m, /*remove=*/true)) {
+    if (!queue.take(m)) {
       queue.wait(never);
       continue;
     }

@@ -29,7 +29,7 @@ DropTarget* target_of(const Ref<Filter>& filter) { return dynamic_cast<DropTarge
 
 Ref<Filter> filter_at(Widget& window, Point on_screen, const Cargo& cargo) {
   if (!window.enabled()) return nullptr;
-  for (Ref<Widget> w = Inside::descendant_at(window, on_screen, /*also_disabled=*/false); w; w = w->parent()) {
+  for (Ref<Widget> w = Inside::descendant_at(window, on_screen); w; w = w->parent()) {
     const Ref<Filter> filter = w->filter();
     const DropTarget* const target = target_of(filter);
     if (target && target->wants(cargo)) return filter;

@@ -175,17 +175,17 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   return true;
 }
 
-std::optional<Message> Desktop::State::translate(const Event& event) {
+std::optional<Message> Desktop::State::translate(const Event& event, bool ends_word) {
   const bool from_hand = event.kind <= Event::key_up;  // the kinds of the mouse and the keys come first
   if (!from_hand) return call_message([this, event] { handle(event); });
   if (event.unseen) {
     method_has_key = true;
     return call_message([this, event] { give_key(event); });
   }
-  if (event.kind == Event::pointer_down && !composing.expired())
+  if (event.kind == Event::pointer_down && ends_word && !composing.expired())
     return call_message([this, event] {
-      end_composing();
-      if (const std::optional<Message> again = translate(event)) next_messages.push_back(*again);
+      end_composing(/*drops=*/false, presses_word(event));
+      if (const std::optional<Message> again = translate(event, /*ends_word=*/false)) next_messages.push_back(*again);
     });
   // Here ends a cursor that was forced only until the next input.
   if (forced_until_input) {
@@ -224,8 +224,7 @@ void Desktop::State::handle(const Event& event) {
     case Event::may_end: {
       using enum display::Display::Farewell;
       answer_end(asking);  // this answer is sent at once, since asking a person may take long
-      const bool all_agree = agree_to_end(event.code);
-      return answer_end(all_agree ? agreed : refused);
+      return answer_end(agree_to_end(event.code) ? agreed : refused);
     }
     case Event::ends: return end_all(event.code);
     case Event::drag_ended: return drag_ended(event.code);

@@ -149,7 +149,7 @@ struct Desktop::State final : MessageSource {
   uint32_t refusal_timer = 0;         // runs until the time by which the desktop must have given us the keyboard
   void await_focus(uint32_t window);  // notices if the desktop doesn't give this window the keyboard
   bool next_input(Message&, bool remove) override;
-  std::optional<Message> translate(const display::Event&);
+  std::optional<Message> translate(const display::Event&, bool ends_word = true);
   void handle(const display::Event&);
   int32_t deliver(Widget&, Message, Input);
   bool taken_by_watcher(Widget&, const Message&);
@@ -175,7 +175,8 @@ struct Desktop::State final : MessageSource {
   void give_key(const display::Event&);
   void show_composition(const display::Event&);
   void enter_word(const Ref<Widget>&, std::u16string_view, uint32_t time);
-  void end_composing(bool drops = false);
+  void end_composing(bool drops = false, bool pressed = false);
+  bool presses_word(const display::Event&) const;
 
   // ---- pointer.cpp
   Point pointer;
@@ -265,6 +266,7 @@ struct Inside {
   static bool waits(const Widget& w) { return w.blocks_ > 0; }  // for a dialog that is open
   static bool composes(const Widget& w) { return w.composes(); }
   static void compose(Widget& w, const Composition& text) { w.on_composition(text); }
+  static bool at_composition(const Widget& w, Point at) { return w.at_composition(at); }
   static void enter_word(Widget& w, bool begins) { w.on_word(begins); }
 
   // ---- presenting.cpp
@@ -280,7 +282,7 @@ struct Inside {
   static void send_size(Widget&);
   static Insets decoration(const Widget& top_level);  // the frame and caption that the desktop draws
   static Rect content(const Widget& top_level);       // where the content lies on the screen
-  static Ref<Widget> descendant_at(Widget&, Point on_screen, bool also_disabled);
+  static Ref<Widget> descendant_at(Widget&, Point on_screen, bool also_disabled = false);
 
   // ---- behaving.cpp
   static void take_timer(Widget&, uint32_t timer);

@@ -228,8 +228,8 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
     if (!child.backdrop && !child.outside_client) render_child(child, canvas);
   }
   w.paint_over(canvas);
-  const bool has_caret = w.extras_ && w.extras_->caret;
-  if (has_caret && state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
+  if (!w.extras_ || !w.extras_->caret) return;
+  if (state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
 }
 
 // Children outside the client area come last, since they lie on the frame.

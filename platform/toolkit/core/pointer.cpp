@@ -74,7 +74,7 @@ Ref<Widget> under_pointer(Widget& window) {
   const bool in_popup = found && never_active(*found->top_level());
   if (in_popup || !window.bounds().contains(at)) return found;
   if (!window.enabled() || !window.visible()) return nullptr;
-  return Inside::descendant_at(window, at, /*also_disabled=*/false);
+  return Inside::descendant_at(window, at);
 }
 
 // After a double click, the next press counts as a first click again.

@@ -66,6 +66,15 @@ void Widget::set_scroll(Axis axis, ScrollRange range) {
   else damage_bar(*this, axis);
 }
 
+bool Widget::drop_bars(Size lacking) {
+  if (std::max(lacking.width, lacking.height) > Scroller::thickness) return false;
+  for (const Axis axis : {Axis::horizontal, Axis::vertical})
+    if (bar(axis) != Bar::when_needed || !bar_shown(axis)) return false;
+  for (Scroller& bar : extras_->scrollers) bar.range = {};
+  reframe();
+  return true;
+}
+
 bool Widget::scroll_to(Axis axis, int32_t position) {
   position = std::clamp(position, 0, scroll(axis).last());
   if (position == scroll(axis).position) return false;

@@ -124,8 +124,7 @@ Hit Window::hit_test(Point in_client) const {
   Rect caption = caption_rect();
   if (caption.contains(p)) {
     const Rect icon = caption.cut_left(icon_width);
-    const bool on_icon = has_icon(frame_) && icon.contains(p);
-    return on_icon ? Hit::system_menu : Hit::caption;
+    return has_icon(frame_) && icon.contains(p) ? Hit::system_menu : Hit::caption;
   }
   const bool within_edge = Rect{0, 0, bounds().width, bounds().height}.inset(frame_.insets().left).contains(p);
   if (within_edge) return Hit::border;

@@ -282,11 +282,7 @@ int32_t Window::system_command(const Message& m) {
     case SC_CLOSE: send(WM_CLOSE); break;
     case SC_MINIMIZE: set_state(State::minimized); break;
     case SC_MAXIMIZE: set_state(State::maximized); break;
-    case SC_RESTORE: {
-      const bool was_minimized = state_ == State::minimized;
-      set_state(was_minimized ? restored_state_ : State::normal);
-      break;
-    }
+    case SC_RESTORE: set_state(state_ == State::minimized ? restored_state_ : State::normal); break;
     case SC_CONTEXTHELP: ask_for_help(); break;
     case SC_NEXTWINDOW:
     case SC_PREVWINDOW:

@@ -52,8 +52,7 @@ InkEdit::InkEdit() {
 
 InkEdit::Status InkEdit::status() const {
   if (recognizing_) return Status::recognizing;
-  const bool collects = pen.stroke || undecided_ || !waiting_.empty();
-  if (collects) return Status::collecting;
+  if (pen.stroke || undecided_ || !waiting_.empty()) return Status::collecting;
   return Status::idle;
 }
 

@@ -227,10 +227,8 @@ Bytes from_gif(std::span<const uint8_t> file) {
 
 std::vector<uint8_t> write_ink(const Ink& ink, InkFormat format, InkPacking packing) {
   Bytes bytes = write_strokes(ink, packing);
-  const bool in_gif = format == InkFormat::gif || format == InkFormat::base64_gif;
-  const bool in_base64 = format == InkFormat::base64 || format == InkFormat::base64_gif;
-  if (in_gif) bytes = into_gif(ink, bytes);
-  if (in_base64) return to_base64(bytes);
+  if (format == InkFormat::gif || format == InkFormat::base64_gif) bytes = into_gif(ink, bytes);
+  if (format == InkFormat::base64 || format == InkFormat::base64_gif) return to_base64(bytes);
   return bytes;
 }
 

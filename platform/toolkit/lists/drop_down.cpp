@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "platform/toolkit/desktop.h"
+#include "platform/toolkit/listener.h"
 
 namespace kx::ui {
 
@@ -107,13 +108,7 @@ void DropDown::on_begin() {
   place_list();
 }
 
-void DropDown::tell(Code code) {
-  if (ended()) return;
-  const Ref<Widget> keep = ref();
-  const std::function<void(Code)> hears = on_code;  // a copy, since it may be replaced meanwhile
-  if (hears) hears(code);
-  else command(code);
-}
+void DropDown::tell(Code code) { tell_owner(*this, on_code, code); }
 
 // ---- Settings and measures
 

@@ -77,6 +77,7 @@ class DropDown : public Edit {
   bool on_key(Key) override;
   void on_character(char16_t) override;
   bool composes() const override { return editable_ && Edit::composes(); }
+  bool at_composition(Point at) const override { return !arrow().contains(at) && Edit::at_composition(at); }
   void on_mouse(const Mouse&) override;
   bool on_wheel(Axis, const Mouse&) override;
   void on_focus(bool) override;

@@ -6,6 +6,7 @@
 
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
+#include "platform/toolkit/listener.h"
 
 namespace kx::ui {
 namespace {
@@ -242,6 +243,7 @@ int32_t ListBox::hidden_across() const {
 
 // When a scroll bar appears, the client area gets smaller, and this function is called again.
 void ListBox::set_scroll_ranges() {
+  if (scrolls_across_ && drop_bars({widest() - client().width, count() * row_height() - client().height})) return;
   int32_t page = 1;
   if (count()) page = std::max(client().height / row_height(), 1);
   set_scroll(Axis::vertical, {count(), page, top()});
@@ -371,14 +373,7 @@ void ListBox::on_invoke(uint16_t part) {
 
 // ---- Keys and the mouse
 
-// The listener is copied, since it may remove itself.
-void ListBox::tell(Code code) {
-  if (ended()) return;
-  const Ref<Widget> keep = ref();
-  const std::function<void(Code)> hears = listener;
-  if (hears) hears(code);
-  else command(code);
-}
+void ListBox::tell(Code code) { tell_owner(*this, listener, code); }
 
 int32_t ListBox::key_target(Key key, int32_t from) const {
   if (key.with.alt || !count()) return -1;

@@ -107,7 +107,7 @@ void ListView::set_options(const Options& wanted) {
     set_bar(axis, wanted.scrolls ? Bar::when_needed : Bar::never);
   restyled();
   if (other_view) reveal(focus_);
-  if (other_view || !wanted.edits_labels) end_edit(/*accept=*/false);
+  if (other_view || !wanted.edits_labels) cancel_edit();
   // If only one item may be selected from now on, the item with the focus stays selected, or else the first selected
   // item.
   if (!options_.selects_several && selected_ > 1) {
@@ -187,7 +187,7 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
 bool ListView::remove(int32_t index) {
   if (!has(index)) return false;
   const Ref<Item> gone = items_[index];
-  if (edited_.lock() == gone) end_edit(/*accept=*/false);
+  if (edited_.lock() == gone) cancel_edit();
   // The script that is told of the deletion may delete the item itself. In that case the parent isn't told again.
   if (!gone->leaving) {
     gone->leaving = true;
@@ -207,7 +207,7 @@ bool ListView::remove(int32_t index) {
 // Items are removed from the end, so that the parent is told of each item by its old index. If a script clears the view
 // meanwhile, the remaining items are removed without notices.
 void ListView::clear() {
-  end_edit(/*accept=*/false);
+  cancel_edit();
   if (!clearing_) {
     clearing_ = true;
     const bool tells_each = !tell(deleting_all);  // the parent may refuse a notice for each item

@@ -170,6 +170,8 @@ class ListView : public Widget {
   // ---- Editing a label
   bool edit_label(int32_t index);
   void end_edit(bool accept);
+  void accept_edit() { end_edit(true); }
+  void cancel_edit() { end_edit(false); }
 
   Cursor cursor_at(Point) const override;
   std::u16string tip_at(Point) const override;

@@ -40,7 +40,7 @@ class LabelEdit : public Edit {
 
 // Opens an edit over the label. The answer is false if the parent refuses, or if the item can't be seen.
 bool ListView::edit_label(int32_t index) {
-  end_edit(/*accept=*/true);
+  accept_edit();
   if (!options_.edits_labels || !has(index)) return false;
   const Ref<Item> it = items_[index];
   set_state(index, /*mask=*/has_focus, has_focus);

@@ -301,6 +301,7 @@ void ListView::set_scroll_ranges() {
       default: return Size{0, lines * cell.height};
     }
   };
+  if (drop_bars({extent().width - client().width, extent().height - body().height})) return;
   const int32_t unit = options_.view == View::report ? cell_size().height : 1;
   const int32_t total = extent().height / unit;
   const int32_t page = std::max(body().height / unit, 1);

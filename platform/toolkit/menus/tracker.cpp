@@ -107,18 +107,18 @@ void MenuTracker::close_from(size_t level) {
   hold_mouse();
 }
 
-// Opens the popup of the level's current item, if the item has a popup that isn't open yet. Any other popup beyond this
-// level is closed.
-void MenuTracker::open_current(size_t level, bool select_first) {
-  if (level >= levels_.size()) return;
+// Opens the popup of the level's current item, unless it is open already. Any other popup beyond this level is closed.
+// False if the item has none.
+bool MenuTracker::open_current(size_t level) {
+  if (level >= levels_.size()) return false;
   const Ref<MenuView> view = levels_[level];
   const Ref<MenuItem> item = view->current();
   const bool is_open = level + 1 < levels_.size() && levels_[level + 1]->menu() == item;
   if (!is_open) {
     close_from(level + 1);
-    if (!item || !item->enabled || !item->has_popup()) return;
+    if (!item || !item->enabled || !item->has_popup()) return false;
     send_popup_opening(*owner_, item, view->menu()->position_of(*item));
-    if (levels_.size() != level + 1 || view->current() != item) return;  // a script has changed the menu
+    if (levels_.size() != level + 1 || view->current() != item) return false;  // a script has changed the menu
 
     using enum look::Direction;
     const Rect row = view->bounds_of(*item).moved(view->widget().to_screen({}));
@@ -126,7 +126,11 @@ void MenuTracker::open_current(size_t level, bool select_first) {
     if (view->is_bar()) show_popup(item, row, down);
     else show_popup(item, row.inset(-1, -MenuPopup::margin), owner_->right_to_left() ? left : right);
   }
-  if (select_first) step(level + 1, /*from=*/nullptr, to_next);
+  return true;
+}
+
+void MenuTracker::enter_current(size_t level) {
+  if (open_current(level)) step(level + 1, /*from=*/nullptr, to_next);
 }
 
 // ---- The current item
@@ -151,7 +155,7 @@ void MenuTracker::step_in_bar(int direction) {
   const bool popup_was_open = levels_.size() > 1;
   close_from(1);
   step(0, levels_[0]->current(), direction);
-  if (popup_was_open) open_current(0, /*select_first=*/true);
+  if (popup_was_open) enter_current(0);
 }
 
 // A person has chosen an item by Enter or its letter.
@@ -159,7 +163,7 @@ void MenuTracker::activate(size_t level, Ref<MenuItem> item) {
   if (!item) return;
   const bool still_open = select(level, item);
   if (!still_open || !item->enabled) return;
-  if (item->has_popup()) open_current(level, /*select_first=*/true);
+  if (item->has_popup()) enter_current(level);
   else finish(item);
 }
 
@@ -184,7 +188,7 @@ void MenuTracker::go_sideways(bool inwards) {
   const Ref<MenuItem> item = levels_[level]->current();
   const bool has_popup = item && item->enabled && item->has_popup();
   const size_t outermost_popup = in_bar() ? 1 : 0;
-  if (inwards && has_popup && !levels_[level]->is_bar()) return open_current(level, /*select_first=*/true);
+  if (inwards && has_popup && !levels_[level]->is_bar()) return enter_current(level);
   if (!inwards && level > outermost_popup) return go_back();
   if (in_bar()) step_in_bar(inwards ? to_next : to_previous);
 }
@@ -198,7 +202,7 @@ void MenuTracker::key(Key key) {
   switch (key.code) {
     case key_up:
     case key_down:
-      if (levels_[level]->is_bar()) return open_current(level, /*select_first=*/true);
+      if (levels_[level]->is_bar()) return enter_current(level);
       return step(level, item, key.code == key_down ? to_next : to_previous);
     case key_home:
     case key_page_up: return step(level, /*from=*/nullptr, to_next);
@@ -262,7 +266,7 @@ void MenuTracker::point_at(size_t level, const Ref<MenuItem>& item) {
   const bool popup_was_open = levels_.size() > 1;
   if (!select(level, item, MF_MOUSESELECT)) return;
   if (view->is_bar()) {
-    if (popup_was_open || armed_) open_current(level, /*select_first=*/false);
+    if (popup_was_open || armed_) open_current(level);
   } else {
     waiting_level_ = level;
     levels_[0]->widget().start_timer(popup_timer, popup_delay);
@@ -274,7 +278,7 @@ void MenuTracker::timer() {
   if (!levels_.empty()) levels_[0]->widget().stop_timer(popup_timer);
   const auto level = waiting_level_;
   waiting_level_.reset();
-  if (level) open_current(*level, /*select_first=*/false);
+  if (level) open_current(*level);
 }
 
 // The innermost level at this point of the screen, or the number of levels if no view lies there.
@@ -327,7 +331,7 @@ void MenuTracker::press(size_t level, const Ref<MenuItem>& item) {
   if (levels_[level]->is_bar() && (!item || is_open)) return cancel();
   if (!item) return;
   const bool still_open = select(level, item, MF_MOUSESELECT);
-  if (still_open) open_current(level, /*select_first=*/false);
+  if (still_open) open_current(level);
 }
 
 // Releasing the mouse button chooses the item under the pointer, even if the press was on another item.
@@ -336,9 +340,9 @@ void MenuTracker::release(size_t level, const Ref<MenuItem>& item) {
   if (!armed_ && !in_popup_of_bar) return;
   const bool still_open = select(level, item, MF_MOUSESELECT);
   if (!still_open) return;
-  if (item->has_popup() && !levels_[level]->is_bar()) return open_current(level, /*select_first=*/false);
-  if (item->enabled && !item->has_popup()) return finish(item);
-  if (in_bar() && levels_.size() == 1) cancel();  // the item of the bar has no popup to open
+  if (item->has_popup() && !levels_[level]->is_bar()) open_current(level);
+  else if (item->enabled && !item->has_popup()) finish(item);
+  else if (in_bar() && levels_.size() == 1) cancel();  // the item of the bar has no popup to open
 }
 
 // ---- Popups without a bar

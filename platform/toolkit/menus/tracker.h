@@ -34,7 +34,8 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   void step(size_t level, Ref<MenuItem> from, int direction);
   void step_in_bar(int direction);
   void activate(size_t level, Ref<MenuItem>);
-  void open_current(size_t level, bool select_first);
+  bool open_current(size_t level);
+  void enter_current(size_t level);  // also selects the first item of its popup
   void show_popup(const Ref<MenuItem>&, Rect anchor, look::Direction);
   void close_from(size_t level);
   void go_back();

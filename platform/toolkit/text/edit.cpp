@@ -5,6 +5,7 @@
 
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
+#include "platform/toolkit/listener.h"
 #include "platform/toolkit/services.h"
 #include "platform/toolkit/look.h"
 #include "platform/toolkit/menus/menu.h"
@@ -135,14 +136,7 @@ void Edit::settle() {
   if (scroll(Axis::horizontal).position != old_left) tell(scrolled_across);
 }
 
-void Edit::tell(Code code) {
-  if (ended()) return;
-  const Ref<Widget> keep = ref();
-  // The listener is copied, since it may be replaced while it runs.
-  const std::function<void(Code)> tell_owner = listener;
-  if (tell_owner) tell_owner(code);
-  else command(code);
-}
+void Edit::tell(Code code) { tell_owner(*this, listener, code); }
 
 void Edit::paint(Canvas& canvas) {
   const unsigned state = look::when(!enabled(), look::disabled);
@@ -326,6 +320,8 @@ void Edit::on_word(bool begins) {
 }
 
 void Edit::on_mouse(const Mouse& mouse) {
+  const bool presses_word = mouse.presses() && !editor_.composition().empty();  // any other press has ended the word
+  if (presses_word) return;
   if (mouse.presses()) {
     capture_mouse();
   } else if (!selecting_at_) {

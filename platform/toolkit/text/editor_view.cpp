@@ -279,6 +279,17 @@ size_t TextEditor::composed_at() const {
   return std::clamp(selection().start, paragraph.start, paragraph.end()) - paragraph.start;
 }
 
+bool TextEditor::at_composition(Point at) const {
+  if (composition().empty()) return false;
+  const std::vector<Row> shown = rows();
+  const auto has_point = [&](const Row& row) { return at.y < row.corner.y + row.layout->size().height; };
+  auto row = std::ranges::find_if(shown, has_point);
+  if (row == shown.end()) --row;  // below the text, its last line counts
+  if (row->paragraph != paragraph_of(caret_)) return false;
+  const size_t position = row->layout->position_at(at - row->corner);
+  return position >= composed_at() && position <= composed_at() + composition().size();
+}
+
 // The paragraphs in the view, with the text that an input method composes at the caret.
 std::vector<TextEditor::Row> TextEditor::rows() const {
   std::vector<Row> rows;

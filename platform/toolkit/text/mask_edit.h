@@ -32,6 +32,7 @@ class MaskEdit : public Edit {
   Rect view() const override;
   bool runs_from_right() const override { return right_to_left() && !mask_->is_number(); }
   bool composes() const override { return mask_->takes_words() && Edit::composes(); }
+  bool at_composition(Point at) const override { return !arrows().contains(at) && Edit::at_composition(at); }
   void on_word(bool begins) override;
   void paint(Canvas&) override;
   void on_text(std::u16string_view) override;

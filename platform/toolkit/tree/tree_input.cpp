@@ -48,7 +48,7 @@ class TreeView::LabelEdit final : public Edit {
 bool TreeView::edit_label(Item item) {
   if (!style_.editable || !branches_.has(item)) return false;
   const Mark marked = mark(item);
-  end_edit(/*accept=*/true);
+  accept_edit();
   focus();
   if (alive(marked)) reveal(item);
   if (!alive(marked)) return false;
@@ -151,7 +151,7 @@ void TreeView::toggle(Item item) {
   if (!branches_.has(item)) return;
   const Mark marked = mark(item);
   if (branches_.is_open(item)) {
-    collapse(item, /*may_refuse=*/true);
+    collapse(item);
     return;
   }
   if (!expand(item) || !alive(marked)) return;
@@ -311,7 +311,7 @@ bool TreeView::on_key(Key key) {
   switch (code) {
     case key_left:
       if (open) {
-        collapse(item, /*may_refuse=*/true);
+        collapse(item);
         return true;
       }
       [[fallthrough]];
@@ -327,7 +327,7 @@ bool TreeView::on_key(Key key) {
       return true;
     }
     case key_add: expand(item); return true;
-    case key_subtract: collapse(item, /*may_refuse=*/true); return true;
+    case key_subtract: collapse(item); return true;
     case key_multiply: expand_all(item); return true;
     case key_f2: return edit_label(item);
     case key_space:

@@ -50,8 +50,7 @@ int32_t TreeView::tell(Code code, Item item, Item other, std::optional<std::u16s
 template <class Change>
 void TreeView::keeping_top(const Change& change) {
   Mark first;
-  const bool is_scrolled = scroll(Axis::vertical).position > 0;
-  if (is_scrolled) first = mark(top());
+  if (scroll(Axis::vertical).position > 0) first = mark(top());
   change();
   int32_t number = -1;
   if (alive(first)) number = branches_.row_of(first.item);
@@ -167,7 +166,7 @@ void TreeView::remove_branch(Mark branch) {
 bool TreeView::remove(Item item) {
   const Ref<Widget> keep = ref();
   const bool loses_edited = !item || (branches_.has(item) && branches_.contains(item, edited_.item));
-  if (edit_ && loses_edited) end_edit(/*accept=*/false);
+  if (edit_ && loses_edited) cancel_edit();
   if (!item) {
     std::vector<Mark> all;
     for (const Item root : branches_.children(none)) all.push_back(mark(root));
@@ -251,7 +250,7 @@ void TreeView::expand_all(Item branch) {
 bool TreeView::collapse(Item item, bool may_refuse) {
   if (!branches_.has(item) || !branches_.is_open(item)) return false;
   const Mark marked = mark(item);
-  end_edit(/*accept=*/true);
+  accept_edit();
   if (!alive(marked)) return false;
   if (may_refuse) {
     const bool refused = tell(collapsing, item);
@@ -305,7 +304,7 @@ void TreeView::close_others(Mark old, Item now) {
   while (alive(old) && alive(stays) && !branches_.contains(old.item, now)) {
     const Item open = old.item;
     old = mark(branches_.parent(open));
-    collapse(open, /*may_refuse=*/true);
+    collapse(open);
   }
 }
 
@@ -320,7 +319,7 @@ bool TreeView::select(Item item) {
   }
   const Mark marked = mark(item);
   const auto gone = [&] { return item && !alive(marked); };
-  end_edit(/*accept=*/true);
+  accept_edit();
   if (gone()) return false;
   const bool refused = tell(selecting, item, current_);
   if (refused || gone()) return false;

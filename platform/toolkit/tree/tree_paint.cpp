@@ -80,6 +80,7 @@ void TreeView::restyled() {
 
 // To be called after any change of the rows.
 void TreeView::refresh() {
+  if (drop_bars({widest_ - client().width, branches_.rows() * row_height_ - client().height})) return;
   const int32_t position = scroll(Axis::vertical).position;
   set_scroll(Axis::vertical, {.total = branches_.rows(), .page = page_rows(), .position = position});
   invalidate(client());

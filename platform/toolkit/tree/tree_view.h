@@ -108,7 +108,8 @@ class TreeView : public Widget {
   // ---- What a person does
   bool expand(Item);
   void expand_all(Item);
-  // With `may_refuse`, the receiver of the notice `collapsing` can refuse. Otherwise both notices come afterwards.
+  bool collapse(Item item) { return collapse(item, /*may_refuse=*/true); }
+  // Without `may_refuse`, the receiver of the notice `collapsing` can't refuse, and gets both notices afterwards.
   bool collapse(Item, bool may_refuse);
   bool select(Item);  // `none` selects nothing. Opens the items around it, and scrolls to it
   Item current() const { return current_; }
@@ -137,7 +138,7 @@ class TreeView : public Widget {
     just_focused_ = on;
     tell_of_focus();
   }
-  void on_enable(bool) override { end_edit(/*accept=*/false); }
+  void on_enable(bool) override { cancel_edit(); }
   void on_scroll(Axis, int32_t) override;
   void on_timer(uint32_t) override;
   int32_t on_other(const Message&) override;
@@ -212,6 +213,8 @@ class TreeView : public Widget {
   bool move_by_key(Key);
   void place_edit();
   void end_edit(bool accept);
+  void accept_edit() { end_edit(true); }
+  void cancel_edit() { end_edit(false); }
   void tell_of_focus();
 
   Branches branches_;

@@ -56,7 +56,7 @@ void FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
   AppInfo* const app = session ? session->app_info.get() : nullptr;
   MessageQueue& queue = *MessageQueue::of_thread();
   Message m;
-  got_message = queue.peek(m, /*remove=*/true);
+  got_message = queue.take(m);
   stop = false;
   if (!got_message) return;
   const bool is_host_stop = stop_on_user_ && !m.window && m.message == WM_USER;

@@ -4,6 +4,7 @@
 
 #include "runtime/objmgr/sessions/errors.h"
 
+#include "platform/text/messages.h"
 #include "platform/trace/levels.h"
 #include "platform/trace/log.h"
 #include "runtime/classes/classes.h"
@@ -31,14 +32,6 @@ namespace {
 // An error can happen while an exception object is being made. That error gets an exception object, too, and so on, up
 // to this many.
 constexpr int most_being_made = 20;
-
-// Numbers of texts in messages.def.
-constexpr int caption_of_error = 20100;
-constexpr int caption_of_fatal_error = 20101;
-constexpr int text_in_event = 20104;
-constexpr int text_in_function = 20105;
-constexpr int text_of_inner_object = 20106;
-constexpr int text_of_object = 20107;
 
 // ---- The error
 
@@ -108,7 +101,7 @@ bool is_fatal(const ErrorStruct& e) { return e.number >= int32_t(first_internal_
 
 void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
   s->debug_trace.write(debug_faults, u"%s", e.text);
-  const std::u16string caption = format_message(is_fatal(e) ? caption_of_fatal_error : caption_of_error, int(e.number));
+  const std::u16string caption = format_message(is_fatal(e) ? says_fatal_error_title : says_error_title, int(e.number));
   if (const HostLog log = host_log) log(caption, e.text);
   else if (!s->server_component) rt_error_message_box(s, with_details(e), caption);
 }
@@ -155,9 +148,9 @@ static std::u16string with_place(std::u16string_view text, const std::optional<C
   if (!place->type) return result;
   const std::u16string_view group = place->group->group_name();
   const std::u16string_view type = place->class_name();
-  result += format_message(place->is_event ? text_in_event : text_in_function, int(line), place->routine_name());
-  if (same_name(type, group)) result += format_message(text_of_object, type);
-  else result += format_message(text_of_inner_object, type, group);
+  result += format_message(place->is_event ? says_in_event : says_in_function, int(line), place->routine_name());
+  if (same_name(type, group)) result += format_message(says_of_object, type);
+  else result += format_message(says_of_inner_object, type, group);
   return result;
 }
 
@@ -385,7 +378,7 @@ void report_failed_post(ObThis* s) {
   // While the run ends, calls may fail only because their objects are gone.
   if (ob_get_process_mgr(s).isEnding()) return;
   const std::u16string text = with_details(e);
-  if (const HostLog log = host_log) log(format_message(caption_of_error, int(e.number)), text);
+  if (const HostLog log = host_log) log(format_message(says_error_title, int(e.number)), text);
   else print_unheard(e, text);
 }
 

@@ -333,7 +333,7 @@ void do_waiting_messages(ObThis* s) {
     Message next;
     do {
       ob_run_dispatch_loop(s, DispatchLoop::until_idle);  // one message at most
-    } while (MessageQueue::of_thread()->peek(next, /*remove=*/false));
+    } while (MessageQueue::of_thread()->peek(next));
   });
 }
 

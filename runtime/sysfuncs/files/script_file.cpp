@@ -11,6 +11,7 @@
 
 #include "platform/file/shared_file.h"
 #include "platform/text/big_endian.h"
+#include "platform/text/characters.h"
 
 namespace kx {
 
@@ -121,8 +122,7 @@ std::optional<std::string> bytes_of_text(std::u16string_view text, Encoding enco
   std::optional<std::string> all = encode(text, encoding);
   if (!all || all->size() <= most) return all;
   const auto part = [&](size_t length) {
-    const bool ends_within_pair = length && (text[length - 1] & 0xFC00) == 0xD800;
-    if (ends_within_pair) --length;
+    if (length && begins_pair(text[length - 1])) --length;
     return encode(text.substr(0, length), encoding).value_or("");
   };
   const auto fits = [&](size_t length) { return part(length).size() <= most; };

@@ -62,7 +62,7 @@ clsid = last[9:]
 run(kx, "register", f"{folder}/c.reg", sample)
 assert {"long add(long by, REF long before)", "long[] grid"} <= set(run(kx, "members", "Shop.Counter"))
 
-same(run(c_client), ["10 5", "80040201 Quarvelstone.Automation 1 1"])
+same(run(c_client, f"{folder}/counter.kxl"), ["10 5", "80040201 Quarvelstone.Automation 1 1", "released", "gone"])
 if not sanitizers:  # they can't be loaded into a program that has none
     with_ctypes()
 same(run(kx, *user, "new"), USED)

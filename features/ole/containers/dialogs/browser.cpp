@@ -6,6 +6,7 @@
 #include "include/kx/windows.h"
 #include "platform/message/endpoint.h"
 #include "platform/settings/settings.h"
+#include "platform/text/messages.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
@@ -18,24 +19,6 @@ namespace {
 
 using com::ClassEntry, com::ClassKind;
 using Item = ui::TreeView::Item;
-
-// Messages by what they say.
-namespace says {
-constexpr int browse_control = 8026;
-constexpr int insertable_objects = 8028;
-constexpr int custom_controls = 8029;
-constexpr int programmable_objects = 8030;
-constexpr int olecontrol = 8031;
-constexpr int olecustomcontrol = 8032;
-constexpr int oleobject = 8033;
-constexpr int prog_id = 8034;
-constexpr int dot_object = 8035;    // ".object"
-constexpr int quarvelstone = 8070;  // the key of the registry in which script classes have their own facts
-constexpr int functions = 8080;
-constexpr int events = 8081;
-constexpr int properties = 8082;
-constexpr int class_information = 8083;
-}  // namespace says
 
 // A line for each member of the class that is of this kind, such as KXOLE_EVENTS. `code` gets 0, or why there are none.
 std::vector<std::u16string> members(const CLSID& id, int32_t kind, int32_t& code) {
@@ -74,7 +57,7 @@ std::vector<std::u16string> facts_of(const CLSID& id) {
     } else {
       facts.push_back(fact(name, value));
     }
-    if (!same_name(name, message_text(says::quarvelstone))) continue;
+    if (!same_name(name, message_text(says_own_key))) continue;
     for (const std::u16string& inner : below(own))
       facts.push_back(fact(inner, com::class_value(own + u"\\" + inner).value_or(u"")));
   }
@@ -83,9 +66,7 @@ std::vector<std::u16string> facts_of(const CLSID& id) {
 
 // Whether every component has this member, such as AddRef or Invoke. Such members aren't shown.
 bool is_common(const std::u16string& member) {
-  constexpr int first_name = 32500;  // messages with these numbers have the names
-  constexpr int last_name = 32506;
-  for (int name = first_name; name <= last_name; ++name)
+  for (int name = says_first_common_member; name <= says_last_common_member; ++name)
     if (same_name(member.substr(0, member.find(u'(')), message_text(name))) return true;
   return false;
 }
@@ -107,9 +88,9 @@ class ClassBrowser {
 
   // Fills the tree with all classes by their kind, or with the class `only`, which is opened.
   void load(ui::TreeView& tree, const CLSID* only) {
-    constexpr std::pair<int, ClassKind> roots[] = {{says::insertable_objects, ClassKind::insertable},
-                                                   {says::custom_controls, ClassKind::control},
-                                                   {says::programmable_objects, ClassKind::programmable}};
+    constexpr std::pair<int, ClassKind> roots[] = {{says_insertable_objects, ClassKind::insertable},
+                                                   {says_custom_controls, ClassKind::control},
+                                                   {says_programmable_objects, ClassKind::programmable}};
     for (const auto& [text, kind] : roots) {
       Item root = ui::TreeView::none;
       if (!only) root = add(tree, root, std::u16string(message_text(text)), {.kind = kind}, folder_picture);
@@ -133,10 +114,10 @@ class ClassBrowser {
     found->second.opened = true;
     const Node node = found->second;
     const Node folder{node.kind, Node::part, node.id};
-    const Item facts = add(tree, item, std::u16string(message_text(says::class_information)), folder, folder_picture);
+    const Item facts = add(tree, item, std::u16string(message_text(says_class_information)), folder, folder_picture);
     for (const std::u16string& line : facts_of(node.id)) add(tree, facts, line, folder);
     constexpr std::pair<int, int32_t> kinds[] = {
-        {says::properties, KXOLE_PROPERTIES}, {says::events, KXOLE_EVENTS}, {says::functions, KXOLE_FUNCTIONS}};
+        {says_properties, KXOLE_PROPERTIES}, {says_events, KXOLE_EVENTS}, {says_functions, KXOLE_FUNCTIONS}};
     for (const auto& [text, kind] : kinds) {
       int32_t code = 0;
       std::vector<std::u16string> lines = members(node.id, kind, code);
@@ -157,19 +138,19 @@ class ClassBrowser {
     const auto found = nodes_.find(item);
     if (found == nodes_.end()) return {};
     const Node& node = found->second;
-    int beginning = says::olecontrol;
-    if (node.kind == ClassKind::control) beginning = says::olecustomcontrol;
-    if (node.kind == ClassKind::programmable) beginning = says::oleobject;
+    int beginning = says_olecontrol;
+    if (node.kind == ClassKind::control) beginning = says_olecustomcontrol;
+    if (node.kind == ClassKind::programmable) beginning = says_oleobject;
     std::u16string text(message_text(beginning));
     const bool is_in_control = node.kind != ClassKind::programmable;
     const bool is_of_component = node.what == Node::a_class || node.what == Node::part;
-    if (is_in_control && is_of_component) text += message_text(says::dot_object);
+    if (is_in_control && is_of_component) text += message_text(says_dot_object);
     if (!node.member.empty()) return text + u"." + node.member;
     if (node.what != Node::a_class) return text;
     const std::u16string key = com::class_key(node.id);
     std::optional<std::u16string> name = com::class_value(key + u"\\VersionIndependentProgID");
     if (!name) name = com::class_value(key + u"\\ProgID");
-    return text + u"." + name.value_or(std::u16string(message_text(says::prog_id)));
+    return text + u"." + name.value_or(std::u16string(message_text(says_prog_id)));
   }
 
  private:
@@ -229,9 +210,9 @@ std::u16string browse_classes(const CLSID* only) {
 
 // Without a user no dialog comes up, but the lines are read all the same, since the answer says whether there are any.
 int32_t KXOLE_BrowseControlSheet(const CLSID& id) {
-  const auto dialog = std::make_shared<ui::Dialog>(message_text(says::browse_control));
+  const auto dialog = std::make_shared<ui::Dialog>(message_text(says_browse_control));
   constexpr std::pair<int, int32_t> pages[] = {
-      {says::functions, KXOLE_FUNCTIONS}, {says::events, KXOLE_EVENTS}, {says::properties, KXOLE_PROPERTIES}};
+      {says_functions, KXOLE_FUNCTIONS}, {says_events, KXOLE_EVENTS}, {says_properties, KXOLE_PROPERTIES}};
   for (const auto& [title, kind] : pages) {
     int32_t code = 0;
     const std::vector<std::u16string> lines = members(id, kind, code);

@@ -32,8 +32,8 @@ std::u16string shown(const Page::Field& field) {
 }
 
 std::shared_ptr<ui::Widget> widget_for(const PROPPAGEFIELD& field, const Variant& value) {
-  const std::optional<Variant> text = com::changed(value, VT_BSTR);
-  const std::optional<Variant> number = com::changed(value, VT_I4);
+  const std::optional<Variant> text = com::converted(value, VT_BSTR);
+  const std::optional<Variant> number = com::converted(value, VT_I4);
   if (field.vt == VT_BOOL) {
     const auto box = std::make_shared<ui::CheckBox>();
     box->set_text(field.label);
@@ -101,7 +101,7 @@ bool KXPropertySheet(ObThis* s, std::u16string_view title, IUnknown* object, std
       for (Page::Field& field : pages[i].fields) {
         const std::u16string now = shown(field);
         if (now == field.before) continue;
-        std::optional<Variant> value = com::changed(Variant(std::u16string_view(now)), field.type);
+        std::optional<Variant> value = com::converted(Variant(std::u16string_view(now)), field.type);
         HRESULT set = E_UNEXPECTED;  // the result when the text can't become a value of the type, or the page faults
         if (value) guarded(s, [&] { set = pages[i].page->SetField(field.number, &*value); });
         if (FAILED(set)) {

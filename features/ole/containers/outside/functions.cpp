@@ -8,6 +8,7 @@
 #include "include/kx/controls.h"
 #include "platform/message/endpoint.h"
 #include "platform/settings/settings.h"
+#include "platform/text/messages.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/engine.h"
 #include "runtime/events/dialogs.h"
@@ -445,9 +446,7 @@ int32_t KXROI_ErrorMessage(uint32_t window, int32_t code) {
   const int32_t error = is_packed ? high : low;
   const int32_t number = is_packed ? low : 0;
   const ThreadBinding binding(record->runtime);
-  constexpr int information = 8021;  // numbers of messages
-  constexpr int failure = 8022;
-  const std::u16string_view format = message_text(code > 0 ? information : failure);
+  const std::u16string_view format = message_text(code > 0 ? says_facility_information : says_facility_error);
   const int32_t shown_error = -error;  // failures have negative codes, which the box shows without the minus
   const std::u16string text = format_text(format, shown_error, KXROI_ErrorText(error), number);
   open_message_box(record->runtime, u"KX Remote Object", text, box_ok);

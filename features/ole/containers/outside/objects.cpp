@@ -31,7 +31,7 @@ class Given {
  private:
   std::optional<Variant> as(size_t i, VARTYPE type) const {
     if (i >= arguments_.size()) return {};
-    return com::changed(arguments_[i], type);
+    return com::converted(arguments_[i], type);
   }
   const std::span<const VARIANT> arguments_;
 };

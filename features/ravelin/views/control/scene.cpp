@@ -97,6 +97,12 @@ void Viewer::compose() {
         .total = port.position(port.last()) + page, .page = page, .position = port.position(top_), .line = 20};
   }
 
+  // A form always needs its vertical bar, to get to the other rows.
+  if (bar_shown(ui::Axis::horizontal) && !(layout.form && flow.rows() > 1)) {
+    Viewport higher(composer, scene.body.height + ui::Scroller::thickness, /*only_row=*/layout.form ? current : 0);
+    scene.fits_without_bar = higher.last() == higher.first();
+  }
+
   const std::vector<Stripe> stripes = stripes_from(top_, composer, port, scene.body.height, current, *store);
   scene.first_row = std::min(top_.spot.row, flow.rows());
   scene.last_row = stripes.empty() ? scene.first_row : stripes.back().row;

@@ -143,6 +143,7 @@ void Viewer::limit_scrolling(int32_t width) {
 // Two panes have a bar each in place of the viewer's own.
 void Viewer::set_bars() {
   const int32_t width = scene_.width;
+  if (scene_.fits_without_bar && drop_bars({width - client().width, 0})) return;
   const auto across = [&](int pane) {
     const int32_t room = pane_area(pane).width;
     int32_t length = std::max(width, 0);
@@ -209,7 +210,8 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
     return true;
   }
   if (axis == Axis::vertical) return Window::on_wheel(axis, mouse);
-  const Ref<Widget> bar = panes_[target_at(mouse.at).pane].bar;
+  const bool over_second = split_ && mirrored(pane_area(1)).contains(mouse.at);
+  const Ref<Widget> bar = panes_[over_second ? 1 : 0].bar;
   if (!bar) return Window::on_wheel(axis, mouse);
   bar->scroll_to(axis, bar->scroll(axis).position - 3 * step_across * mouse.notches);
   return true;

@@ -225,6 +225,10 @@ void Viewer::refresh() {
 void Viewer::restyled() {
   Window::restyled();
   make_stale();
+  // The script `open` may have asked what is seen before `resize` gives the grid its size. A window is first painted
+  // before the posted message arrives, and mustn't show the bars of that small grid.
+  if (composing_ || showing()) return;
+  for (const ui::Axis axis : {ui::Axis::horizontal, ui::Axis::vertical}) set_scroll(axis, {});
 }
 
 // ---- Events

@@ -52,10 +52,11 @@ struct GridScene {
   int32_t width = 0;      // of all that can be seen by scrolling across
   int32_t first_row = 0;  // the first and the last row in sight
   int32_t last_row = 0;
-  int column = 0;        // the current one
-  bool locked = false;   // the definition's `locked`: nobody can edit, and no item is the current one
-  ui::ScrollRange down;  // what the vertical bar shows
-  bool by_rows = false;  // `down` counts rows, not pixels, since the whole row of a form is in sight
+  int column = 0;                 // the current one
+  bool locked = false;            // the definition's `locked`: nobody can edit, and no item is the current one
+  ui::ScrollRange down;           // what the vertical bar shows
+  bool by_rows = false;           // `down` counts rows, not pixels, since the whole row of a form is in sight
+  bool fits_without_bar = false;  // all rows have room if the horizontal bar goes
 };
 
 // What lies at a point. The Role says which column, element or label it is (layout/layout.h).

@@ -5,6 +5,7 @@
 #include <dlfcn.h>
 
 #include <cmath>
+#include <ranges>
 
 #include "features/ravelin/charts/crosstab.h"
 #include "platform/library/modules.h"
@@ -27,16 +28,17 @@ bool draw_component(const db::Bytes& bytes, Canvas& canvas, Rect box) {
   return draw && draw(bytes, canvas, box);
 }
 
-// Makes the letters of a text that is too wide smaller. False: it is still too wide, and stays as it was.
-bool shrink(Piece& piece) {
-  constexpr float least_part = .6F;  // of the usual height of letters
+// Makes the letters of a piece smaller until `text` has room in a line. False: it is still too wide at the least size,
+// and the letters stay as they were. Paper has no tips that show the whole, but its letters can be finer.
+bool shrink(Piece& piece, Text text, Medium medium) {
+  const float least_part = medium == Medium::paper ? .3F : .6F;  // of the usual height
   const int32_t room = piece.inner().width;
-  if (surely_fits(piece.text, piece.look.font, room)) return true;
+  if (surely_fits(text, piece.look.font, room)) return true;
   const float whole = piece.look.font.height;
   float part = 1;
   while (part >= least_part) {
     piece.look.font.height = whole * part;
-    const int32_t width = width_of(piece.text, piece.look.font);
+    const int32_t width = width_of(text, piece.look.font);
     if (width <= room) return true;
     // Letters on a screen are whole pixels wide, so a text doesn't shrink as evenly as its font.
     part *= std::min(float(room - 1) / float(width), .97F);
@@ -45,9 +47,16 @@ bool shrink(Piece& piece) {
   return false;
 }
 
-// Half a number is another number, so a number that is too wide is written smaller, or isn't shown at all.
-void fit_number(Piece& piece) {
-  if (!shrink(piece)) piece.text = u"###";
+// Half a number is another number, and half a date another date. So one that is too wide is written smaller, or isn't
+// shown at all.
+void fit_whole(Piece& piece, Medium medium) {
+  if (!shrink(piece, piece.text, medium)) piece.text = u"###";
+}
+
+// Lines end between words, so the longest word must have room.
+void fit_words(Piece& piece, Medium medium) {
+  for (const auto word : std::views::split(Text(piece.text), u' '))
+    shrink(piece, Text(word.begin(), word.end()), medium);
 }
 
 // A total is mostly wider than the figures above it. It grows to the left, into the room that the texts there leave.
@@ -91,6 +100,13 @@ void wrap(Piece& piece, bool grows) {
   style.ellipsis = true;
   style.most_height = most_height;
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
+}
+
+// Headings end at the same height, just above the rows, however many lines their neighbours have.
+void stand_at_foot(Piece& heading) {
+  int32_t spare = heading.box.height - heading.first_height;
+  if (heading.lines) spare -= heading.lines->size().height - draw::metrics(heading.look.font).height;
+  heading.box.cut_top(std::max(spare, 0));
 }
 
 // A formula that stands under a column and has its width.
@@ -184,9 +200,11 @@ std::optional<int32_t> Composer::own_height(const Band& band, int32_t row) const
   return int32_t(std::lround(std::min(*units * layout_->definition->pixels_per_unit(), most)));
 }
 
-// On paper, titles that are wider than the page grow, too.
+// On paper, headings grow, too, and titles that are wider than the page.
 bool Composer::grows(const Item& item) const {
-  return item.grows || (medium_ == Medium::paper && item.wraps_on_paper() && item.bounds.right() > room_);
+  if (item.grows || medium_ == Medium::screen) return item.grows;
+  const bool is_heading = item.caption && item.cell && layout_->headings;
+  return is_heading || (item.wraps_on_paper() && item.bounds.right() > room_);
 }
 
 int32_t Composer::height(const Band& band, int32_t row) {
@@ -267,9 +285,12 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   for (Piece& piece : stripe.pieces) {
     if (!piece.number || !is_total(piece)) continue;
     if (can_widen) widen_total(piece, stripe.pieces);
-    fit_number(piece);
+    fit_whole(piece, medium_);
   }
-  if (grown) stripe.height += push_down(stripe.pieces);
+  if (!grown) return stripe;
+  stripe.height += push_down(stripe.pieces);
+  for (Piece& piece : stripe.pieces)
+    if (piece.caption && piece.cell) stand_at_foot(piece);
   return stripe;
 }
 
@@ -288,12 +309,18 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
   const bool has_lines = tall && piece.text.find(u'\n') != Text::npos;
   const bool for_lines = item.editor == Editor::lines && !item.caption && (tall || !item.cell);
   const bool has_moment = item.field >= 0 && !item.caption && is_moment(layout_->definition->field(item.field).type);
-  if (piece.number && !is_total(piece)) fit_number(piece);
+  const bool is_heading = item.caption && item.cell;
+  if (is_heading && grows(item)) fit_words(piece, medium_);
+  if (piece.number && !is_total(piece)) fit_whole(piece, medium_);
   else if (grows(item) || has_lines || for_lines) wrap(piece, grows(item));
-  else if (has_moment && medium_ == Medium::paper) shrink(piece);  // a date keeps its year
+  else if (has_moment && medium_ == Medium::paper) fit_whole(piece, medium_);
 
   // The box grows with its lines, and keeps the margins around them.
-  if (!grows(item) || !piece.lines || piece.lines->lines().size() < 2) return;
+  if (!grows(item) || !piece.lines) return;
+  if (piece.lines->lines().size() < 2) {
+    if (is_heading) piece.lines = nullptr;  // in the middle of its line, like the others
+    return;
+  }
   const int32_t around = std::min(piece.first_height - draw::metrics(piece.look.font).height, line_room + 3);
   piece.box.height = std::max(piece.box.height, piece.lines->size().height + std::max(around, 0));
 }

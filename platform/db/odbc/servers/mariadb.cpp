@@ -125,8 +125,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     Token word;
     const auto is_sign = [&] { return word.is(u"{") || word.is(u"(") || word.is(u";"); };
     while (tokens.next(word) && is_sign()) {}
-    const bool reads_file = word.is(u"load");
-    if (!settings_.secured || !reads_file) return OdbcConnection::make_ready(text);
+    if (!settings_.secured || !word.is(u"load")) return OdbcConnection::make_ready(text);
     fail(code_refused, u"A secured session loads no files");
     return false;
   }

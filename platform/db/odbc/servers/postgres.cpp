@@ -252,8 +252,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   bool make_ready(std::u16string_view text) override {
     if (!OdbcConnection::make_ready(text)) return false;
     if (has_commas_) take_points_for_money(text);
-    const bool has_fetched = std::exchange(fetched_, false);
-    if (has_fetched) renew_savepoint();
+    if (std::exchange(fetched_, false)) renew_savepoint();
     return true;
   }
   // The driver forgets the savepoint for the statement that follows a fetch from a cursor on the server. So we send a
