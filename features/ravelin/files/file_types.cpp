@@ -8,13 +8,16 @@ struct NamedType {
   Text extension;
   FileType type;
   Text name;
-  bool can_be_read = true;
+  enum Dialogs : uint8_t { all, saving, none } offered_by = all;
 };
 constexpr NamedType named_types[] = {
-    {u"txt", FileType::text, u"Text"},         {u"csv", FileType::csv, u"CSV"},
-    {u"xml", FileType::xml, u"XML"},           {u"dbf", FileType::dbase3, u"dBASE"},
-    {u"html", FileType::html, u"HTML", false}, {u"htm", FileType::html, u"HTML", false},
-    {u"pdf", FileType::pdf, u"PDF", false},
+    {u"txt", FileType::text, u"Text"},
+    {u"csv", FileType::csv, u"CSV"},
+    {u"xml", FileType::xml, u"XML"},
+    {u"dbf", FileType::dbase3, u"dBASE"},
+    {u"html", FileType::html, u"HTML", NamedType::saving},
+    {u"htm", FileType::html, u"HTML", NamedType::none},
+    {u"pdf", FileType::pdf, u"PDF", NamedType::saving},
 };
 
 }  // namespace
@@ -30,10 +33,12 @@ std::u16string ask_for_table(ObThis* s, FileQuestion::Kind kind, Text title) {
   const bool saves = kind == FileQuestion::save;
   FileQuestion question{.kind = kind, .title = std::u16string(title), .extension = u"txt"};
   question.flags = saves ? ask_overwrite : file_must_exist;
-  for (const NamedType& known : named_types)
-    if (saves || known.can_be_read)
-      question.filters.emplace_back(format_text(u"%s (*.%s)", known.name, known.extension),
-                                    format_text(u"*.%s", known.extension));
+  for (const NamedType& known : named_types) {
+    const bool is_offered = known.offered_by == NamedType::all || (saves && known.offered_by == NamedType::saving);
+    if (!is_offered) continue;
+    question.filters.emplace_back(format_text(u"%s (*.%s)", known.name, known.extension),
+                                  format_text(u"*.%s", known.extension));
+  }
   const FileAnswer answer = ask_for_files(s, question);
   if (!answer || answer->empty()) return u"";
   return answer->front();
