@@ -290,7 +290,8 @@ void Viewer::focus_moved() {
   if (!within) {
     close_list();
     type_ahead_.end();
-    if (store_) store_->settle();
+    const bool is_refused = store_ && store_->pending_text();  // the person hears why in a box, and then goes on
+    if (store_ && !is_refused) store_->settle();
   }
   // A click that comes back to the cell is the first one again. After a box, work goes on where it was.
   const bool by_click = MessageQueue::of_thread()->key_down(ui::key_left_button);
