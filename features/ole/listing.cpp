@@ -178,8 +178,7 @@ void KXOLE_EnumTypeInfoText(const TLIBATTR& library, const TYPEATTR& type, int32
   }
   if (kind != KXOLE_PROPERTIES) return;
   for (VARDESC variable : std::span(type.rgVars, type.cVars)) {
-    const bool is_hidden = variable.wVarFlags & VARFLAG_FHIDDEN || *variable.name == u'_';
-    if (is_hidden) continue;
+    if (variable.wVarFlags & VARFLAG_FHIDDEN || *variable.name == u'_') continue;
     each(KXOLE_TypeDescAsString(library, variable.tdesc) + u" " + variable.name);
     const TYPEATTR* const values = named_type(library, variable.tdesc);
     if (!values || values->typekind != TKIND_ENUM) continue;

@@ -57,8 +57,9 @@ ParameterType parameter_type(const TLIBATTR&, TYPEDESC);
 // An oleobject becomes the component behind it, and a result set a recordset. An object of any other class becomes
 // null, unless `wrap` has the server make a component for it.
 std::optional<Variant> KXOLE_ObDataToVariant(ObThis*, const OBDATA&, bool wrap = false);
-// The answer belongs to the caller. An array of bytes becomes a blob, or an array of characters.
-std::optional<OBDATA> KXOLE_VariantToObData(ObThis*, const VARIANT&, bool bytes_as_blob);
+// What an array of bytes becomes. The answer belongs to the caller.
+enum class BytesAs { blob, characters };
+std::optional<OBDATA> KXOLE_VariantToObData(ObThis*, const VARIANT&, BytesAs);
 // The value in the type of a place. `shape`: the array that is there now. If that array has fixed bounds, the new array
 // gets the same bounds. A value with another number of items gives nothing then, unless it is empty.
 std::optional<OBDATA> value_for_place(ObThis*, const VARIANT&, const DeclaredType&, const ScriptArray* shape = nullptr);

@@ -161,8 +161,7 @@ std::optional<OBDATA> array_for_place(ObThis* s, const VARIANT& v, const Declare
   if (!(v.vt & VT_ARRAY) || !v.parray) return {};
   const uint32_t count = v.parray->cElements;
   const std::span<const ArrayBound> bounds = shape ? shape->bounds() : std::span<const ArrayBound>();
-  const bool has_bounds = !bounds.empty();
-  if (has_bounds && count > 0 && count != shape->count) return {};
+  if (!bounds.empty() && count > 0 && count != shape->count) return {};
   const auto convert = [&](const VARIANT& item) { return value_for_place(s, item, {place.type, place.group}); };
   return filled(s, new_array(s, class_handle(place.group, place.type), bounds, count), *v.parray, convert);
 }
@@ -214,11 +213,12 @@ std::optional<Variant> KXOLE_ObDataToVariant(ObThis* s, const OBDATA& value, boo
   return variant_of(s, value, wrap, /*depth=*/0);
 }
 
-std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, bool bytes_as_blob) {
+std::optional<OBDATA> KXOLE_VariantToObData(ObThis* s, const VARIANT& given, BytesAs bytes) {
   const VARIANT v = com::dereferenced(given);
   const bool lacks_its_array = v.vt & VT_ARRAY && !v.parray;
   if (com::is_nothing(v) || lacks_its_array) return node_object(nullptr, ids::type::oleobject, s->typedef_group_id);
-  if (is_bytes(v) && bytes_as_blob) return node_blob(s, {static_cast<uint8_t*>(v.parray->pvData), v.parray->cElements});
+  if (is_bytes(v) && bytes == BytesAs::blob)
+    return node_blob(s, {static_cast<uint8_t*>(v.parray->pvData), v.parray->cElements});
   if (v.vt & VT_ARRAY) return array_value(s, *v.parray);
   // Unsigned numbers become signed ones with the same bits. A variable for unsigned numbers turns them back.
   // clang-format off
@@ -251,7 +251,7 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
                                       const ScriptArray* shape) {
   const VARIANT v = com::dereferenced(given);
   if (place.array) return array_for_place(s, v, place, shape);
-  if (place.type == type_any) return KXOLE_VariantToObData(s, v, /*bytes_as_blob=*/true);
+  if (place.type == type_any) return KXOLE_VariantToObData(s, v, BytesAs::blob);
   if (com::is_nothing(v)) {
     OBDATA null = ot_init_node_for_type(s, class_handle(place.group, place.type));
     null.flags |= flag_null;
@@ -259,7 +259,7 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
   }
   if (place.type == type_blob) {
     if (!is_bytes(v)) return {};
-    return KXOLE_VariantToObData(s, v, /*bytes_as_blob=*/true);
+    return KXOLE_VariantToObData(s, v, BytesAs::blob);
   }
 
   // This converts numbers, texts and dates into each other.
@@ -281,7 +281,7 @@ std::optional<OBDATA> value_for_place(ObThis* s, const VARIANT& given, const Dec
     if (!rows) return {};
     return node_of(rows);
   }
-  std::optional<OBDATA> value = KXOLE_VariantToObData(s, *fit, /*bytes_as_blob=*/false);
+  std::optional<OBDATA> value = KXOLE_VariantToObData(s, *fit, BytesAs::characters);
   if (!value || !is_date(place.type)) return value;
   DateTime& moment = *value->date;
   if (place.type == type_date) moment = {.year = moment.year, .month = moment.month, .day = moment.day};

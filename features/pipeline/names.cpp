@@ -66,8 +66,7 @@ bool Place::is_meant(db::Connection& connection, const db::TableName& found, con
   if (!written.delimited || found.name == name.name) return true;
   // Only the letter case differs. Where the server keeps the case of names, both names mean the same table. Where it
   // changes the case of names without delimiters, there can be two such tables.
-  const bool keeps_case = connection.stored_name(u"Aa") == u"Aa";
-  return keeps_case;
+  return connection.stored_name(u"Aa") == u"Aa";
 }
 
 // Whether SQLite has a file by this name: an attached one, its main one, or that of temporary tables. Each attached

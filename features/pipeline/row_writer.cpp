@@ -94,8 +94,7 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
       const db::Column* const known = from.find(column);
       reading.key.push_back({i, name, equal_to(source, name, known ? *known : db::Column{.type = column.type})});
     }
-    const bool is_found = reading.key.size() > before;
-    if (!is_found) throw Failure{bad_blob_key};
+    if (reading.key.size() == before) throw Failure{bad_blob_key};
     at = end + 1;
   }
   targets_.push_back(

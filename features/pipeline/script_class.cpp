@@ -178,7 +178,7 @@ bool add_argument(const OBDATA& value, std::vector<Argument>& arguments) {
 }
 
 // Puts the text of the pipeline that `dataobject` names into the field `syntax`.
-void FN_PipelineReadDefinition(ObThis* s, OB_OBJECT_BASE* object) {
+void load_named_definition(ObThis* s, OB_OBJECT_BASE* object) {
   const std::u16string name(string_field(object, fields::dataobject));
   if (name.empty()) return;
   const auto bytes = read_entry_along_list(s, name + u".srp");
@@ -188,13 +188,13 @@ void FN_PipelineReadDefinition(ObThis* s, OB_OBJECT_BASE* object) {
   set_string_field(object, fields::syntax, text.substr(0, text.find(u'\0')));
 }
 
-void FN_PipelineFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
-  if (field == fields::dataobject) FN_PipelineReadDefinition(s, object);
+void pipeline_field_assigned(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
+  if (field == fields::dataobject) load_named_definition(s, object);
 }
 
 // Runs when the library is loaded.
 [[maybe_unused]] const bool listening = [] {
-  listen_to_fields(ids::type::pipeline, FN_PipelineFieldUpdate);
+  listen_to_fields(ids::type::pipeline, pipeline_field_assigned);
   return true;
 }();
 
@@ -221,7 +221,7 @@ int32_t fnpipeCreate(ObThis* s, uint32_t) {
   Pipelines& all = state_of<Pipelines>(s);
   all.last_anchor = all.last_anchor % INT32_MAX + 1;  // after the largest number comes 1
   all.by_anchor.emplace(all.last_anchor, std::make_shared<Record>());
-  FN_PipelineReadDefinition(s, object);  // `dataobject` may have an initial value
+  load_named_definition(s, object);  // `dataobject` may have an initial value
   ot_set_return_val(s, node_long(all.last_anchor));
   return 1;
 }

@@ -71,8 +71,7 @@ int32_t print_shape(ObThis* s, uint32_t count, bool oval) {
   const draw::Point at = call.point();
   const draw::Size size = call.size();
   draw::Size radii;
-  const bool has_radii = count > 6;
-  if (has_radii) radii = call.size();
+  if (count > 6) radii = call.size();
   const int32_t thickness = call.integer();
   if (size.width < 0 || size.height < 0 || thickness < 0) return call.status(false);
   // The size of the ellipse that rounds each corner. An ellipse as large as the shape makes the shape an oval.
@@ -170,11 +169,10 @@ int32_t print_text(ObThis* s, uint32_t count) {
 }
 
 void stop_reports(ObThis* s) {
-  constexpr uint32_t cancel_printing = WM_USER + 327;  // ask_cancel_printing in features/ravelin/views/control/viewer.h
   if (!s->app_info || !s->app_info->windows) return;
   for (const WindowLayer::Shown& shown : s->app_info->windows->shown()) {
     if (shown.system_class != ids::type::ravelin) continue;
-    if (const Ref<ui::Widget> widget = ui::Widget::find(shown.handle)) widget->send(cancel_printing);
+    if (const Ref<ui::Widget> widget = ui::Widget::find(shown.handle)) widget->send(cancel_printing_message);
   }
 }
 

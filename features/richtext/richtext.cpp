@@ -80,7 +80,7 @@ void RichText::fetch() {
   const Fetched now{store->version(), changes(), shown_row()};
   if (fetched_ == now) return;
   fetched_ = now;
-  for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value, /*is_edit=*/false);
+  for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value);
 }
 
 Document RichText::filled_from(int32_t row) {
@@ -103,11 +103,11 @@ bool RichText::change_field(Text field, Text value) {
   const ravelin::StorePtr store = source();
   const int column = store ? store->column_number(field) : 0;
   if (!column) {
-    set_value(field, value, /*is_edit=*/true);
+    edit_value(field, value);
     return true;
   }
 
-  const bool taken = store->type_into(shown_row(), column, value);
+  const bool taken = store->type_into(shown_row(), column, value, Author::person);
   // A refused value still waits in the item as typed text, and is dropped. But the reason may also be a wrong text that
   // a person has typed into another item: that text stays, for the person to correct.
   if (!taken && store->pending_text() == value) store->drop_pending_text();

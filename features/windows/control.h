@@ -38,7 +38,7 @@ struct Field {
 
 // What a notice of the widget means to scripts. WM_COMMAND gives a notice with only its code; the scroll messages have
 // the position in `item`.
-struct Notification {
+struct NoticeRow {
   int32_t code;
   SystemEvent event;                                                        // kxm_none: only `before` and `after` run
   EventArguments (*arguments)(CtlData&, const ui::Notice&) = nullptr;       // null: those that the message gives
@@ -47,7 +47,7 @@ struct Notification {
 };
 
 // A message of the class that a script can send to work the control. It runs unless the message's event stops it.
-struct Command {
+struct MessageRow {
   uint32_t message;
   int32_t (*run)(CtlData&, const Message&);
   bool colors = false;  // it sets a colour, and runs again when the desktop has new ones
@@ -57,13 +57,14 @@ struct Command {
 enum class Mnemonic : uint8_t { none, focuses, clicks };
 
 // The description of a built-in class. A class also has the rows of its base. The base's fields are applied first, but
-// notifications and commands are looked for in the class itself first. What a class leaves at zero is as in its base.
+// the rows of notices and messages are looked for in the class itself first. What a class leaves at zero is as in its
+// base.
 struct ControlClass {
   Ref<CtlData> (*make)() = nullptr;  // a new record with its widget
   const ControlClass* base = nullptr;
   std::span<const Field> fields = {};
-  std::span<const Notification> notifications = {};
-  std::span<const Command> commands = {};
+  std::span<const NoticeRow> notices = {};
+  std::span<const MessageRow> messages = {};
   std::span<const uint32_t> unfiltered = {};   // messages that skip FN_ControlPreProcessMessage
   MessageFamily family = MessageFamily::none;  // tells which events run for messages of numbers >= WM_USER
   // The codes by which the record, not the widget, tells the parent in WM_COMMAND of the focus and of drags.
@@ -78,9 +79,10 @@ struct ControlClass {
     int32_t within = 0;
   } drag = {};
   Mnemonic mnemonic = Mnemonic::none;
-  uint16_t position = 0;  // the first of the four fields x, y, width, height
-  uint16_t controls = 0;  // of a container: the field control[]. A container passes its controls' notices and keys on.
-  bool drawn = false;     // a line or shape: lies behind all other controls, without id or events of messages
+  uint16_t position = 0;                               // the first of the four fields x, y, width, height
+  uint16_t controls = 0;                               // of a container: the number of the field control[]
+  bool is_container() const { return controls != 0; }  // it passes its controls' notices and keys on
+  bool drawn = false;  // a line or shape: lies behind all other controls, without id or events of messages
 };
 
 // The description of a built-in class (creation.cpp). If the class lives in another library, that library is loaded.
@@ -141,7 +143,8 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   void store_size();
   // Runs the rows of a field as if a script had assigned it.
   void field_assigned(uint16_t field);
-  uint16_t assigned = 0;  // for a row with several fields: which one it is; 0 at creation
+  uint16_t assigned = 0;  // for a row with several fields: which one it is
+  bool at_creation() const { return !assigned; }
 
   // ---- Events (records.cpp). They answer what the script returned, or nothing when no script has run.
 
@@ -156,7 +159,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   // Gets each message of the widget: stores what it changes in the fields, tells the parent of the focus, lets
   // FN_ControlPreProcessMessage have keys and the mouse first, then dispatches.
   int32_t procedure(const Message&) override;
-  int32_t dispatch(const Message&);  // runs the event, then the class's command or the widget
+  int32_t dispatch(const Message&);  // runs the event, then the class's row for it or the widget
   void ended() override;             // lets go of the object
   void palette_changed() override;   // gives the widget its colours again
 
@@ -166,7 +169,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   virtual void created() {}                       // its siblings exist, too; no constructor has run yet
   virtual void trigger_on_controls(SystemEvent);  // constructor and destructor: on itself, then on its children
   virtual void drop_items();                      // after all destructors: removes items, whose events are the last
-  virtual int32_t notified(const ui::Notice&, const Message&);  // looks among the class's notifications
+  virtual int32_t notified(const ui::Notice&, const Message&);  // looks among the class's notices
   // Position and size as scripts see them, in pixels.
   virtual ui::Rect bounds() const { return widget->bounds(); }
   virtual void set_bounds(ui::Rect r) { widget->set_bounds(r); }
@@ -207,7 +210,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   // has new colours, these run again, the latest last.
   struct Colored {
     const Field* row = nullptr;
-    const Command* command = nullptr;
+    const MessageRow* message_row = nullptr;
     Message message = {};
   };
   std::vector<Colored> colored_;
@@ -266,17 +269,9 @@ extern const ControlClass drag_object;  // visible, position, taborder, dragicon
 // A drag object with the codes, events and messages of buttons: also for statics, pictures and graphs.
 extern const ControlClass button_like;
 namespace button_code {
-enum : int32_t {
-  clicked = ui::Button::was_clicked,
-  double_clicked = ui::Button::double_clicked,
-  got_focus = 16,
-  lost_focus,
-  drop,
-  enter,
-  leave,
-  within
-};
-}
+enum : int32_t { clicked = ui::Button::was_clicked, double_clicked = ui::Button::double_clicked };
+enum : int32_t { got_focus = 16, lost_focus, drop, enter, leave, within };
+}  // namespace button_code
 
 void FN_FieldSetPosition(CtlData&, const Field&);  // of the four fields that begin at the class's `position`
 void FN_FieldSetVisible(CtlData&, const Field&);
@@ -306,6 +301,10 @@ constexpr std::array<uint16_t, 8> font_fields(uint16_t textsize) {
   for (size_t i = 0; i < ids.size(); ++i) ids[i] = uint16_t(textsize + i);
   return ids;
 }
+
+// What these fields mean, whatever the class.
+float font_height(int32_t textsize);  // in pixels
+bool is_fixed_pitch(int32_t fontpitch, int32_t fontfamily);
 
 // `set<&Widget::setter>` is the step for a row whose field goes to that setter as it is.
 template <class W, class R, class T>

@@ -180,7 +180,7 @@ void silence(CtlData& control) {
   for (const Ref<CtlData>& child : control.children) silence(*child);
 }
 
-bool CtlData::create_children() { return !type->controls || FN_CtlCreateAll(*this); }
+bool CtlData::create_children() { return !type->is_container() || FN_CtlCreateAll(*this); }
 
 void CtlData::trigger_on_controls(SystemEvent event) {
   const Ref<CtlData> keep = self();  // the event may close the window
@@ -194,7 +194,7 @@ void CtlData::drop_items() {
 
 void CtlData::note_color_source(Colored latest) {
   std::erase_if(colored_, [&](const Colored& older) {
-    if (older.row != latest.row || older.command != latest.command) return false;
+    if (older.row != latest.row || older.message_row != latest.message_row) return false;
     return older.message.wparam == latest.message.wparam;  // wparam may say which colour the message sets
   });
   colored_.push_back(std::move(latest));
@@ -204,7 +204,7 @@ void CtlData::palette_changed() {
   for (const Colored& source : std::vector(colored_)) {
     if (!obj()) return;
     if (source.row) source.row->apply(*this, *source.row);
-    else source.command->run(*this, source.message);
+    else source.message_row->run(*this, source.message);
   }
 }
 

@@ -101,8 +101,7 @@ FileAnswer choose_files_on_desktop(const FileQuestion& question) {
         ui::ask_desktop([&](Display& display, int32_t request_number, WindowId owner) {
           display.choose_file(request_number, owner, request);
         });
-    if (!choice || !choice->accepted) return {};
-    if (choice->paths.empty()) return {};
+    if (!choice || !choice->accepted || choice->paths.empty()) return {};
     std::vector<std::u16string> paths;
     for (std::string& path : choice->paths) {
       // If the extension was added here and a file of that name exists, the desktop hasn't warned that it will be

@@ -77,7 +77,7 @@ DragShape shape_at_pointer(CtlData& source) {
   return shape;
 }
 
-ui::Cursor FN_DragGetCursor(CtlData& source) {
+ui::Cursor drag_cursor(CtlData& source) {
   const draw::ImageRef icon = FN_ResCacheIcon(source.runtime, source.text(ids::dragobject::dragicon));
   if (!icon) return ui::Cursor();
   const ui::Size size = icon->size();
@@ -101,7 +101,7 @@ static int32_t event_code(const ControlClass& type, DragMessage what) {
   }
 }
 
-void FN_DragNotify(const Ref<CtlData>& target, DragMessage what) {
+void tell_target(const Ref<CtlData>& target, DragMessage what) {
   if (!target || !target->live) return;
   if (target->classId == ids::type::window) {
     target->widget->send(what);
@@ -110,20 +110,20 @@ void FN_DragNotify(const Ref<CtlData>& target, DragMessage what) {
   if (const int32_t code = event_code(*target->type, what)) target->widget->command(code);
 }
 
-void FN_DragMove(ObThis* s) {
+void move_drag(ObThis* s) {
   Drag& drag = state_of<Drag>(s);
   const Ref<CtlData> target = target_at_pointer(s);
   show_feedback(drag, target);
   const Ref<CtlData> before = drag.dropTarget.lock();
   drag.dropTarget = target;
-  if (before != target) FN_DragNotify(before, drag_leave);
+  if (before != target) tell_target(before, drag_leave);
   if (!runs(s)) return;  // the event for `drag_leave` has ended the drag
-  FN_DragNotify(target, before == target ? drag_within : drag_enter);
+  tell_target(target, before == target ? drag_within : drag_enter);
 }
 
 // Removes what is seen of the drag, and releases the mouse. The source is kept, since scripts still ask for it in the
 // event for the drop.
-void FN_DragEnd(Drag& drag, CtlData& source) {
+void clean_up(Drag& drag, CtlData& source) {
   hide_shape(drag);
   drag.shape = {};
   drag.icon = {};
@@ -150,10 +150,10 @@ bool FN_DragBegin(CtlData& control) {
   Windows::of(s).dragSource = control.self();
   Drag& drag = state_of<Drag>(s);
   drag.dropTarget = control.self();
-  drag.icon = FN_DragGetCursor(control);
+  drag.icon = drag_cursor(control);
   drag.shape = shape_at_pointer(control);
   show_feedback(drag, control.self());
-  FN_DragNotify(control.self(), drag_enter);
+  tell_target(control.self(), drag_enter);
   return true;
 }
 
@@ -166,10 +166,10 @@ bool FN_DragDrop(ObThis* s) {
     if (source_of(s)) Windows::of(s).dragSource.reset();
   });
   drag.dropInProgress = true;
-  FN_DragEnd(drag, *source_of(s));
+  clean_up(drag, *source_of(s));
   const Ref<CtlData> target = drag.dropTarget.lock();
   drag.dropTarget.reset();
-  FN_DragNotify(target, drag_drop);
+  tell_target(target, drag_drop);
   return true;
 }
 
@@ -178,7 +178,7 @@ bool FN_DragCancel(ObThis* s) {
   if (!source) return false;
   Windows::of(s).dragSource.reset();
   state_of<Drag>(s).dropTarget.reset();
-  FN_DragEnd(state_of<Drag>(s), *source);
+  clean_up(state_of<Drag>(s), *source);
   return true;
 }
 
@@ -196,14 +196,14 @@ bool take_drag_input(CtlData& control, const Message& m) {
       break;
     case WM_MOUSEMOVE: {
       if (has_mouse && source_of(s).get() == &control) {
-        FN_DragMove(s);
+        move_drag(s);
         return false;
       }
       // Another control has got this message, so the source has lost the mouse, and the drag is over.
       std::weak_ptr<CtlData>& told = state_of<Drag>(s).dropTarget;
       const Ref<CtlData> target = told.lock();
       told.reset();
-      FN_DragNotify(target, drag_leave);
+      tell_target(target, drag_leave);
       FN_DragCancel(s);
       break;
     }
@@ -217,7 +217,7 @@ bool take_drag_input(CtlData& control, const Message& m) {
 void FN_FieldSetDragIcon(CtlData& control, const Field&) {
   if (!runs(control.runtime)) return;
   Drag& drag = state_of<Drag>(control.runtime);
-  drag.icon = FN_DragGetCursor(control);
+  drag.icon = drag_cursor(control);
   show_feedback(drag, target_at_pointer(control.runtime));
 }
 

@@ -101,11 +101,8 @@ int32_t fnSetFocus(ObThis* s, uint32_t) {
     if (window && window.get() != &control) {
       window->remembered_focus = control.widget;
       // A window that is still opening gives the remembered control the focus when it appears.
-      const bool is_to_appear = !window->opened && !window->widget->visible();
-      if (is_to_appear) {
-        const bool can_have_it = control.widget->visible() && control.widget->enabled();
-        return can_have_it ? 1 : -1;
-      }
+      if (!window->opened && !window->widget->visible())
+        return control.widget->visible() && control.widget->enabled() ? 1 : -1;
     }
     if (control.widget->showing()) control.widget->focus();
     return has_focus_within(control) ? 1 : -1;

@@ -76,7 +76,7 @@ bool cycle_first_tab_control(CtlData& container, bool backward) {
 }
 
 // Turns to the next page of the tab control in which `from` lies, else of the first one in its window.
-bool FN_TabCycle(CtlData& from, bool backward) {
+bool turn_page(CtlData& from, bool backward) {
   for (Ref<CtlData> control = from.self(); control; control = control->container()) {
     if (control->classId == ids::type::window) return cycle_first_tab_control(*control, backward);
     if (control->cycle_pages(backward)) return true;
@@ -96,7 +96,7 @@ static bool take_navigation_key(CtlData& control, const Message& m) {
       tab_from(control, held.shift);
       return true;
     }
-    if (FN_TabCycle(control, held.shift)) return true;
+    if (turn_page(control, held.shift)) return true;
     const Ref<WindowRecord> window = control.window();
     if (window && window->kind == WindowKind::sheet) {
       window->widget->post(WM_SYSCOMMAND, held.shift ? ui::SC_PREVWINDOW : ui::SC_NEXTWINDOW);
@@ -201,15 +201,13 @@ void move_default_look(WindowRecord& window, const Ref<CtlData>& to) {
 bool claim(WindowRecord::Button& role, CtlData& control, uint16_t field) {
   Ref<CtlData> holder = role.record.lock();
   if (holder && holder->widget->ended()) holder = nullptr;
-  const bool wants_role = control.flag(field);
-  if (!wants_role) {
+  if (!control.flag(field)) {
     if (holder.get() != &control) return false;
     role = {};
     return true;
   }
   if (holder && holder.get() != &control) {
-    const bool at_creation = !control.assigned;
-    if (at_creation) {
+    if (control.at_creation()) {
       control.store_number(field, false);
       return false;
     }
@@ -288,7 +286,7 @@ bool FN_ControlPreProcessMessage(CtlData& control, const Message& m) {
     case WM_LBUTTONDOWN:
     case WM_NCLBUTTONDOWN:
       // The background of a container was pressed.
-      if (control.type->controls) control.close_drop_downs();
+      if (control.type->is_container()) control.close_drop_downs();
       return false;
     default: return false;
   }

@@ -64,8 +64,7 @@ void end_applications(bool logout) {
   for (const Ref<ui::Widget>& window : ui::desktop().windows()) {
     const Ref<CtlData> record = FN_GetWindowRecord(window.get());
     if (!record) continue;
-    const bool known = std::ranges::count(applications, record->runtime) > 0;
-    if (!known) applications.push_back(record->runtime);
+    if (!std::ranges::count(applications, record->runtime)) applications.push_back(record->runtime);
   }
   for (ObThis* const s : applications) end_application(s, logout);
 }
@@ -77,8 +76,7 @@ void offer_to_programs(ObThis* s) {
   void* const function = library ? dlsym(library, "FNX_ClassObjectsCreate") : nullptr;
   if (!function) return;
   const auto offer = reinterpret_cast<bool (*)(ObThis*)>(function);
-  const bool offered = offer(s);
-  if (offered) ++s->app_info->listeners;  // from now on, work can arrive without a person
+  if (offer(s)) ++s->app_info->listeners;  // from now on, work can arrive without a person
 }
 
 }  // namespace
@@ -96,8 +94,7 @@ Windows& Windows::of(ObThis* s) {
 
 bool Windows::end_with_user(ObThis* s) {
   ObThis* const root = s ? root_session(s) : nullptr;
-  if (!root || !root->app_info) return false;
-  if (!s->app_info) return false;
+  if (!root || !root->app_info || !s->app_info) return false;
   ui::desktop().end_applications = end_applications;
   const bool hosted = root->app_info->hosted;
   if (!hosted) ui::desktop().join_session();  // the user's login session, which asks the windows before it ends
@@ -236,7 +233,7 @@ std::optional<EventArguments> Windows::event_arguments(OB_OBJECT_BASE* object, S
   const std::span<const SystemEventArgument> declared = FN_LookupEventDecl(event);
   const bool is_of_drag = declared.size() == 1 && declared[0].name == u"source";
   if (is_of_drag) return dragged(*record, {});
-  const Notification* const row = notification_of(*record, event);
+  const NoticeRow* const row = notice_row_of(*record, event);
   if (!row || !row->arguments) return {};
   ui::Notice notice;
   notice.code = row->code;

@@ -1,4 +1,4 @@
-// The way of a message through a control's record, and of a control's notice to its event.
+// The way of a message through a control's record, and of a control's notice to its event: control.h has the order.
 #include <sstream>
 
 #include "features/windows/keyboard.h"
@@ -25,9 +25,13 @@ const Row* find_row(const ControlClass* type, std::span<const Row> ControlClass:
 // Whether a control within the container has sent this message to its parent. Only the script window makes events of
 // such notices, however deep the control lies.
 bool is_notice_of_control(const CtlData& container, const Message& m) {
-  const bool is_notice = m.message == WM_COMMAND || m.message == WM_NOTIFY;
-  const bool is_scrolling = m.message == WM_HSCROLL || m.message == WM_VSCROLL;
-  if (!is_notice && !is_scrolling) return false;
+  switch (m.message) {
+    case WM_COMMAND:
+    case WM_NOTIFY:
+    case WM_HSCROLL:
+    case WM_VSCROLL: break;
+    default: return false;
+  }
   if (!m.lparam) return false;  // not from a control
   const Ref<CtlData> sender = FN_GetWindowRecord(uint32_t(m.lparam));
   return sender && sender.get() != &container;
@@ -51,22 +55,21 @@ int32_t CtlData::procedure(const Message& m) {
     case WM_SETFOCUS:
     case WM_KILLFOCUS: tell_of_focus(*this, m); break;
     default:
-      // A container passes on what only the script window can answer.
-      if (type->controls && (m.message == WM_SYSKEYDOWN || is_notice_of_control(*this, m)))
+      if (type->is_container() && (m.message == WM_SYSKEYDOWN || is_notice_of_control(*this, m)))
         return send_to_parent(*this, m);
       if (std::ranges::find(type->unfiltered, m.message) != type->unfiltered.end()) break;
       // Tab, marked letters and drags use some messages up before any event. A key may have been handed to this
       // container by a control within, which learns by 1 that the key was used.
-      if (FN_ControlPreProcessMessage(*this, m)) return type->controls && m.message == WM_KEYDOWN;
+      if (FN_ControlPreProcessMessage(*this, m)) return type->is_container() && m.message == WM_KEYDOWN;
   }
   return dispatch(m);
 }
 
 int32_t CtlData::dispatch(const Message& m) {
   if (const std::optional<int32_t> answer = run_message_event(m)) return *answer;
-  if (const Command* command = find_row(type, &ControlClass::commands, &Command::message, m.message)) {
-    if (command->colors) note_color_source({.command = command, .message = m});
-    return command->run(*this, m);
+  if (const MessageRow* row = find_row(type, &ControlClass::messages, &MessageRow::message, m.message)) {
+    if (row->colors) note_color_source({.message_row = row, .message = m});
+    return row->run(*this, m);
   }
   return widget->behave(m);
 }
@@ -82,8 +85,7 @@ int32_t send_to_parent(const CtlData& control, const Message& m) {
 // With WM_NOTIFY the notice is attached to the message; otherwise it is made here of the message's numbers.
 int32_t FN_ControlCommand(const Message& m) {
   const Ref<CtlData> control = FN_GetWindowRecord(uint32_t(m.lparam));
-  if (!control || !control->live) return 0;
-  if (!control->obj()) return 0;
+  if (!control || !control->live || !control->obj()) return 0;
   if (m.message == WM_NOTIFY) {
     const auto* notice = m.attached<ui::Notice>();
     if (!notice) return 0;
@@ -101,7 +103,7 @@ int32_t FN_ControlCommand(const Message& m) {
 }
 
 int32_t CtlData::notified(const ui::Notice& notice, const Message& m) {
-  const Notification* const row = find_row(type, &ControlClass::notifications, &Notification::code, notice.code);
+  const NoticeRow* const row = find_row(type, &ControlClass::notices, &NoticeRow::code, notice.code);
   if (!row) return 0;
   if (row->before) row->before(*this, notice);
   int32_t result = 0;
@@ -120,8 +122,8 @@ int32_t CtlData::notified(const ui::Notice& notice, const Message& m) {
   return row->after(*this, notice, result);
 }
 
-const Notification* notification_of(const CtlData& control, SystemEvent event) {
-  return find_row(control.type, &ControlClass::notifications, &Notification::event, event);
+const NoticeRow* notice_row_of(const CtlData& control, SystemEvent event) {
+  return find_row(control.type, &ControlClass::notices, &NoticeRow::event, event);
 }
 
 // ---- Files from another program

@@ -3,6 +3,7 @@
 #include "features/windows/window.h"
 #include "runtime/events/dispatch.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/graphicobject.h"
 
 namespace kx {
@@ -110,21 +111,26 @@ ui::Color CtlData::color(uint16_t field) const {
   return FN_ResolveColor(number(field));
 }
 
+// A negative size is in points, of which 72 are 96 pixels. A positive one is the height of a line in pixels, of which
+// the letters have 5/6. Half the divisor is added to round the result.
+float font_height(int32_t textsize) {
+  const int32_t size = std::clamp(textsize, -1000, 1000);
+  return float(size < 0 ? (-size * 96 + 36) / 72 : (size * 5 + 3) / 6);
+}
+
+bool is_fixed_pitch(int32_t fontpitch, int32_t fontfamily) {
+  return fontpitch == ids::fontpitch::fixed || fontfamily == ids::fontfamily::modern;
+}
+
 // The eight fields of a font follow each other in every class, in this order.
 ui::Font CtlData::font(uint16_t first) const {
   enum { textsize, weight, charset, pitch, family, facename, italic, underline };
-  constexpr int32_t pitch_fixed = 1;
-  constexpr int32_t family_modern = 3;
   const auto at = [&](int field) { return number(uint16_t(first + field)); };
   ui::Font font;
   font.face = text(uint16_t(first + facename));
-  // A negative size is in points, of which 72 are 96 pixels. A positive one is the height of a line in pixels, of which
-  // the letters have 5/6. Both are rounded.
-  const int32_t size = std::clamp(at(textsize), -1000, 1000);
-  if (size < 0) font.height = float((-size * 96 + 36) / 72);
-  else font.height = float((size * 5 + 3) / 6);
+  font.height = font_height(at(textsize));
   if (at(weight) > 0) font.weight = int16_t(std::min(at(weight), 1000));
-  font.fixed_pitch = at(pitch) == pitch_fixed || at(family) == family_modern;
+  font.fixed_pitch = is_fixed_pitch(at(pitch), at(family));
   font.italic = at(italic);
   font.underline = at(underline);
   return font;

@@ -66,7 +66,7 @@ void FN_SetupScrollBars(WindowRecord& window) {
 
 void set_window_scrolling(CtlData& control, const Field&) {
   auto& window = static_cast<WindowRecord&>(control);
-  const bool at_creation = !control.assigned;
+  const bool at_creation = control.at_creation();
   const bool switches_bar = control.assigned == f::hscrollbar || control.assigned == f::vscrollbar;
   if (switches_bar && window.kind == WindowKind::frame)
     return FN_FieldNotSupported(control.runtime, control.obj(), control.assigned);

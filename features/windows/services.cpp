@@ -29,8 +29,7 @@ class HelpPopup final : public ui::Widget {
     ui::desktop().place_popup(*this, about.middle(size.width, about.height), size, ui::look::Direction::down);
     set_visible(true);
     watcher_ = ui::desktop().watch_input([this](ui::Widget&, const Message& m) {
-      const bool is_key = m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN;
-      if (is_key || m.message == WM_LBUTTONDOWN) post(WM_CLOSE);
+      if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN || m.message == WM_LBUTTONDOWN) post(WM_CLOSE);
       return false;  // the input also does what it is meant for
     });
   }

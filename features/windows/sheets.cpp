@@ -201,8 +201,8 @@ void place_sheet(WindowRecord& sheet, MdiClient& client, Opening how) {
 }
 
 // Any kind of window can be a sheet, except for frames.
-int32_t FN_OpenSheet(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& frame_or_sheet, int32_t list_position,
-                     Opening how) {
+int32_t open_in_frame(ObThis* s, OB_OBJECT_BASE* object, WindowRecord& frame_or_sheet, int32_t list_position,
+                      Opening how) {
   const Ref<MdiClient> client = client_of(frame_or_sheet);
   if (!client || ob_get_uint_field(object, f::windowtype) >= uint16_t(WindowKind::frame)) return -1;
   const Ref<WindowRecord> sheet =
@@ -226,7 +226,7 @@ int32_t open_sheet(ObThis* s, uint32_t count, bool with_parameter) {
   if (request.arguments.more()) how = Opening(request.arguments.choice());
   return request.finish(bring_to_top, [&](OB_OBJECT_BASE* object) {
     if (!request.parent) return -1;
-    return FN_OpenSheet(s, object, *request.parent, position, how);
+    return open_in_frame(s, object, *request.parent, position, how);
   });
 }
 

@@ -163,7 +163,7 @@ constexpr Field drag_object_fields[] = {
     {FN_FieldSetVisible, {f::visible}},
 };
 
-constexpr Notification button_notifications[] = {
+constexpr NoticeRow button_notices[] = {
     {button_code::clicked, kxm_bnclicked},
     {1, kxm_bnpaint},  // no button tells the codes 1 to 4, but a script can send them in WM_COMMAND
     {2, kxm_bnhilite},
@@ -184,7 +184,7 @@ extern const ControlClass drag_object{.fields = drag_object_fields, .position = 
 
 extern const ControlClass button_like{
     .base = &drag_object,
-    .notifications = button_notifications,
+    .notices = button_notices,
     .family = MessageFamily::button,
     .focus = {button_code::got_focus, button_code::lost_focus},
     .drag = {button_code::drop, button_code::enter, button_code::leave, button_code::within}};

@@ -178,6 +178,6 @@ Ref<CtlData> new_record(ObThis*, OB_OBJECT_BASE*);  // still without its widget
 bool fill_record(CtlData&, OB_OBJECT_BASE*);        // the widget gets the object's fields, then its children
 void bring_to_life(CtlData&);                       // from now on its events and those of its children can run
 void silence(CtlData&);                             // the opposite: no event runs any more
-const Notification* notification_of(const CtlData&, SystemEvent);  // the notice that runs this event; null: none
+const NoticeRow* notice_row_of(const CtlData&, SystemEvent);  // the notice that runs this event; null: none
 
 }  // namespace kx

@@ -46,7 +46,7 @@ void place_at_first(CtlData& control, const Field& row) {
 }
 
 // Only the assigned field counts: the others may lag behind what a person has done.
-void FN_WindowSetPosition(CtlData& control, const Field&) {
+void set_position(CtlData& control, const Field&) {
   const WindowRecord& window = window_of(control);
   const bool moves = control.assigned == f::x || control.assigned == f::y;
   const bool stays = window.maximized() || (window.minimized() && !moves);
@@ -121,7 +121,7 @@ constexpr Field fields[] = {
     // set again, and that happens with these, too.
     {set_frame, {f::righttoleft, f::keyboardicon}, Field::when_assigned},
     {place_at_first, {f::x}, Field::at_creation},
-    {FN_WindowSetPosition, {f::x, f::y, f::width, f::height}, Field::when_assigned},
+    {set_position, {f::x, f::y, f::width, f::height}, Field::when_assigned},
     {set_accessible_fields, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
     {set_enabled, {f::enabled}},
     {FN_FieldSetText, {f::title}},

@@ -91,7 +91,7 @@ int32_t caption_activated(WindowRecord& window, const Message& m) {
 
 // Whether the window's script and its controls agree to its end. An error in the script keeps the window open, too,
 // since the script may not have come to the point where it saves. But only once: people must be able to leave.
-bool FN_WindowCloseQuery(WindowRecord& window) {
+bool agrees_to_close(WindowRecord& window) {
   bool failed = false;
   std::optional<int32_t> refusal;
   window.in_close_query = true;
@@ -107,7 +107,7 @@ bool FN_WindowCloseQuery(WindowRecord& window) {
 
 // Asks the sheets or child windows within the window. One that refuses comes to the front, or nobody would see why the
 // others stay.
-bool FN_OwnedWindowsAgreeToClose(WindowRecord& window) {
+bool owned_windows_agree(WindowRecord& window) {
   for (const Ref<WindowRecord>& owned : Windows::of(window.runtime).owned_by(window)) {
     if (!window.widget->contains(*owned->widget)) continue;  // it is a top-level window
     if (owned->widget->send(WM_QUERYENDSESSION) || owned->widget->ended()) continue;
@@ -120,8 +120,8 @@ bool FN_OwnedWindowsAgreeToClose(WindowRecord& window) {
 // WM_QUERYENDSESSION: whether the window may end. Answers 0 if not. A window refuses while its event `closequery` still
 // runs, which may be asking the user.
 int32_t asked_to_end(WindowRecord& window, const Message& m) {
-  if (window.in_close_query || !FN_WindowCloseQuery(window)) return 0;
-  if (!FN_OwnedWindowsAgreeToClose(window)) return 0;
+  if (window.in_close_query || !agrees_to_close(window)) return 0;
+  if (!owned_windows_agree(window)) return 0;
   return window.run_message_event(m).value_or(1);
 }
 

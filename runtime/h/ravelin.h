@@ -17,6 +17,12 @@ namespace kx {
 struct ObThis;
 class OB_OBJECT_BASE;
 
+// Who has written a text: a person in the form in which the item is shown, or a program, whose numbers have a point.
+enum class Author : uint8_t { person, program };
+
+// To a control: stops its printing.
+constexpr uint32_t cancel_printing_message = 1351;
+
 // The rows and the definition that a data store, a control or a child (the rows behind a lookup column) has at present.
 // Rows (those of the primary buffer) and columns count from 1. Scripts may replace or destroy the definition with its
 // rows at any time. A RavelinObject that is still held is then no longer attached(), and has no rows.
@@ -42,8 +48,7 @@ class RavelinObject {
   virtual bool item_changed(int32_t row, int column) const = 0;
   virtual bool set_item(int32_t row, int column, const db::Value&) = 0;  // converted to the column's type
   virtual std::u16string shown(int32_t row, int column) = 0;             // as it is displayed
-  // With checks and events. A person writes what the item shows; otherwise the text is a value as programs write it.
-  virtual bool type_into(int32_t row, int column, std::u16string_view text, bool by_person = true) = 0;
+  virtual bool type_into(int32_t row, int column, std::u16string_view text, Author) = 0;  // with checks and events
   virtual bool accept_text() = 0;        // false: the pending text is refused
   virtual uint64_t version() const = 0;  // grows with every change
 

@@ -15,7 +15,7 @@ TEST(RichText, RandomEdits) {
   text.set_undo_depth(10'000);
   Flow& flow = text.flow();
   flow.set_room({.width = 150});
-  text.set_value(u"long", u"a value that takes more than one line of the window\r\nand another", false);
+  text.set_value(u"long", u"a value that takes more than one line of the window\r\nand another");
   const auto plain = [&](Range range) { return plain_text(text.paragraphs(), range, text.document().values); };
   const auto rtf = [&] { return write_rtf(text.document(), Extent::part); };
   const std::string blank = rtf();

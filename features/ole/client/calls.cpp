@@ -333,7 +333,7 @@ class Call {
   // An object that a control's component has given belongs to the control, too.
   Outcome take(const VARIANT& given, OB_OBJECT_BASE* control) {
     std::optional<OBDATA> value = node_null(type_integer);
-    if (asks_result_) value = KXOLE_VariantToObData(s_, given, /*bytes_as_blob=*/true);
+    if (asks_result_) value = KXOLE_VariantToObData(s_, given, BytesAs::blob);
     if (value) set_result(*value);
     const OBDATA& result = result_.value;
     if (control && result.is_object()) {

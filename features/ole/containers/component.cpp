@@ -25,8 +25,7 @@ HRESULT Component::ask(const std::function<HRESULT()>& work) {
   const auto self = shared_from_this();
   Ref<IOleObject> keep = object;
   HRESULT result = E_UNEXPECTED;
-  const bool returned = guarded(s_, [&] { result = work(); });
-  if (!returned) result = E_UNEXPECTED;
+  if (!guarded(s_, [&] { result = work(); })) result = E_UNEXPECTED;
   guarded(s_, [&] { keep = {}; });  // with the last reference, the component runs its destructor
   return result;
 }

@@ -94,8 +94,7 @@ bool OleRecord::tell_of_drag(SystemEvent event, const ui::Cargo& cargo) {
 
 bool OleRecord::wants(const ui::Cargo& cargo) const {
   if (!live || !is_drag_target()) return false;
-  const bool comes_from_here = cargo.source.get() == this;
-  if (comes_from_here) return false;
+  if (cargo.source.get() == this) return false;
   const bool comes_from_outside = !cargo.source;
   if (comes_from_outside && runtime->restrictions) return false;  // a secured session takes nothing from other programs
   return cargo.has(object_type) || cargo.has(files_type);

@@ -98,8 +98,7 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
     if (!component) return E_FAIL;
     const ui::Ref<WindowRecord> window = menu_window(component->site());
     if (!window) return E_FAIL;
-    const bool shown = FN_SetMicroHelp(*window, text ? text : u"") == 1;
-    return shown ? S_OK : E_FAIL;
+    return FN_SetMicroHelp(*window, text ? text : u"") == 1 ? S_OK : E_FAIL;
   }
   HRESULT EnableModeless(int32_t enable) override {
     const auto component = link_.lock();

@@ -2,6 +2,7 @@
 // VARIANTs.
 #include "features/ole/client/dispatcher.h"
 #include "features/ole/server/server.h"
+#include "runtime/h/rights.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -84,7 +85,8 @@ KXOleErrorCallback KXOLE_AccessErrCallBack(ObThis* s, KXOleErrorCallback callbac
 }
 
 int32_t KXOLE_SetSecureMode(ObThis* s, int32_t on) {
-  constexpr uint32_t secured = 0xFFFFFF9F;  // all bits of runtime/h/rights.h but no_printing, and one without a name
+  constexpr uint32_t unused_bit = 0x20;  // hosts know the number that is answered, so this bit stays out of it
+  constexpr uint32_t secured = any_restriction & ~(no_printing | unused_bit);
   if (!is_usable(s)) return 0;
   s->restrictions = on ? secured : 0;
   return int32_t(s->restrictions);

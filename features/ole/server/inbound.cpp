@@ -110,8 +110,7 @@ class InboundObject final : public com::Object<IDispatch, ISupportErrorInfo, IOb
 
   HRESULT Invoke(DISPID id, const IID* reserved, LCID, uint16_t flags, DISPPARAMS* given, VARIANT* result,
                  EXCEPINFO* exception, uint32_t* wrong) override {
-    if (!given) return E_INVALIDARG;
-    if (given->cArgs > 0 && !given->rgvarg) return E_INVALIDARG;
+    if (!given || (given->cArgs > 0 && !given->rgvarg)) return E_INVALIDARG;
     if (reserved && *reserved != IID_NULL) return E_INVALIDARG;
     return run_in_session([&]() -> HRESULT {
       const bool ordered = id >= in_order;

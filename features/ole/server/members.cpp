@@ -54,7 +54,7 @@ bool add_variant(ObThis* s, CallArguments& arguments, const VARIANT& given, cons
   }
   std::optional<OBDATA> value;
   if (as_declared) value = value_for_place(s, plain, DeclaredType(*declared));
-  if (!value && !to_reference) value = KXOLE_VariantToObData(s, plain, /*bytes_as_blob=*/false);
+  if (!value && !to_reference) value = KXOLE_VariantToObData(s, plain, BytesAs::characters);
   if (!value) return false;
 
   // The variable is made with the empty value `initial`, and keeps the type of `initial` when the script stores

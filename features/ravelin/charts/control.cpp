@@ -35,19 +35,12 @@ class Fields final : public Properties {
     return {value_of(field(path), buffer), type_datetime};
   }
   draw::Font font(const std::u16string& part) override {
-    constexpr int pitch_fixed = 1;
-    constexpr int family_modern = 3;
-    // As for all controls, a negative size is in points, and a positive one the height of a line in pixels, of which
-    // the letters have 5/6. An inch has 72 points and 96 pixels; half the divisor is added to round the result.
-    const int size = std::clamp(int(number(part + u"textsize")), -1000, 1000);
-    const int height = size < 0 ? (-size * 96 + 36) / 72 : (size * 5 + 3) / 6;
-    const bool is_fixed = number(part + u"fontpitch") == pitch_fixed || number(part + u"fontfamily") == family_modern;
     return {.face = text(part + u"facename"),
-            .height = float(height),
+            .height = font_height(int32_t(number(part + u"textsize"))),
             .weight = int16_t(number(part + u"weight")),
             .italic = number(part + u"italic") != 0,
             .underline = number(part + u"underline") != 0,
-            .fixed_pitch = is_fixed};
+            .fixed_pitch = is_fixed_pitch(int32_t(number(part + u"fontpitch")), int32_t(number(part + u"fontfamily")))};
   }
 
   // An expression needs a store to run on. A graph control has no store, so its expressions share an empty one.

@@ -127,8 +127,7 @@ std::u16string Definition::standard_text(const Block& block, const Attribute& at
   if (path == u"font") return std::u16string(root_.text(u"font"));
   if (path == u"lookup.label") return std::u16string(block.text(u"lookup.value"));
   if (path == u"background.mode") {  // a background with a chosen colour is also shown
-    const bool has_color = block.find(u"background.color") || block.formula(u"background.color");
-    if (has_color) return u"0";
+    if (block.find(u"background.color") || block.formula(u"background.color")) return u"0";
   }
 
   // An element takes these attributes from the column or element that its attribute `under` names. That element must

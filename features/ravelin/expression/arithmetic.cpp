@@ -32,8 +32,7 @@ Value whole_power(int64_t base, int64_t exponent, bool& too_large) {
   // The powers of -1, 0 and 1 alternate or stay the same, however large the exponent is. The powers of all other
   // numbers soon leave the range, so the loop below is short.
   if (base >= -1 && base <= 1) {
-    const bool is_odd = exponent % 2 != 0;
-    return is_odd ? base : base * base;
+    return exponent % 2 != 0 ? base : base * base;
   }
   if (exponent < 0) return int64_t(0);  // a fraction, which has no whole part
   int64_t result = 1;

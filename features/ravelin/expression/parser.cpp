@@ -150,8 +150,7 @@ Expression Parser::sort() {
     const size_t at = here();
     Expression& key = keys.emplace_back(either());
     if (key.type == type_blob) mistake(at, u"a blob has no order");
-    const bool ascending = take(u"asc");
-    if (!ascending) key.descending = take(u"desc");
+    if (!take(u"asc")) key.descending = take(u"desc");
   } while (take(u","));
   end();
   return make_node(Op::sort, type_void, std::move(keys), start_);
@@ -267,8 +266,7 @@ Expression Parser::power() {
 
 Expression Parser::primary() {
   const size_t at = here();
-  const bool is_number = is_digit(peek()) || (peek() == u'.' && is_digit(peek(1)));
-  if (is_number) return number();
+  if (is_digit(peek()) || (peek() == u'.' && is_digit(peek(1)))) return number();
   if (peek() == u'"' || peek() == u'\'') return string();
   if (take(u"@")) return special(at);
   if (take(u"(")) {

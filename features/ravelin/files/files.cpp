@@ -139,12 +139,12 @@ class Import {
     if (knows_a_name) order_ = std::move(order);
   }
 
-  bool by_person = false;
+  Author author = Author::program;
 
   // `read` gets the names of all columns, which it needs for XML, and a function for each record.
   template <class Read>
   int32_t run(Read&& read) {
-    if (!store_.may_move_rows()) return -1;
+    if (!store_.can_change_rows()) return -1;
     std::vector<std::u16string> names;
     for (const int index : columns_) names.emplace_back(definition_.field(index).name);
     if (pasted_) reader_.emplace(store_);
@@ -193,7 +193,7 @@ class Import {
       const RowSlot slot = slots_.emplace_back(rows_->make(Status::new_changed));
       for (size_t i = std::max(field_of_first_column, range_begin); i < end; ++i)
         if (cells[i]) fill(slot, columns_[i - field_of_first_column], *cells[i], i);
-      if (by_person) check(slot);
+      if (author == Author::person) check(slot);
       const bool has_other_rows = &store_.rows() != rows_.get();
       if (store_.stopped() || has_other_rows) throw_file_problem(u"a script has failed or taken the rows away");
     }
@@ -297,9 +297,9 @@ int32_t import_text(Store& store, Text text, FileType type, const ImportRange& r
 }
 
 int32_t import_pasted(Store& store, Text text, FileType type, const ImportRange& range, Text column_names,
-                      bool by_person) {
+                      Author author) {
   Import import(store, type, range);
-  import.by_person = by_person;
+  import.author = author;
   // `column_names` is a line of names, perhaps with the stored values in the lines behind it. The text may show the
   // values less exactly.
   const size_t end = std::min(column_names.find(u"\r\n"), column_names.size());

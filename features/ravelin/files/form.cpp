@@ -289,13 +289,13 @@ bool take_posted(Store& store, int32_t row, int column, std::u16string text) {
   if (!store.can_be_typed_in(row, column)) return store.fail(u"%s can't be typed in", field.name);
   if (has_choices(field)) {
     if (!is_offered(store, column, text, present)) return store.fail(u"%s doesn't offer '%s'", field.name, text);
-    return store.type_into(row, column, text, /*by_person=*/false);
+    return store.type_into(row, column, text, Author::program);
   }
   // Browsers count a line break as one character, but post two.
   Value value;
   const bool is_too_long = field.type == type_string && !parse(text, field, value);
   if (is_too_long) std::erase(text, u'\r');
-  return store.type_into(row, column, text);
+  return store.type_into(row, column, text, Author::person);
 }
 
 }  // namespace

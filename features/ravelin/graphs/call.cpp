@@ -28,7 +28,7 @@ GraphCall::GraphCall(ObThis* s, uint32_t count) : Arguments(s, count), session(s
     store_->fail(u"there is no graph '%s'", name);
     return;
   }
-  // The graph's data come from rows. If they are built now, an event tells the script, which may end the store.
+  // An event may run while the model is made of the rows, and its script may end the store.
   const auto [first, last] = current_rows_of(*store_, *element_);
   model = element_model(*store_, *element_, first, last, Announce::now);
   if (store_->stopped()) model = nullptr;
@@ -40,8 +40,8 @@ std::shared_ptr<GraphPicture> GraphCall::picture() {
   // An event may have changed the definition; the picture is made for the element that has the name now.
   const Block* const element = store_->definition().named(element_->name());
   if (!element || element->kind != element_->kind || store_->stopped()) return nullptr;
-  using Make = GraphPicture* (*)(Store&, const Block&);
-  const auto make = reinterpret_cast<Make>(feature_symbol(session, charts_library, "kx_element_picture"));
+  const auto make =
+      reinterpret_cast<decltype(&kx_element_picture)>(feature_symbol(session, charts_library, "kx_element_picture"));
   if (!make) return nullptr;
   return std::shared_ptr<GraphPicture>(make(*store_, *element));
 }

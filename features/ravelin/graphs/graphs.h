@@ -50,7 +50,8 @@ void add_graph_control(ObThis*, std::weak_ptr<GraphControl>);
 // The control of a script's object; null unless the object is a graph in an open window.
 std::shared_ptr<GraphControl> GR_GetPGraph(ObThis*, OB_OBJECT_BASE*);
 
-// The library that draws. It exports extern "C" GraphPicture* kx_element_picture(Store&, const Block&).
+// The library that draws, and its function for an element. Call that by feature_symbol().
 inline constexpr Text charts_library = u"libkxcharts.so";
+extern "C" GraphPicture* kx_element_picture(Store&, const Block&);
 
 }  // namespace kx::ravelin

@@ -15,14 +15,14 @@ namespace {
 // The kind of a type. Only values of one kind can be together in an array: numbers of all types are of one kind, with
 // booleans and enumerated values, and texts and characters of another. The type of an enumerated value is the number of
 // its enumeration, which lies among the numbers of classes.
-uint16_t FN_RetrieveArgKind(uint16_t type) {
+uint16_t kind_of_argument(uint16_t type) {
   if (is_numeric(type) || type == type_boolean || type >= first_class_type) return type_double;
   if (type == type_character) return type_string;
   return type;
 }
 
 // A retrieval argument from a script's value. Nothing for an object, and for an array whose items are of several kinds.
-std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
+std::optional<Argument> argument_from(const OBDATA& node) {
   Argument argument{.values = {}, .array = node.is_array()};
   uint16_t kind = type_void;  // no item has told it yet
   std::u16string buffer;
@@ -35,8 +35,8 @@ std::optional<Argument> FN_RetrieveArgFromValue(const OBDATA& node) {
     const OBDATA& item = node.is_array() ? *node.array->at(i) : node;
     if (item.is_array() || item.is_object()) return {};
     if (item.type != type_any) {  // a null without a type fits everywhere
-      if (kind != type_void && kind != FN_RetrieveArgKind(item.type)) return {};
-      kind = FN_RetrieveArgKind(item.type);
+      if (kind != type_void && kind != kind_of_argument(item.type)) return {};
+      kind = kind_of_argument(item.type);
     }
     argument.values.emplace_back(value_of(item, buffer));  // copies the text, so `buffer` can be used again
   }
@@ -130,7 +130,7 @@ int32_t fnRetrieve(ObThis* s, uint32_t count) {
     call.null = false;  // null is a value like others
     if (i == 0 && is_presentation(s, node)) {
       store = FN_ZQGetEngineObject(s, node.object);
-    } else if (std::optional<Argument> argument = FN_RetrieveArgFromValue(node)) {
+    } else if (std::optional<Argument> argument = argument_from(node)) {
       arguments.push_back(std::move(*argument));
     } else if (store) {
       store->fail(u"argument %d is an object, or an array of several kinds", i + 1);
@@ -192,8 +192,7 @@ int32_t fnzqGetUpdateStatus(ObThis* s, uint32_t count) {
   Call call(s, count);
   RefPackage* const row = call.place();
   RefPackage* const buffer = call.place();
-  const bool has_row = call.ready() && call->sql.row;
-  if (!has_row) return call.status(false);
+  if (!call.ready() || !call->sql.row) return call.status(false);
   ot_assign_ref_long(s, row, call->sql.row);
   ot_assign_ref_any(s, buffer, node_enumerated(uint16_t(call->sql.buffer), ids::type::zqbuffer, s->typedef_group_id));
   return call.status(true);

@@ -51,7 +51,7 @@ int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
   }
   const bool labels = call.more() && call.boolean();
   call.null = false;
-  if (!has_name || !call.ready()) return call.status(/*done=*/false);
+  if (!has_name || !call.ready()) return call.status(false);
   std::u16string chosen(name);
   if (name.empty()) chosen = ask_for_file(call, FileQuestion::save);
   return call.status(!chosen.empty() && save_shown(*call.store, native_path(chosen), with, labels, encoding));
@@ -99,7 +99,7 @@ int32_t fnSaveAs(ObThis* s, uint32_t count) {
   Encoding encoding = Encoding::ansi;
   if (call.more()) encoding = encoding_of(call.choice());
   if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::save);
-  if (!call.ready() || name.empty()) return call.status(/*done=*/false);
+  if (!call.ready() || name.empty()) return call.status(false);
   const FileType chosen = type.value_or(type_by_extension(name));
   return call.status(save_as(*call.store, native_path(name), chosen, headings, encoding));
 }
@@ -140,7 +140,8 @@ int32_t fnImportClipboard(ObThis* s, uint32_t count) {
   // Text that was copied from a grid comes with the names of its columns.
   const std::string names = clipboard_bytes(s, column_names_clip).value_or("");
   const FileType type = call.type.value_or(FileType::text);
-  return call.long_result(import_pasted(*call.store, to_utf16(*bytes), type, call.range, to_utf16(names)));
+  return call.long_result(
+      import_pasted(*call.store, to_utf16(*bytes), type, call.range, to_utf16(names), Author::program));
 }
 
 }  // namespace kx

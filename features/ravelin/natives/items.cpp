@@ -132,7 +132,7 @@ struct QuickItem {
     Store* const found = find_store(call.self()->session, call.self());
     if (!found || !call.has(0, type_long)) return;
     if (call.has(1, type_string)) {
-      const Store::Named& known = found->named(text_of(call[1]));
+      const KnownName& known = found->named(text_of(call[1]));
       column = known.number;
       cells = known.cells;
     } else if (call.has(1, type_integer) && found->has_column(int16_t(call[1].u))) {

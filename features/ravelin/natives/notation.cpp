@@ -275,7 +275,7 @@ struct PlainItem {
     if (!call.has(0, type_string) || !call.has(2, type_long)) return;
     store = part->store.lock();
     if (!store || !store->attached()) return;
-    const Store::Named& known = store->named(text_of(call[0]));
+    const KnownName& known = store->named(text_of(call[0]));
     row = int32_t(call[2].u);
     column = known.number;
     if (known.cells && store->rows().has(Buffer::primary, row)) cells = known.cells;

@@ -19,7 +19,7 @@ int32_t count_rows(ObThis* s, Buffer buffer) {
 }
 
 // (first row, last row, buffer, other store, the row of that store in front of which they go, buffer of that store)
-int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
+int32_t transfer_rows(ObThis* s, uint32_t count, Store::Transfer how) {
   Call call(s, count);
   const int32_t first = call.whole();
   const int32_t last = call.whole();
@@ -28,7 +28,7 @@ int32_t FN_ZQRowsCopyMove(ObThis* s, uint32_t count, bool move) {
   const int32_t before = call.whole();
   const Buffer to = call.buffer();
   if (!call.ready() || !target) return call.status(false);
-  return call.status(call->copy_rows(first, last, from, *target, before, to, move));
+  return call.status(call->transfer_rows(how, first, last, from, *target, before, to));
 }
 
 }  // namespace
@@ -100,8 +100,8 @@ int32_t fnzqRowsDiscard(ObThis* s, uint32_t count) {
   return call.status(call.ready() && call->discard_rows(first, last, buffer));
 }
 
-int32_t fnzqRowsCopy(ObThis* s, uint32_t count) { return FN_ZQRowsCopyMove(s, count, /*move=*/false); }
-int32_t fnzqRowsMove(ObThis* s, uint32_t count) { return FN_ZQRowsCopyMove(s, count, /*move=*/true); }
+int32_t fnzqRowsCopy(ObThis* s, uint32_t count) { return transfer_rows(s, count, Store::Transfer::copy); }
+int32_t fnzqRowsMove(ObThis* s, uint32_t count) { return transfer_rows(s, count, Store::Transfer::move); }
 
 // To reset, sort or filter nothing is a success, too: without a store Reset, SetSort, Sort and Filter answer 1.
 int32_t fnReset(ObThis* s, uint32_t count) {

@@ -149,7 +149,7 @@ void Retrieval::undo() {
 }  // namespace
 
 int32_t Store::retrieve(std::vector<Argument> arguments) {
-  if (!may_move_rows()) return -1;
+  if (!can_change_rows()) return -1;
   if (!link) {
     fail(u"there is no connection: connect first, then call settransobject");
     return -1;
@@ -173,7 +173,7 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
     announce_current_row();
     return -1;
   }
-  arrange(/*apply_filter=*/true, /*always_sort=*/true);
+  arrange(Arranging::both);
   drop_pending_text();  // it was typed into an old row
   settle();
   set_current(std::min(row_count(), 1), current_column_);  // the first row, or 0 without any

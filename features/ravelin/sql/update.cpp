@@ -601,7 +601,7 @@ class Reselection final : RowOperation {
 
 bool may_write(Store& store) {
   if (store.definition().part(Kind::source).text(u"name").empty()) return store.fail(u"the definition names no table");
-  if (!store.may_move_rows()) return false;
+  if (!store.can_change_rows()) return false;
   if (!store.link) return store.fail(u"there is no connection: connect first, then call settransobject");
   return true;
 }

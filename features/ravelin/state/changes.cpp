@@ -523,7 +523,7 @@ Bytes get_cookie(Store& store) {
 }
 
 int32_t set_changes(Store& store, db::Bytes bytes, bool skip_conflicts) try {
-  if (!store.may_move_rows()) return -1;
+  if (!store.can_change_rows()) return -1;
   Merge merge(store);
   const int32_t result = merge.read(bytes) ? merge.apply(skip_conflicts) : -1;
   store.announce_current_row();

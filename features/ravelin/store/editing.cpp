@@ -129,7 +129,7 @@ std::u16string Store::text() {
 
 std::u16string Store::text_to_edit() {
   if (!current_column_) return text();
-  if (pending_ && by_person_) return text();  // as it was typed
+  if (pending_ && author_ == Author::person) return text();  // as it was typed
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
   Value value = item(current_row_, current_column_);
@@ -155,20 +155,20 @@ std::u16string Store::in_percent(Text number, int direction) {
 }
 
 std::u16string Store::text_of_script() {
-  const bool is_typed = pending_ && by_person_;
+  const bool is_typed = pending_ && author_ == Author::person;
   return is_typed ? *pending_ : in_percent(text(), 1);
 }
 
-bool Store::set_text_of_script(Text text) { return set_text(in_percent(text, -1)); }
+bool Store::set_text_of_script(Text text) { return set_text(in_percent(text, -1), Author::program); }
 
-bool Store::set_text(Text text, bool by_person) {
+bool Store::set_text(Text text, Author author) {
   if (!current_row_ || !current_column_) return fail(u"there is no current item");
   const Field& field = definition_->field(current_column_ - 1);
   if (field.automatic || field.type == type_blob) return fail(u"%s can't be typed in", field.name);
   // A timer's own text is nothing that Escape would have to take back.
   if (!before_typing_ && !TimerWork::goes_on()) before_typing_ = current_item();
   pending_ = text;
-  by_person_ = by_person;
+  author_ = author;
   tell({Change::text, current_row_, 1, current_column_});
   return true;
 }
@@ -202,15 +202,16 @@ static bool reads_as(Text text, const Field& field, const Value& value) {
 
 // If a person has typed the text into a column of texts, what the column's format has added is taken out. All other
 // texts stay as they are, and so does one that is stored already: the editor shows it without the format.
-std::u16string Store::unformatted(Calculator& calculator, Text typed, bool by_person) {
+std::u16string Store::unformatted(Calculator& calculator, Text typed, Author author) {
   const int field = current_column_ - 1;
-  if (!by_person || calculator.definition().field(field).type != type_string) return std::u16string(typed);
+  if (author == Author::program || calculator.definition().field(field).type != type_string)
+    return std::u16string(typed);
   if (same(item(current_row_, current_column_), typed)) return std::u16string(typed);
   return calculator.read(field, calculator.place(current_row_), typed).value_or(std::u16string(typed));
 }
 
 // Reads the value that the text means for the current item; false when it means none.
-bool Store::read_text(Calculator& calculator, Text text, bool by_person, Value& value) {
+bool Store::read_text(Calculator& calculator, Text text, Author author, Value& value) {
   const Field& field = calculator.definition().field(current_column_ - 1);
   if (field.type == type_string) {
     if (!text.empty()) return parse(text, field, value);
@@ -222,7 +223,7 @@ bool Store::read_text(Calculator& calculator, Text text, bool by_person, Value& 
   if (text.find_first_not_of(u' ') == Text::npos) return true;  // nothing but blanks means null
   // Scripts write numbers with a point, as `parse` takes them. Any other text is read in the form in which the item is
   // shown.
-  const bool may_be_plain = !by_person && !is_moment(field.type);
+  const bool may_be_plain = author == Author::program && !is_moment(field.type);
   if (may_be_plain && parse(text, field, value)) return true;
   value = {};
   const auto plain = calculator.read(current_column_ - 1, calculator.place(current_row_), text);
@@ -230,12 +231,12 @@ bool Store::read_text(Calculator& calculator, Text text, bool by_person, Value& 
   return plain->empty() || parse(*plain, field, value);
 }
 
-bool Store::is_typed(Text typed, bool by_person) {
+bool Store::is_typed(Text typed, Author author) {
   if (!current_row_ || !current_column_) return false;
   Calculator calculator(*this);
-  const std::u16string text = unformatted(calculator, typed, by_person);
+  const std::u16string text = unformatted(calculator, typed, author);
   Value value;
-  return read_text(calculator, text, by_person, value) && same(value, item(current_row_, current_column_));
+  return read_text(calculator, text, author, value) && same(value, item(current_row_, current_column_));
 }
 
 // If the text is right, `value` gets its value.
@@ -243,7 +244,7 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
   const std::u16string label = spoken(calculator.definition().effective_text(*field.block, u"label"));
-  if (!read_text(calculator, text, by_person_, value)) {
+  if (!read_text(calculator, text, author_, value)) {
     const std::u16string example = calculator.example(current_column_ - 1, calculator.place(current_row_));
     if (example.empty()) return format_text(u"%s takes %s.", label, type_words(field));
     return format_text(u"%s takes %s, such as %s.", label, type_words(field), example);
@@ -298,7 +299,7 @@ bool Store::accept_pending() {
   std::u16string text;
   {
     Calculator calculator(*this);  // it ends here, since it holds the rows and the scripts below may move them
-    text = unformatted(calculator, typed, by_person_);
+    text = unformatted(calculator, typed, author_);
   }
   const int32_t id = current_id_;
   const int column = current_column_;
@@ -363,13 +364,13 @@ bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
     if (!typing->pending_ || !goes(typing->current_row_)) continue;
     if (!typing->accept_text()) return fail(u"%s", std::u16string(typing->error_));
   }
-  return may_move_rows();
+  return can_change_rows();
 }
 
-bool Store::type_into(int32_t row, int column, Text text, bool by_person) {
+bool Store::type_into(int32_t row, int column, Text text, Author author) {
   if (!move_to(row, column)) return false;
   if (current_column_ != column) return fail(u"a script has moved to another item");
-  return set_text(text, by_person) && accept_text();
+  return set_text(text, author) && accept_text();
 }
 
 }  // namespace kx::ravelin

@@ -42,7 +42,7 @@ bool all_hold(std::span<const Term> terms, const Rows& rows, RowSlot slot) {
 // have several of them, joined by `or`.
 
 struct Terms {
-  std::array<Term, most_plain_terms> all;
+  std::array<Term, LastSearch::most_terms> all;
   size_t count = 0;
 };
 
@@ -318,39 +318,40 @@ struct Search {
   }
 };
 
-}  // namespace
-
-std::optional<int32_t> Store::find_plainly(Text text, int32_t from, int32_t to) {
-  Terms terms;
-  if (!TermReader(*this, text).read(terms, term_heads_)) return {};
-  if (!rows_->has(Buffer::primary, from)) return 0;
-  return search(*rows_, std::span(terms.all).first(terms.count), from, std::clamp(to, 1, row_count()));
-}
-
-std::shared_ptr<const Expression> Store::other_condition(Text text) try {
+// The compiled form of what stands behind the plain terms; null if it has to be compiled together with them.
+std::shared_ptr<const Expression> other_condition(const Scope& scope, Text text, LastSearch& last) try {
   if (text.empty()) return nullptr;
-  if (other_condition_.text == text) return other_condition_.condition;
-  other_condition_ = {std::u16string(text), nullptr};
-  auto condition = std::make_shared<const Expression>(compile_condition({session, *definition_}, text));
+  if (last.others_text == text) return last.others;
+  last.others_text = text;
+  last.others = nullptr;
+  auto condition = std::make_shared<const Expression>(compile_condition(scope, text));
   // In `A and B or C`, the rest `B or C` is no part by itself. And a script function may count on being called for each
   // row, not only for rows where the terms hold.
   const bool is_part = condition->op != Op::either || is_enclosed(text);
   const bool needs_each_row = condition->uses & Expression::uses_order;
-  const bool stands_alone = is_part && !needs_each_row;
-  if (stands_alone) other_condition_.condition = std::move(condition);
-  return other_condition_.condition;
+  if (is_part && !needs_each_row) last.others = std::move(condition);
+  return last.others;
 } catch (const Mistake&) {
   return nullptr;  // compiling the whole condition will tell where the mistake is
+}
+
+}  // namespace
+
+std::optional<int32_t> Store::find_plainly(Text text, int32_t from, int32_t to) {
+  Terms terms;
+  if (!TermReader(*this, text).read(terms, last_search_.heads)) return {};
+  if (!rows_->has(Buffer::primary, from)) return 0;
+  return search(*rows_, std::span(terms.all).first(terms.count), from, std::clamp(to, 1, row_count()));
 }
 
 int32_t Store::find(Text text, int32_t from, int32_t to) {
   Terms terms;
   TermReader reader(*this, text);
-  const bool is_plain = reader.read(terms, term_heads_);
-  if (is_plain) return find_plainly(text, from, to).value_or(0);
+  if (reader.read(terms, last_search_.heads)) return find_plainly(text, from, to).value_or(0);
 
   Calculator calculator(*this);
-  std::shared_ptr<const Expression> condition = other_condition(reader.others(terms));
+  std::shared_ptr<const Expression> condition =
+      other_condition({session, *definition_}, reader.others(terms), last_search_);
   if (!condition) {
     terms.count = 0;
     try {

@@ -19,7 +19,7 @@
 namespace kx::ravelin {
 namespace {
 
-void FN_DataStoreFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
+void data_store_field_assigned(ObThis* s, OB_OBJECT_BASE* object, uint32_t field) {
   if (field == ids::datastore::dataobject) reload_data_object(s, object);
 }
 
@@ -99,7 +99,7 @@ std::optional<std::u16string> read_definition_entry(ObThis* s, Text name) {
 
 }  // namespace
 
-Stores::Stores() { listen_to_fields(ids::type::datastore, FN_DataStoreFieldUpdate); }
+Stores::Stores() { listen_to_fields(ids::type::datastore, data_store_field_assigned); }
 
 Stores::~Stores() {
   for (auto& [object, host] : hosts) end(host);

@@ -30,9 +30,7 @@ std::optional<std::u16string> Store::shown(int32_t row, int column, Buffer buffe
   return calculator.shown(column - 1, calculator.place(row, buffer));
 }
 
-std::u16string Store::shown(int32_t row, int column) {
-  return shown(row, column, Buffer::primary, false).value_or(u"");
-}
+std::u16string Store::shown(int32_t row, int column) { return shown(row, column, Buffer::primary).value_or(u""); }
 
 bool Store::set_item(int32_t row, int column, const Value& given) {
   if (!has_column(column)) return fail(u"there is no column %d", column);
@@ -74,7 +72,7 @@ bool Store::set_status(int32_t row, int column, Buffer buffer, Status wanted) {
 
 // Afterwards the store is as after an update of the database: nothing counts as changed, and the deleted rows are gone.
 bool Store::reset_statuses() {
-  if (!may_move_rows()) return false;
+  if (!can_change_rows()) return false;
   rows_->reset_statuses();
   return true;
 }
@@ -119,8 +117,7 @@ bool Store::find_required(Buffer buffer, int32_t& row, int& column, bool updates
 
 StorePtr Store::child(int column) {
   constexpr int most_generations = 3;  // a definition may use itself for a lookup
-  const bool has_ended = !attached_;
-  if (!has_column(column) || generation_ >= most_generations || has_ended) return nullptr;
+  if (!has_column(column) || generation_ >= most_generations || !attached_) return nullptr;
   const Block& block = *definition_->field(column - 1).block;
   if (!block.find(u"lookup.from") || block.choice<Editor>(u"editor") != Editor::lookup) return nullptr;
   // The store stays the same as long as the column looks things up in the same definition.
@@ -169,7 +166,7 @@ std::optional<std::u16string> Store::label_of(int column, const Value& value) {
   if (row == lookup->rows.end()) return {};
   // If no column is named for the labels, the values are shown.
   const int label_column = inner.column_number(definition->effective_text(*field.block, u"lookup.label"));
-  return inner.shown(row->second, label_column, Buffer::primary, false);
+  return inner.shown(row->second, label_column, Buffer::primary);
 }
 
 std::optional<Kept> Store::value_labelled(int column, Text label) {

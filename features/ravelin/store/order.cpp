@@ -152,15 +152,15 @@ std::vector<RowSlot> sift(Calculator& calculator, std::vector<RowSlot>& primary,
 }  // namespace
 
 // Rows that were filtered out and come back are put in their places by their ids, unless all rows are sorted anyway.
-void Store::arrange(bool apply_filter, bool always_sort) {
+void Store::arrange(Arranging what) {
   Calculator calculator(*this);
   Rows& rows = calculator.rows();
   const std::vector<const Expression*> keys = sort_keys(calculator.definition());
   std::vector<RowSlot> primary = rows.list(Buffer::primary).all();
   std::vector<RowSlot> filtered = rows.list(Buffer::filtered).all();
   std::vector<RowSlot> returning;
-  if (apply_filter) returning = sift(calculator, primary, filtered);
-  const bool sorts = !keys.empty() && (always_sort || !returning.empty());
+  if (what != Arranging::sort) returning = sift(calculator, primary, filtered);
+  const bool sorts = !keys.empty() && (what != Arranging::filter || !returning.empty());
   if (!returning.empty()) {
     // Rows with equal keys keep the order that they have before the sort, so they are put in the order of their ids
     // first.
@@ -173,20 +173,20 @@ void Store::arrange(bool apply_filter, bool always_sort) {
 }
 
 bool Store::sort() {
-  if (!may_move_rows()) return false;
-  arrange(/*apply_filter=*/false, /*always_sort=*/true);
+  if (!can_change_rows()) return false;
+  arrange(Arranging::sort);
   return !stopped();
 }
 
 bool Store::filter() {
-  if (!may_move_rows()) return false;
+  if (!can_change_rows()) return false;
   const auto goes = [this](int32_t row) {
     Calculator calculator(*this);
     const Expression* const filter = calculator.definition().root().expression(u"filter");
     return filter && !is_true(calculator(*filter, calculator.place(row)));
   };
   if (!accept_if(goes)) return false;
-  arrange(/*apply_filter=*/true, /*always_sort=*/false);
+  arrange(Arranging::filter);
   announce_current_row();
   return !stopped();
 }

@@ -66,38 +66,12 @@ std::u16string Store::property(const Target& target) {
   return definition_->standard_text(block, *target.attribute);
 }
 
-const Store::Named Store::nothing_;
-
-// The slower part of named(), for a name that isn't among those asked for last.
-const Store::Named& Store::search_column(Text name) const {
-  auto known = known_names_.find(name);
-  if (known == known_names_.end()) {
-    const int number = definition_->field_number(name);
-    if (!number) return nothing_;
-    constexpr size_t most = 1000;  // a script may make up ever new spellings
-    if (known_names_.size() == most) forget_names();
-    known = known_names_.emplace(name, number).first;
-  }
-  const int number = known->second;
-  const Column* const cells = has_column(number) ? &rows_->column(number - 1) : nullptr;
-  const Spelling spelling(name);
-  Named& recent = recent_names_[spelling.hash()];
-  recent = {.spelling = spelling, .name = known->first.data(), .number = number, .cells = cells};
-  return recent;
-}
-
-void Store::forget_names() const {
-  known_names_.clear();
-  recent_names_ = {};
-}
-
 // If the current column can't be the current one in the new definition, the first column in the order of the tab key
 // becomes the current one.
 void Store::use_definition(DefinitionPtr definition) {
   definition_ = std::move(definition);
-  forget_names();
-  term_heads_ = {};  // `find` has kept these two for the old definition
-  other_condition_ = {};
+  names_.forget();
+  last_search_ = {};
   if (!can_be_current(current_column_)) {
     pending_.reset();  // what was being typed into the current column
     current_column_ = 0;

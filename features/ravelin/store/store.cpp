@@ -138,7 +138,7 @@ Pages* Store::pages() {
   void* const library = load_own_library(has_letters ? letters_library : pages_library);
   if (!library) return nullptr;
   void* const make = dlsym(library, has_letters ? "kx_richtext_pages" : "kx_ravelin_pages");
-  if (make) kept.reset(reinterpret_cast<Pages* (*)(Store&)>(make)(*this));
+  if (make) kept.reset(reinterpret_cast<decltype(&kx_ravelin_pages)>(make)(*this));
   return kept.get();
 }
 
@@ -154,7 +154,7 @@ bool Store::print_into(uint32_t job) { return pages_or_error() && pages()->print
 
 // ---- Adding and dropping rows
 
-bool Store::may_move_rows() {
+bool Store::can_change_rows() {
   if (!attached_) return fail(u"the store has ended");
   if (rows_->held()) return fail(u"rows can't be added, dropped or moved while they are being worked on");
   return true;
@@ -210,7 +210,7 @@ int32_t Store::insert_row(int32_t before) {
     fail(u"there is no row %d", before);
     return -1;
   }
-  if (!may_move_rows()) return -1;
+  if (!can_change_rows()) return -1;
   retrieve_lookups();
   // Initial values may be calculated by scripts, after which the store may have ended or have other rows.
   const std::shared_ptr<Rows> rows = rows_;
@@ -237,7 +237,7 @@ bool Store::delete_plainly(int32_t row) {
 bool Store::delete_row(int32_t row) {
   if (!row) row = current_row_;
   if (!rows_->has(Buffer::primary, row)) return fail(u"there is no row %d", row);
-  if (!may_move_rows()) return false;
+  if (!can_change_rows()) return false;
   rows_->remove(Buffer::primary, row);
   announce_current_row();
   return true;
@@ -246,7 +246,7 @@ bool Store::delete_row(int32_t row) {
 bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
   if (!rows_->has(buffer, first) || !rows_->has(buffer, last) || first > last)
     return fail(u"there are no rows %d to %d", first, last);
-  if (!may_move_rows()) return false;
+  if (!can_change_rows()) return false;
   rows_->drop(rows_->take(buffer, first, last));
   announce_current_row();
   return true;
@@ -274,7 +274,9 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   before_typing_ = std::move(before_typing);
 }
 
-bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move) {
+bool Store::transfer_rows(Transfer how, int32_t first, int32_t last, Buffer from, Store& target, int32_t before,
+                          Buffer to) {
+  const bool move = how == Transfer::move;
   // A text that is being typed into a row is accepted before the row goes to another store or is filtered out. A row
   // that only gets another place keeps the text, and a row that is deleted loses it.
   const bool disappears = target.rows_ != rows_ || to == Buffer::filtered;
@@ -285,8 +287,8 @@ bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, i
     return fail(u"there are no rows %d to %d", first, last);
   if (before < 0 || to > last_buffer) return fail(u"there is no place %d", before);
   if (rows_->types() != target.rows_->types()) return fail(u"the columns have other types");
-  if (!target.may_move_rows()) return fail(u"%s", target.error_);
-  if (move && !may_move_rows()) return false;
+  if (!target.can_change_rows()) return fail(u"%s", target.error_);
+  if (move && !can_change_rows()) return false;
   Rows& other = *target.rows_;
   if (move && &other == rows_.get()) {
     move_within(first, last, from, before, to);
@@ -313,7 +315,7 @@ bool Store::copy_rows(int32_t first, int32_t last, Buffer from, Store& target, i
 }
 
 bool Store::reset() {
-  if (!may_move_rows()) return false;
+  if (!can_change_rows()) return false;
   rows_->clear();
   announce_current_row();
   return true;
@@ -362,7 +364,7 @@ std::optional<int32_t> Store::height_of(int32_t row) const {
 // There is no current row until follow_current_row() finds one.
 void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_ = std::move(rows);
-  forget_names();
+  names_.forget();
   rows_->users.push_back(this);
   current_row_ = 0;
   current_id_ = 0;
@@ -388,7 +390,7 @@ bool Store::share_with(Store& other) {
   if (&other == this) return fail(u"a store can't share with itself");
   if (other.rows_ == rows_) return true;
   if (rows_->types() != other.rows_->types()) return fail(u"the columns have other types");
-  if (!other.may_move_rows()) return fail(u"%s", other.error_);
+  if (!other.can_change_rows()) return fail(u"%s", other.error_);
   other.leave_rows();
   other.use_rows(rows_);
   other.retrieve_lookups();  // now, since a store that shares another's rows doesn't retrieve
@@ -399,7 +401,7 @@ bool Store::share_with(Store& other) {
 // If this store owns the rows, it keeps them, and the other stores lose them. Any other store gets empty rows.
 bool Store::stop_sharing() {
   if (rows_->users.size() == 1) return true;
-  if (!may_move_rows()) return false;
+  if (!can_change_rows()) return false;
   const bool owner = rows_->users.front() == this;
   leave_rows();
   if (owner) rows_->users.push_back(this);

@@ -5,10 +5,10 @@
 // Events and global functions are scripts, which may modify, replace or destroy the store. Whoever lets a script run
 // holds the store, its definition and its rows meanwhile, and asks stopped() afterwards.
 #pragma once
-#include <array>
 #include <map>
 
-#include "features/ravelin/expression/expression.h"
+#include "features/ravelin/store/known_names.h"
+#include "features/ravelin/store/last_search.h"
 #include "features/ravelin/store/view.h"
 #include "runtime/events/system_events.h"
 
@@ -37,50 +37,6 @@ struct SqlStatus {
   bool previewing = false;  // such a script runs
   bool cancelled = false;   // a script has ended the retrieve
 };
-
-// What a name is recognised by: its length, and its first and last four characters. Most names have no more than these,
-// and comparing them takes less time than calling a function.
-struct Spelling {
-  Spelling() = default;
-  // The name mustn't be empty. Four characters are read from either end, or two or one if the name is shorter.
-  explicit Spelling(Text name) : size(name.size()) {
-    if (size >= 4) read<uint64_t>(name);
-    else if (size >= 2) read<uint32_t>(name);
-    else read<uint16_t>(name);
-  }
-  bool operator==(const Spelling&) const = default;
-  static constexpr size_t hashes = 128;  // so many that few columns share a hash
-  // Multiplying mixes all bits into the highest ones, of which seven are the hash.
-  size_t hash() const { return (first + last) * 0x9E3779B97F4A7C15 >> 57; }
-  bool is_all() const { return size <= 8; }  // the name has no characters between `first` and `last`
-
-  size_t size = 0;
-  uint64_t first = 0;  // up to four characters at the beginning
-  uint64_t last = 0;   // as many at the end
-
- private:
-  // `Part` is a number as wide as the characters that are read at once.
-  template <class Part>
-  void read(Text name) {
-    Part part;
-    std::memcpy(&part, name.data(), sizeof part);
-    first = part;
-    std::memcpy(&part, name.data() + size - sizeof part / sizeof(char16_t), sizeof part);
-    last = part;
-  }
-};
-
-// A plain condition such as "year = 2024 and item = 'nut'" consists of terms. This is what stands in a term before its
-// value, and what that means. `find` remembers it, since in a loop mostly only the values are new.
-struct TermHead {
-  std::u16string text;  // " and item = "
-  int column = 0;       // from 0
-  Op op = Op::equal;
-  uint16_t type = type_void;
-  bool is_alternative = false;  // the term stands behind an `or` within parentheses
-  bool opens = false;           // the term stands behind the opening parenthesis
-};
-constexpr size_t most_plain_terms = 6;
 
 class Store final : public RavelinObject, private RowsUser, public std::enable_shared_from_this<Store> {
  public:
@@ -111,21 +67,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // `text` is what the change was read from, if anything: an error then tells the line and column there.
   bool change_definition(const std::function<void(Block& root)>&, Text text = {});
   bool set_property(Text path, Text value);
-  // A column or formula with its name. named() finds it quicker than a search in the definition.
-  struct Named {
-    Spelling spelling;
-    const char16_t* name = nullptr;  // in known_names_
-    int number = 0;                  // 0: there is none
-    const Column* cells = nullptr;   // only of a column
-  };
-  [[gnu::always_inline]] const Named& named(Text name) const {
-    if (name.empty()) return nothing_;
-    const Spelling spelling(name);
-    const Named& recent = recent_names_[spelling.hash()];
-    const bool same =
-        recent.spelling == spelling && (spelling.is_all() || is_same(name, Text(recent.name, name.size())));
-    return same ? recent : search_column(name);
-  }
+  [[gnu::always_inline]] const KnownName& named(Text name) const { return names_.find(name, *definition_, *rows_); }
   int column_number(Text name) const override { return named(name).number; }
   // Columns and formulas are both fields. Formulas are numbered behind the columns.
   bool has_column(int column) const { return column >= 1 && column <= definition_->column_count(); }
@@ -135,7 +77,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
   Rows& rows() const { return *rows_; }
   Rows::Hold hold_rows() const { return Rows::Hold(rows_); }
-  bool may_move_rows();  // also whether they may be added or dropped; false while somebody holds them
+  bool can_change_rows();  // false, with the reason in error(), while somebody holds them
   int32_t row_count() const override { return rows_->count(Buffer::primary); }
   int32_t row_id(int32_t row) const override;
   int32_t row_of_id(int32_t id) override { return rows_->row_of_id(Buffer::primary, id); }
@@ -143,11 +85,13 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // The functions with `plainly` in their names are quick, for script functions that are called in loops. They hold
   // nothing, so they do nothing where a script might run.
   std::optional<int32_t> insert_plainly(int32_t before);  // nothing if a script may run
-  bool delete_row(int32_t row);                           // 0: the current one
+  bool delete_row(int32_t row);                           // 0: the current one. It goes to the buffer of deleted rows.
   bool delete_plainly(int32_t row);                       // false if a script may run
+  // Discarded rows are gone for good, and an update doesn't delete them in the database.
   bool discard_rows(int32_t first, int32_t last) override { return discard_rows(first, last, Buffer::primary); }
   bool discard_rows(int32_t first, int32_t last, Buffer);
-  bool copy_rows(int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to, bool move);
+  enum class Transfer { copy, move };
+  bool transfer_rows(Transfer, int32_t first, int32_t last, Buffer from, Store& target, int32_t before, Buffer to);
   bool reset();
   bool select_row(int32_t row, bool on);
   int32_t next_selected(int32_t after) const;
@@ -159,10 +103,10 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // ---- Items and statuses (items.cpp)
 
   // The value of a column or formula; nothing when there is no such item. A text lives until the next call.
-  std::optional<Value> item(int32_t row, int column, Buffer, bool original);
-  Value item(int32_t row, int column) override { return item(row, column, Buffer::primary, false).value_or(Value()); }
-  std::optional<std::u16string> shown(int32_t row, int column, Buffer, bool original);  // the item as people see it
-  std::u16string shown(int32_t row, int column) override;
+  std::optional<Value> item(int32_t row, int column, Buffer, bool original = false);
+  Value item(int32_t row, int column) override { return item(row, column, Buffer::primary).value_or(Value()); }
+  std::u16string shown(int32_t row, int column) override;  // the item as people see it
+  std::optional<std::u16string> shown(int32_t row, int column, Buffer, bool original = false);
   bool set_item(int32_t row, int column, const Value&) override;
   // Column 0 stands for the row as a whole.
   std::optional<Status> status(int32_t row, int column, Buffer) const;
@@ -207,21 +151,18 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   const std::optional<std::u16string>& pending_text() const { return pending_; }
   std::u16string text();          // the pending text, or else that of the current item
   std::u16string text_to_edit();  // the same text in the form that people read
-  // The same for scripts, which write as people type, but with a point in all countries: where a column shows per cent,
-  // 20 stands for 0.2.
+  // The text as scripts read and write it: numbers have a point, and in a column that shows per cent, 20 means 0.2.
   std::u16string text_of_script();
   bool set_text_of_script(Text);
-  // `by_person`: the text is read in the form in which the item is shown. In a text from a program, numbers have a
-  // point.
-  bool set_text(Text, bool by_person = false);
+  bool set_text(Text, Author);
   void drop_pending_text();
   bool accept_text() override;
   // Drops the pending text, and what timers have accepted of it meanwhile. What a person has accepted stays.
   bool take_back();
   bool can_take_back() { return pending_ || (before_typing_ && !same(*before_typing_, current_item())); }
   void settle() { before_typing_.reset(); }  // from now on, what was accepted stays
-  bool is_typed(Text, bool by_person);       // whether this text means the value of the current item
-  bool type_into(int32_t row, int column, Text, bool by_person = true) override;
+  bool is_typed(Text, Author);               // whether this text means the value of the current item
+  bool type_into(int32_t row, int column, Text, Author) override;
   const std::u16string& message_text() const { return message_text_; }
   int32_t run_action(Action);  // what a button with this action does
 
@@ -296,40 +237,17 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void select_refused();  // selects a refused text, so that the next key replaces it
   // Accepts the pending text if `goes` says that its row is about to leave the store or be filtered out.
   bool accept_if(const std::function<bool(int32_t row)>& goes);
-  void arrange(bool apply_filter, bool always_sort);
-  std::u16string unformatted(Calculator&, Text typed, bool by_person);
-  bool read_text(Calculator&, Text, bool by_person, Value&);
+  enum class Arranging { sort, filter, both };
+  void arrange(Arranging);
+  std::u16string unformatted(Calculator&, Text typed, Author);
+  bool read_text(Calculator&, Text, Author, Value&);
   std::optional<std::u16string> objection(Text, Value&);  // why the text is wrong; nothing if it is right
   bool refuse_text(Text, Text reason);
   void retrieve_lookups();
 
   DefinitionPtr definition_;
-  // Unlike NameHash it tells capitals from small letters. `is_transparent` allows to search for a Text without making a
-  // string of it.
-  struct ExactHash {
-    using is_transparent = void;
-    size_t operator()(Text name) const {
-      size_t hash = name.size();
-      for (const char16_t c : name) hash = hash * 31 + c;
-      return hash;
-    }
-  };
-  // The numbers of columns by their names as scripts write them, which is mostly the same way each time.
-  // `recent_names_` has those that were asked for last.
-  mutable std::unordered_map<std::u16string, int, ExactHash, std::equal_to<>> known_names_;
-  mutable std::array<Named, Spelling::hashes> recent_names_{};
-  static const Named nothing_;
-  const Named& search_column(Text name) const;
-  void forget_names() const;
-  std::array<TermHead, most_plain_terms> term_heads_;  // of the last condition that `find` got
-  // The last condition that stood behind plain terms, in compiled form. Null if it has to be compiled together with the
-  // terms.
-  struct OtherCondition {
-    std::u16string text;
-    std::shared_ptr<const Expression> condition;
-  };
-  OtherCondition other_condition_;
-  std::shared_ptr<const Expression> other_condition(Text);
+  mutable KnownNames names_;
+  LastSearch last_search_;
   std::shared_ptr<Rows> rows_;
   bool attached_ = true;
   std::u16string error_;
@@ -337,7 +255,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   uint64_t data_version_ = 1;
   Kept last_item_;                                // keeps the text of a formula that item() has answered
   std::unordered_map<int32_t, int32_t> heights_;  // by row id
-  uint64_t heights_of_ = 0;  // the random number (Exchange::sender) of the rows that have these ids
+  uint64_t heights_of_ = 0;                       // the rows that have these ids, by their Exchange::sender
 
   int32_t current_row_ = 0;
   int32_t current_id_ = 0;
@@ -347,8 +265,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   static constexpr int32_t gone = -1;
   int current_column_ = 0;
   std::optional<std::u16string> pending_;
-  bool by_person_ = false;             // a person has typed the pending text, not a script
-  std::optional<Kept> before_typing_;  // what the current item held then, until a person accepts the text
+  Author author_ = Author::program;    // of the pending text
+  std::optional<Kept> before_typing_;  // what the current item held before the typing began, until a person accepts it
   bool accepting_ = false;             // accept_text() is at work
   std::u16string message_text_;
 

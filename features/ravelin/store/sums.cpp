@@ -173,8 +173,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   // The sums are remembered, unless a change during the calculation has made them wrong already. The sums of
   // expressions that are used only once would pile up, so from time to time all sums are forgotten.
   if (store_.sums_.size() > 1000) store_.sums_.clear();
-  const bool is_per_page = e.index == per_page;
-  if (is_per_page && store_.pages() && store_.pages()->is_counting()) return sums;  // pages may still begin elsewhere
+  if (e.index == per_page && store_.pages() && store_.pages()->is_counting())
+    return sums;  // pages may still begin elsewhere
   if (version == store_.data_version() && !store_.stopped()) {
     store_.sums_.emplace(e.serial, sums);
     store_.columns_of_sums_.add(sums->columns);

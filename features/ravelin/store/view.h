@@ -19,10 +19,7 @@ class Listener {
   virtual void followed_by(const std::shared_ptr<Store>&) {}
 };
 
-// A store laid out on pages. Store::pages makes it when first needed, by the function that `pages_library` exports as
-// extern "C" Pages* kx_ravelin_pages(Store&). A function that fails tells the reason by Store::fail.
-inline constexpr const char* pages_library = "libkxravelin_view.so";
-inline constexpr const char* letters_library = "libkxrtc100.so";  // for a document: kx_richtext_pages
+// A store laid out on pages. A function that fails tells the reason by Store::fail.
 class Pages : public Listener {
  public:
   virtual int32_t count() = 0;
@@ -36,6 +33,11 @@ class Pages : public Listener {
   virtual bool print_into(uint32_t job) = 0;
   virtual bool save_pdf(const std::string& path) = 0;
 };
+// Store::pages() calls one of these in its library when the pages are first needed; the second one is for documents.
+inline constexpr const char* pages_library = "libkxravelin_view.so";
+inline constexpr const char* letters_library = "libkxrtc100.so";
+extern "C" Pages* kx_ravelin_pages(Store&);
+extern "C" Pages* kx_richtext_pages(Store&);
 
 enum class Scroll { to_row, next_row, prior_row, next_page, prior_page };
 

@@ -169,12 +169,12 @@ size_t Shape::shown_position(size_t offset) const {
   return before.end + (offset - before.offset - 1);
 }
 
-size_t Shape::offset_of(size_t position, bool round_up) const {
+size_t Shape::offset_of(size_t position, Side side) const {
   const auto behind = std::ranges::lower_bound(spots, position, {}, &Spot::start);
   if (behind == spots.begin()) return position;
   const Spot& before = behind[-1];
   if (position >= before.end) return before.offset + 1 + (position - before.end);
-  return round_up ? before.offset + 1 : before.offset;
+  return side == Side::behind ? before.offset + 1 : before.offset;
 }
 
 bool Shape::ends_with_break(size_t line) const {
@@ -188,13 +188,13 @@ size_t Shape::line_end(size_t line) const {
   size_t end = shown.size();
   if (line + 1 < line_count()) {
     end = layout.lines()[line + 1].start;
-    if (!ends_with_break(line)) return offset_of(end, /*round_up=*/true);
+    if (!ends_with_break(line)) return offset_of(end, Side::behind);
     --end;
   }
   const auto further = std::ranges::upper_bound(spots, end, {}, &Spot::end);
   const bool ends_with_object = further != spots.begin() && further[-1].end == end;
   if (ends_with_object) return further[-1].offset + 1;
-  return offset_of(end, /*round_up=*/true);
+  return offset_of(end, Side::behind);
 }
 
 // Where a long line was wrapped, its end is also the start of the next line, and the caret shows there. A line that
@@ -210,8 +210,8 @@ size_t Shape::last_caret(size_t line) const {
 size_t Shape::offset_at(Point at) const {
   at.x -= x;
   const size_t position = layout.position_at(at);
-  const size_t before = offset_of(position, /*round_up=*/false);
-  const size_t behind = offset_of(position, /*round_up=*/true);
+  const size_t before = offset_of(position, Side::before);
+  const size_t behind = offset_of(position, Side::behind);
   const bool is_nearer_before = position - shown_position(before) < shown_position(behind) - position;
   if (is_nearer_before) return before;
   return behind;
@@ -246,7 +246,7 @@ size_t Shape::step(size_t offset, int direction, bool by_word) const {
   if (by_word) next = layout.word_edge(position, direction);
   else next = layout.next_character(position, direction);
   if (next == position) return offset;
-  const size_t reached = offset_of(next, !back);
+  const size_t reached = offset_of(next, back ? Side::before : Side::behind);
   if (!back || by_word) return reached;
   // A field that shows nothing has the same position in front and behind, so going back over a character would also
   // pass such a field in front of it. But the field is a step of its own: the caret goes back by no more than the
@@ -257,7 +257,7 @@ size_t Shape::step(size_t offset, int direction, bool by_word) const {
 std::pair<size_t, size_t> Shape::word_at(size_t offset) const {
   if (std::ranges::binary_search(spots, offset, {}, &Spot::offset)) return {offset, offset + 1};
   const auto [start, end] = layout.word_at(shown_position(offset));
-  return {offset_of(start, /*round_up=*/false), offset_of(end, /*round_up=*/true)};
+  return {offset_of(start, Side::before), offset_of(end, Side::behind)};
 }
 
 // ---- Painting

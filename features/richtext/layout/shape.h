@@ -58,7 +58,7 @@ struct Shape {
 
   // A field belongs to the line in which it begins.
   size_t line_of(size_t offset) const { return layout.line_of(shown_position(offset)); }
-  size_t line_start(size_t line) const { return offset_of(layout.lines()[line].start, /*round_up=*/true); }
+  size_t line_start(size_t line) const { return offset_of(layout.lines()[line].start, Side::behind); }
   size_t line_end(size_t line) const;    // in front of a line break
   size_t last_caret(size_t line) const;  // the last place that still shows in that line
   draw::Rect caret_at(size_t offset) const { return layout.caret_at(shown_position(offset)).moved(x, 0); }
@@ -74,9 +74,9 @@ struct Shape {
 
  private:
   size_t shown_position(size_t offset) const;
-  // A position within a field's value has no offset of its own: it becomes the offset in front of the field or, with
-  // `round_up`, the one behind it.
-  size_t offset_of(size_t position, bool round_up) const;
+  // A position within a field's value has no offset of its own: it becomes that on one side of the field.
+  enum class Side { before, behind };
+  size_t offset_of(size_t position, Side) const;
   std::vector<draw::Rect> places_of(const Spot&) const;
   bool ends_with_break(size_t line) const;  // not for the last line
   void paint_objects(draw::Canvas&, draw::Point, size_t first, size_t end, const Ink&) const;

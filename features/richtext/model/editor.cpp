@@ -26,15 +26,18 @@ void Editor::set_page(const PageSetup& page) {
   ++revision_;
 }
 
-void Editor::set_value(Text name, Text value, bool is_edit) {
+bool Editor::set_value(Text name, Text value) {
   std::u16string& kept = document_.values[std::u16string(name)];
-  if (kept == value) return;
+  if (kept == value) return false;
   kept = value;
   ++revision_;
-  if (is_edit) {
-    modified = true;
-    ++edits_;
-  }
+  return true;
+}
+
+void Editor::edit_value(Text name, Text value) {
+  if (!set_value(name, value)) return;
+  modified = true;
+  ++edits_;
 }
 
 // ---- The selection
@@ -144,7 +147,7 @@ void Editor::insert(const Document& other) {
   // Fields that are here already keep their values.
   for (const auto& [name, value] : other.values) {
     const bool has_own = has_unselected_field(name) && !value_of(document_.values, name).empty();
-    if (!has_own) set_value(name, value, /*is_edit=*/false);
+    if (!has_own) set_value(name, value);
   }
 
   const bool in_body = band_ == detail;
@@ -167,7 +170,7 @@ void Editor::insert(const Document& other) {
 void Editor::insert(Text plain) { replace(paragraphs_of(plain, style(), format())); }
 
 void Editor::insert(ObjectRef object) {
-  if (object->is_field() && !has_unselected_field(object->name)) set_value(object->name, {}, /*is_edit=*/false);
+  if (object->is_field() && !has_unselected_field(object->name)) set_value(object->name, {});
   Paragraph part{.format = format()};
   part.append(std::move(object), style());
   replace({share(std::move(part))});

@@ -20,7 +20,8 @@ class Editor {
 
   void load(Document);  // replaces everything; nothing of before can be undone
   void set_page(const PageSetup&);
-  void set_value(Text name, Text value, bool is_edit);  // of all fields with this name
+  bool set_value(Text name, Text value);   // of all fields with this name; false: they have it already
+  void edit_value(Text name, Text value);  // the same, as an edit of the text
 
   // ---- The selection
 

@@ -74,7 +74,7 @@ EventArguments key_of(CtlData& c, const ui::Notice& n) {
   return {node_enumerated(uint16_t(n.item), ids::type::keycode, c.runtime->typedef_group_id), node_key_flags()};
 }
 
-constexpr Notification notifications[] = {
+constexpr NoticeRow notices[] = {
     {View::picture_selected, kxm_renpictureselected},
     {View::field_selected, kxm_reninputfieldselected, name_of},
     {View::double_clicked, kxm_rendoubleclicked},
@@ -105,7 +105,7 @@ extern "C" const ControlClass rich_text_edit{
     .make = make,
     .base = &drag_object,
     .fields = fields,
-    .notifications = notifications,
+    .notices = notices,
     .focus = {RichRecord::got_focus, RichRecord::lost_focus},
     .drag = {RichRecord::drop, RichRecord::enter, RichRecord::leave, RichRecord::within}};
 

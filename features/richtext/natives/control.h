@@ -9,7 +9,7 @@ namespace kx::richtext {
 // What the runtime has for a richtextedit that is shown.
 class RichRecord : public CtlData {
  public:
-  // What the record tells its window, which then runs an event: see `notifications` in control.cpp. The codes between
+  // What the record tells its window, which then runs an event: see `notices` in control.cpp. The codes between
   // these are the view's.
   enum Code {
     file_exists = 4,

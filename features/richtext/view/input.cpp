@@ -155,8 +155,7 @@ bool View::editing_key(Key key) {
 bool View::grid_uses(Key key) {
   if (!is_in_grid || !parent()) return false;
   if (parent()->send(WM_KEYDOWN, key.code) || ended()) return true;
-  const bool leads_away = key.code == key_escape || (key.code == key_tab && !key.with.control);
-  return leads_away;
+  return key.code == key_escape || (key.code == key_tab && !key.with.control);
 }
 
 bool View::preview_key(Key key) {

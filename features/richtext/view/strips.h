@@ -17,7 +17,7 @@ class Strip : public ui::Widget {
   bool can_change() const { return view_.editable() && usable(); }
   void change(const std::function<void(Editor&)>&);  // carries out what a person does with the bar
 
-  // What was painted last.
+  // What was painted last: how the text at the selection or, without one, at the caret looks.
   struct Shown {
     Style style;
     Format format;

@@ -9,27 +9,27 @@ using namespace ui;
 namespace {
 
 // The first two kinds are lists to choose from, the others are buttons.
-enum Kind : uint8_t { face, size, mark, alignment, spacing };
+enum class Kind : uint8_t { face, size, mark, alignment, spacing };
 struct Tool {
   Text name;
   Kind kind;
   int32_t value = 0;  // what the button sets: an Emphasis, a draw::Align, or a spacing in per cent
   Text sign = {};     // what stands on it; alignments have a drawing
 };
-constexpr Tool tools[] = {{u"Font", face},
-                          {u"Size", size},
-                          {u"Bold", mark, bold, u"B"},
-                          {u"Italic", mark, italic, u"I"},
-                          {u"Underline", mark, underline, u"U"},
-                          {u"Strikeout", mark, strikeout, u"S"},
-                          {u"Superscript", mark, superscript, u"x²"},
-                          {u"Subscript", mark, subscript, u"x₂"},
-                          {u"Left", alignment, 0},
-                          {u"Center", alignment, 1},
-                          {u"Right", alignment, 2},
-                          {u"Single spacing", spacing, 100, u"1"},
-                          {u"One and a half spacing", spacing, 150, u"1½"},
-                          {u"Double spacing", spacing, 200, u"2"}};
+constexpr Tool tools[] = {{u"Font", Kind::face},
+                          {u"Size", Kind::size},
+                          {u"Bold", Kind::mark, bold, u"B"},
+                          {u"Italic", Kind::mark, italic, u"I"},
+                          {u"Underline", Kind::mark, underline, u"U"},
+                          {u"Strikeout", Kind::mark, strikeout, u"S"},
+                          {u"Superscript", Kind::mark, superscript, u"x²"},
+                          {u"Subscript", Kind::mark, subscript, u"x₂"},
+                          {u"Left", Kind::alignment, int32_t(draw::Align::left)},
+                          {u"Center", Kind::alignment, int32_t(draw::Align::center)},
+                          {u"Right", Kind::alignment, int32_t(draw::Align::right)},
+                          {u"Single spacing", Kind::spacing, 100, u"1"},
+                          {u"One and a half spacing", Kind::spacing, 150, u"1½"},
+                          {u"Double spacing", Kind::spacing, 200, u"2"}};
 constexpr int32_t tool_count = std::size(tools);
 
 // In pixels
@@ -41,8 +41,8 @@ constexpr int32_t usual_sizes[] = {8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 36,
 
 int32_t width_of(const Tool& tool) {
   switch (tool.kind) {
-    case face: return 140;
-    case size: return 50;
+    case Kind::face: return 140;
+    case Kind::size: return 50;
     default: return side;
   }
 }
@@ -54,8 +54,7 @@ std::vector<Rect> places_in(int32_t width) {
   Point at{0, 3};  // there are three pixels above the first row
   const Tool* before = nullptr;
   for (const Tool& tool : tools) {
-    const bool begins_group = !before || before->kind != tool.kind;
-    if (begins_group) {
+    if (!before || before->kind != tool.kind) {
       const auto group_width = int32_t(std::ranges::count(tools, tool.kind, &Tool::kind)) * width_of(tool);
       const bool fits = at.x + gap + group_width <= width;
       if (at.x > 0 && !fits) at = {0, at.y + row_height};
@@ -98,7 +97,7 @@ class ToolStrip : public Strip {
   }
 
  private:
-  static bool is_list(const Tool& tool) { return tool.kind == face || tool.kind == size; }
+  static bool is_list(const Tool& tool) { return tool.kind == Kind::face || tool.kind == Kind::size; }
 
   int32_t tool_at(Point at) const {
     const std::vector<Rect> places = places_in(client().width);
@@ -107,16 +106,15 @@ class ToolStrip : public Strip {
     return -1;
   }
 
-  // `shown_` has the style and the format at the selection or, without one, at the caret.
   bool is_on(const Tool& tool) const {
-    if (tool.kind == mark) return shown_.style.has(Emphasis(tool.value));
-    if (tool.kind == alignment) return shown_.format.align == draw::Align(tool.value);
-    return tool.kind == spacing && shown_.format.spacing == tool.value;
+    if (tool.kind == Kind::mark) return shown_.style.has(Emphasis(tool.value));
+    if (tool.kind == Kind::alignment) return shown_.format.align == draw::Align(tool.value);
+    return tool.kind == Kind::spacing && shown_.format.spacing == tool.value;
   }
 
   std::u16string choice_of(const Tool& tool) const {
-    if (tool.kind == face) return shown_.style.face;
-    if (tool.kind == size) return double_text(shown_.style.half_points / 2.);
+    if (tool.kind == Kind::face) return shown_.style.face;
+    if (tool.kind == Kind::size) return double_text(shown_.style.half_points / 2.);
     return {};
   }
 
@@ -132,13 +130,13 @@ class ToolStrip : public Strip {
 
 void ToolStrip::use(int32_t index) {
   if (index < 0 || index >= tool_count) return;
-  if (ended() || !can_change()) return;  // the strip is gone, or the text can't be edited
+  if (ended() || !can_change()) return;
   const Tool& tool = tools[index];
   if (is_list(tool)) return offer(tool, places_in(client().width)[size_t(index)]);
   const bool on = !is_on(tool);
   change([&](Editor& editor) {
-    if (tool.kind == mark) editor.change_style([&](Style& style) { style.set(Emphasis(tool.value), on); });
-    else if (tool.kind == spacing) editor.change_format([&](Format& format) { format.spacing = tool.value; });
+    if (tool.kind == Kind::mark) editor.change_style([&](Style& style) { style.set(Emphasis(tool.value), on); });
+    else if (tool.kind == Kind::spacing) editor.change_format([&](Format& format) { format.spacing = tool.value; });
     else editor.change_format([&](Format& format) { format.align = draw::Align(tool.value); });
   });
 }
@@ -150,10 +148,11 @@ void ToolStrip::offer(const Tool& tool, Rect place) {
   const auto add = [&](MenuItem& to, Text choice) {
     to.add(/*command=*/1, choice)->checked = same_name(choice, choice_of(tool));
   };
-  if (tool.kind == size) {
+  if (tool.kind == Kind::size) {
     for (const int32_t points : usual_sizes) add(*menu, longlong_text(points));
   } else {
-    for (const Text choice : {u"Arial", u"Courier New", u"Times New Roman", u"-"}) add(*menu, choice);  // "-" is a line
+    for (const Text choice : {u"Arial", u"Courier New", u"Times New Roman"}) add(*menu, choice);
+    menu->add_line();
 
     // All others follow; if they are too many for one menu, in menus of their own.
     const std::vector<std::u16string> faces = draw::installed_faces();
@@ -170,7 +169,7 @@ void ToolStrip::offer(const Tool& tool, Rect place) {
     if (!strip || !chosen) return;
     strip->change([&](Editor& editor) {
       editor.change_style([&](Style& style) {
-        if (kind == face) style.face = chosen->text;
+        if (kind == Kind::face) style.face = chosen->text;
         else style.half_points = 2 * int32_t(parse_longlong(chosen->text));
       });
     });
@@ -202,14 +201,12 @@ void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigne
     return;
   }
 
-  // The picture of an alignment is four lines of text, of which every other one is shorter.
   const Color ink = look::toolbar_button(canvas, place, state);
-  if (tool.kind == alignment) {
+  if (tool.kind == Kind::alignment) {  // four lines of text, of which every other one is shorter
     const Rect lines = place.middle(14, 10);
     for (int32_t i = 0; i < 4; ++i) {
-      const bool is_short = i % 2 != 0;
-      const int32_t missing = is_short ? 6 : 0;
-      const int32_t missing_at_left = missing * tool.value / 2;  // nothing, half, or all of that
+      const int32_t missing = i % 2 ? 6 : 0;
+      const int32_t missing_at_left = missing * tool.value / 2;  // by the order of Align: nothing, half, or all of that
       canvas.fill({lines.x + missing_at_left, lines.y + 3 * i, lines.width - missing, 1}, ink);
     }
     return;
@@ -218,11 +215,11 @@ void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigne
   // The sign of each emphasis is written with that emphasis. The I gets a font with serifs, or nobody would see that it
   // is slanted.
   Style style;
-  if (tool.sign == u"I") {
+  if (tool.kind == Kind::mark && tool.value == italic) {
     style.face = u"Times New Roman";
     style.half_points = 23;
   }
-  if (tool.kind == mark) style.set(Emphasis(tool.value), true);
+  if (tool.kind == Kind::mark) style.set(Emphasis(tool.value), true);
   canvas.label(tool.sign, place, font_of(style), ink, {draw::Align::center});
 }
 

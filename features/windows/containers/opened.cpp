@@ -181,8 +181,7 @@ int32_t fnOpenUserObjectWithParm(ObThis* s, uint32_t count) {
 int32_t fnCloseUserObject(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](CtlData&, Ref<CtlData> control) {
     if (!control) return -1;
-    const bool closed = FN_CloseOpenedControl(*control);
-    return closed ? 1 : -1;
+    return FN_CloseOpenedControl(*control) ? 1 : -1;
   });
 }
 

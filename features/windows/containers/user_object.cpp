@@ -26,9 +26,8 @@ void set_up_bars(UserObject& record) {
 void set_scrolling(CtlData& control, const Field&) {
   // A page has the size of its tab control, whatever a script assigns.
   const bool has_own_size = !record_of(control).tab();
-  const bool at_creation = !control.assigned;
   const bool resized = has_own_size && (control.assigned == f::width || control.assigned == f::height);
-  if (at_creation || resized) record_of(control).designed_size = control.bounds().size();
+  if (control.at_creation() || resized) record_of(control).designed_size = control.bounds().size();
   set_up_bars(record_of(control));
 }
 
@@ -55,7 +54,7 @@ void load_picture(CtlData& control, const Field&) {
   record_of(control).picture = list.pictures.empty() ? nullptr : list.pictures[0];
 }
 
-void FN_TabUpdatePage(CtlData& control, const Field&) {
+void update_tab(CtlData& control, const Field&) {
   if (const Ref<TabRecord> tab = record_of(control).tab()) tab->pages_changed();
 }
 
@@ -68,7 +67,7 @@ constexpr Field fields[] = {
      {f::hscrollbar, f::vscrollbar, f::unitsperline, f::linesperpage, f::unitspercolumn, f::columnsperpage, f::width,
       f::height}},
     {load_picture, {f::picturename}},
-    {FN_TabUpdatePage,
+    {update_tab,
      {f::enabled, f::text, f::backcolor, f::tabtextcolor, f::tabbackcolor, f::picturename, f::fluxtiptext},
      Field::when_assigned},
 };
@@ -77,8 +76,8 @@ constexpr Field fields[] = {
 // the events that a control from outside would have.
 enum Code : int32_t { drop = 25, enter, leave, within };
 
-constexpr auto notifications = [] {
-  std::array<Notification, within + 1> rows{};
+constexpr auto notices = [] {
+  std::array<NoticeRow, within + 1> rows{};
   for (int32_t code = 0; code < drop; ++code) rows[code] = {code, SystemEvent(kxm_uonexternal01 + code)};
   for (int32_t code = drop; code <= within; ++code) rows[code] = {code, SystemEvent(kxm_uondragdrop + code - drop)};
   return rows;
@@ -89,7 +88,7 @@ constexpr auto notifications = [] {
 extern const ControlClass user_object{.make = make_control<Panel, UserObject>,
                                       .base = &drag_object,
                                       .fields = fields,
-                                      .notifications = notifications,
+                                      .notices = notices,
                                       .family = MessageFamily::custom,
                                       .drag = {drop, enter, leave, within},
                                       .controls = f::control};

@@ -62,7 +62,7 @@ constexpr Field fields[] = {
     {give_up_original_size, {f::width, f::height}, Field::when_assigned},
 };
 
-constexpr Notification notifications[] = {
+constexpr NoticeRow notices[] = {
     {Animation::started, kxm_animatestart},
     {Animation::stopped, kxm_animatestop},
 };
@@ -72,32 +72,25 @@ constexpr bool is_count(int32_t number) { return number >= -1 && number <= 0xFFF
 
 }  // namespace
 
-extern const ControlClass animation_control{.make = make_control<Animation, AnimationRecord>,
-                                            .base = &button_like,
-                                            .fields = fields,
-                                            .notifications = notifications};
+extern const ControlClass animation_control{
+    .make = make_control<Animation, AnimationRecord>, .base = &button_like, .fields = fields, .notices = notices};
 
 int32_t fnPlayAnimation(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](Animation& animation, int32_t from, int32_t to, int32_t times) {
     if (!is_count(from) || !is_count(to) || !is_count(times)) return -1;
-    const bool plays = animation.play(from, to, times);
-    return plays ? 1 : -1;
+    return animation.play(from, to, times) ? 1 : -1;
   });
 }
 
 int32_t fnSeekAnimation(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](Animation& animation, int32_t frame) {
     if (!is_count(frame)) return -1;
-    const bool shown = animation.play(frame, frame, /*times=*/1);
-    return shown ? 1 : -1;
+    return animation.play(frame, frame, /*times=*/1) ? 1 : -1;
   });
 }
 
 int32_t fnStopAnimation(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](Animation& animation) {
-    const bool stopped = animation.stop();
-    return stopped ? 1 : -1;
-  });
+  return method<int16_t>(s, [](Animation& animation) { return animation.stop() ? 1 : -1; });
 }
 
 }  // namespace kx

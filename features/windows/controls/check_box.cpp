@@ -39,8 +39,7 @@ constexpr Field fields[] = {
     {set_state, {f::checked, f::thirdstate}},
 };
 
-constexpr Notification notifications[] = {
-    {.code = button_code::clicked, .event = kxm_bnclicked, .before = store_state}};
+constexpr NoticeRow notices[] = {{.code = button_code::clicked, .event = kxm_bnclicked, .before = store_state}};
 
 // The number in wparam: 0 is off, 2 the third state, any other on.
 int32_t take_state(CtlData& control, const Message& m) {
@@ -56,15 +55,15 @@ int32_t tell_state(CtlData& control, const Message&) { return int32_t(control.as
 // Messages by which scripts ask for the state, and set it.
 constexpr uint32_t get_check = 0xF0;
 constexpr uint32_t set_check = 0xF1;
-constexpr Command commands[] = {{get_check, tell_state}, {set_check, take_state}};
+constexpr MessageRow messages[] = {{get_check, tell_state}, {set_check, take_state}};
 
 }  // namespace
 
 extern const ControlClass check_box{.make = make_control<CheckBox>,
                                     .base = &button_like,
                                     .fields = fields,
-                                    .notifications = notifications,
-                                    .commands = commands,
+                                    .notices = notices,
+                                    .messages = messages,
                                     .mnemonic = Mnemonic::clicks};
 
 }  // namespace kx

@@ -99,7 +99,7 @@ int32_t skip_to_next(CtlData& c, const ui::Notice&, int32_t) {
   return 0;
 }
 
-constexpr Notification notifications[] = {{.code = MaskEdit::filled, .event = kxm_none, .after = skip_to_next}};
+constexpr NoticeRow notices[] = {{.code = MaskEdit::filled, .event = kxm_none, .after = skip_to_next}};
 
 // Gives the value to a script's variable, which must be of the mask's type; a number goes to a decimal or a double.
 bool assign_value(ObThis* s, RefPackage* variable, MaskType type, Text value) {
@@ -131,10 +131,8 @@ bool assign_value(ObThis* s, RefPackage* variable, MaskType type, Text value) {
 
 }  // namespace
 
-extern const ControlClass edit_mask{.make = make_control<MaskEdit, MaskRecord>,
-                                    .base = &edit_with_lines,
-                                    .fields = fields,
-                                    .notifications = notifications};
+extern const ControlClass edit_mask{
+    .make = make_control<MaskEdit, MaskRecord>, .base = &edit_with_lines, .fields = fields, .notices = notices};
 
 // ---- Functions
 
@@ -143,8 +141,7 @@ int32_t fnEDITSetMask(ObThis* s, uint32_t) {
   return method<int16_t>(s, [](MaskRecord& c, MaskType type, Text mask) {
     c.store_number(f::maskdatatype, int32_t(type));
     c.store_text(f::mask, mask);
-    const bool taken = c.take_mask(type, c.text(f::mask));
-    return taken ? 1 : -1;
+    return c.take_mask(type, c.text(f::mask)) ? 1 : -1;
   });
 }
 
@@ -154,8 +151,7 @@ int32_t fnEDITGetData(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](MaskRecord& c, RefPackage* variable) {
     const std::optional<std::u16string> value = c.as<MaskEdit>().value();
     if (!value) return -1;
-    const bool assigned = assign_value(s, variable, c.mask_type, *value);
-    return assigned ? 1 : -1;
+    return assign_value(s, variable, c.mask_type, *value) ? 1 : -1;
   });
 }
 

@@ -58,8 +58,7 @@ class InkEditRecord : public InkRecord {
   // tab.
   int32_t procedure(const Message& m) override {
     const bool is_enter = m.message == WM_KEYDOWN && m.wparam == ui::key_enter;
-    const bool is_tab = m.message == WM_CHAR && m.wparam == ui::key_tab;
-    if (is_tab && !ui::desktop().modifiers().control) return 0;
+    if (m.message == WM_CHAR && m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;
     if (m.message == WM_CHAR || is_enter) return dispatch(m);
     return InkRecord::procedure(m);
   }
@@ -114,7 +113,7 @@ constexpr Field fields[] = {
     {set<&InkEdit::set_mouse_writes>, {f::usemouseforinput}},
 };
 
-constexpr Notification notifications[] = {
+constexpr NoticeRow notices[] = {
     {ui::Edit::changed, kxm_enchange},
     {modified, kxm_inkemodified},
     {.code = InkEdit::gestured, .event = kxm_none, .after = raise_gesture<kxm_inkegesture>},
@@ -139,7 +138,7 @@ Ref<InkEditRecord> current_record(ObThis* s) {
 extern const ControlClass ink_edit{.make = make_control<InkEdit, InkEditRecord>,
                                    .base = &button_like,
                                    .fields = fields,
-                                   .notifications = notifications,
+                                   .notices = notices,
                                    .focus = {got_focus, lost_focus}};
 
 int32_t fnInkEditClear(ObThis* s, uint32_t) { return send_message(s, WM_CLEAR); }
@@ -153,10 +152,7 @@ int32_t fnInkEditPosition(ObThis* s, uint32_t) {
 
 // Turns the ink into text now, without waiting for the pen to rest.
 int32_t fnInkEditRecognizeText(ObThis* s, uint32_t) {
-  return method<int16_t>(s, [](InkEdit& edit) {
-    const bool recognized = edit.recognize();
-    return recognized ? 1 : -1;
-  });
+  return method<int16_t>(s, [](InkEdit& edit) { return edit.recognize() ? 1 : -1; });
 }
 
 int32_t fnInkEditReplaceText(ObThis* s, uint32_t) {

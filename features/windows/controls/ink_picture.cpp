@@ -66,7 +66,7 @@ constexpr Field fields[] = {
     {set<&InkPad::set_tip>, {f::fluxtiptext}},
 };
 
-constexpr Notification notifications[] = {
+constexpr NoticeRow notices[] = {
     {.code = InkPad::gestured, .event = kxm_none, .after = raise_gesture<kxm_inkpgesture>},
     {InkPad::stroked, kxm_inkpstroke},
     {InkPad::selection_changing, kxm_inkpselectionchanging},
@@ -130,7 +130,7 @@ int32_t save_blob(ObThis* s, RefPackage* variable, const File& bytes) {
 extern const ControlClass ink_picture{.make = make_control<InkPad, InkPictureRecord>,
                                       .base = &button_like,
                                       .fields = fields,
-                                      .notifications = notifications,
+                                      .notices = notices,
                                       .focus = {got_focus, button_code::lost_focus}};
 
 // ---- Functions

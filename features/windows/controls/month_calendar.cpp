@@ -57,7 +57,7 @@ void set_style(CtlData& control, const Field&) {
                                     .week_numbers = control.flag(f::weeknumbers)});
 }
 
-void FN_MonthCalAutoSize(CtlData& control, const Field&) {
+void fit_size(CtlData& control, const Field&) {
   if (!control.flag(f::autosize)) return;
   const auto [width, height] = control.as<Calendar>().natural_size();
   control.set_bounds({control.bounds().x, control.bounds().y, width, height});
@@ -74,17 +74,17 @@ constexpr Field fields[] = {
     {set_colors, {f::titletextcolor, f::titlebackcolor, f::monthbackcolor, f::trailingtextcolor}},
     {take_first_weekday, {f::firstdayofweek}, Field::at_creation},
     {set_style, {f::firstdayofweek, f::maxselectcount, f::scrollrate, f::todaysection, f::todaycircle, f::weeknumbers}},
-    {FN_MonthCalAutoSize, font_fields(f::textsize), Field::when_assigned},
-    {FN_MonthCalAutoSize, {f::autosize, f::todaysection, f::weeknumbers, f::border, f::borderstyle}},
+    {fit_size, font_fields(f::textsize), Field::when_assigned},
+    {fit_size, {f::autosize, f::todaysection, f::weeknumbers, f::border, f::borderstyle}},
 };
 
 enum DragCode : int32_t { drop = 90, enter, leave, within };
 
-constexpr Notification notifications[] = {{Calendar::changed, kxm_mcdatechanged},
-                                          {drop, kxm_dragdrop},
-                                          {enter, kxm_dragenter},
-                                          {leave, kxm_dragleave},
-                                          {within, kxm_dragwithin}};
+constexpr NoticeRow notices[] = {{Calendar::changed, kxm_mcdatechanged},
+                                 {drop, kxm_dragdrop},
+                                 {enter, kxm_dragenter},
+                                 {leave, kxm_dragleave},
+                                 {within, kxm_dragwithin}};
 
 // Messages of scripts set a part of the calendar, and answer what it was before.
 template <int32_t Calendar::Style::*member, bool in_lparam = false>
@@ -96,7 +96,7 @@ int32_t set_number(CtlData& control, const Message& m) {
   return before;
 }
 
-int32_t FN_MonthCalSetColor(CtlData& control, const Message& m) {
+int32_t set_color(CtlData& control, const Message& m) {
   Calendar& calendar = control.as<Calendar>();
   Calendar::Colors colors = calendar.colors();
   ui::Color back = calendar.back_color();
@@ -110,10 +110,10 @@ int32_t FN_MonthCalSetColor(CtlData& control, const Message& m) {
   return int32_t(before.number());
 }
 
-constexpr Command commands[] = {{0x1004, set_number<&Calendar::Style::most_days>},
-                                {0x100A, FN_MonthCalSetColor, /*colors=*/true},
-                                {0x100F, set_number<&Calendar::Style::first_weekday, /*in_lparam=*/true>},
-                                {0x1014, set_number<&Calendar::Style::scroll_rate>}};
+constexpr MessageRow messages[] = {{0x1004, set_number<&Calendar::Style::most_days>},
+                                   {0x100A, set_color, /*colors=*/true},
+                                   {0x100F, set_number<&Calendar::Style::first_weekday, /*in_lparam=*/true>},
+                                   {0x1014, set_number<&Calendar::Style::scroll_rate>}};
 
 // ---- Functions
 
@@ -171,8 +171,8 @@ class Call : public Arguments {
 extern const ControlClass month_calendar{.make = make_control<Calendar, CalendarRecord>,
                                          .base = &drag_object,
                                          .fields = fields,
-                                         .notifications = notifications,
-                                         .commands = commands,
+                                         .notices = notices,
+                                         .messages = messages,
                                          .drag = {drop, enter, leave, within}};
 
 int32_t fnMCClearBoldDates(ObThis* s, uint32_t count) {
@@ -200,8 +200,7 @@ int32_t fnMCGetDisplayRange(ObThis* s, uint32_t count) {
   RefPackage* const start = call.place();
   RefPackage* const end = call.place();
   const bool whole_weeks = !call.more() || call.choice() != ids::monthcaldisplay::wholemonths;
-  if (!call.calendar) return call.result(refused);
-  if (!start || !end) return call.result(refused);
+  if (!call.calendar || !start || !end) return call.result(refused);
   const Calendar::Days days = whole_weeks ? call.calendar->shown_weeks() : call.calendar->shown();
   ot_assign_ref_date(s, start, date_of(days.first));
   ot_assign_ref_date(s, end, date_of(days.last));

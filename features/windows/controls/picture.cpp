@@ -31,8 +31,7 @@ void show_picture(CtlData& control, bool may_resize) {
   }
   picture.set_image(image);
   picture.set_stretched(!original_size);
-  if (!image || !original_size) return;
-  if (!may_resize) return;
+  if (!image || !original_size || !may_resize) return;
   control.set_bounds({control.bounds().x, control.bounds().y, image->size().width, image->size().height});
   control.store_size();
 }
@@ -40,14 +39,14 @@ void show_picture(CtlData& control, bool may_resize) {
 // At creation the control keeps the size that its fields give it.
 void load_picture(CtlData& control, const Field&) {
   ScriptPicture& picture = control.as<ScriptPicture>();
-  if (!control.assigned || control.assigned == f::picturename) {
+  if (control.at_creation() || control.assigned == f::picturename) {
     const std::u16string name = control.text(f::picturename);
     const bool is_loaded = same_name(picture.name, name);
     picture.name = name;
-    if (is_loaded && !picture.given && control.assigned) return;
+    if (is_loaded && !picture.given && !control.at_creation()) return;
     picture.given = nullptr;
   }
-  show_picture(control, /*may_resize=*/control.assigned != 0);
+  show_picture(control, /*may_resize=*/!control.at_creation());
 }
 
 constexpr Field fields[] = {

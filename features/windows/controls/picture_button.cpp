@@ -36,8 +36,7 @@ void set_picture(CtlData& control, const Field&) {
 
   // At creation the button has the size that its fields give it. It also keeps its size when it is enabled or disabled.
   const bool resizes = control.assigned && control.assigned != f::enabled;
-  if (!picture || !control.flag(f::originalsize)) return;
-  if (!resizes) return;
+  if (!picture || !control.flag(f::originalsize) || !resizes) return;
   const ui::Rect now = control.bounds();
   const ui::Size size = picture->size();
   control.set_bounds({now.x, now.y, size.width + 2 * PictureButton::margin, size.height + 2 * PictureButton::margin});

@@ -34,7 +34,7 @@ EventArguments thumb_position(CtlData&, const ui::Notice& notice) { return {node
 
 // `store` copies the position into the class's field, before the event runs.
 template <void (*store)(CtlData&, const ui::Notice&)>
-constexpr Notification notifications[] = {
+constexpr NoticeRow notices[] = {
     {int(ScrollCode::line_back), kxm_sbnlineup, /*arguments=*/nullptr, store},
     {int(ScrollCode::line_on), kxm_sbnlinedown, /*arguments=*/nullptr, store},
     {int(ScrollCode::page_back), kxm_sbnpageup, /*arguments=*/nullptr, store},
@@ -60,7 +60,7 @@ bool is_of_thumb(const ui::Notice& notice) {
 
 namespace scroll_field = ids::hscrollbar;
 
-void FN_FieldSetScrollRange(CtlData& control, const Field&) {
+void set_scroll_range(CtlData& control, const Field&) {
   control.as<ScrollBar>().set_range(control.number(scroll_field::minposition),
                                     control.number(scroll_field::maxposition));
 }
@@ -83,13 +83,13 @@ void store_scroll_position(CtlData& control, const ui::Notice& notice) {
 constexpr Field scroll_fields[] = {
     {FN_FieldSetPointer, {scroll_field::pointer}},
     {set_standard_thickness, {scroll_field::stdheight}},
-    {FN_FieldSetScrollRange, {scroll_field::minposition, scroll_field::maxposition}},
+    {set_scroll_range, {scroll_field::minposition, scroll_field::maxposition}},
     {set<&ScrollBar::set_position>, {scroll_field::position}},
 };
 
 const ControlClass scroll_bar{.base = &drag_object,
                               .fields = scroll_fields,
-                              .notifications = notifications<store_scroll_position>,
+                              .notices = notices<store_scroll_position>,
                               .focus = {got_focus, lost_focus},
                               .drag = {drop, enter, leave, within}};
 
@@ -97,7 +97,7 @@ const ControlClass scroll_bar{.base = &drag_object,
 
 namespace track_field = ids::htrackbar;
 
-void FN_FieldSetTrackRange(CtlData& control, const Field& row) {
+void set_track_range(CtlData& control, const Field& row) {
   if (has_range(control, row))
     control.as<TrackBar>().set_range(control.number(track_field::minposition),
                                      control.number(track_field::maxposition));
@@ -114,7 +114,7 @@ void store_track_position(CtlData& control, const ui::Notice& notice) {
 
 constexpr Field track_fields[] = {
     {FN_FieldSetPointer, {track_field::pointer}},
-    {FN_FieldSetTrackRange, {track_field::minposition, track_field::maxposition}},
+    {set_track_range, {track_field::minposition, track_field::maxposition}},
     {set<&TrackBar::set_position>, {track_field::position}},
     {set<&TrackBar::set_tick_step>, {track_field::tickfrequency}},
     {set<&TrackBar::set_page_step>, {track_field::pagesize}},
@@ -137,7 +137,7 @@ int32_t set_pair(CtlData& control, const Message& m) {
   return 0;
 }
 
-constexpr Command track_commands[] = {
+constexpr MessageRow track_messages[] = {
     {0x400, [](CtlData& control, const Message&) { return control.as<TrackBar>().position(); }},
     {0x405, set_number<&TrackBar::set_position>},
     {0x406, set_pair<&TrackBar::set_range>},
@@ -150,8 +150,8 @@ constexpr Command track_commands[] = {
 
 const ControlClass track_bar{.base = &drag_object,
                              .fields = track_fields,
-                             .notifications = notifications<store_track_position>,
-                             .commands = track_commands,
+                             .notices = notices<store_track_position>,
+                             .messages = track_messages,
                              .focus = {got_focus, lost_focus},
                              .drag = {drop, enter, leave, within}};
 
@@ -159,7 +159,7 @@ const ControlClass track_bar{.base = &drag_object,
 
 namespace progress_field = ids::hprogressbar;
 
-void FN_ProgressBarSetRange(CtlData& control, const Field& row) {
+void set_progress_range(CtlData& control, const Field& row) {
   if (has_range(control, row))
     control.as<ProgressBar>().set_range(uint16_t(control.number(progress_field::minposition)),
                                         uint16_t(control.number(progress_field::maxposition)));
@@ -173,7 +173,7 @@ void set_step(CtlData& control, const Field&) {
 
 constexpr Field progress_fields[] = {
     {FN_FieldSetPointer, {progress_field::pointer}},
-    {FN_ProgressBarSetRange, {progress_field::minposition, progress_field::maxposition}},
+    {set_progress_range, {progress_field::minposition, progress_field::maxposition}},
     {set<&ProgressBar::set_position>, {progress_field::position}},
     {set_step, {progress_field::setstep}},
     {set<&ProgressBar::set_smooth>, {progress_field::smoothscroll}},
@@ -204,23 +204,23 @@ int32_t work_progress_bar(CtlData& control, const Message& m) {
   return position;
 }
 
-constexpr Command progress_commands[] = {{new_range, work_progress_bar},
-                                         {new_position, work_progress_bar},
-                                         {offset_position, work_progress_bar},
-                                         {new_step, work_progress_bar},
-                                         {take_step, work_progress_bar}};
+constexpr MessageRow progress_messages[] = {{new_range, work_progress_bar},
+                                            {new_position, work_progress_bar},
+                                            {offset_position, work_progress_bar},
+                                            {new_step, work_progress_bar},
+                                            {take_step, work_progress_bar}};
 
 enum ProgressCode : int32_t { progress_drop = 90, progress_enter, progress_leave, progress_within };
 
-constexpr Notification progress_notifications[] = {{progress_drop, kxm_dragdrop},
-                                                   {progress_enter, kxm_dragenter},
-                                                   {progress_leave, kxm_dragleave},
-                                                   {progress_within, kxm_dragwithin}};
+constexpr NoticeRow progress_notices[] = {{progress_drop, kxm_dragdrop},
+                                          {progress_enter, kxm_dragenter},
+                                          {progress_leave, kxm_dragleave},
+                                          {progress_within, kxm_dragwithin}};
 
 const ControlClass progress_bar{.base = &drag_object,
                                 .fields = progress_fields,
-                                .notifications = progress_notifications,
-                                .commands = progress_commands,
+                                .notices = progress_notices,
+                                .messages = progress_messages,
                                 .drag = {progress_drop, progress_enter, progress_leave, progress_within}};
 
 int32_t command_progress_bar(CtlData& control, ProgressMessage message, int32_t wparam = 0, int32_t lparam = 0) {

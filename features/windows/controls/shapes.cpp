@@ -69,8 +69,7 @@ draw::Pen pen_of(const CtlData& control) {
 draw::Fill fill_of(const CtlData& control) {
   const auto hatch = draw::Hatch(control.number(f::fillpattern));
   const ui::Color lines = control.color(f::linecolor);
-  const bool has_pattern = hatch != draw::Hatch::none;
-  if (has_pattern && !lines.alpha) return draw::Fill();  // a transparent pattern fills nothing
+  if (hatch != draw::Hatch::none && !lines.alpha) return draw::Fill();  // a transparent pattern fills nothing
   return draw::Fill(control.color(f::fillcolor), hatch, lines);
 }
 

@@ -37,14 +37,14 @@ int32_t take_text(CtlData& control, const Message& m) {
   return answer;
 }
 
-constexpr Command commands[] = {{WM_SETTEXT, take_text}};
+constexpr MessageRow messages[] = {{WM_SETTEXT, take_text}};
 
 }  // namespace
 
 extern const ControlClass static_text{.make = make_control<Label>,
                                       .base = &button_like,
                                       .fields = fields,
-                                      .commands = commands,
+                                      .messages = messages,
                                       .mnemonic = Mnemonic::clicks};
 extern const ControlClass static_hyperlink{.make = make_link<ui::Link, f::url>, .base = &static_text};
 

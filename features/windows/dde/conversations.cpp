@@ -188,8 +188,7 @@ bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, c
   for (Wait* wait : waits_) {
     if (wait->window != window || wait->partner != partner || wait->answer) continue;
     if (kind == WM_DDE_TERMINATE) {
-      const bool is_lost = packet.flags & Packet::lost;
-      if (ends_role(packet, wait->as_server)) wait->answer = is_lost ? none : ended;
+      if (ends_role(packet, wait->as_server)) wait->answer = packet.flags & Packet::lost ? none : ended;
       continue;
     }
     if (packet.serial != wait->serial) continue;
@@ -281,8 +280,7 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
 // Ends the window's conversations without waiting for the partners, since a partner that hangs mustn't keep the window
 // open.
 void Conversations::window_ends(uint32_t window) {
-  const bool was_server = services.erase(window) > 0;
-  if (was_server) withdraw(window);
+  if (services.erase(window)) withdraw(window);
   for (const Conversation& c : all)
     if (c.window == window) post(window, c.partner, WM_DDE_TERMINATE, end_of(c.as_server));
   all.remove_if([&](const Conversation& c) { return c.window == window; });

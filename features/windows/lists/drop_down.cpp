@@ -206,7 +206,7 @@ int32_t then_modified(CtlData& c, const ui::Notice& notice, int32_t result) {
   return answer ? answer : result;
 }
 
-constexpr Notification notifications[] = {
+constexpr NoticeRow notices[] = {
     {no_space, kxm_cbnerrspace},
     {DropDown::selection_changed, kxm_cbnselchange, chosen_item, store_shown, then_modified},
     {DropDown::double_clicked, kxm_cbndblclk},
@@ -258,7 +258,7 @@ int32_t send_for_selection(ObThis* s, uint32_t message) {
 extern const ControlClass drop_down_list{.make = make_control<DropDown, DropDownRecord>,
                                          .base = &drag_object,
                                          .fields = fields,
-                                         .notifications = notifications,
+                                         .notices = notices,
                                          .family = MessageFamily::combo_box,
                                          .focus = {got_focus, lost_focus},
                                          .drag = {drop, enter, leave, within}};

@@ -29,14 +29,12 @@ bool fits(const std::string& name, const std::string& wanted) {
     return fnmatch(pattern.c_str(), text.c_str(), FNM_CASEFOLD) == 0;
   };
   if (matches(name)) return true;
-  const bool has_dot = name.find('.') != name.npos;
-  return !has_dot && matches(name + '.');
+  return name.find('.') == name.npos && matches(name + '.');
 }
 
 // For files, not for folders.
 bool is_wanted(const fs::directory_entry& file, uint16_t kinds) {
-  const bool all = !(kinds & only) || kinds & ordinary;
-  if (all) return true;
+  if (!(kinds & only) || kinds & ordinary) return true;
   const bool is_hidden = file.path().filename().native()[0] == '.';
   if (kinds & hidden && is_hidden) return true;
   return kinds & read_only && access(file.path().c_str(), W_OK) != 0;

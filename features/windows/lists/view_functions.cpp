@@ -22,7 +22,7 @@ constexpr std::pair<uint16_t, ListView::State> flags[] = {{f::hasfocus, ListView
 
 // An item's state has its flags in the low byte, the overlay picture in the next four bits, and the state picture in
 // the highest four.
-ListView::Item FN_ListViewItemFromObject(ObThis* s, OB_OBJECT_BASE* object) {
+ListView::Item item_from_object(ObThis* s, OB_OBJECT_BASE* object) {
   const auto number = [object](uint16_t field) {
     const OBDATA value = ob_get_field(object, field);
     return value.is_null() ? int16_t(0) : int16_t(value.u);
@@ -41,7 +41,7 @@ ListView::Item FN_ListViewItemFromObject(ObThis* s, OB_OBJECT_BASE* object) {
 }
 
 // Fills the structure with the text and the picture of one column. The states are those of the whole item.
-void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
+void item_to_object(ObThis* s, const ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
   const ListView::Item& item = view.item(index);
   for (const auto& [field, bit] : flags) ob_set_field(object, field, node_boolean(item.state & bit));
   set_string_field(object, f::label, ui::column_text(item.label, column));
@@ -64,7 +64,7 @@ void FN_ListViewItemToObject(ObThis* s, const ListView& view, int32_t index, int
 int32_t insert(ListViewRecord& record, int32_t index, const OBDATA& given, std::optional<int16_t> picture) {
   if (picture) return from_one(record.insert(index, {.label = std::u16string(text_of(given)), .picture = *picture}));
   if (!given.is_object() || !given.object) return -1;
-  ListView::Item item = FN_ListViewItemFromObject(record.runtime, given.object);
+  ListView::Item item = item_from_object(record.runtime, given.object);
   const ui::Point place = item.place;
   index = record.insert(index, std::move(item));
   const bool names_place = place != ui::Point();  // a new structure has 0 in both fields
@@ -77,7 +77,7 @@ int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column,
   if (!view.has(index) || column < 0) return -1;
   if (!place || !place->is_object()) return -1;
   if (!place->object) return -1;
-  FN_ListViewItemToObject(s, view, index, column, place->object);
+  item_to_object(s, view, index, column, place->object);
   return 1;
 }
 
@@ -85,7 +85,7 @@ int32_t get_item(ObThis* s, const ListView& view, int32_t index, int32_t column,
 // structure's place: the place in the structure has only 16 bits, so an item that lies far away would jump.
 int32_t set_item(ObThis* s, ListView& view, int32_t index, int32_t column, OB_OBJECT_BASE* object) {
   if (!object) return -1;
-  ListView::Item item = FN_ListViewItemFromObject(s, object);
+  ListView::Item item = item_from_object(s, object);
   if (!view.has(index) || column < 0) return -1;
   const ui::Point place = item.place;
   const ui::Point before = view.place_of(index);

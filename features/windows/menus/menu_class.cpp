@@ -75,8 +75,7 @@ std::optional<int16_t> set_menu_shown(ObThis* s, OB_OBJECT_BASE* object, bool on
   for (const Ref<MenuItemData>& item : items) {
     const Ref<WindowRecord> window = item->window.lock();
     if (!item->obj()) continue;
-    const bool has_menu = window && window->menu && window->menu->obj();
-    if (has_menu) {
+    if (window && window->menu && window->menu->obj()) {
       FN_WindowChangeMenu(*window, window->menu->obj(), /*window_list=*/{});
     } else {
       item->read_state();

@@ -31,7 +31,7 @@ struct Description {
 };
 
 // A field that is null counts as 0. The numbers of state pictures and overlays end at 15.
-Description FN_TreeViewItemFromObject(ObThis* s, OB_OBJECT_BASE* item) {
+Description description_from_object(ObThis* s, OB_OBJECT_BASE* item) {
   const auto number = [item](uint16_t field) {
     const OBDATA value = ob_get_field(item, field);
     return value.is_null() ? int16_t(0) : int16_t(value.u);
@@ -52,7 +52,7 @@ Description FN_TreeViewItemFromObject(ObThis* s, OB_OBJECT_BASE* item) {
           .data = HeldValue(s, ob_get_field(item, f::data))};
 }
 
-void FN_TreeViewItemToObject(TreeRecord& record, Item item, OB_OBJECT_BASE* to) {
+void item_to_object(TreeRecord& record, Item item, OB_OBJECT_BASE* to) {
   const TreeView& tree = record.tree();
   const TreeView::Content& content = tree.content(item);
   const std::pair<uint16_t, bool> flags[] = {
@@ -89,7 +89,7 @@ void apply_rest(TreeRecord& record, Item item, Description& description) {
 
 // Where a new item has no pictures of its own, it gets those that the script has set for its level, just below the
 // parent.
-void FN_TreeViewApplyLevelPictures(const TreeRecord& record, Item parent, TreeView::Content& content) {
+void apply_level_pictures(const TreeRecord& record, Item parent, TreeView::Content& content) {
   const size_t level = size_t(record.tree().branches().level(parent));
   if (level >= record.levels.size()) return;
   const TreeRecord::LevelPictures& usual = record.levels[level];
@@ -111,9 +111,9 @@ int32_t insert(TreeRecord& record, Item parent, Where where, Item after, OBDATA 
     description.content.picture = std::max<int16_t>(*picture, 0);
     description.content.selected_picture = description.content.picture;
   } else {
-    description = FN_TreeViewItemFromObject(record.runtime, what.object);
+    description = description_from_object(record.runtime, what.object);
   }
-  FN_TreeViewApplyLevelPictures(record, parent, description.content);
+  apply_level_pictures(record, parent, description.content);
 
   // If `after` lies below another parent, the item becomes the last one below its own.
   if (where == Where::after && tree.branches().parent(after) != parent) where = Where::last;
@@ -234,7 +234,7 @@ int32_t fnTVSetLevelPictures(ObThis* s, uint32_t) {
           content.selected_picture = 0;
           content.state_picture = 0;
           content.overlay = 0;
-          FN_TreeViewApplyLevelPictures(record, branches.parent(item), content);
+          apply_level_pictures(record, branches.parent(item), content);
           record.tree().set_content(item, std::move(content));
         }
         return done(record.tree());
@@ -264,7 +264,7 @@ int32_t fnTVGetItem(ObThis* s, uint32_t) {
     const OBDATA* const place = referred_place(s, *variable);
     if (!place || !place->object) return -1;
     const KeptValue kept(s, place->object);
-    FN_TreeViewItemToObject(record, item, place->object);
+    item_to_object(record, item, place->object);
     return 1;
   });
 }
@@ -273,7 +273,7 @@ int32_t fnTVGetItem(ObThis* s, uint32_t) {
 int32_t fnTVSetItem(ObThis* s, uint32_t) {
   return method<int16_t>(s, [s](TreeRecord& record, Item item, OB_OBJECT_BASE* from) {
     if (!record.has(item) || !from) return int16_t(-1);
-    Description description = FN_TreeViewItemFromObject(s, from);
+    Description description = description_from_object(s, from);
     record.tree().set_content(item, std::move(description.content));
     apply_rest(record, item, description);
     return done(record.tree());

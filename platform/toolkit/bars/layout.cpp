@@ -54,7 +54,6 @@ void place_widgets(const ToolGroup& group, Widget& frame) {
   }
 }
 
-// Where the group ends in its row.
 int32_t far_edge(const BarPlace& place) {
   const int32_t length = is_upright(place.alignment) ? place.bounds.height : place.bounds.width;
   return place.offset + length;

@@ -412,7 +412,6 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
 
 bool ListView::set_state(int32_t index, uint16_t mask, uint16_t state) { return change(index, mask, state, {}); }
 
-// Deselects all items except those from `first` to `last`.
 void ListView::deselect_except(int32_t first, int32_t last) {
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected))
     if (i < first || i > last) set_state(i, selected, 0);

@@ -110,8 +110,7 @@ class ClassBrowser {
   // When a class is opened for the first time, looks up what it can do, and adds that below the class.
   void expand(ui::TreeView& tree, Item item) {
     const auto found = nodes_.find(item);
-    if (found == nodes_.end() || found->second.what != Node::a_class) return;
-    if (found->second.opened) return;
+    if (found == nodes_.end() || found->second.what != Node::a_class || found->second.opened) return;
     found->second.opened = true;
     const Node node = found->second;
     const Node folder{node.kind, Node::part, node.id};

@@ -169,7 +169,7 @@ void Viewer::load_editor(const Item& item) {
   // "1.50" stays as it was typed, though the accepted value may be written "1.5".
   bool same_text = same_item && edited_.text == text;
   if (same_item && !same_text && writable && !waits)
-    same_text = store->is_typed(edited_.text, /*by_person=*/!item.mask);
+    same_text = store->is_typed(edited_.text, item.mask ? Author::program : Author::person);
 
   // A script has put other rows here, without a move that would have ended the word.
   if (!same_item && edit->focused()) ui::desktop().drop_composed();
@@ -294,7 +294,8 @@ void Viewer::typed() {
   if (rounded) text = editor_->text();  // as a person's own writing, which the store refuses rather than rounds
   edited_.text = text;
   loading_ = true;
-  const bool taken = store->set_text(text, /*by_person=*/rounded || editor_ != mask_edit_);
+  const Author author = editor_ == mask_edit_ && !rounded ? Author::program : Author::person;
+  const bool taken = store->set_text(text, author);
   loading_ = false;
   if (!taken) {
     edited_ = {};
@@ -346,7 +347,7 @@ void Viewer::choose(const Value& value) {
   const StorePtr store = store_;
   if (!shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
   const std::u16string text = plain_text(value, store->definition().field(store->current_column() - 1).type);
-  if (!store->set_text(text) || store->accept_text()) return;
+  if (!store->set_text(text, Author::program) || store->accept_text()) return;
   if (store->pending_text() == text) store->drop_pending_text();
 }
 

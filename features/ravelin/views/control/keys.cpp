@@ -367,7 +367,7 @@ bool Viewer::paste_rows() {
   const int32_t before = store->row_count();
   if (!store->accept_text()) return true;
   const ImportRange all;
-  if (import_pasted(*store, to_utf16(*rows), FileType::text, all, fields, /*by_person=*/true) < 0) {
+  if (import_pasted(*store, to_utf16(*rows), FileType::text, all, fields, Author::person) < 0) {
     if (!store->stopped()) store->complain(std::u16string(store->error()));
   } else if (shows(store) && store->row_count() > before) {
     move_to(before + 1, store->current_column());

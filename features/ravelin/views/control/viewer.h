@@ -30,7 +30,7 @@ using ui::Ref;
 enum Request : uint32_t {
   ask_escape = 1302, ask_to_row = 1315, ask_next_row, ask_prior_row, ask_next_page, ask_prior_page, ask_any_rows,
   ask_row_count = 1323, ask_home, ask_line_home, ask_end, ask_line_end, ask_reset = 1329, ask_accept = 1338,
-  ask_close_list = 1346, ask_cancel_printing = 1351,
+  ask_close_list = 1346, ask_cancel_printing = cancel_printing_message,
   ask_refresh = 0x7FF0  // the viewer posts it to itself
 };
 // clang-format on

@@ -76,8 +76,7 @@ Mark Viewport::revealing(Mark now, int32_t row, int32_t top, int32_t bottom, boo
                                           {{detail}, {flow_.next(detail)}}};
   for (const auto& [from, to] : std::span(wishes).subspan(context ? 0 : 2)) {
     const Mark least = ending_at(to);  // the uppermost top from which `to` is seen
-    const bool fits = least <= from;
-    if (fits) return std::min(std::clamp(now, least, from), last_);
+    if (least <= from) return std::min(std::clamp(now, least, from), last_);
   }
   // The row is higher than the window, so only the wanted part of it can be shown.
   const Mark least = ending_at({detail, bottom});
