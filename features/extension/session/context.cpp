@@ -82,7 +82,7 @@ KXObject* Context::give_to_frame(OB_OBJECT_BASE* object) {
 ValueList::ValueList(Context& context) : result(context.new_value(Value::nobody)), context_(context) {}
 
 IKX_Value* ValueList::GetAt(int32_t index) {
-  const ForeignTurn turn(context_);
+  const SessionTurn turn(*context_.s->use);
   return turn && uint32_t(index) < count_ ? all_[index] : nullptr;
 }
 

@@ -375,11 +375,11 @@ class ModuleText {
   std::string bytes_;
 };
 
-// A turn in the session for one operation of foreign code. Within a NativeCall the thread has the session anyway, so
-// the turn ends at once: a fault may jump out of the operation, and another thread could then never have a turn.
+// A turn in the session for an operation that reads what foreign code points to. Within a NativeCall the thread has the
+// session anyway, so the turn ends at once: a fault may jump out of the operation, and another thread could then never
+// have a turn.
 class ForeignTurn {
  public:
-  explicit ForeignTurn(Context& context) : ForeignTurn(*context.s->use, &context) {}
   // `context` is null if the session has ended. Only who has a turn may look.
   ForeignTurn(SessionUse& use, Context* const& context) : turn_(std::in_place, use) {
     may_work_ = *turn_ && context;

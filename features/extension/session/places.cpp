@@ -318,7 +318,7 @@ void Value::clear_slowly() {
 
 // The class of the object that is there now, which may be a descendant of the declared one.
 KXClass* Value::GetClass() {
-  const ForeignTurn turn(context_);
+  const SessionTurn turn(*context_.s->use);
   if (!turn) return nullptr;
   const OBDATA* const value = place().node;
   if (!value || !value->is_class()) return nullptr;
@@ -328,14 +328,14 @@ KXClass* Value::GetClass() {
 }
 
 uint16_t Value::GetType() {
-  const ForeignTurn turn(context_);
+  const SessionTurn turn(*context_.s->use);
   if (!turn) return KXT_VOID;
   const OBDATA* const value = place().node;
   return value ? value->type : uint16_t(type_void);
 }
 
 KXBool Value::IsArray() {
-  const ForeignTurn turn(context_);
+  const SessionTurn turn(*context_.s->use);
   if (!turn) return 0;
   const OBDATA* const value = place().node;
   return value && value->is_array();
@@ -344,7 +344,7 @@ KXBool Value::IsArray() {
 KXBool Value::IsObject() { return GetType() >= first_class_type && !IsEnum(); }
 
 KXBool Value::IsEnum() {
-  const ForeignTurn turn(context_);
+  const SessionTurn turn(*context_.s->use);
   if (!turn) return 0;
   const OBDATA* const value = place().node;
   if (!value) return false;
@@ -353,19 +353,19 @@ KXBool Value::IsEnum() {
 }
 
 KXBool Value::IsNull() {
-  const ForeignTurn turn(context_);
+  const SessionTurn turn(*context_.s->use);
   if (!turn) return 0;
   const OBDATA* const value = place().node;
   return !value || value->is_null();
 }
 
 KXBool Value::IsReadOnly() {
-  const ForeignTurn turn(context_);
+  const SessionTurn turn(*context_.s->use);
   return turn && place().readonly;
 }
 
 int32_t Value::SetToNull() {
-  const ForeignTurn turn(context_);
+  const SessionTurn turn(*context_.s->use);
   if (!turn) return KXR_NO_RUNTIME;
   return store_null(context_, place());
 }
@@ -386,7 +386,7 @@ int32_t Value::set(std::optional<OBDATA> value) {
 }
 
 int32_t Value::SetStringText(const char16_t* text) {
-  const ForeignTurn turn(context_);
+  const ForeignTurn turn(*context_.s->use, &context_);
   if (!turn) return KXR_NO_RUNTIME;
   if (context_.wide()) return set(given(context_, text, type_string));
   return set(given(context_, reinterpret_cast<const char*>(text), type_string));
@@ -395,7 +395,7 @@ int32_t Value::SetStringText(const char16_t* text) {
 // Most values are numbers that already have this type, and these are read directly.
 template <uint16_t type, class T>
 T Value::get_as() {
-  const ForeignTurn turn(context_);
+  const SessionTurn turn(*context_.s->use);
   if (!turn) return T();
   if constexpr (std::is_integral_v<T>) {
     const bool has_number = own.type == type && !(own.flags & (flag_null | flag_array));
@@ -408,7 +408,7 @@ T Value::get_as() {
 
 template <uint16_t type, class T>
 int32_t Value::set_as(T value) {
-  const ForeignTurn turn(context_);
+  const SessionTurn turn(*context_.s->use);
   if (!turn) return KXR_NO_RUNTIME;
   if constexpr (std::is_arithmetic_v<T>) {
     if (is_plain() && !readonly && own.type == type && !own.is_array()) {
