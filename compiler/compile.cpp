@@ -69,7 +69,7 @@ class Source final : public DeclaredSource {
   bool write_scripts() override {
     const std::lock_guard lock(compile_lock());
     if (has_room_) {  // the scripts add names, too
-      compiler_.scripts();
+      compiler_.write_scripts();
       compiler_.check_room();
     }
     Context& context = contexts[session_];

@@ -22,7 +22,7 @@ int32_t cm_evaluate_expression(ObThis* session, std::u16string_view text, OBDATA
     const LookupEntry& entry = table.entries[i];
     if (!entry.in_use()) continue;
     Local variable;
-    variable.name = names.find(table.name(i));
+    variable.name = names.name_of(table.name(i));
     variable.type = model.variable_type(*place->group, table, entry);
     variable.index = i;
     variable.reference = entry.node.is_reference();

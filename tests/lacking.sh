@@ -68,4 +68,20 @@ lacks window libpangocairo-1.0.so.
 lacks client libomniORB4.so.
 lacks form libxml2.so.
 lacks native libomniORB4.so.
+# A library of the application lacks one that it needs, whose name contains its own.
+cat >orders.kxs <<'END'
+-- till.sra --
+global type till from application
+end type
+external prototypes
+function long check () library "a.dll"
+end prototypes
+event open
+   check()
+end event
+END
+mkdir orders
+LC_ALL=C sed 's/libc\.so\.6/liba.so.9/g' "$(ldconfig -p | sed -n 's/.*libm\.so\.6 .*=> //p' | head -1)" >orders/liba.so
+LD_LIBRARY_PATH=$PWD/orders "$kx" run orders.kxs >said 2>&1 </dev/null || true
+grep -q 'a\.dll (liba\.so\.9: ' said || { echo "without liba.so.9: $(cat said)"; wrong=1; }
 exit $wrong

@@ -85,7 +85,7 @@ Type Checker::any_call(Expr*& e) {
   if (marked.empty() || !result.known()) return result;
 
   // Objects of other systems don't declare their functions, so the call says which arguments they may change.
-  const auto automation = model_.find_class(names_.find(u"omobject"));
+  const auto automation = model_.find_class(names_.name_of(u"omobject"));
   if (!is_outside_member(*e) || !automation || !model_.descends(e->binding->target->owner, *automation)) {
     errors_.add(e->place.line, u"'ref' stands only in calls of an oleobject; other functions declare it themselves");
     return type_unknown;
@@ -224,8 +224,8 @@ Type Checker::outside_call(Expr& e, const Type& object) {
   const GivenArgument to_call[] = {{type_string}, {type_uint}, {any_list}, {type_boolean}};  // name, count, arguments
   const GivenArgument to_read[] = {{type_string}, {type_boolean}};                           // name
   Found found;
-  if (call) found = model_.find_routine(object, names_.find("__invoke_method"), to_call);
-  else found = model_.find_routine(object, names_.find("__get_attribute"), to_read);
+  if (call) found = model_.find_routine(object, names_.name_of("__invoke_method"), to_call);
+  else found = model_.find_routine(object, names_.name_of("__get_attribute"), to_read);
   if (found.target) {
     bind(e, Binding::outside_member)->target = found.target;
     e.calls_out = true;

@@ -308,9 +308,9 @@ Type Checker::enumerated(Expr*& e, Name name, const Type* of) {
   const size_t quote = name->text.find(u'`');
   std::optional<Type> type;
   if (quote != std::u16string::npos) {
-    type = model_.find_class(names_.find(name->text.substr(0, quote)));
+    type = model_.find_class(names_.name_of(name->text.substr(0, quote)));
     if (!type || !type->enumerated) return type_unknown;
-    name = names_.find(name->text.substr(quote + 1));
+    name = names_.name_of(name->text.substr(quote + 1));
     of = &*type;
   }
   const Constant* value = model_.find_value(name, of);
@@ -601,7 +601,7 @@ bool Checker::is_staging(Expr* e) {
   const Type type = value(e);
   errors_.items.erase(errors_.items.begin() + ptrdiff_t(error_count), errors_.items.end());
   reported_ = std::move(reported);
-  const auto staging = model_.find_class(names_.find("dynamicstagingarea"));
+  const auto staging = model_.find_class(names_.name_of("dynamicstagingarea"));
   if (!type.known() || !type.is_object() || !staging) return false;
   return model_.descends(type, *staging);
 }

@@ -215,11 +215,11 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
 void GroupModel::name_functions(Field& field, const FieldPlace& place) {
   for (const FieldFunction& function : ob_field_get_indattr_funcs(place.owner, place.index)) {
     switch (function.kind) {
-      case FieldFunction::get: field.get = names_.find(function.name); break;
-      case FieldFunction::set: field.set = names_.find(function.name); break;
-      case FieldFunction::get_item: field.get_item = names_.find(function.name); break;
-      case FieldFunction::upper_bound: field.upper_bound = names_.find(function.name); break;
-      case FieldFunction::lower_bound: field.lower_bound = names_.find(function.name); break;
+      case FieldFunction::get: field.get = names_.name_of(function.name); break;
+      case FieldFunction::set: field.set = names_.name_of(function.name); break;
+      case FieldFunction::get_item: field.get_item = names_.name_of(function.name); break;
+      case FieldFunction::upper_bound: field.upper_bound = names_.name_of(function.name); break;
+      case FieldFunction::lower_bound: field.lower_bound = names_.name_of(function.name); break;
       default: break;
     }
   }
@@ -302,11 +302,11 @@ const Target* GroupModel::target(const PrototypePlace& place) {
     } else {
       argument.type.places = uint8_t(get_parameter_places(group, *place.prototype, i));
     }
-    if (stored.name != no_offset) argument.name = names_.find(group.types.names.text(stored.name));
+    if (stored.name != no_offset) argument.name = names_.name_of(group.types.names.text(stored.name));
     arguments.push_back(argument);
   }
   Target made;
-  made.name = names_.find(prototype_name(group, *place.prototype));
+  made.name = names_.name_of(prototype_name(group, *place.prototype));
   made.slot = place.slot;
   made.signature = arena_.text(group.types.arguments.text(place.prototype->signature));
   made.owner = type_of(place.owner);

@@ -11,7 +11,6 @@
 
 namespace kx::compiler {
 
-// Compiles one file: declares what is in it, and then writes the code of its scripts.
 class GroupCompiler {
  public:
   // `name` is the object's name, which its file and library entry have, too.
@@ -20,10 +19,11 @@ class GroupCompiler {
 
   // False when the object's own type can't be declared, so that no other file can refer to it.
   bool declare();
-  void scripts();
+  void write_scripts();
   // False when a table of names is full. This becomes the file's only error, since other errors may just follow from
   // it.
   bool check_room();
+  // The groups whose classes have been looked at.
   const std::unordered_set<uint16_t>& consulted() const { return model_.consulted(); }
 
  private:
@@ -31,7 +31,7 @@ class GroupCompiler {
   struct Piece {
     const SourceBlock* block;
     TypeDeclaration* type = nullptr;
-    Script* script = nullptr;
+    Script* script = nullptr;       // only its header: write_script reads the rest
     ClassPlace place;               // the declared class, or the one that a script belongs to
     uint16_t prototype = no_entry;  // of a script: its function or event in the class
   };
@@ -44,9 +44,10 @@ class GroupCompiler {
   void declare_type(Piece&);
   void declare_enumeration(Piece&);
   std::optional<int16_t> enumerated_number(const WrittenEnumItem&);
-  void declare_global(const ClassPlace&, bool object);  // for other files; an `object` gets a global variable
-  void declare_function_class(Piece&);                  // a global function has a class of its own
-  void complete(const ClassPlace&);                     // makes its table of functions and its first values
+  void declare_global(const ClassPlace&);
+  void declare_global_variable(const ClassPlace&);
+  void declare_function_class(Piece&);  // a global function has a class of its own
+  void complete(const ClassPlace&);     // makes its table of functions and its first values
   void fill_group_record();
 
   // members.cpp
@@ -86,6 +87,7 @@ class GroupCompiler {
   bool is_a(const ClassPlace&, std::u16string_view system_class);
 
   // scripts.cpp
+  void check_structure(const Piece&);
   // Whether an object of `outer` contains an object of `wanted`.
   bool contains(const Type& outer, const Type& wanted, std::vector<Type>& seen);
   void write_script(Piece&);

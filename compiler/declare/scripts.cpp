@@ -19,16 +19,19 @@ bool GroupCompiler::contains(const Type& outer, const Type& wanted, std::vector<
   return false;
 }
 
+void GroupCompiler::check_structure(const Piece& piece) {
+  const Type type = model_.type_of(piece.place);
+  std::vector<Type> seen;
+  if (piece.type && type.structure && contains(type, type, seen))
+    errors_.add(piece.type->place.line, u"'%s' holds itself, so it would have no end; an array [] of it can be a field",
+                piece.type->name->text);
+}
+
 // Writes the code of all scripts. By now everything that they may use has been declared. The events that the compiler
 // makes itself come last.
-void GroupCompiler::scripts() {
+void GroupCompiler::write_scripts() {
   for (Piece& piece : pieces_) {
-    const Type type = model_.type_of(piece.place);
-    std::vector<Type> seen;
-    if (piece.type && type.structure && contains(type, type, seen))
-      errors_.add(piece.type->place.line,
-                  u"'%s' holds itself, so it would have no end; an array [] of it can be a field",
-                  piece.type->name->text);
+    check_structure(piece);
     if (piece.block->kind == SourceKind::script) write_script(piece);
   }
   write_made_events();
@@ -39,15 +42,24 @@ void GroupCompiler::scripts() {
 void GroupCompiler::check_header(const Prototype& header, const Target& target) {
   if (header.event) {
     const auto same = [&](const Parameter& written, const Argument& declared) {
+      // A header may add or omit `readonly`, since the declaration decides.
+      if ((written.mode == Parameter::by_reference) != (declared.mode == Parameter::by_reference)) return false;
       const Type type = check_.declared(written.type, written.bounds);
-      const bool is_reference = written.mode == Parameter::by_reference;
-      const bool was_reference = declared.mode == Parameter::by_reference;
-      if (is_reference != was_reference) return false;
       return !type.known() || type.same(declared.type);
     };
     if (header.has_parameters && !std::ranges::equal(header.parameters, target.arguments, same))
       errors_.add(header.place.line, u"the event '%s' is declared with %s", header.name->text,
                   check_.parameters_text(target));
+    if (!header.has_result) return;
+    // A difference is no error, since the script may well return only what both types can hold.
+    const auto text = [&](const Type& type) {
+      const bool rounds = type.id == type_decimal && type.places != any_places;
+      return check_.type_text(type) + (rounds ? format_text(u"(%d)", type.places) : u"");
+    };
+    const Type written = check_.declared(header.result, /*bounds=*/{});
+    if (written.known() && text(written) != text(target.result))
+      errors_.warn(header.place.line, u"the event '%s' is declared to return %s, not %s", header.name->text,
+                   text(target.result), text(written));
     return;
   }
   if (model_.place(model_.ancestor(model_.self())).is_system()) return;  // no inherited script to compare with

@@ -161,7 +161,8 @@ void GroupCompiler::declare_type(Piece& piece) {
   }
   // A structure has no object of its own: each variable of the type makes one.
   const bool is_structure = piece.place.entry->descriptor.autoinstantiate();
-  if (declared.global) declare_global(piece.place, /*object=*/!is_structure);
+  if (declared.global) declare_global(piece.place);
+  if (declared.global && !is_structure) declare_global_variable(piece.place);
   model_.forget();
 }
 
@@ -199,17 +200,19 @@ void GroupCompiler::declare_enumeration(Piece& piece) {
     for (const WrittenEnumItem& item : declared.items) errors_.lose(item.name->text);
     return;
   }
-  if (declared.global) declare_global(piece.place, /*object=*/false);
+  if (declared.global) declare_global(piece.place);
   model_.forget();
 }
 
-// Lets other files find the class by its name. With `object`, they also find a global variable that is named like the
-// class.
-void GroupCompiler::declare_global(const ClassPlace& type, bool object) {
-  const std::u16string name(type.name());
+// Lets other files find the class by its name.
+void GroupCompiler::declare_global(const ClassPlace& type) {
   const ClassPlace system = ob_get_ancestor_system_class(s_, type);
-  ob_add_glbsym_class(group_, name, GlobalSymbol::declared, group_.id, type.id(), system.id());
-  if (!object) return;
+  ob_add_glbsym_class(group_, std::u16string(type.name()), GlobalSymbol::declared, group_.id, type.id(), system.id());
+}
+
+// Lets other files find a global variable that is named like the class.
+void GroupCompiler::declare_global_variable(const ClassPlace& type) {
+  const std::u16string name(type.name());
   const uint16_t index = ob_global_var_declare(s_, group_, {.name = name, .type = type.id(), .variable = false});
   if (index != no_entry) ob_add_glbsym_var(group_, name, GlobalSymbol::declaration, type.id(), index);
 }
@@ -225,7 +228,7 @@ void GroupCompiler::declare_function_class(Piece& piece) {
   const uint16_t id =
       ob_class_declare(s_, group_, name_, ob_get_local_class(s_, group_, u"function_object", GlobalSymbol::ancestor));
   piece.place = class_place(s_, &group_, id);
-  if (piece.place) declare_global(piece.place, /*object=*/false);
+  if (piece.place) declare_global(piece.place);
 }
 
 void GroupCompiler::complete(const ClassPlace& type) {

@@ -29,8 +29,8 @@ class CodeWriter {
  public:
   CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& errors, Routine& routine, ConstPool& group);
 
-  // The parameters come first among the variables. `base_line` is the line before the script's own first one.
-  void script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line);
+  // The parameters come first among the variables. `line_before` is the line before the script's own first one.
+  void script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t line_before);
   // Code without a source text, for constructors: statements that the compiler made itself.
   void body(Statement* first, const Type& result);
   // One value that stays on the stack, computed from a running routine's variables. False after an error.
@@ -218,7 +218,7 @@ class CodeWriter {
   PCode code_;
   Checker check_;
   Type result_;
-  uint32_t base_line_ = 0;
+  uint32_t line_before_ = 0;
   bool growing_ = false;          // see Growth
   std::vector<LoopScope> loops_;  // the loops around the current statement, the innermost last
   std::vector<TryScope> tries_;   // the try statements around it, the innermost last

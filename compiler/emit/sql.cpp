@@ -274,7 +274,7 @@ void CodeWriter::sql_execute_staged(SqlStatement& s) {
 void CodeWriter::push_object(Expr* e, const char* class_name, std::u16string_view what) {
   const Type t = check_.value(e);
   if (!t.known()) return;
-  const auto wanted = model_.find_class(names_.find(class_name));
+  const auto wanted = model_.find_class(names_.name_of(class_name));
   if (!t.is_object() || (wanted && !model_.descends(t, *wanted))) {
     errors_.add(e->place.line, u"%s needs a %s, not %s", what, class_name, check_.type_text(t));
     return;
@@ -288,7 +288,7 @@ void CodeWriter::push_transaction(Expr* named, uint32_t line) {
   if (!e) {
     e = arena_.make<Expr>();
     e->kind = Expr::named;
-    e->name = names_.find("sqlca");
+    e->name = names_.name_of("sqlca");
     e->place.line = line;
   }
   push_object(e, "transaction", u"this SQL statement");

@@ -14,8 +14,9 @@ CodeWriter::CodeWriter(Model& model, NameTable& names, Arena& arena, Errors& err
       check_(model, names, arena, errors) {}
 
 // Declares the parameters, in the order in which callers pass them, and writes the statements.
-void CodeWriter::script(const Script& s, std::span<const Argument> parameters, const Type& result, uint32_t base_line) {
-  base_line_ = base_line;
+void CodeWriter::script(const Script& s, std::span<const Argument> parameters, const Type& result,
+                        uint32_t line_before) {
+  line_before_ = line_before;
   const Prototype& header = s.header;
   // A type that doesn't exist has been reported, and was declared as any.
   const auto unless_lost = [](const Type& type, const TypeName& written) {
@@ -53,7 +54,7 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     if (is_copied) rounded.push_back({check_.locals.size(), local.index});
     check_.locals.push_back(local);
   }
-  code_.line(header.place.line - base_line);  // lines count from the script's first one
+  code_.line(header.place.line - line_before);  // lines count from the script's first one
   for (const auto& [parameter, lent] : rounded) {
     Local& local = check_.locals[parameter];
     const Type type = local.type;
@@ -61,7 +62,7 @@ void CodeWriter::script(const Script& s, std::span<const Argument> parameters, c
     assign(*variable_expression(local.index, type), *variable_expression(lent, type_decimal));
   }
   block(s.body);
-  code_.line(s.last_line - base_line);
+  code_.line(s.last_line - line_before);
   return_at_end(header.event);
   complete_code(header.place.line);
 }
@@ -97,7 +98,7 @@ bool CodeWriter::expression(Expr* e, const std::vector<Local>& variables) {
 
 void CodeWriter::block(Statement* s) {
   for (; s; s = s->after) {
-    if (s->line > base_line_) code_.line(s->line - base_line_);
+    if (s->line > line_before_) code_.line(s->line - line_before_);
     statement(*s);
     if (!held_.empty()) let_go();  // empties the hidden variables that have held objects for this statement
   }
@@ -255,7 +256,7 @@ void CodeWriter::if_statement(IfStatement& first) {
   const PCode::Label end = code_.label();
   for (IfStatement* s = &first;; s = static_cast<IfStatement*>(s->otherwise)) {
     const PCode::Label other = code_.label();
-    if (s->line > base_line_) code_.line(s->line - base_line_);
+    if (s->line > line_before_) code_.line(s->line - line_before_);
     condition(s->condition, other);
     block(s->then);
     if (s->otherwise) code_.jump(SM_JUMP, end);
@@ -356,7 +357,7 @@ Expr* CodeWriter::last_of_loop(Expr& last, int64_t least, int64_t most, bool dow
       {.type = last.type}, {.type = type_longlong}, {.type = type_longlong}, {.type = type_boolean}};
   Binding* const binding = arena_.make<Binding>();
   binding->kind = Binding::class_function;
-  binding->target = model_.find_routine(model_.system_functions(), names_.find("__last_of_loop"), given).target;
+  binding->target = model_.find_routine(model_.system_functions(), names_.name_of("__last_of_loop"), given).target;
   const auto number = [&](int64_t whole) {
     return check_.literal(last.place, {.type = type_longlong, .whole = whole});
   };
@@ -485,7 +486,7 @@ void CodeWriter::for_loop(ForLoop& s) {
   Expr& limit = by_one ? *reached : *last_but_one(*reached, by, range);
   code_.place(body);
   loop_body(s.body, again, out);
-  code_.line(s.line - base_line_);
+  code_.line(s.line - line_before_);
   code_.place(again);
 
   // After each round: the comparison stays on the stack while the variable is stepped.
@@ -554,7 +555,7 @@ void CodeWriter::return_statement(ReturnStatement& s) {
 }
 
 bool CodeWriter::can_be_thrown(const Type& type) {
-  const auto throwable = model_.find_class(names_.find("throwable"));
+  const auto throwable = model_.find_class(names_.name_of("throwable"));
   if (!type.is_object()) return false;
   return !throwable || model_.descends(type, *throwable);
 }
@@ -572,7 +573,7 @@ void CodeWriter::catch_clause(CatchClause& clause, PCode::Label end) {
   Local variable{.name = clause.name, .type = type};
   if (type.known()) {
     variable.index = caught_variable(clause.name, type);
-    code_.line(clause.place.line - base_line_);
+    code_.line(clause.place.line - line_before_);
     code_.add(SM_PUSH_LOCAL_VAR_RP, variable.index);
     code_.add(SM_CATCH_EXCEPTION);
     code_.jump(SM_JUMPFALSE, next);

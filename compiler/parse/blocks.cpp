@@ -102,7 +102,7 @@ bool blank_line(std::u16string_view text, size_t at, size_t& stop) {
       ++stop;
       return true;
     }
-    if (text[stop] != u' ' && text[stop] != u'\t' && text[stop] != u'\r') return false;
+    if (!is_line_blank(text[stop])) return false;
   }
   return stop > at;
 }
@@ -215,7 +215,7 @@ class Splitter {
 
 std::vector<SourceBlock> scn_source(std::u16string_view text) { return Splitter(text).run(); }
 
-bool cm_is_word_reserved(std::u16string_view word) { return is_keyword(NameTable().find(word)->kind); }
+bool cm_is_word_reserved(std::u16string_view word) { return is_keyword(NameTable().name_of(word)->kind); }
 
 // Each file begins behind a line of the form -- NAME.EXTENSION --.
 std::vector<BundleFile> split_bundle_text(std::u16string_view text) {

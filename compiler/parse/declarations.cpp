@@ -137,7 +137,7 @@ void Parser::report_stray_text() {
 }
 
 // Goes to the line that opens the piece: its first or second word is one of these. False when there is none.
-bool Parser::opening(std::initializer_list<std::u16string_view> words) {
+bool Parser::skip_to_line_with(std::initializer_list<std::u16string_view> words) {
   const auto begins_line = [&](std::u16string_view word) {
     if (at_word(word)) return true;
     return !at(Tok::kw_end) && at_word(word, 1);
@@ -157,7 +157,7 @@ void Parser::section_header(const char16_t* word) {
 }
 
 // Reads `end WORD`, after which the piece has to end. `line` is the line where the piece began.
-void Parser::closing(const char16_t* word, uint32_t line) {
+void Parser::read_end(const char16_t* word, uint32_t line) {
   if (!at(Tok::kw_end) || !at_word(word, 1)) {
     errors_.add(line, u"'end %s' is missing", word);
     return;
@@ -171,7 +171,7 @@ void Parser::closing(const char16_t* word, uint32_t line) {
 // A section of variables. Words such as `private:` hold for the lines behind them.
 std::span<Variable> Parser::variables() {
   std::vector<Variable> list;
-  if (!opening({u"variables"})) return {};
+  if (!skip_to_line_with({u"variables"})) return {};
   const uint32_t line = look().line;
   section_header(u"variables");
   Variable section;
@@ -194,7 +194,7 @@ std::span<Variable> Parser::variables() {
       skip_declaration();
     }
   }
-  closing(u"variables", line);
+  read_end(u"variables", line);
   return arena_.list(list);
 }
 
@@ -207,7 +207,7 @@ uint8_t Parser::access_word() {
 
 std::span<Prototype> Parser::prototypes(bool external) {
   std::vector<Prototype> list;
-  if (!opening({u"prototypes"})) return {};
+  if (!skip_to_line_with({u"prototypes"})) return {};
   const uint32_t line = look().line;
   section_header(u"prototypes");
   uint8_t section = 0;
@@ -227,7 +227,7 @@ std::span<Prototype> Parser::prototypes(bool external) {
       skip_declaration();
     }
   }
-  closing(u"prototypes", line);
+  read_end(u"prototypes", line);
   return arena_.list(list);
 }
 
@@ -336,7 +336,7 @@ std::span<TypeName> Parser::throws_list() {
 // A type from its first line to its `end`. After an error in the first line, the other lines are read all the same, so
 // that their errors are reported, too.
 TypeDeclaration* Parser::type_declaration() {
-  if (!opening({u"type"})) return nullptr;
+  if (!skip_to_line_with({u"type"})) return nullptr;
   TypeDeclaration* t = arena_.make<TypeDeclaration>();
   const uint32_t line = look().line;
   try {
@@ -367,7 +367,7 @@ TypeDeclaration* Parser::type_declaration() {
       skip_declaration();
     }
   }
-  closing(u"type", line);
+  read_end(u"type", line);
   t->fields = arena_.list(fields);
   t->properties = arena_.list(properties);
   t->events = arena_.list(events);

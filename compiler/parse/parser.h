@@ -31,7 +31,7 @@ class Parser {
   struct Stop {};  // thrown after an error, caught where reading can go on
   // A block that has no end yet.
   struct Open {
-    const char16_t* what;
+    const char16_t* word;  // behind its `end`
     uint32_t line;
   };
   // Counts how deeply the text is nested, and stops before the stack is used up.
@@ -103,15 +103,15 @@ class Parser {
   Statement* while_loop();
   Statement* for_loop();
   Statement* try_statement();
-  Statement* block_body(const char16_t* what, uint32_t line);
-  void close_block(const char16_t* what, uint32_t line);
+  Statement* block_body(const char16_t* word, uint32_t line);
+  void close_block(const char16_t* word, uint32_t line);
   bool at_declaration();
   bool at_sql();
   bool closes_outer();
-  bool ends_body();
+  bool ends_body();  // reports and skips words that end no block
   bool ends_script();
-  bool at_false_end(std::u16string_view what);  // as other languages would end the block: `next`, `wend`, `endif`
-  bool at_elseif();
+  bool at_false_end(std::u16string_view block);  // as other languages would end the block: `next`, `wend`, `endif`
+  bool at_elseif();                             // takes the `else` of a wrong `else if`, and reports it
   template <class T>
   T* statement_node(Statement::Kind kind, uint32_t line);
 
@@ -131,10 +131,10 @@ class Parser {
   std::span<Parameter> parameters();
   Parameter parameter();
   std::span<TypeName> throws_list();
-  uint8_t access_word();
-  bool opening(std::initializer_list<std::u16string_view> words);  // goes to the line that begins with one of the words
+  uint8_t access_word();  // an AccessCode
+  bool skip_to_line_with(std::initializer_list<std::u16string_view> words);
   void section_header(const char16_t* word);
-  void closing(const char16_t* word, uint32_t line);  // reads `end WORD`
+  void read_end(const char16_t* word, uint32_t line);
   void report_stray_text();
 
   // sql.cpp
@@ -145,7 +145,7 @@ class Parser {
   Errors& errors_;
   Arena& arena_;
   Scanner scanner_;
-  Token ahead_[8];  // words already read
+  Token ahead_[8];  // a ring of words that were read ahead: `count_` of them, from `first_`
   int first_ = 0;
   int count_ = 0;
   int depth_ = 0;

@@ -14,6 +14,7 @@ const char* const keywords[] = {"and",  "catch", "constant", "continue", "create
                                 "end",  "event", "exit",     "false",    "finally", "for",     "function",   "halt",
                                 "if",   "not",   "or",       "parent",   "return",  "select",  "subroutine", "super",
                                 "then", "this",  "throw",    "true",     "try",     "while"};
+static_assert(std::size(keywords) == size_t(Tok::kw_while) - size_t(Tok::kw_and) + 1);
 
 const char* const sql_words[] = {"connect", "disconnect", "commit",     "rollback", "select",  "selectblob",
                                  "insert",  "update",     "updateblob", "delete",   "declare", "open",
@@ -38,15 +39,23 @@ bool equals_lower(std::u16string_view lower, std::u16string_view text) {
 
 }  // namespace
 
-// U+0001 begins internal names; signs and letters beyond ASCII belong to names, blanks of all sorts don't.
+// Text that was pasted may have blanks of all sorts.
+bool is_line_blank(char16_t c) {
+  if (c < 0x80) return c == u' ' || c == u'\t' || c == u'\r';
+  constexpr char16_t byte_order_mark = 0xFEFF;
+  const bool is_wide_or_narrow = (c >= 0x2000 && c <= 0x200B) || c == 0x202F || c == 0x205F || c == 0x3000;
+  return is_wide_or_narrow || c == 0xA0 || c == byte_order_mark;
+}
+
+// U+0001 begins internal names; letters beyond ASCII belong to names, blanks and dashes don't.
 bool starts_name(char16_t c) {
   if (c < 0x80) {
     const bool is_sign = c == u'_' || c == u'#' || c == u'%' || c == u'$';
     return is_letter(c) || is_sign || c == 1;
   }
   if (c <= 0xA0 || c >= 0xFFF0) return false;
-  const bool is_blank = (c >= 0x2000 && c <= 0x206F) || c == 0x3000 || c == 0xFEFF;
-  return !is_blank;
+  const bool is_punctuation = c >= 0x2000 && c <= 0x206F;
+  return !is_punctuation && !is_line_blank(c);
 }
 
 bool continues_name(char16_t c) { return starts_name(c) || is_digit(c); }
@@ -55,12 +64,11 @@ NameTable::NameTable() {
   slots_.resize(1024);
   // Names are const for everybody but their table.
   for (size_t i = 0; i < std::size(keywords); ++i)
-    const_cast<NameText*>(find(keywords[i]))->kind = Tok(int(Tok::kw_and) + int(i));
-  for (const char* word : sql_words) const_cast<NameText*>(find(word))->sql = true;
+    const_cast<NameText*>(name_of(keywords[i]))->kind = Tok(int(Tok::kw_and) + int(i));
+  for (const char* word : sql_words) const_cast<NameText*>(name_of(word))->sql = true;
 }
 
-// If the name is new, adds it to the table.
-Name NameTable::find(std::u16string_view text) {
+Name NameTable::name_of(std::u16string_view text) {
   // The name's own slot, or the next free one.
   uint32_t hash = hash_lower(text);
   size_t mask = slots_.size() - 1;
@@ -79,9 +87,9 @@ Name NameTable::find(std::u16string_view text) {
   return result;
 }
 
-Name NameTable::find(const char* ascii) {
+Name NameTable::name_of(const char* ascii) {
   std::string_view s = ascii;
-  return find(std::u16string(s.begin(), s.end()));
+  return name_of(std::u16string(s.begin(), s.end()));
 }
 
 // The table stays half empty, so that names are found at once.
@@ -101,7 +109,7 @@ bool Scanner::line_continues() const {
   size_t i = at_ + 1;
   while (i < text_.size() && text_[i] != u'\n') {
     if (text_[i] == u'/' && i + 1 < text_.size() && text_[i + 1] == u'/') return true;
-    if (text_[i] != u' ' && text_[i] != u'\t' && text_[i] != u'\r') return false;
+    if (!is_line_blank(text_[i])) return false;
     ++i;
   }
   return true;
@@ -110,17 +118,14 @@ bool Scanner::line_continues() const {
 // Skips blanks, comments, and the end of a line that `&` continues; false when a comment has no end.
 bool Scanner::skip_blanks(Token& t) {
   for (;; t.after_blank = true) {  // a further round means that something was skipped
-    constexpr char16_t byte_order_mark = 0xFEFF;
-    constexpr char16_t fixed_blank = 0xA0;
-    char16_t c = look();
-    const bool is_blank = c == u' ' || c == u'\t' || c == u'\r' || c == byte_order_mark || c == fixed_blank;
-    const bool may_begin_comment = c == u'/' || (sql_ && c == u'-');
-    if (is_blank) {
+    const char16_t c = look();
+    const bool begins_comment = (c == u'/' || (sql_ && c == u'-')) && look(1) == c;
+    if (is_line_blank(c)) {
       ++at_;
     } else if (c == u'\n' && sql_) {
       ++at_;
       ++line_;
-    } else if (may_begin_comment && look(1) == c) {
+    } else if (begins_comment) {
       at_ = uint32_t(std::min(text_.find(u'\n', at_), text_.size()));
     } else if (c == u'/' && look(1) == u'*') {
       size_t stop = text_.find(u"*/", at_ + 2);
@@ -182,7 +187,7 @@ void Scanner::scan_name(Token& t) {
     if (c == u'`' && starts_name(look(1))) continue;
     break;
   }
-  t.name = names_.find(text_.substr(t.at, at_ - t.at));
+  t.name = names_.name_of(text_.substr(t.at, at_ - t.at));
   t.kind = t.name->kind;
 }
 
@@ -226,8 +231,8 @@ void Scanner::scan_text(Token& t) {
       return;
     }
     if (c == quote) break;
-    const bool ends_line = at_ + 1 >= text_.size() || look(1) == u'\n' || look(1) == u'\r';
-    if (c == u'~' && !ends_line) ++at_;  // the next character is part of the text
+    const bool ends_line = at_ + 1 >= text_.size() || look(1) == u'\n';
+    if (c == u'~' && !ends_line) ++at_;
   }
   ++at_;
   t.kind = Tok::text;

@@ -39,8 +39,9 @@ using Name = const NameText*;
 class NameTable {
  public:
   NameTable();
-  Name find(std::u16string_view text);  // in any letter case
-  Name find(const char* ascii);
+  // In any letter case. A new name is added to the table.
+  Name name_of(std::u16string_view text);
+  Name name_of(const char* ascii);
 
  private:
   void grow();
@@ -58,6 +59,7 @@ struct Token {
   uint32_t stop() const { return at + length; }  // behind its last character
 };
 
+bool is_line_blank(char16_t c);  // a blank within a line
 bool starts_name(char16_t c);
 bool continues_name(char16_t c);
 

@@ -315,7 +315,7 @@ void SqlReader::word() {
   } else if (same_name(word, u"end")) {
     // The end of a block of the script shows that the ';' is missing.
     uint32_t after = at_ + uint32_t(word.size());
-    while (after < text_.size() && (text_[after] == u' ' || text_[after] == u'\t')) ++after;
+    while (after < text_.size() && is_line_blank(text_[after])) ++after;
     const std::u16string_view next = peek_word(after);
     for (const char16_t* closer : {u"if", u"while", u"for", u"try", u"function", u"subroutine", u"event"})
       if (same_name(next, closer)) missing_end();

@@ -19,13 +19,13 @@ T* Parser::statement_node(Statement::Kind kind, uint32_t line) {
   return s;
 }
 
-bool Parser::at_false_end(std::u16string_view what) {
+bool Parser::at_false_end(std::u16string_view block) {
   if (!at(Tok::name)) return false;
   if (look(1).kind != Tok::line_end && look(1).kind != Tok::semicolon) return false;
   const std::u16string_view word = look().name->text;
-  if (word == u"next") return what == u"for";
-  if (word == u"wend") return what == u"while";
-  return word.starts_with(u"end") && word.substr(3) == what;
+  if (word == u"next") return block == u"for";
+  if (word == u"wend") return block == u"while";
+  return word.starts_with(u"end") && word.substr(3) == block;
 }
 
 bool Parser::ends_script() {
@@ -40,8 +40,8 @@ bool Parser::closes_outer() {
   if (at(Tok::kw_else) || at(Tok::kw_elseif)) divided = u"if";
   if (at(Tok::kw_catch) || at(Tok::kw_finally)) divided = u"try";
   return std::ranges::any_of(open_, [&](const Open& block) {
-    if (block.what == divided || at_false_end(block.what)) return true;
-    return at(Tok::kw_end) && at_word(block.what, 1);
+    if (block.word == divided || at_false_end(block.word)) return true;
+    return at(Tok::kw_end) && at_word(block.word, 1);
   });
 }
 
@@ -109,42 +109,42 @@ Statement* Parser::statement() {
 }
 
 // The statements within a block, whose beginning is noted for messages.
-Statement* Parser::block_body(const char16_t* what, uint32_t line) {
+Statement* Parser::block_body(const char16_t* word, uint32_t line) {
   if (open_.size() >= max_blocks) {
     errors_.add(line, u"blocks are nested too deeply: move some of them into a function");
     skip_statement();
     throw Stop();
   }
-  open_.push_back({what, line});
+  open_.push_back({word, line});
   Statement* s = body();
   open_.pop_back();
   return s;
 }
 
-// Reads `end WHAT`. If there is a word that belongs to an outer block instead, it isn't taken.
-void Parser::close_block(const char16_t* what, uint32_t line) {
-  if (at(Tok::kw_end) && at_word(what, 1)) {
+// Reads `end WORD`. If there is a word that belongs to an outer block instead, it isn't taken.
+void Parser::close_block(const char16_t* word, uint32_t line) {
+  if (at(Tok::kw_end) && at_word(word, 1)) {
     take();
     take();
     if (!at_statement_end()) errors_.add(look().line, u"expected the end of the line but found %s", found());
     skip_statement();
     return;
   }
-  if (!at_false_end(what) && closes_outer()) {
-    errors_.add(line, u"the '%s' of this line has no 'end %s'", what, what);
+  if (!at_false_end(word) && closes_outer()) {
+    errors_.add(line, u"the '%s' of this line has no 'end %s'", word, word);
     return;
   }
 
   const bool at_end = at(Tok::kw_end);
   std::u16string instead = found();
   if (at_end && look(1).name) instead = found_end();
-  errors_.add(look().line, u"expected 'end %s' but found %s", what, instead);
-  const bool ended = at_end || at_false_end(what);
+  errors_.add(look().line, u"expected 'end %s' but found %s", word, instead);
+  const bool ended = at_end || at_false_end(word);
   skip_statement();
   if (ended) return;
   // What follows belongs to the block as well, up to its end.
   body();
-  if (at(Tok::kw_end) && at_word(what, 1)) skip_statement();
+  if (at(Tok::kw_end) && at_word(word, 1)) skip_statement();
 }
 
 // Takes the `else` of a wrong `else if`, so that `if` is next.
@@ -157,7 +157,7 @@ bool Parser::at_elseif() {
 // Whether more blocks end below with an `end if` than have begun. Is asked after an error only, since it reads the rest
 // of the script.
 bool Parser::is_block() {
-  const auto is_if = [](const Open& open) { return std::u16string_view(open.what) == u"if"; };
+  const auto is_if = [](const Open& open) { return std::u16string_view(open.word) == u"if"; };
   ptrdiff_t to_close = std::ranges::count_if(open_, is_if);
   Scanner scanner = scanner_;
   scanner.move_to(look().at, look().line);
@@ -455,7 +455,7 @@ Statement* Parser::statements() {
 
 // Reads the first line. After an error in it, the script has no name.
 Script* Parser::begin_script() {
-  if (!opening({u"function", u"subroutine", u"event"})) return nullptr;
+  if (!skip_to_line_with({u"function", u"subroutine", u"event"})) return nullptr;
   Script* s = arena_.make<Script>();
   s->last_line = look().line;
   try {

@@ -8,6 +8,7 @@
 #include "include/kx/pipeline.h"
 #include "platform/memory/lent.h"
 #include "platform/text/text.h"
+#include "runtime/values/guard.h"
 
 using namespace kx;
 using namespace kx::pipeline;
@@ -85,6 +86,7 @@ class Taken {
   Object* operator->() const { return object_.get(); }
 
  private:
+  const CalledBack scope_;
   std::shared_ptr<Object> object_;
 };
 

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <map>
@@ -100,11 +101,19 @@ std::vector<std::string> file_names(const Name& name) {
   return names;
 }
 
+// Where a library is looked for first: beside the program, then beside this system's own libraries.
+std::vector<std::string> module_folders() {
+  std::vector<std::string> folders = {std::filesystem::path(program_path()).parent_path()};
+  const std::string own = runtime_folder();
+  if (!own.empty()) folders.push_back(own);
+  return folders;
+}
+
 // The files that the library may be in, the most likely one first. If the name has a folder, only that folder is
 // searched.
-std::vector<std::string> existing_files(const Name& name, std::vector<std::string> folders) {
+std::vector<std::string> existing_files(const Name& name) {
+  const std::vector<std::string> folders = name.folder.empty() ? module_folders() : std::vector{name.folder};
   std::vector<std::string> paths;
-  if (!name.folder.empty()) folders = {name.folder};
   for (const std::string& folder : folders) {
     for (const std::string& file : file_names(name)) {
       const std::string path = folder + (folder.ends_with('/') ? "" : "/") + file;
@@ -115,18 +124,21 @@ std::vector<std::string> existing_files(const Name& name, std::vector<std::strin
   return paths;
 }
 
-// Looks in these folders, then where the system looks by itself. `why` gets the reason why a file can't be loaded. The
-// reason for a file that is there comes before that for a missing one.
-void* open_library(const Name& name, const std::vector<std::string>& folders, std::string& why) {
-  for (const std::string& path : existing_files(name, folders)) {
+// Looks beside the program and this system's own libraries, then where the system looks by itself. `why` gets the
+// reason why a file that is there can't be loaded, and stays empty when there is none.
+void* open_library(const Name& name, std::string& why) {
+  for (const std::string& path : existing_files(name)) {
     if (void* library = ::dlopen(path.c_str(), RTLD_NOW)) return library;
-    why = ::dlerror();
+    const char* reason = ::dlerror();
+    if (why.empty()) why = reason;
   }
   if (!name.folder.empty()) return nullptr;
   for (const std::string& file : file_names(name)) {
     if (void* library = ::dlopen(file.c_str(), RTLD_NOW)) return library;
-    const char* reason = ::dlerror();
-    if (why.empty()) why = reason;
+    const std::string reason = ::dlerror();
+    // The reason begins with the file that it is about, which may also be a library that this one needs.
+    const bool is_missing = reason.starts_with(file + ":") && reason.ends_with(std::strerror(ENOENT));
+    if (why.empty() && !is_missing) why = reason;
   }
   return nullptr;
 }
@@ -134,22 +146,6 @@ void* open_library(const Name& name, const std::vector<std::string>& folders, st
 // False when the file isn't open, or ends too early.
 bool read_exactly(const FileDescriptor& file, void* to, size_t size, uint64_t at) {
   return file && ::pread(file.get(), to, size, off_t(at)) == ssize_t(size);
-}
-
-// Why there is no library of that name, for cases in which the loader gives no reason. An application may name a file
-// that is there, such as a real "foo.dll". Nobody has tried to load that file, since only names in .so are tried.
-std::string reason_against(std::u16string_view name) {
-  std::error_code ignored;
-  const bool exists = std::filesystem::is_regular_file(to_utf8(name), ignored);
-  return to_utf8(name) + (exists ? ": the name of a library ends in .so" : ": no such library");
-}
-
-// Where a library is looked for first: beside the program, then beside this system's own libraries.
-std::vector<std::string> module_folders() {
-  std::vector<std::string> folders = {std::filesystem::path(program_path()).parent_path()};
-  const std::string own = runtime_folder();
-  if (!own.empty()) folders.push_back(own);
-  return folders;
 }
 
 // Looks through the notes in the `size` bytes at the offset `at`. Answers the text of the first note of that owner;
@@ -173,6 +169,41 @@ std::string find_note(const FileDescriptor& file, uint64_t at, uint64_t size, st
   return "";
 }
 
+// Null when the library can't be loaded. Then `why` gets the reason, or stays empty if there is no such library.
+std::shared_ptr<Module> find_or_load(std::u16string_view name, std::string& why) {
+  const Name parts = split_name(name);
+  const std::u16string key = to_utf16(parts.stem);
+  const std::u16string full = to_utf16(parts.folder) + key;
+  State& s = state();
+  bool is_provided = false;
+  {
+    const std::lock_guard lock(s.mutex);
+    if (parts.stem.empty() || s.hidden.contains(key)) return nullptr;
+    const auto found = s.loaded.find(full);
+    const std::shared_ptr<Module> known = found == s.loaded.end() ? nullptr : found->second.lock();
+    if (known) return known;
+    is_provided = s.provided.contains(key);
+  }
+
+  // The lock isn't held here, since the constructors of a library may call this function again.
+  void* library = open_library(parts, why);
+  if (!library && !is_provided) {
+    // An application may name a file that is there, such as a real "foo.dll". Only names in .so have been tried.
+    std::error_code ignored;
+    const bool exists = std::filesystem::is_regular_file(to_utf8(name), ignored);
+    if (why.empty() && exists) why = "the name of a library ends in .so";
+    return nullptr;
+  }
+
+  // Another thread may have loaded the library meanwhile. Then everybody uses the module of that thread.
+  auto module = std::make_shared<LoadedModule>(key, library);
+  const std::lock_guard lock(s.mutex);
+  std::weak_ptr<Module>& slot = s.loaded[full];
+  if (std::shared_ptr<Module> other = slot.lock()) return other;
+  slot = module;
+  return module;
+}
+
 }  // namespace
 
 // The library with this very function is in that folder.
@@ -186,42 +217,14 @@ std::string runtime_folder() {
 void* load_own_library(const std::string& file) { return ::dlopen((runtime_folder() + file).c_str(), RTLD_NOW); }
 
 std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why) {
-  const Name parts = split_name(name);
-  const std::u16string key = to_utf16(parts.stem);
-  const std::u16string full = to_utf16(parts.folder) + key;
-  State& s = state();
-  bool is_provided = false;
-  {
-    const std::lock_guard lock(s.mutex);
-    if (parts.stem.empty() || s.hidden.contains(key)) {
-      if (why) *why = reason_against(name);
-      return nullptr;
-    }
-    const auto found = s.loaded.find(full);
-    const std::shared_ptr<Module> known = found == s.loaded.end() ? nullptr : found->second.lock();
-    if (known) return known;
-    is_provided = s.provided.contains(key);
-  }
-
-  // The lock isn't held here, since the constructors of a library may call this function again.
   std::string reason;
-  void* library = open_library(parts, module_folders(), reason);
-  if (!library && !is_provided) {
-    if (why) *why = reason.empty() ? reason_against(name) : reason;
-    return nullptr;
-  }
-
-  // Another thread may have loaded the library meanwhile. Then everybody uses the module of that thread.
-  auto module = std::make_shared<LoadedModule>(key, library);
-  const std::lock_guard lock(s.mutex);
-  std::weak_ptr<Module>& slot = s.loaded[full];
-  if (std::shared_ptr<Module> other = slot.lock()) return other;
-  slot = module;
+  std::shared_ptr<Module> module = find_or_load(name, reason);
+  if (!module && why) *why = reason.empty() ? "there is no such library" : reason;
   return module;
 }
 
 std::string read_module_note(std::u16string_view name, std::string_view owner) {
-  const std::vector<std::string> paths = existing_files(split_name(name), module_folders());
+  const std::vector<std::string> paths = existing_files(split_name(name));
   // This isn't a std::ifstream, since making the first one in a program takes longer than the rest of this function.
   const FileDescriptor file(paths.empty() ? -1 : ::open(paths[0].c_str(), O_RDONLY | O_CLOEXEC));
   ElfW(Ehdr) header;
@@ -240,11 +243,9 @@ std::string read_module_note(std::u16string_view name, std::string_view owner) {
 }
 
 std::u16string missing_library(std::u16string_view name) {
-  // A reason that doesn't name the library is about another library, which it needs.
   std::string why;
-  const bool is_there = load_module(name, &why) != nullptr;
-  const bool names_itself = why.find(split_name(name).stem) != why.npos;
-  if (is_there || names_itself) return std::u16string(name);
+  find_or_load(name, why);
+  if (why.empty()) return std::u16string(name);
   return std::u16string(name) + u" (" + to_utf16(why) + u")";
 }
 

@@ -18,11 +18,11 @@ class Module {
 };
 
 // The library of that name, whatever its letter case. The same name gives the same module as long as somebody holds it.
-// Null when there is no such library: then `why` gets the loader's reason.
+// Null when it can't be loaded: then `why` gets the reason.
 std::shared_ptr<Module> load_module(std::u16string_view name, std::string* why = nullptr);
 
-// The name of a library that can't be loaded, as errors tell it. If the file is there, but lacks another library that
-// it needs, the reason comes with the name.
+// The name of a library that can't be loaded, as errors tell it. If there is such a file, the reason comes with the
+// name, such as another library that it needs.
 std::u16string missing_library(std::u16string_view name);
 
 // What the library's file says of itself in an ELF note (a text that its builder has put there under the name `owner`).

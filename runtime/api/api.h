@@ -16,6 +16,7 @@
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/sessions/hosted.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/values/guard.h"
 #include "runtime/values/values.h"
 
 struct OBPlace;  // how a variable that the host has in a list is found again (variables.cpp)
@@ -51,6 +52,7 @@ void throw_pending(ObThis*);
 // FN_GetLastError then describes, the host gets `failed`.
 template <class Work, class Result = std::invoke_result_t<Work>>
 Result guarded(Work&& work, std::type_identity_t<Result> failed = {}) noexcept {
+  const CalledBack scope;
   try {
     const Result result = work();
     note_success();

@@ -531,7 +531,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
         result.messages.insert(result.messages.end(), built.messages.begin(), built.messages.end());
         if (!built) return false;
       }
-      result.separate.push_back(alone.output);
+      result.built_libraries.push_back(alone.output);
     }
     return true;
   });

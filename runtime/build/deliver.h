@@ -13,15 +13,16 @@ namespace kx {
 
 struct OB_BUILD_REQUEST {
   std::u16string output;
-  // A program that starts the application which stands at the end of the program's own file. The output begins with a
-  // copy of this program.
+  // The program with which the output begins. It starts the application that stands behind it in the same file. Only
+  // for ob_create_executable.
   std::string launcher;
   // Libraries of the session's list that are delivered beside the program, as .kxd, or as .dll if they belong to a
   // module of machine code; their objects are found when the program runs.
   std::vector<std::u16string> separate;
   // Names of objects, data-presentation objects and files that only scripts mention.
   std::vector<std::u16string> objects;
-  // Called for each object with its entry and library; false cancels the build.
+  // Called for each object with its entry and library, and with empty names when the build of a file begins. False
+  // cancels the build.
   std::function<bool(std::u16string_view entry, std::u16string_view library)> progress;
   // Scripts also become machine code, in a module beside the output: docs/machine-code.md.
   bool machine_code = false;
@@ -31,13 +32,13 @@ struct OB_BUILD_REQUEST {
 
 struct BuildResult {
   bool done = false;
-  std::vector<std::u16string> messages;  // errors, and also warnings of a build that has succeeded
-  std::vector<std::u16string> separate;  // further libraries that were built
+  std::vector<std::u16string> messages;         // errors, and also warnings of a build that has succeeded
+  std::vector<std::u16string> built_libraries;  // besides the output
   explicit operator bool() const { return done; }
 };
 
-// Builds a program from the session's default application, with all objects that it refers to, and the files that these
-// objects name.
+// Builds a program from the session's default application, with all objects that it refers to, all data-presentation
+// objects, and the files that these objects name.
 BuildResult ob_create_executable(ObThis*, const OB_BUILD_REQUEST&);
 
 // Builds a copy of a library without the sources.

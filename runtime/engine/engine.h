@@ -105,16 +105,11 @@ void rt_handle_uncaught_exception(ObThis*);  // runtime/objmgr
 struct RT_ROUTINE_INFO {
   uint16_t group_id = no_group;  // the group that declares the routine; classes are numbered as in that group
   std::u16string name;
-  std::u16string alias;
-  std::u16string library;
-  std::u16string system_event;
   uint16_t return_type = 0;
   bool is_event = false;
-  bool open_list = false;  // it takes any number of further arguments
   int access = 0;
-  std::vector<OBDATA> arguments;  // type, passing mode and array bit of each fixed one
+  std::vector<OBDATA> arguments;  // type, passing mode and array bit of each one before "..."
   std::vector<std::u16string> argument_names;
-  std::vector<std::u16string> array_bounds;
 };
 
 // A slot of the class's table, or no_entry.

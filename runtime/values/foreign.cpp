@@ -37,37 +37,35 @@ struct ThreadGuards {
 };
 thread_local ThreadGuards guards;
 
-bool in_own_code(const void* context) {
+// Where the fault has happened.
+struct Registers {
+  uintptr_t code;
+  uintptr_t stack;
+};
+Registers registers_of(const void* context) {
+  const mcontext_t& all = static_cast<const ucontext_t*>(context)->uc_mcontext;
 #if defined(__x86_64__)
-  const auto at = uintptr_t(static_cast<const ucontext_t*>(context)->uc_mcontext.gregs[REG_RIP]);
+  return {uintptr_t(all.gregs[REG_RIP]), uintptr_t(all.gregs[REG_RSP])};
 #else
-  const auto at = uintptr_t(static_cast<const ucontext_t*>(context)->uc_mcontext.pc);
+  return {uintptr_t(all.pc), uintptr_t(all.sp)};
 #endif
-  return at >= uintptr_t(__ehdr_start) && at < uintptr_t(etext);
 }
 
 // Whether the fault has happened in the guarded code itself, and not in this library or in a script that the code has
 // called.
-bool is_foreign(const Guard& guard, const void* context) {
+bool in_guarded_code(const Guard& guard, const Registers& at) {
   if (!guard.caller) return true;
   const bool in_script = guard.caller->engine.frame != guard.frame;
-  return !in_script && !in_own_code(context);
-}
-
-uintptr_t stack_pointer(const void* context) {
-#if defined(__x86_64__)
-  return uintptr_t(static_cast<const ucontext_t*>(context)->uc_mcontext.gregs[REG_RSP]);
-#else
-  return uintptr_t(static_cast<const ucontext_t*>(context)->uc_mcontext.sp);
-#endif
+  const bool in_this_library = at.code >= uintptr_t(__ehdr_start) && at.code < uintptr_t(etext);
+  return !in_script && !in_this_library;
 }
 
 // The stack grows downwards. The guard lies on the stack. From there to a little below the last frame, all addresses
 // belong to the stack. A fault at one of them means that the stack is used up.
-GuardedEnd kind_of_fault(const Guard& guard, const siginfo_t& info, const void* context) {
+GuardedEnd kind_of_fault(const Guard& guard, const siginfo_t& info, const Registers& at) {
   constexpr uintptr_t below_last_frame = 64 << 10;
   const auto address = uintptr_t(info.si_addr);
-  const bool on_stack = address < uintptr_t(&guard) && address + below_last_frame >= stack_pointer(context);
+  const bool on_stack = address < uintptr_t(&guard) && address + below_last_frame >= at.stack;
   return on_stack ? GuardedEnd::stack_overflow : GuardedEnd::fault;
 }
 
@@ -75,8 +73,9 @@ GuardedEnd kind_of_fault(const Guard& guard, const siginfo_t& info, const void* 
 void on_fault(int signal, siginfo_t* info, void* context) {
   Guard* const active = guards.innermost;
   const bool by_processor = info->si_code > 0;  // else another program has sent the signal
-  if (active && by_processor && is_foreign(*active, context))
-    siglongjmp(active->back, int(kind_of_fault(*active, *info, context)));
+  const Registers at = registers_of(context);
+  if (active && by_processor && in_guarded_code(*active, at))
+    siglongjmp(active->back, int(kind_of_fault(*active, *info, at)));
   const struct sigaction& old = previous[signal];
   if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
   if (old.sa_handler != SIG_DFL && old.sa_handler != SIG_IGN) return old.sa_handler(signal);
@@ -161,7 +160,7 @@ template <class Run>
 // The text at this address, up to its zero, if all of it can be read.
 template <class Char>
 std::optional<std::basic_string_view<Char>> text_at(const Char* text) {
-  volatile size_t length = 0;
+  size_t length = 0;
   const auto measure = [&] {
     const volatile Char* end = text;  // volatile, so that each character is really read here
     while (*end) ++end;
@@ -176,6 +175,9 @@ std::optional<std::basic_string_view<Char>> text_at(const Char* text) {
 GuardedEnd run_guarded(const ObThis* s, void (*run)(void*), void* argument) {
   return guarded(s, [=] { run(argument); });
 }
+
+CalledBack::CalledBack() : guard_(guards.innermost) { guards.innermost = nullptr; }
+CalledBack::~CalledBack() { guards.innermost = static_cast<Guard*>(guard_); }
 
 bool run_foreign(const ObThis* s, void* function, std::span<ForeignValue> arguments, ForeignValue& result) {
   std::vector<ffi_type*> types;

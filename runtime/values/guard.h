@@ -12,4 +12,17 @@ enum class GuardedEnd { returned, fault, stack_overflow };
 // Defined in foreign.cpp.
 GuardedEnd run_guarded(const ObThis*, void (*run)(void*), void* argument);
 
+// While this lives, foreign code has called our own. A fault there ends the process: the guard of the foreign code
+// would jump over our destructors, and leave locks closed.
+class CalledBack {
+ public:
+  CalledBack();
+  ~CalledBack();
+  CalledBack(const CalledBack&) = delete;
+  CalledBack& operator=(const CalledBack&) = delete;
+
+ private:
+  void* const guard_;  // of the foreign code
+};
+
 }  // namespace kx

@@ -325,8 +325,8 @@ TEST_F(Deliver, SeveralLibrariesInOne) {
   EXPECT_EQ(entries(all), std::vector<std::string>{"n_base.udo"});
   ASSERT_EQ(result.messages.size(), 1u);
   EXPECT_NE(result.messages[0].find(u"n_base.udo ("), std::u16string::npos) << to_utf8(result.messages[0]);
-  EXPECT_EQ(result.separate, std::vector<std::u16string>{folder.file("app.kxd")});
-  EXPECT_EQ(entries(result.separate[0]).size(), 6u);
+  EXPECT_EQ(result.built_libraries, std::vector<std::u16string>{folder.file("app.kxd")});
+  EXPECT_EQ(entries(result.built_libraries[0]).size(), 6u);
 }
 
 TEST_F(Deliver, OnlyWhatIsUsedInOneLibrary) {

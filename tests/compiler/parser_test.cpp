@@ -66,6 +66,7 @@ TEST(Parser, OneMessageForEachFault) {
        "3: ~q has no meaning in a text; write ~~ for the sign ~ itself"}},
       {"a = 99999999999999999999", {"2: 99999999999999999999 is too large for a whole number; write "
        "99999999999999999999.0 for a decimal"}},
+      {"long\u3000i\u00a0= &\u2003\n\u20091", {}},  // pasted blanks
       {"long return = 1", {"2: expected a name but found 'return', which is a word of the language and can't be a name"}},
   };
   // clang-format on

@@ -96,7 +96,7 @@ class World : public Model {
     if (!c || !c->function) return {};
     return find_routine(type(c), n, given, /*event=*/false);
   }
-  Type system_functions() override { return type(find(names.find("systemfunctions"))); }
+  Type system_functions() override { return type(find(names.name_of("systemfunctions"))); }
   uint32_t next_identity() override { return ++identity_; }
 
  private:
@@ -215,7 +215,7 @@ class World : public Model {
     Errors ignored;
     for (const SourceBlock& b : scn_source(file.text)) {
       Parser parser(names, pass == 2 ? errors : ignored, arena, file.text.substr(b.start, b.length), b.first_line);
-      Class* owner = b.owner.empty() ? nullptr : find(names.find(b.owner));
+      Class* owner = b.owner.empty() ? nullptr : find(names.name_of(b.owner));
       if (b.kind == SourceKind::type) {
         if (TypeDeclaration* t = parser.type_declaration()) read_type(*t, pass);
       } else if (b.kind == SourceKind::variables && pass == 1) {

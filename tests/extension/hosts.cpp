@@ -1,9 +1,12 @@
 // Programs that embed the machine, and the order of the operations that they and extensions are compiled against.
 #include <gmock/gmock.h>
 #include <kx/extension.h>
+#include <kx/run.h>
+#include <kx/values.h>
 
 #include <chrono>
 #include <cstring>
+#include <thread>
 
 #include "support.h"
 #include "tests/places.h"
@@ -88,6 +91,25 @@ TEST_F(Host, DrivesAnImportedClassOfEitherTextMode) {
     s->Release();
     EXPECT_EQ(notices, "12");
   }
+}
+
+// The fault happens in one of the session's own operations, which reads a wild text.
+TEST_F(InFolder, AFaultLeavesTheRuntimeToOtherThreads) {
+  import("faulty");
+  compile("-- f_fault.srf --\nglobal function string f_fault ()\nn_faulty f\nf = create n_faulty\n"
+          "try\nf.misbehave(6)\ncatch (kxxruntimeerror e)\nreturn 'caught'\nend try\nreturn ''\nend function\n");
+  const char* const names[] = {library.c_str()};
+  const FNOptions options = {.libraries = names, .library_count = 1, .application = nullptr, .machine_code = 0};
+  FNRuntime* const runtime = FN_RuntimeCreate(&options);
+  const auto run = [&] {
+    OBValue* const outcome = rtRoutineExecByName(runtime, nullptr, "f_fault", nullptr, 0, 0);
+    ASSERT_TRUE(outcome) << FN_GetLastError()->text;
+    EXPECT_STREQ(rt_value_text(runtime, outcome), "caught");
+    rtDataFree(runtime, outcome);
+  };
+  run();
+  std::thread(run).join();
+  FN_RuntimeDestroy(runtime);
 }
 
 TEST_F(Host, RunsAnApplicationAndWhatItPosts) {

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "runtime/engine/debug/debugger.h"
+#include "kx/sources.h"
+#include "runtime/values/guard.h"
 #include "tests/hosts/hosted.h"
 
 namespace kx {
@@ -160,6 +162,16 @@ TEST_F(HostedErrors, StopInTheDebuggerEvenWhenTheyAreCaught) {
   run(u"caught");
   rt_stop_debug(s);
   EXPECT_EQ(seen, box + "stop 3\ncaught 2 " + null_text + "\nlater\nclose\n");
+}
+
+// Else the guard of the foreign code would jump over our destructors. The text is read by the C library, not by ours.
+TEST_F(Hosted, AFaultInWhatForeignCodeHasCalledBackEndsTheProcess) {
+  create("");
+  const auto call_back = [](void* wild_text) {
+    size_t count = 0;
+    ob_scan_lib_directory(static_cast<const char*>(wild_text), &count);
+  };
+  EXPECT_DEATH(run_guarded(s, call_back, reinterpret_cast<void*>(8)), "");
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
 // The debug trace, events and clocks, external libraries, identifiers.
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <cmath>
@@ -144,6 +144,22 @@ TEST(ModuleTest, FindsLibrariesByTheirOldNames) {
   EXPECT_FALSE(load_module(u"orders.dll"));
   hide_module(u"orders.dll", false);
   EXPECT_TRUE(load_module(u"orders.dll"));
+}
+
+// Files that are there, but no libraries. The loader's words depend on the user's language.
+TEST_F(TempFolder, ALibraryThatCantBeLoadedIsNamedWithTheReason) {
+  const auto told = [&](const std::string& name) {
+    const std::string text = to_utf8(missing_library(to_utf16(name)));
+    EXPECT_TRUE(text.starts_with(name)) << text;
+    return text.substr(name.size());
+  };
+  EXPECT_EQ(told("absent.dll"), "");
+  EXPECT_EQ(told("libabsent.so.1"), "");
+  EXPECT_EQ(told(folder + "/absent.dll"), "");
+  std::ofstream(folder + "/libshort.so").put('x');
+  EXPECT_THAT(told(folder + "/short.dll"), testing::HasSubstr("libshort.so: "));
+  std::ofstream(folder + "/real.dll").put('x');
+  EXPECT_EQ(told(folder + "/real.dll"), " (the name of a library ends in .so)");
 }
 
 TEST(GuidTest, ReadsWhatItPrints) {

@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "kx/object_model.h"
+#include "runtime/values/guard.h"
 #include "runtime/values/values.h"
 
 namespace kx::model {
@@ -194,6 +195,7 @@ class Turn {
  private:
   void end_released();
   static inline SessionUse no_use;
+  const CalledBack scope_;
   const std::shared_ptr<Home> home_;
   const SessionTurn turn_;
 };

@@ -8,6 +8,7 @@
 #pragma once
 #include <deque>
 #include <map>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -372,6 +373,23 @@ class ModuleText {
   const bool is_wide_;
   std::u16string wide_;
   std::string bytes_;
+};
+
+// A turn in the session for an operation that reads what foreign code points to. Within a NativeCall the thread has the
+// session anyway, so the turn ends at once: a fault may jump out of the operation, and another thread could then never
+// have a turn.
+class ForeignTurn {
+ public:
+  // `context` is null if the session has ended. Only who has a turn may look.
+  ForeignTurn(SessionUse& use, Context* const& context) : turn_(std::in_place, use) {
+    may_work_ = *turn_ && context;
+    if (may_work_ && context->call()) turn_.reset();
+  }
+  explicit operator bool() const { return may_work_; }
+
+ private:
+  std::optional<SessionTurn> turn_;
+  bool may_work_;
 };
 
 // ---- session.cpp

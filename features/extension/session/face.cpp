@@ -19,7 +19,10 @@ class Face final : public KXSessionOf<Char> {
     context_ = &context;
     session_ = &session;
   }
-  Session& end() { return *std::exchange(session_, nullptr); }
+  Session& end() {
+    context_ = nullptr;
+    return *std::exchange(session_, nullptr);
+  }
   // context_of() also asks the faces for the other kind of text.
   [[gnu::no_sanitize("undefined")]] Context& context() const { return *context_; }
 
@@ -234,20 +237,19 @@ class Face final : public KXSessionOf<Char> {
   template <auto operation, auto refused = 0, class... Arguments>
   auto pass(Arguments... arguments) {
     using Result = decltype((session_->*operation)(arguments...));
-    const SessionTurn turn(*use_);
-    const bool is_there = turn && session_;
+    const ForeignTurn turn(*use_, context_);
     if constexpr (std::is_void_v<Result>) {
-      if (is_there) (session_->*operation)(arguments...);
+      if (turn) (session_->*operation)(arguments...);
     } else {
-      if (is_there) return (session_->*operation)(arguments...);
+      if (turn) return (session_->*operation)(arguments...);
       if constexpr (refused != 0) return Result(refused);
       else return Result();
     }
   }
 
   std::shared_ptr<SessionUse> use_;
-  Context* context_ = nullptr;
-  Session* session_ = nullptr;  // null when it has ended
+  Context* context_ = nullptr;  // both are null when the session has ended
+  Session* session_ = nullptr;
 };
 
 // The faces of sessions that have ended. The oldest is used again only when there are many, so that a late call finds

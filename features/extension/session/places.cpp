@@ -386,7 +386,7 @@ int32_t Value::set(std::optional<OBDATA> value) {
 }
 
 int32_t Value::SetStringText(const char16_t* text) {
-  const SessionTurn turn(*context_.s->use);
+  const ForeignTurn turn(*context_.s->use, &context_);
   if (!turn) return KXR_NO_RUNTIME;
   if (context_.wide()) return set(given(context_, text, type_string));
   return set(given(context_, reinterpret_cast<const char*>(text), type_string));

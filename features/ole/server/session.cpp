@@ -9,6 +9,7 @@
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/sysfuncs/services.h"
+#include "runtime/values/guard.h"
 
 namespace kx::ole {
 namespace {
@@ -166,6 +167,7 @@ void Session::release_handed_over() {
 }
 
 HRESULT Session::run(const std::function<HRESULT()>& work) {
+  const CalledBack scope;
   const Ref keep(this);
   release_handed_over();
   const ThreadBinding binding(runtime_);

@@ -6,12 +6,6 @@
 namespace kx::draw {
 namespace {
 
-// DibFormat::compression: how the pixels are stored.
-constexpr uint32_t plain_pixels = 0;
-constexpr uint32_t runs_of_8_bits = 1;
-constexpr uint32_t runs_of_4_bits = 2;
-constexpr uint32_t masked_pixels = 3;  // the header says which bits are red, green, blue and alpha
-
 // The part of a pixel under the mask, as a number up to 255.
 uint8_t channel(uint32_t value, uint32_t mask) {
   if (!mask) return 0;

@@ -64,19 +64,25 @@ class Budget {
 
 // The header and colours of a device-independent bitmap, which BMP, ICO, CUR and AVI files all hold.
 struct DibFormat {
+  // How the pixels are stored. Other numbers occur, too: an AVI has the four letters of its codec here.
+  enum Compression : uint32_t {
+    plain_pixels,
+    runs_of_8_bits,
+    runs_of_4_bits,
+    masked_pixels  // the header says which bits are red, green, blue and alpha
+  };
   explicit DibFormat(Input&);
-  // Both numbers stand for runs of equal pixels, which have 8 or 4 bits.
-  bool packed() const { return compression == 1 || compression == 2; }
+  bool packed() const { return compression == runs_of_8_bits || compression == runs_of_4_bits; }
   // The bytes of a row. Each row begins at a multiple of 4.
   size_t stride(int bits_each) const { return (size_t(size.width) * size_t(bits_each) + 31) / 32 * 4; }
   // Packed rows may leave out pixels, which then stay as they are in the bitmap.
   void read_pixels(Input&, Bitmap&) const;
 
   Size size;
-  bool top_down = false;     // most files begin with the lowest row
-  uint16_t bits = 0;         // of each pixel: 1, 4, 8, 16, 24 or 32
-  uint32_t compression = 0;  // how pixels are stored; bitmaps.cpp has the numbers
-  uint32_t masks[4] = {};    // which bits of a pixel are red, green, blue and alpha
+  bool top_down = false;  // most files begin with the lowest row
+  uint16_t bits = 0;      // of each pixel: 1, 4, 8, 16, 24 or 32
+  uint32_t compression = plain_pixels;
+  uint32_t masks[4] = {};  // which bits of a pixel are red, green, blue and alpha
   // With up to 8 bits, a pixel is the index of one of these colours.
   std::vector<uint32_t> palette = std::vector<uint32_t>(256, opaque);
 };
@@ -89,6 +95,7 @@ ImageRef read_gif(Bytes, Budget&);
 ImageRef read_avi(Bytes, Budget&);
 Bitmap read_pointer(Bytes, int32_t side, Budget&);  // of a desktop's theme: the one drawn for the nearest size
 Bitmap read_with_pixbuf(Bytes, const char* format, Budget&);
+// Needs no budget, since it only gets files in the system's own folders.
 std::optional<Bitmap> render_svg(const std::string& path, Size, double opacity);
 
 }  // namespace kx::draw

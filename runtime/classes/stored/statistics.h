@@ -43,7 +43,7 @@ struct ReadStatistics {
   std::vector<std::u16string> lines() const;  // of the table
 };
 
-// Reads the group from an entry of a library, and counts unless the last argument is null.
-GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode, ReadStatistics*);
+// The same as in groups.h, and counts what it reads in `statistics`, unless that is null.
+GroupResult ob_read_group(const Library&, std::u16string_view entry, SessionMode, ReadStatistics* statistics);
 
 }  // namespace kx
