@@ -601,7 +601,10 @@ def functions_end_before_their_session():
 def vanished_gateway():
     """Nobody waits for its pages any more, so their scripts end, too."""
     with Server(kx, "working.kxl", "server") as server:
-        def sessions(): return sum(name.read_text() == "session\n" for name in Path(f"/proc/{server.process.pid}/task").glob("*/comm"))
+        def is_session(thread):
+            try: return (thread / "comm").read_text() == "session\n"
+            except OSError: return False                                # it has just ended
+        def sessions(): return sum(map(is_session, Path(f"/proc/{server.process.pid}/task").iterdir()))
         pages = [Peer(server.port) for _ in range(2)]
         pages[1].login("web")
         for page in pages:

@@ -171,8 +171,9 @@ void Viewer::load_editor(const Item& item) {
   if (same_item && !same_text && writable && !waits)
     same_text = store->is_typed(edited_.text, item.mask ? Author::program : Author::person);
 
-  // A script has put other rows here, without a move that would have ended the word.
+  // A script has put other rows here, without a move that would have ended the word and begun the work anew.
   if (!same_item && edit->focused()) ui::desktop().drop_composed();
+  if (edited_.row_id && edited_.row_id != store->row_id(row)) work_ = Work::none;
   loading_ = true;
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
