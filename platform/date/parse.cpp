@@ -107,7 +107,7 @@ struct Scanner {
 
  private:
   bool date_part(Part& part);
-  void skip_weekday();
+  bool date_parts();
   bool set_year(const Part& part);
   bool take_named(const Part& a, const Part& b, const Part& c);
   bool take_numbers(const Part& a, const Part& b, const Part& c, char16_t separator);
@@ -132,19 +132,22 @@ bool Scanner::set_year(const Part& part) {
   return part.digits <= 2;
 }
 
-// The day of the week may stand in front, and isn't checked.
-void Scanner::skip_weekday() {
-  const DisplaySettings& settings = this->settings();
-  const size_t begin = at;
-  const int weekday = find_name(word(), {&settings.days, &settings.short_days, &english().days});
-  if (weekday == 0) at = begin;  // the word is read again, as a month
-  else separator();
-}
-
-// Three parts: day, month and year in one of their orders.
+// The day of the week may stand in front, and isn't checked. In some languages its short name is a month's, too: in
+// Spanish, "mar 5, 2004" is a day in March, and "mar 5 mar 2004" is a Tuesday.
 bool Scanner::date() {
   skip_blanks();
-  skip_weekday();
+  const size_t begin = at;
+  const bool is_whole = date_parts() && (done() || peek() <= u' ' || peek() == u'T');
+  if (is_whole) return true;
+  at = begin;
+  const DisplaySettings& settings = this->settings();
+  if (!find_name(word(), {&settings.days, &settings.short_days, &english().days})) return false;
+  separator();
+  return date_parts();
+}
+
+// Day, month and year in one of their orders.
+bool Scanner::date_parts() {
   Part a;
   if (!date_part(a)) return false;
   const char16_t first = separator();

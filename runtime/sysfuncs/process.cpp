@@ -351,7 +351,9 @@ int32_t fnSetPointer(ObThis* s, uint32_t) {
 int32_t fnBeep(ObThis* s, uint32_t) {
   constexpr int16_t most = 10;
   Arguments arguments(s);
-  const int16_t count = std::clamp<int16_t>(arguments.integer(), 0, most);
+  const int16_t asked = arguments.integer();
+  const int16_t count =
+      arguments.null ? int16_t(0) : std::clamp<int16_t>(asked, 0, most);  // a null may have an old number
   DesktopServices* const desktop = count ? desktop_in_use(s) : nullptr;
   if (desktop && desktop->has_display()) {
     for (int16_t i = 0; i < count; ++i) desktop->beep();

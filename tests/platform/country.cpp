@@ -13,6 +13,8 @@
 namespace kx {
 namespace {
 
+using namespace std::string_literals;
+
 const DateTime monday{.year = 127, .month = 4, .day = 3};  // 3 May 2027
 
 // Runs with these variables of the environment, and settings made from them.
@@ -46,6 +48,29 @@ class Country {
  private:
   std::map<std::string, std::string> before_;
 };
+
+// "mar" is short for Tuesday in Spanish, and for March.
+TEST(Country, ReadsTheDatesThatItWrites) {
+  for (const char* where : {"es_ES.UTF-8", "fr_FR.UTF-8", "de_DE.UTF-8", "en_US.UTF-8"}) {
+    const std::map<std::string, std::string> variables{{"LC_ALL", where}};
+    const Country country(variables);
+    const std::u16string numbers = display_settings().short_date;
+    for (int month = 1; month <= 12; ++month) {
+      DateTime first;
+      datetime_set(first, 2027, month, 1);
+      for (int i = 0; i < 7; ++i) {
+        const DateTime day = date_add_days(first, i);
+        for (const std::u16string& format : {u"mmm d, yyyy"s, u"ddd d mmm yyyy"s, u"ddd " + numbers}) {
+          const std::u16string text = country.date(format.c_str(), day);
+          DateTime read;
+          EXPECT_TRUE(datetime_parse(read, text, DateKind::date)) << where << ' ' << to_utf8(text);
+          EXPECT_EQ(country.date(u"yyyy-mm-dd", read), country.date(u"yyyy-mm-dd", day))
+              << where << ' ' << to_utf8(text);
+        }
+      }
+    }
+  }
+}
 
 TEST(Country, GroupsDigitsAsPeopleThereDo) {
   const std::map<std::string, std::string> india{{"LC_ALL", "en_IN.UTF-8"}};

@@ -326,15 +326,19 @@ bool TreeView::on_key(Key key) {
       else if (child) select(child);
       return true;
     }
-    case key_add: expand(item); return true;
-    case key_subtract: collapse(item); return true;
-    case key_multiply: expand_all(item); return true;
     case key_f2: return edit_label(item);
-    case key_space:
-      if (!type_ahead_.under_way()) next_state(item);
-      return true;
+    case key_add:
+    case key_subtract:
+    case key_multiply:
+    case key_space: break;
     default: return false;
   }
+  if (type_ahead_.under_way()) return true;  // the character belongs to the word that is being typed
+  if (key.code == key_add) expand(item);
+  else if (key.code == key_subtract) collapse(item);
+  else if (key.code == key_multiply) expand_all(item);
+  else next_state(item);
+  return true;
 }
 
 void TreeView::on_character(char16_t c) {

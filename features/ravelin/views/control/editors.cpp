@@ -373,14 +373,19 @@ void Viewer::open_list() {
 
 void Viewer::show_list() {
   const StorePtr store = store_;
-  const auto all = std::make_shared<const Choices>(choices());
+  const int32_t id = store->row_id(store->current_row());
+  const int column = store->current_column();
+  const auto is_current = [store, id, column] {
+    return store->row_id(store->current_row()) == id && store->current_column() == column;
+  };
   reveal_ = Reveal::item;
   reveal_across_ = true;
   make_stale();
   refresh();
+  if (list_ || !shows(store) || !is_current()) return;  // scripts may have run in refresh()
   const auto [strip, piece] = current_piece();
-  if (list_ || !shows(store)) return;  // scripts may have run in refresh()
   if (!piece || !piece->arrow) return;
+  const auto all = std::make_shared<const Choices>(choices());
 
   const auto list = std::make_shared<ItemList>();
   list->set_font(piece->look.font);
@@ -390,21 +395,19 @@ void Viewer::show_list() {
   list->set_list_width(-1);  // as its widest item needs
   list->begin(this);
   list->set_visible(true);
-  const int column = store->current_column();
   const Value now = store->item(store->current_row(), column);
   for (const auto& [value, label] : *all) {
     const int32_t index = list->list().add(label);
     if (!is_null(now) && same(value, now)) list->choose(index);
   }
-  list->on_code = [this, all, store, column, id = store->row_id(store->current_row())](ui::DropDown::Code code) {
+  list->on_code = [this, all, is_current](ui::DropDown::Code code) {
     const bool is_done = code == ui::DropDown::accepted || code == ui::DropDown::cancelled;
     if (!list_ || !is_done) return;
     const Ref<Widget> keep = ref();
     const int32_t index = list_->chosen();
     close_list();
     if (code == ui::DropDown::cancelled || index < 0) return;
-    const bool same_item = store->row_id(store->current_row()) == id && store->current_column() == column;
-    if (same_item) choose_from(*all, size_t(index));
+    if (is_current()) choose_from(*all, size_t(index));
   };
   list_ = list;
   list->open();
