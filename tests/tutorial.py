@@ -96,6 +96,21 @@ event open
    user.press("alt+s")
    select changed_by into :by from customer where city = 'Voss';
    messagebox("", by)
+   insert into customer (name) values ('Ask') using colleague;
+   commit using colleague;
+   w_customers.rows.retrieve()
+   commit;
+   update customer set city = 'Bergen' where name = 'Ask' using colleague;
+   commit using colleague;
+   w_customers.rows.deleterow(1)
+   w_customers.rows.setitem(2, "city", "Odda")
+   user.press("alt+s")
+   delete from customer where name = 'Ask' using colleague;
+   commit using colleague;
+   w_customers.rows.setitem(3, "city", "Oslo")
+   user.press("alt+s")
+   user.press("alt+s")
+   messagebox("", user.shown(w_customers) + " " + string(w_customers.rows.modifiedcount()))
    close(w_customers)
    open(w_both)
    by = string(w_both.orders.rowcount())
@@ -188,6 +203,9 @@ with tempfile.TemporaryDirectory() as folder:
 [Kunden] Somebody else has just changed this customer. Please look, and change it again.
 Kunden|Name|Ort|Berg|Molde|Lund|Voss|Speichern
 ann
+[Kunden] Somebody else has just changed this customer. Please look, and change it again.
+[Kunden] Somebody else has just deleted this customer.
+Kunden|Name|Ort|Berg|Molde|Lund|Odda|Speichern 0
 0 1
 [Orders of a customer] 0 orders
 Paint|Works|Paint|Bob|Ann
