@@ -39,8 +39,8 @@ class Reader {
   std::vector<Parameter> parameters();
 
  private:
-  // `too_many_columns`: this mistake has a result code of its own.
-  [[noreturn]] void fail(std::u16string reason, bool too_many_columns = false) const;
+  SyntaxError mistake(std::u16string reason) const;
+  [[noreturn]] void fail(std::u16string reason) const { throw mistake(std::move(reason)); }
   void skip_blanks();
   bool take(std::u16string_view word);
   void expect(std::u16string_view word);
@@ -71,13 +71,13 @@ class Reader {
   bool opens_block_ = false;     // whether a block in brackets follows the keyword, not a value
 };
 
-void Reader::fail(std::u16string reason, bool too_many_columns) const {
+SyntaxError Reader::mistake(std::u16string reason) const {
   const std::u16string_view before = text_.substr(0, blamed_);
   const auto line = uint32_t(std::ranges::count(before, u'\n') + 1);
   const size_t last_line_end = before.rfind(u'\n');
   const size_t line_start = last_line_end == before.npos ? 0 : last_line_end + 1;
   const auto column = uint32_t(before.size() - line_start + 1);
-  throw SyntaxError{line, column, std::move(reason), too_many_columns};
+  return {line, column, std::move(reason)};
 }
 
 void Reader::skip_blanks() {
@@ -204,8 +204,11 @@ Table Reader::table(bool is_destination) {
     if (is_destination && table.columns.back().name.empty()) fail(u"the column has no name");
   }
   if (table.columns.empty()) fail(u"the table has no columns");
-  if (table.columns.size() > most_columns)
-    fail(format_message(says_too_many_columns, table.columns.size(), most_columns), /*too_many_columns=*/true);
+  if (table.columns.size() > most_columns) {
+    SyntaxError error = mistake(format_message(says_too_many_columns, table.columns.size(), most_columns));
+    error.too_many_columns = true;  // it has a result code of its own
+    throw error;
+  }
   if (table.name.empty() && is_destination) fail(u"the table has no name");
   return table;
 }
@@ -279,6 +282,7 @@ Definition Reader::definition() {
   retrieve(d);
   expect(u"DESTINATION");
   d.destination = table(/*is_destination=*/true);
+  // What follows the last block is ignored, also a block whose word isn't in capitals.
   while (take(u"BLOB")) d.blobs.push_back(blob());
   return d;
 }

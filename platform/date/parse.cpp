@@ -263,7 +263,7 @@ bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind, D
   const bool has_date = scanner.date();
   if (!has_date) scanner.at = 0;
 
-  // What is left is a time, behind a blank or "T" if there is a date.
+  // What is left is a time. Behind a date, a blank or "T" must come first; a "T" may always stand there.
   bool has_time = false;
   if (!scanner.done()) {
     const bool is_apart = !has_date || scanner.skip_blanks();
@@ -276,8 +276,8 @@ bool datetime_parse(DateTime& result, std::u16string_view text, DateKind kind, D
   const bool has_wanted = kind == DateKind::time ? has_time : has_date;
   if (!has_wanted) return false;
 
-  // Both parts must exist, also the one that isn't asked for. datetime_set would take 0000-00-00 for a missing date.
-  if (has_date && scanner.day == 0) return false;
+  if (has_date && scanner.day == 0) return false;  // datetime_set would take 0000-00-00 for a missing date
+  // Both parts must exist, also the one that isn't asked for.
   const bool exists = datetime_set(result, scanner.year, scanner.month, scanner.day, scanner.hour, scanner.minute,
                                    scanner.second, scanner.microseconds);
   if (!exists) return false;

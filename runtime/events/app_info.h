@@ -32,6 +32,7 @@ struct AppInfo {
   uint32_t idleTimerId = 0;
   uint32_t idleSeconds = 0;  // after so many seconds without input, the event `idle` runs
   uint32_t idleClock = 0;    // when the last keyboard or mouse input came, in milliseconds as tick_count() counts them
+  uint16_t lastPointer = 0;  // that a script has set, a value of the enumeration `pointer`
   uint32_t startTicks = 0;   // when the application started, as tick_count() counts
 
   uint32_t runFlags = 0;  // as the host gives them, see ApplicationRun

@@ -145,9 +145,9 @@ int32_t fnRun(ObThis* s, uint32_t count) {
   std::vector<std::string> words = words_of(command);
   if (arguments.null || words.empty()) return arguments.answer_done(false);
   // The program is looked for like any file, so also in the folder of the running program.
-  const std::optional<std::string> near = find_file(to_utf16(words[0]));
+  const std::optional<std::string> file = find_file(to_utf16(words[0]));
   std::error_code error;
-  if (near && std::filesystem::is_regular_file(*near, error) && ::access(near->c_str(), X_OK) == 0) words[0] = *near;
+  if (file && std::filesystem::is_regular_file(*file, error) && ::access(file->c_str(), X_OK) == 0) words[0] = *file;
   return arguments.answer_done(start_program(std::move(words)));
 }
 
@@ -337,12 +337,12 @@ int32_t fnClipboardSys(ObThis* s, uint32_t count) {
 
 // Answers the pointer that was set before.
 int32_t fnSetPointer(ObThis* s, uint32_t) {
-  thread_local uint16_t last_pointer = 0;
   Arguments arguments(s);
   const uint16_t pointer = arguments.choice();
-  OBDATA old = node_enumerated(last_pointer, ids::type::pointer, no_group);
+  AppInfo* const app = s->app_info.get();
+  OBDATA old = node_enumerated(app ? app->lastPointer : uint16_t(0), ids::type::pointer, no_group);
   if (arguments.null) old.flags |= flag_null;
-  else last_pointer = pointer;
+  else if (app) app->lastPointer = pointer;
   if (!arguments.null && any_window_open(s)) desktop_in_use(s)->set_pointer(pointer);
   ot_set_return_val(s, old);
   return 1;

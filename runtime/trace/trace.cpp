@@ -155,7 +155,8 @@ void set_wanted(ObThis* s, uint32_t kinds) {
   const bool traced_objects = traces_objects(s);
   s->trace->wanted = kinds;
   s->trace->calls.clear();
-  s->trace->change_code = is_traced(s, Activity::line);  // the script that runs just now shall tell its lines, too
+  s->trace->must_report_lines =
+      is_traced(s, Activity::line);  // the script that runs just now shall tell its lines, too
   if (is_traced(s, Activity::routine)) s->engine.request(attention_routines);
   else s->engine.attention &= ~uint32_t(attention_routines);
   if (traced_objects != traces_objects(s)) review_light_classes(s);  // objects of light classes are made quickly
@@ -252,19 +253,6 @@ TraceResult ob_trace_event(ObThis* s, Activity kind, TraceCategory category, std
   return TraceResult::write_error;
 }
 
-// Writes into the debug trace, which names the objects that are made and destroyed.
-void TraceSpan::name_object(Activity kind, const OB_OBJECT_BASE& object) {
-  DebugTrace& trace = object.session->debug_trace;
-  const bool begins = kind == Activity::create;
-  const bool is_local = dynamic_cast<const OB_OBJECT_LOCAL*>(&object) != nullptr;
-  trace.write(debug_objects, u"%s %s of class %s: %08X", begins ? u"Creating" : u"Destroying",
-              is_local ? u"instance" : u"proxy", object.getClassName(), trace_identity(&object));
-  if (!trace.on(debug_object_lists)) return;
-  const uint16_t group = object.getClassInfo()->group->id;
-  trace.write(debug_object_lists, u"%s object to group %d '%s' instlist: %08X", begins ? u"Adding" : u"Removing",
-              int(group), object.session->group_table[group].name, trace_identity(&object));
-}
-
 void TraceSpan::enter(ObThis* s, Activity kind, uint32_t a, uint32_t b, uint32_t c) {
   session_ = s;
   stretch_ = s->trace->stretch;
@@ -292,7 +280,7 @@ void TraceSpan::write(TraceCategory category) {
 
 void trace_script_begins(ObThis* s, const CallTarget& target, const OB_OBJECT_BASE* object) {
   const uint32_t type = target.type->handle();
-  const uint32_t slot = uint32_t(&target - target.type->targets.data());  // a class has a target for each slot
+  const uint32_t slot = slot_number(target);
   s->trace->calls.push_back({.frame = s->engine.frame, .type = type, .slot = slot, .object = trace_identity(object)});
   ob_trace_event(s, Activity::routine, TraceCategory::entry, {type, slot, trace_identity(object)});
 }
@@ -315,6 +303,20 @@ void trace_script_line(ObThis* s, uint16_t line) {
   if (calls.back().line == line) return;
   calls.back().line = line;
   ob_trace_event(s, Activity::line, TraceCategory::atomic, {line});
+}
+
+// ---- The debug trace, a text of its own, names the objects that are made and destroyed
+
+void TraceSpan::name_object(Activity kind, const OB_OBJECT_BASE& object) {
+  DebugTrace& trace = object.session->debug_trace;
+  const bool begins = kind == Activity::create;
+  const bool is_local = dynamic_cast<const OB_OBJECT_LOCAL*>(&object) != nullptr;
+  trace.write(debug_objects, u"%s %s of class %s: %08X", begins ? u"Creating" : u"Destroying",
+              is_local ? u"instance" : u"proxy", object.getClassName(), trace_identity(&object));
+  if (!trace.on(debug_object_lists)) return;
+  const uint16_t group = object.getClassInfo()->group->id;
+  trace.write(debug_object_lists, u"%s object to group %d '%s' instlist: %08X", begins ? u"Adding" : u"Removing",
+              int(group), object.session->group_table[group].name, trace_identity(&object));
 }
 
 }  // namespace kx

@@ -51,8 +51,8 @@ struct TraceState {
   bool active = false;                              // between tracebegin and traceend
   uint32_t enabled = activity_bit(Activity::user);  // the kinds that the script wants traced, a bit for each
   uint32_t wanted = 0;                              // `enabled` while the trace is active, else 0
-  bool change_code = false;  // the script that has called tracebegin is still to get hooks for its lines
-  uint64_t stretch = 0;      // the number of the last tracebegin; each tracebegin in the process has another one
+  bool must_report_lines = false;  // the script that has called tracebegin is still to get hooks for its lines
+  uint64_t stretch = 0;            // the number of the last tracebegin; each tracebegin in the process has another one
   TraceHeader header;
   uint64_t largest = 0xF000'0000;  // bytes. Offsets have 32 bits, and the tables need room behind the records.
 
@@ -98,6 +98,9 @@ inline uint32_t trace_identity(const OB_OBJECT_BASE* object) {
 
 constexpr uint32_t no_object = 0;  // in place of a trace_identity
 
+// A class has a target for each of its slots.
+inline uint32_t slot_number(const CallTarget& target) { return uint32_t(&target - target.type->targets.data()); }
+
 // Writes the entry of an activity when the span is made, and the exit at the end of the scope, unless tracing has ended
 // meanwhile.
 class TraceSpan {
@@ -116,8 +119,7 @@ class TraceSpan {
   }
   TraceSpan(ObThis* s, const CallTarget& target, const OB_OBJECT_BASE* object) {
     if (is_traced(s, Activity::routine)) [[unlikely]]
-      enter(s, Activity::routine, target.type->handle(), uint32_t(&target - target.type->targets.data()),
-            trace_identity(object));
+      enter(s, Activity::routine, target.type->handle(), slot_number(target), trace_identity(object));
   }
   ~TraceSpan() {
     if (session_) [[unlikely]]

@@ -63,9 +63,9 @@ void add_tick(Scene& scene, ScenePoint foot, ScenePoint out, AxisLook::Ticks tic
 // labels take their room from the graph before the box is placed; all is drawn afterwards.
 class Axis {
  public:
-  Axis(Scene& scene, const GraphLook& graph, const AxisLook& look, bool below, bool of_values)
+  Axis(Scene& scene, const GraphLook& graph, const AxisLook& look, bool below, GraphPart part)
       : scene_(scene), graph_(graph), look_(look), below_(below), right_(!below && graph.is_3d() && graph.rotation < 0),
-        part_(of_values ? GraphPart::values_axis : GraphPart::category_axis) {}
+        part_(part) {}
 
   Rect cut_beside(Rect& room, int32_t width) const { return right_ ? room.cut_right(width) : room.cut_left(width); }
 
@@ -317,7 +317,7 @@ class Axis {
 // Adds the walls of the box. The axis of the values says how the back wall looks, that of the categories the floor, and
 // that of the series the side wall.
 void add_walls(Scene& scene, const GraphLook& look, const Projection& p) {
-  const double side = p.shift.x < 0 ? 1 : 0;  // where the side wall stands: 0 at the left, 1 at the right
+  const double side = p.side_wall();
   const auto add = [&](const AxisLook& axis, Outline wall, Color usual) {
     scene.shapes.push_back({.points = wall, .fill = axis.shaded ? look.shade : usual});
     for (size_t i = 0; i < 4; ++i) scene.add_line(wall[i], wall[(i + 1) % 4], {axis.frame, look.faint(.38)});
@@ -359,7 +359,7 @@ class SeriesAxis {
   }
 
   void add_grid(const Projection& p) const {
-    const double side = p.shift.x < 0 ? 1 : 0;  // 0: the side wall stands at the left, and the axis at the right
+    const double side = p.side_wall();  // the axis stands at the other side
     for (const auto& [label, z] : labels_) {
       scene_.add_line(p.in_box(0, 0, z), p.in_box(1, 0, z), {look_.major_grid, graph_.faint(.15)});
       const ScenePoint out{side ? -4. : 4., 0};
@@ -372,7 +372,7 @@ class SeriesAxis {
   }
 
   void add_labels(const Projection& p) {
-    const double side = p.shift.x < 0 ? 1 : 0;
+    const double side = p.side_wall();
     const double outward = side ? -1 : 1;
     // Sets a text at the depth `z`, `gap` pixels beside the axis and `down` pixels lower.
     const auto add = [&](Caption caption, double z, double gap, double down) {
@@ -464,15 +464,15 @@ Plotted::Plotted(const GraphModel& model, const GraphLook& look) {
 // First titles, depth and labels take their room, then all is drawn from the back to the front.
 void add_plot(Scene& scene, const GraphModel& model, const GraphLook& look, Rect room) {
   const Plotted data(model, look);
-  Axis categories(scene, look, look.category, /*below=*/!data.lying, /*of_values=*/false);
-  Axis values(scene, look, look.values, /*below=*/data.lying, /*of_values=*/true);
+  Axis categories(scene, look, look.category, /*below=*/!data.lying, GraphPart::category_axis);
+  Axis values(scene, look, look.values, /*below=*/data.lying, GraphPart::values_axis);
   Axis& below = data.lying ? values : categories;
   Axis& beside = data.lying ? categories : values;
   below.add_title(room);
   beside.add_title(room);
 
   // Labels may reach half way into the margin, but no more than 4 pixels.
-  const int32_t edge = (room.right() + std::min(room.right() + 8, scene.area.right())) / 2;
+  const int32_t edge = room.right() + std::min(4, (scene.area.right() - room.right()) / 2);
   const ScenePoint shift = depth_shift(look, data, room);
   SeriesAxis series(scene, model, look, data, room.width / 5);
   const int32_t sideways = int32_t(std::abs(shift.x));

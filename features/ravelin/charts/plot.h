@@ -14,6 +14,7 @@ struct Projection {
   double shrink = 0;   // how much smaller the back is: 0.1 for nine tenths of the front
 
   bool flat() const { return shift == ScenePoint() && !shrink; }
+  double side_wall() const { return shift.x < 0 ? 1 : 0; }  // where it stands, from 0 at the left to 1 at the right
   ScenePoint operator()(double u, double v, double z = 0) const {
     if (lying) return in_box(v, 1 - u, z);
     return in_box(u, v, z);

@@ -228,8 +228,8 @@ class TermReader {
 // ---- Searching
 
 // The columns that must have certain values, and the key made of these values. An index finds rows by this key.
-struct Wanted {
-  explicit Wanted(std::span<const Term> terms) {
+struct WantedKey {
+  explicit WantedKey(std::span<const Term> terms) {
     for (size_t i = 0; i < terms.size(); ++i) {
       const Term& term = terms[i];
       const bool alternative_follows = i + 1 < terms.size() && terms[i + 1].is_alternative;
@@ -250,7 +250,7 @@ struct Wanted {
 int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to,
                const std::function<bool(Place)>* others_hold = nullptr) {
   const int step = to < from ? -1 : 1;
-  const Wanted wanted(terms);
+  const WantedKey wanted(terms);
   const KeyIndex* index = wanted.columns.empty() ? nullptr : rows.keys(wanted.columns);
   const bool has_index = index;  // at the beginning
   const auto within = [&](int32_t row) { return step > 0 ? row <= to : row >= to; };
@@ -301,7 +301,7 @@ bool is_enclosed(Text text) {
 
 // A compiled condition, divided into parts that must all hold. `terms` are the plain parts, for which search() is
 // quick; `others` are the rest.
-struct Search {
+struct Parts {
   std::vector<Term> terms;
   std::vector<const Expression*> others;
 
@@ -316,6 +316,10 @@ struct Search {
   }
 };
 
+// Script functions may count on being called row after row, also where plain terms don't hold. So a condition with one
+// isn't taken apart.
+bool needs_each_row(const Expression& condition) { return condition.uses & Expression::uses_order; }
+
 // The compiled form of what stands behind the plain terms; null if it has to be compiled together with them.
 std::shared_ptr<const Expression> other_condition(const Scope& scope, Text text, LastSearch& last) try {
   if (text.empty()) return nullptr;
@@ -323,11 +327,9 @@ std::shared_ptr<const Expression> other_condition(const Scope& scope, Text text,
   last.others_text = text;
   last.others = nullptr;
   auto condition = std::make_shared<const Expression>(compile_condition(scope, text));
-  // In `A and B or C`, the rest `B or C` is no part by itself. And a script function may count on being called for each
-  // row, not only for rows where the terms hold.
+  // In `A and B or C`, the rest `B or C` is no part by itself.
   const bool is_part = condition->op != Op::either || is_enclosed(text);
-  const bool needs_each_row = condition->uses & Expression::uses_order;
-  if (is_part && !needs_each_row) last.others = std::move(condition);
+  if (is_part && !needs_each_row(*condition)) last.others = std::move(condition);
   return last.others;
 } catch (const Mistake&) {
   return nullptr;  // compiling the whole condition will tell where the mistake is
@@ -361,17 +363,15 @@ int32_t Store::find(Text text, int32_t from, int32_t to) {
   }
   if (!row_id(from)) return 0;
 
-  Search wanted{{terms.all.begin(), terms.all.begin() + terms.count}, {}};
-  // Script functions may count on being called row after row, so a condition with one isn't taken apart.
-  const bool needs_each_row = condition->uses & Expression::uses_order;
-  if (needs_each_row) wanted.others.push_back(condition.get());
-  else wanted.add(*condition);
+  Parts parts{{terms.all.begin(), terms.all.begin() + terms.count}, {}};
+  if (needs_each_row(*condition)) parts.others.push_back(condition.get());
+  else parts.add(*condition);
   // Once a script has ended the store or the run, this answers true for any row, which ends the search.
   const std::function<bool(Place)> others_hold = [&](Place place) {
     const auto holds = [&](const Expression* e) { return is_true(calculator(*e, place)); };
-    return std::ranges::all_of(wanted.others, holds) || stopped();
+    return std::ranges::all_of(parts.others, holds) || stopped();
   };
-  const int32_t row = search(calculator.rows(), wanted.terms, from, std::clamp(to, 1, row_count()), &others_hold);
+  const int32_t row = search(calculator.rows(), parts.terms, from, std::clamp(to, 1, row_count()), &others_hold);
   return stopped() ? -1 : row;
 }
 

@@ -41,7 +41,6 @@ constexpr Field fields[] = {
 
 constexpr NoticeRow notices[] = {{.code = button_code::clicked, .event = kxm_bnclicked, .before = store_state}};
 
-// The number in wparam: 0 is off, 2 the third state, any other on.
 int32_t take_state(CtlData& control, const Message& m) {
   CheckBox::State state = m.wparam ? on : off;
   if (m.wparam == 2) state = mixed;

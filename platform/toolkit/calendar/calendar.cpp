@@ -60,17 +60,19 @@ void Calendar::set_style(const Style& style) {
 // ---- Bold days
 
 void Calendar::set_bold(Day day, bool on, Repeat repeat) {
+  invalidate();
+  if (repeat == Repeat::once) {
+    if (on) bold_once_.insert(day);
+    else bold_once_.erase(day);
+    return;
+  }
   const time::year_month_day date(day);
   const uint32_t bit = 1u << (unsigned(date.day()) - 1);
   for (unsigned month = 1; month <= 12; ++month) {
-    const bool in_month = repeat == Repeat::yearly && month == unsigned(date.month());
-    if (repeat != Repeat::monthly && !in_month) continue;
+    if (repeat == Repeat::yearly && month != unsigned(date.month())) continue;
     if (on) bold_yearly_[month - 1] |= bit;
     else bold_yearly_[month - 1] &= ~bit;
   }
-  if (repeat == Repeat::once && on) bold_once_.insert(day);
-  if (repeat == Repeat::once && !on) bold_once_.erase(day);
-  invalidate();
 }
 
 void Calendar::clear_bold() {

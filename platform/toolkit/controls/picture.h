@@ -52,7 +52,7 @@ class Picture : public Button {
   bool shows_focus_ = false;
 };
 
-// A control that plays frames of a clip when play() is called.
+// A control that plays frames of a clip when play() is called. It counts its frames itself, without an Animator.
 class Animation : public Button {
  public:
   enum Code { started = 670, stopped };  // the parent gets these codes by a posted WM_COMMAND
@@ -60,9 +60,9 @@ class Animation : public Button {
   const draw::ImageRef& clip() const { return clip_; }
   void set_clip(draw::ImageRef);  // stops the old clip, and shows the first frame of the new one
   void set_centered(bool);
-  // Plays the frames from `from` to `to`, `times` times. `to` is -1: up to the last frame. `times` is -1: for ever.
-  // Answers false if there is no clip, or if it doesn't have these frames. A single frame is only shown, and the parent
-  // isn't told.
+  // Plays the frames from `from` to `to`, `times` times. `to` is -1 or too high: up to the last frame. `times` is -1:
+  // for ever. Answers false if there is no clip or no frame `from`, if `to` comes before it, or if `times` is 0. A
+  // single frame is only shown, and the parent isn't told.
   bool play(int32_t from, int32_t to, int32_t times);
   bool stop();  // false without a clip
   void describe(Accessible& about) const override { about.role = "animation"; }
@@ -76,8 +76,9 @@ class Animation : public Button {
   void tell(Code);
   draw::ImageRef clip_;
   size_t frame_ = 0;
-  size_t first_ = 0;  // of the frames that are played
-  size_t last_ = 0;   // of the frames that are played
+  // The frames that are played.
+  size_t first_ = 0;
+  size_t last_ = 0;
   // How often the frames are still to be played, including the current time; 0: the clip stands still; below 0: for
   // ever.
   int32_t times_ = 0;

@@ -23,7 +23,7 @@ void ProgressBar::set_smooth(bool on) {
 }
 
 void ProgressBar::take_step() {
-  const int64_t reach = most_ - least_;
+  const int64_t reach = int64_t(most_) - least_;
   int64_t way = int64_t(position_) - least_ + step;  // from the start of the range
   const bool is_beyond = way < 0 || way > reach;
   if (reach && is_beyond) way = (way % reach + reach) % reach;  // the remainder, never below 0

@@ -81,7 +81,7 @@ bool MenuBar::open_by_key(char16_t mnemonic) {
   if (ended() || rows_.empty()) return false;
   if (!mnemonic) {
     const Ref<MenuTracker> tracker = enter();
-    tracker->select(*this, neighbour(/*from=*/nullptr, /*direction=*/1));
+    tracker->select(*this, neighbour(/*from=*/nullptr, to_next));
     return true;
   }
   if (std::ranges::none_of(items_for(mnemonic), &MenuItem::enabled)) return false;

@@ -43,12 +43,12 @@ Rect MenuView::bounds_of(const MenuItem& item) const {
   return {};
 }
 
-Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, int direction) const {
+Ref<MenuItem> MenuView::neighbour(const Ref<MenuItem>& from, Direction direction) const {
   const auto count = int32_t(rows_.size());
   auto at = int32_t(std::ranges::find(rows_, from, &Row::item) - rows_.begin());
   // Without an item to start from, a step forwards leads to the first item, and a step backwards to the last. In that
   // case, `at` equals `count`.
-  if (at == count && direction > 0) at = -1;
+  if (at == count && direction == to_next) at = -1;
   for (int32_t tried = 0; tried < count; ++tried) {
     at = (at + direction + count) % count;  // the first item follows the last one
     if (!is_line(*rows_[size_t(at)].item)) return rows_[size_t(at)].item;

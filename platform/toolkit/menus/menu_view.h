@@ -17,6 +17,8 @@ class MenuView {
     Rect bounds;
   };
 
+  enum Direction { to_previous = -1, to_next = 1 };
+
   virtual ~MenuView() = default;
   virtual Widget& widget() = 0;
   virtual void refresh() = 0;  // called when an item has changed
@@ -28,9 +30,8 @@ class MenuView {
   void set_current(Ref<MenuItem>);
   Ref<MenuItem> item_at(Point) const;  // also null on a line between items
   Rect bounds_of(const MenuItem&) const;
-  // The next item (direction 1) or the previous one (-1). The first item follows the last. From null, the answer is the
-  // first or the last item.
-  Ref<MenuItem> neighbour(const Ref<MenuItem>& from, int direction) const;
+  // The first item follows the last. From null, the answer is the first or the last item.
+  Ref<MenuItem> neighbour(const Ref<MenuItem>& from, Direction) const;
   std::vector<Ref<MenuItem>> items_for(char16_t mnemonic) const;  // several items may have the same letter
 
  protected:

@@ -12,10 +12,6 @@ constexpr uint32_t popup_timer = 1;
 constexpr uint32_t popup_delay = 200;    // milliseconds, in which the pointer can cross other items
 constexpr int32_t resting_distance = 3;  // pixels; a pointer that has moved no further still rests
 
-// These are the directions for MenuView::neighbour.
-constexpr int to_next = 1;
-constexpr int to_previous = -1;
-
 }  // namespace
 
 // ---- Beginning and end
@@ -108,7 +104,7 @@ void MenuTracker::close_from(size_t level) {
 }
 
 // Opens the popup of the level's current item, unless it is open already. Any other popup beyond this level is closed.
-// False if the item has none.
+// False if there is none.
 bool MenuTracker::open_current(size_t level) {
   if (level >= levels_.size()) return false;
   const Ref<MenuView> view = levels_[level];
@@ -126,11 +122,11 @@ bool MenuTracker::open_current(size_t level) {
     if (view->is_bar()) show_popup(item, row, down);
     else show_popup(item, row.inset(-1, -MenuPopup::margin), owner_->right_to_left() ? left : right);
   }
-  return true;
+  return level + 1 < levels_.size();
 }
 
 void MenuTracker::enter_current(size_t level) {
-  if (open_current(level)) step(level + 1, /*from=*/nullptr, to_next);
+  if (open_current(level)) step(level + 1, /*from=*/nullptr, MenuView::to_next);
 }
 
 // ---- The current item
@@ -147,11 +143,11 @@ bool MenuTracker::select(size_t level, Ref<MenuItem> item, uint16_t flags) {
 
 void MenuTracker::select(const MenuView& view, const Ref<MenuItem>& item) { select(level_of(view), item); }
 
-void MenuTracker::step(size_t level, Ref<MenuItem> from, int direction) {
+void MenuTracker::step(size_t level, Ref<MenuItem> from, MenuView::Direction direction) {
   if (level < levels_.size()) select(level, levels_[level]->neighbour(from, direction));
 }
 
-void MenuTracker::step_in_bar(int direction) {
+void MenuTracker::step_in_bar(MenuView::Direction direction) {
   const bool popup_was_open = levels_.size() > 1;
   close_from(1);
   step(0, levels_[0]->current(), direction);
@@ -190,7 +186,7 @@ void MenuTracker::go_sideways(bool inwards) {
   const size_t outermost_popup = in_bar() ? 1 : 0;
   if (inwards && has_popup && !levels_[level]->is_bar()) return enter_current(level);
   if (!inwards && level > outermost_popup) return go_back();
-  if (in_bar()) step_in_bar(inwards ? to_next : to_previous);
+  if (in_bar()) step_in_bar(inwards ? MenuView::to_next : MenuView::to_previous);
 }
 
 void MenuTracker::key(Key key) {
@@ -203,11 +199,11 @@ void MenuTracker::key(Key key) {
     case key_up:
     case key_down:
       if (levels_[level]->is_bar()) return enter_current(level);
-      return step(level, item, key.code == key_down ? to_next : to_previous);
+      return step(level, item, key.code == key_down ? MenuView::to_next : MenuView::to_previous);
     case key_home:
-    case key_page_up: return step(level, /*from=*/nullptr, to_next);
+    case key_page_up: return step(level, /*from=*/nullptr, MenuView::to_next);
     case key_end:
-    case key_page_down: return step(level, /*from=*/nullptr, to_previous);
+    case key_page_down: return step(level, /*from=*/nullptr, MenuView::to_previous);
     case key_left: return go_sideways(/*inwards=*/owner_->right_to_left());
     case key_right: return go_sideways(/*inwards=*/!owner_->right_to_left());
     case key_f1: {

@@ -31,8 +31,8 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   void hold_mouse();
   size_t level_of(const MenuView&) const;
   bool select(size_t level, Ref<MenuItem>, uint16_t flags = 0);  // false if the level has closed
-  void step(size_t level, Ref<MenuItem> from, int direction);
-  void step_in_bar(int direction);
+  void step(size_t level, Ref<MenuItem> from, MenuView::Direction);
+  void step_in_bar(MenuView::Direction);
   void activate(size_t level, Ref<MenuItem>);
   bool open_current(size_t level);
   void enter_current(size_t level);  // also selects the first item of its popup
@@ -53,7 +53,8 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   std::vector<Ref<MenuView>> levels_;  // the bar or the first popup, then each popup that is open
   Point last_pointer_;
   Point first_pointer_;
-  // If true, releasing the mouse button chooses an item. The pointer must have moved or a button been pressed before.
+  // Somebody has pressed a button or moved the pointer. From now on a release chooses an item, and pointing at an item
+  // of the bar opens its popup.
   bool armed_ = false;
   bool pressed_outside_ = false;
   bool finished_ = false;

@@ -176,7 +176,8 @@ void TreeView::press(const Mouse& mouse) {
   const bool twice = mouse.action == Mouse::double_click;
   const bool had_focus = !just_focused_;  // the tree had the focus before this press
   stop_timer(rename_timer);
-  if (!left) focus();  // a press of the left button has given the focus already
+  if (!left) focus();   // a press of the left button has given the focus already
+  if (ended()) return;  // a script that has heard of the focus may have ended the tree
   const Mark under = mark(item_at(mouse.at));
   const Mark hit = mark(item_hit(mouse.at));
   Row r;
@@ -197,7 +198,6 @@ void TreeView::press(const Mouse& mouse) {
   }
   const bool on_current = hit.item && hit.item == current_;
   const bool renames = left && had_focus && on_current && r.label.contains(mouse.at);
-  if (ended()) return;  // a script that has heard of the focus may have ended the tree
   press_ = {.button = mouse.button, .at = mouse.at, .on = hit, .renames = renames};
   capture_mouse();
   invalidate(client());

@@ -11,8 +11,6 @@
 namespace kx {
 namespace {
 
-using Writer = ByteWriter;
-
 // A number that must fit in 16 bits.
 uint16_t count16(size_t count, const char* what, std::u16string_view where, size_t most = 0xFFFF) {
   if (count <= most) return uint16_t(count);
@@ -20,7 +18,7 @@ uint16_t count16(size_t count, const char* what, std::u16string_view where, size
                           std::to_string(most) + ")");
 }
 
-void ob_const_write(Writer& out, const ConstPool& pool) {
+void ob_const_write(ByteWriter& out, const ConstPool& pool) {
   out.put(uint32_t(pool.bytes().size()));
   out.put(uint32_t(pool.mappings.size() * sizeof(ConstPool::Mapping)));
   out.array(pool.bytes());
@@ -40,14 +38,14 @@ struct ValuePool {
 };
 
 // A table of names. With `values`, its entries are variables with first values.
-void ob_looksym_write(Writer& out, const SymbolTable& table, std::u16string_view where,
+void ob_looksym_write(ByteWriter& out, const SymbolTable& table, std::u16string_view where,
                       const ValuePool* values = nullptr) {
   out.put(table.increment);
   out.put(table.pool_increment);
   out.put(table.buckets);
   ob_const_write(out, table.names);
-  count16(table.entries.size(), "names", where, most_entries);
-  out.put(uint16_t(table.entries.size() * sizeof(StoredEntry)));  // most_entries of them still fit in 16 bits
+  const uint16_t count = count16(table.entries.size(), "names", where, most_entries);
+  out.put(uint16_t(count * sizeof(StoredEntry)));  // most_entries of them still fit in 16 bits
   for (size_t i = 0; i < table.entries.size(); ++i) {
     const LookupEntry& e = table.entries[i];
     const bool is_declared_here = e.reference_kind() == 0;  // else it stands for something in another group
@@ -59,7 +57,7 @@ void ob_looksym_write(Writer& out, const SymbolTable& table, std::u16string_view
 
 // ---- Classes
 
-void write_routine(Writer& out, const Routine& routine, std::u16string_view where) {
+void write_routine(ByteWriter& out, const Routine& routine, std::u16string_view where) {
   const size_t code_bytes = routine.code.code.size() * 2;
   out.put(count16(code_bytes, "bytes of code in one script", where));
   out.put(count16(routine.code.lines.size(), "lines in one script", where));
@@ -72,7 +70,7 @@ void write_routine(Writer& out, const Routine& routine, std::u16string_view wher
   ob_const_write(out, constants);
 }
 
-void ob_routlist_write(Writer& out, const std::vector<Routine>& routines, std::u16string_view where) {
+void ob_routlist_write(ByteWriter& out, const std::vector<Routine>& routines, std::u16string_view where) {
   out.put(count16(routines.size(), "scripts", where, most_routines));
   for (const Routine& routine : routines) out.put(StoredCell{routine.kind, routine.prototype});
   for (const Routine& routine : routines) {
@@ -81,9 +79,22 @@ void ob_routlist_write(Writer& out, const std::vector<Routine>& routines, std::u
 }
 
 StoredPrototype stored_prototype(const OB_PROTOTYPE& p) {
-  return {p.name,   p.signature,       p.parameters, p.alias,       p.library, p.slot,
-          p.module, p.routine,         p.system_id,  p.return_type, p.bits,    p.event_id,
-          p.state,  p.exception_count, {0, 0},       p.exceptions};
+  return {.name = p.name,
+          .signature = p.signature,
+          .parameters = p.parameters,
+          .alias = p.alias,
+          .library = p.library,
+          .slot = p.slot,
+          .module = p.module,
+          .routine = p.routine,
+          .system_id = p.system_id,
+          .return_type = p.return_type,
+          .bits = p.bits,
+          .event_id = p.event_id,
+          .state = p.state,
+          .exception_count = p.exception_count,
+          .reserved = {0, 0},
+          .exceptions = p.exceptions};
 }
 
 // The slots that the class implements itself. If its table of slots was never built, they are those with which the
@@ -102,25 +113,25 @@ std::vector<CompiledSlot> ob_get_class_vtab_routines(const OB_GROUP_DATA& group,
 
 StoredClassHeader stored_header(const OB_CLASS_ENTRY& type, size_t compiled, std::u16string_view where) {
   const OB_CLASS_HEADER& h = type.header;
-  return {h.ancestor,
-          h.enclosing,
-          count16(type.prototypes.size(), "functions and events", where),
-          h.functions,
-          h.events,
-          h.local_events,
-          h.current_routine,
-          h.last_function,
-          h.slots,
-          h.function_slots,
-          h.event_slots,
-          count16(type.event_map.size(), "events", where),
-          count16(compiled, "functions and events", where),
-          count16(type.indirect_attributes.size(), "properties", where),
-          count16(type.image.size(), "instance variables", where),
-          h.first_user_field};
+  return {.ancestor = h.ancestor,
+          .enclosing = h.enclosing,
+          .prototypes = count16(type.prototypes.size(), "functions and events", where),
+          .functions = h.functions,
+          .events = h.events,
+          .local_events = h.local_events,
+          .current_routine = h.current_routine,
+          .last_function = h.last_function,
+          .slots = h.slots,
+          .function_slots = h.function_slots,
+          .event_slots = h.event_slots,
+          .event_map = count16(type.event_map.size(), "events", where),
+          .compiled = count16(compiled, "functions and events", where),
+          .indirect_attributes = count16(type.indirect_attributes.size(), "properties", where),
+          .image = count16(type.image.size(), "instance variables", where),
+          .first_user_field = h.first_user_field};
 }
 
-void ob_write_class_body(Writer& out, const OB_CLASS_ENTRY& type, const std::vector<CompiledSlot>& compiled,
+void ob_write_class_body(ByteWriter& out, const OB_CLASS_ENTRY& type, const std::vector<CompiledSlot>& compiled,
                          std::u16string_view where, const ValuePool& values) {
   ob_routlist_write(out, type.routines, where);
   out.array(compiled);
@@ -133,12 +144,12 @@ void ob_write_class_body(Writer& out, const OB_CLASS_ENTRY& type, const std::vec
   for (const OB_PROTOTYPE& p : type.prototypes) out.put(stored_prototype(p));
 }
 
-void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& values) {
+void ob_typedef_write(ByteWriter& out, const OB_GROUP_DATA& group, const ValuePool& values) {
   const OB_TYPEDEF& types = group.types;
   const std::u16string_view where = group.group_name();
-  Writer descriptors;
-  Writer headers;
-  Writer bodies;
+  ByteWriter descriptors;
+  ByteWriter headers;
+  ByteWriter bodies;
   uint16_t header_count = 0;
   for (const auto& type : types.classes) {
     const OB_TYPE_DESCRIPT& d = type->descriptor;
@@ -177,11 +188,11 @@ void ob_typedef_write(Writer& out, const OB_GROUP_DATA& group, const ValuePool& 
 std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vector<GlobalSymbol>* linked) {
   ConstPool constants = group.constants;
   const ValuePool values{constants, pool_of_group};
-  Writer behind_pool;
+  ByteWriter behind_pool;
   ob_looksym_write(behind_pool, group.shared, group.group_name(), &values);
   ob_typedef_write(behind_pool, group, values);
 
-  Writer out;
+  ByteWriter out;
   const bool uses_built_in = !group.built_in.classes.empty() || !group.built_in.functions.empty();
   uint16_t flags = entry_is_complete;
   if (group.face) flags |= entry_has_faces;
@@ -193,8 +204,9 @@ std::vector<uint8_t> ob_group_write(const OB_GROUP_DATA& group, const std::vecto
   out.put(group.compile_time);
   out.put(group.flags);
   out.put(group.reserved);
-  out.put(count16(group.globals.size(), "global names", group.group_name()));
-  for (GlobalSymbol symbol : linked ? *linked : group.globals) {
+  const std::vector<GlobalSymbol>& globals = linked ? *linked : group.globals;
+  out.put(count16(globals.size(), "global names", group.group_name()));
+  for (GlobalSymbol symbol : globals) {
     if (!linked) symbol.group = no_group;  // the numbers of groups only mean something within a session
     if (!linked && symbol.is_reference()) symbol.unresolve();
     out.put(symbol);

@@ -404,8 +404,8 @@ const Ins* watched_code(ObThis* s, const DecodedRoutine& routine) {
 // A script that has called `tracebegin` goes on in the code that reports its lines, behind the same call.
 const Ins* continue_with_lines(ObThis* s, const Ins* next) {
   const DecodedRoutine* routine = s->engine.frame->routine;
-  if (!s->trace->change_code) return next;
-  s->trace->change_code = false;
+  if (!s->trace->must_report_lines) return next;
+  s->trace->must_report_lines = false;
   if (!routine || routine->is_expression) return next;
   const DecodedCode& old = routine->code_of(next);
   // The call of a native takes two places in the code: the second one has the address of its function.

@@ -1,6 +1,29 @@
-// The words with which generated source is written: the bodies of the loop's instructions as inline functions, which
-// get their operands as constants. Everything that this file includes goes to the machines where modules are compiled,
-// and a change in any of it makes older modules useless. So this file includes nothing that it can do without.
+// The words with which generated source is written: a function for each routine, with a line for each instruction. This
+// one adds up the numbers from 1 to its parameter `last`:
+//
+//   RELEASES(r1,)                                what variables may hold: here nothing, else RELEASED(slot, type)
+//   ROUTINE(r1) {                                the real name is the routine's fingerprint
+//     RELEASED_BY(r1)
+//     ENTRIES(ENTRY(3) )                         the loop may enter at instruction 3, where `for` begins anew
+//     VARIABLE(2, 0u, 281470681881856u)          slot 2, `sum`, is 0 at first
+//     VARIABLE(3, 0u, 281470681881856u)          slot 3, `i`
+//     VARIABLE(4, 0u, 281470681881856u)          slot 4, where `for` keeps its limit
+//     DO(0, LOAD, 12, 2, 1, 5)                   i = 1
+//     DO(1, MOVE, 16, 4, 0, 5)                   limit = last
+//     BRANCH(2, JNLE_LONG, 12, 3, 16, 5, 5)      to instruction 5 unless i <= limit
+//     DO(3, ADD_LONG, 8, 8, 12, 5)               sum = sum + i
+//     BRANCH(4, NEXT_LONG, 12, 65535, 16, 5, 3)  i = i + 1, and to instruction 3 unless i was the limit
+//     RETURN(5, RETURN_NUMBER, 8, 2, 5)          return sum
+//     ...
+//
+// In front of an instruction's name is its place, behind it are its operands `a`, `b` and `c`, then how many slots of
+// the frame are in use, and where a BRANCH may lead. Operands count a slot as 4, so 12 is slot 3.
+//
+// First come the bodies of the loop's instructions as inline functions, which get their operands as constants, then the
+// macros of these lines.
+//
+// Everything that this file includes goes to the machines where modules are compiled, and a change in any of it makes
+// older modules useless. So this file includes nothing that it can do without.
 #pragma once
 #define KX_GENERATED
 #include "runtime/engine/instructions.h"
@@ -23,13 +46,13 @@ struct Here {
 
 // What is left to do after an inline body.
 enum Way {
-  next,      // the next instruction follows
-  jump,      // go to the instruction that this one names
-  called,    // a call has been made: go on where `to` says
-  stop,      // leave the generated code; the loop goes on where `to` says
-  function,  // do the instruction again from its beginning, by calling the runtime's function for it
-  loop,      // as `function`, but then the loop goes on with the instructions behind this one
-  look       // see to what wants attention, then jump
+  next,          // the next instruction follows
+  jump,          // go to the instruction that this one names
+  called,        // a call has been made: go on where `to` says
+  stop,          // leave the generated code; the loop goes on where `to` says
+  redo,          // do the instruction again from its beginning, by calling the runtime's function for it
+  redo_in_loop,  // as `redo`, but then the loop goes on with the instructions behind this one
+  attend         // see to what wants attention, then jump
 };
 
 // An atomic load would make the C++ compiler forget what it knows about the frame.
@@ -53,25 +76,35 @@ KX_ALL_INS(X)   // for AS
 #define NEXT return next
 #define SKIP(cells) return next
 #define JUMP_BY(by) return jump
-#define JUMP_BACK_BY(by) return (by) <= 0 && has_attention(e) ? look : jump
+#define JUMP_BACK_BY(by) return (by) <= 0 && has_attention(e) ? attend : jump
 #define SYNC() (frame->ip = ip, e.frame = frame, e.expr_stack_top = base + ip.live)
 #define AFTER(cells, call)                                                                                     \
   do {                                                                                                         \
     SYNC();                                                                                                    \
     const bool failed = !(call);                                                                               \
-    if (failed || interrupted(e)) [[unlikely]] return *ip.to = generated_stop(s, ip.at + (cells), failed), stop; \
+    if (failed || interrupted(e)) [[unlikely]] {                                                               \
+      *ip.to = generated_stop(s, ip.at + (cells), failed);                                                     \
+      return stop;                                                                                             \
+    }                                                                                                          \
     return next;                                                                                               \
   } while (0)
-#define RARELY(cells, call) return loop   // leaves generated code, so that no path leads back into the usual case
-#define FOLLOW(call) return SYNC(), *ip.to = after_return(s, frame, call), called
-#define PROCEED(call) return function
-#define CALL_BY(call) return function
-#define SLOW_CALL return function
+#define RARELY(cells, call) return redo_in_loop  // leaves generated code: no path leads back into the usual case
+#define FOLLOW(call)                                                                                           \
+  do {                                                                                                         \
+    SYNC();                                                                                                    \
+    *ip.to = after_return(s, frame, call);                                                                     \
+    return called;                                                                                             \
+  } while (0)
+#define PROCEED(call) return redo
+#define CALL_BY(call) return redo
+#define SLOW_CALL return redo
 #define ENTER(target, slot0)                                                                                   \
   do {                                                                                                         \
     const DecodedRoutine* const routine = (target).routine;                                                    \
-    if (!routine->generated || reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < ip.floor) [[unlikely]] \
-      return *ip.to = enter_in_loop(s, frame, target, slot0), stop;                                            \
+    if (!routine->generated || reinterpret_cast<uintptr_t>(__builtin_frame_address(0)) < ip.floor) [[unlikely]] { \
+      *ip.to = enter_in_loop(s, frame, target, slot0);                                                         \
+      return stop;                                                                                             \
+    }                                                                                                          \
     frame[1].base = (slot0), frame[1].routine = routine;                                                       \
     *ip.to = routine->generated(s, frame + 1, slot0, static_cast<const Ins*>((target).code), from_call, ip.floor); \
     return called;                                                                                             \
@@ -81,13 +114,7 @@ KX_ALL_INS(X)   // for AS
 
 #include "runtime/engine/instructions.inc"
 
-// ---- A routine is ROUTINE(name) { ENTRIES(...) ...  and a line for each instruction }
-//
-// DO is an instruction whose body stands in the routine, and BRANCH one that can also jump. For CALL and CALL_BRANCH the
-// runtime's function does the work. The routine ends with a RETURN or LAST. Instruction 12 has the label i12.
-//
-// A routine answers where the loop goes on, and so does the runtime's function for an instruction. `has_returned` means
-// that the loop isn't needed: generated code goes on behind the call or instruction.
+// ---- Releasing variables
 
 // Lets go of what one variable holds. False if that takes more than freeing a text, such as ending an object: then the
 // runtime's function releases the variables. It passes over those that were released here, which are empty by then.
@@ -106,8 +133,17 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
   n.u = 0;
   return true;
 }
+// Each RELEASED ends with &&, so the first variable that can't be released here ends the chain.
 #define RELEASES(name, variables) static bool release_##name(Slot* base) { return variables true; }
 #define RELEASED(slot, type) release_variable(base, slot, type) &&
+
+// ---- A routine's function
+//
+// DO is an instruction whose body stands in the routine, and BRANCH one that can also jump. For CALL and CALL_BRANCH
+// the runtime's function does the work. The routine ends with a RETURN or LAST. Instruction 12 has the label i12.
+//
+// A routine answers where the loop goes on, and so does the runtime's function for an instruction. `has_returned` means
+// that the loop isn't needed: generated code goes on behind the call or instruction.
 
 #define ROUTINE(name)                              \
   extern "C" [[gnu::visibility("hidden")]]         \
@@ -122,7 +158,7 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
     goto i0;                                                                                                   \
   }
 #define VARIABLE(slot, word, known) put(base[slot].node, word, known);
-#define COPIED(slot, parameters) copy(base[slot].node, frame->routine->copied[(slot) - (parameters) - 1]);
+#define COPIED(slot, parameters) copy_node(base[slot].node, frame->routine->copied[(slot) - (parameters) - 1]);
 #define FUNCTION(at, name, live) instruction_functions[ins_##name](s, frame, code + at, live, floor)
 #define BODY(at, name, a, b, c, live) \
   do_##name(s, s->engine, frame, base, {code + at, {nullptr, a, b, {int32_t(c)}}, live, floor, &to, release})
@@ -132,7 +168,7 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
     if (const Way way = BODY(at, name, a, b, c, live); way != next) {                                          \
       jumps                                                                                                    \
       if (way == stop) return to;                                                                              \
-      if (way == loop) return generated_rest(s, frame, code + at, live, ins_##name);                           \
+      if (way == redo_in_loop) return generated_rest(s, frame, code + at, live, ins_##name);                   \
       if (way != called) to = FUNCTION(at, name, live);                                                        \
       if (to != has_returned) [[unlikely]] return to;                                                          \
     }                                                                                                          \
@@ -140,7 +176,7 @@ KX_INLINE bool release_variable(Slot* base, uint16_t slot, uint16_t type) {
 #define DO(at, name, a, b, c, live) INLINE(at, name, a, b, c, live, )
 #define BRANCH(at, name, a, b, c, live, to_at)                                                                 \
   INLINE(at, name, a, b, c, live, if (way == jump) goto i##to_at;                                              \
-         if (way == look) return generated_attention(s, frame, code + to_at);)
+         if (way == attend) return generated_attention(s, frame, code + to_at);)
 #define CALL(at, name, live) i##at: if (const Ins* to = FUNCTION(at, name, live); to != has_returned) [[unlikely]] return to;
 #define CALL_BRANCH(at, name, live, to_at)                                                                     \
   i##at: if (const Ins* to = FUNCTION(at, name, live); to != has_returned) {                                   \

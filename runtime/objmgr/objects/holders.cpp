@@ -3,8 +3,7 @@
 // local variables, isn't listed but searched. `stacked` notes that temporary values on the stack may refer to the
 // object, too.
 //
-// A listed place that is "counted" keeps the object alive. A listed place that lies "inside" belongs to another script
-// value. A watcher doesn't keep the object alive: it is listed only so that the object can empty it.
+// What the kinds of holders mean is in runtime/h/holders.h.
 #include <cstdlib>
 #include <new>
 #include <unordered_map>
@@ -167,7 +166,9 @@ void OB_OBJECT_BASE::moveHolders(OB_OBJECT_BASE* target) {
 
 // All WatchedPlaces that exist at the same time form a list. The new one is added in front.
 WatchedPlace::WatchedPlace(ObThis* s, const OBDATA& place)
-    : place_(&place), innermost_(s->objects.watched), outer_(std::exchange(innermost_, this)) {}
+    : place_(&place), innermost_(s->objects.watched), outer_(innermost_) {
+  innermost_ = this;
+}
 
 OBDATA* ob_shared_lv(ObThis* s, uint16_t group, uint16_t variable) {
   OB_GROUP_DATA* const data = ob_group_data_srch(s, group);
@@ -185,11 +186,9 @@ void refer_from_outside(ObThis*, OBDATA* place, OB_OBJECT_BASE* object) {
 }
 
 void ob_clear_instance_ref(ObThis* s, OBDATA* place) {
-  OB_OBJECT_BASE* object = place->object;
-  if (!object) return;
-  object->removeHolder(place);
-  place->object = nullptr;
-  release_object(s, object);
+  OB_OBJECT_BASE* const object = place->object;
+  ob_clear_instance_ref_no_del(s, place);
+  if (object) release_object(s, object);
 }
 
 void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place) {

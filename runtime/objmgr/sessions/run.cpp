@@ -197,6 +197,7 @@ void prepare_app_info(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application
   app.suspended = false;
   app.loopDepth = 0;
   app.responseCount = 0;
+  app.lastPointer = 0;
   // The sessions of one application count the time from the same moment.
   const ObThis* const root = root_session(s);
   const bool has_root = root != s && root->app_info;

@@ -1,5 +1,4 @@
-// The editor that lies over the current item, and the items that are chosen rather than typed. In the enumeration
-// Editor, those for typing come first: all from `check` on are for choosing.
+// The editor that lies over the current item, and the items that are chosen rather than typed.
 #include "features/ravelin/views/control/viewer.h"
 #include "platform/toolkit/lists/drop_down.h"
 #include "platform/toolkit/services.h"
@@ -22,14 +21,6 @@ class ItemList final : public ui::DropDown {
  private:
   void paint(Canvas&) override {}
 };
-
-// The text of an editor as the store gets it. A text that is no value of the editor's mask goes to the store as it is
-// shown, and is refused.
-std::u16string text_of(const ui::Edit& edit) {
-  const auto* const masked = dynamic_cast<const ui::MaskEdit*>(&edit);
-  if (!masked) return edit.text();
-  return masked->value().value_or(masked->text());
-}
 
 // Whether the column would lose decimals of the number, since its mask takes more decimals than the column keeps.
 bool is_rounded(Text number, const Field& field) {
@@ -171,7 +162,8 @@ void Viewer::load_editor(const Item& item) {
   if (same_item && !same_text && writable && !waits)
     same_text = store->is_typed(edited_.text, item.mask ? Author::program : Author::person);
 
-  // A script has put other rows here, without a move that would have ended the word and begun the work anew.
+  // A script may have put another row under the editor without moving there. Then the word that an input method
+  // composes and `work_` are still those of the old row.
   if (!same_item && edit->focused()) ui::desktop().drop_composed();
   if (edited_.row_id && edited_.row_id != store->row_id(row)) work_ = Work::none;
   loading_ = true;
@@ -286,16 +278,19 @@ void Viewer::typed() {
   if (edited_.row_id != store->row_id(store->current_row()) || edited_.column != store->current_column()) return;
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.column - 1);
-  std::u16string text = text_of(*editor_);
+  const bool is_masked = editor_ == mask_edit_;
+  std::u16string text = editor_->text();
+  // A text that is no value of the mask goes to the store as it is shown, and is refused.
+  if (is_masked) text = static_cast<const ui::MaskEdit&>(*editor_).value().value_or(text);
   // A mask may show less than the value has. While it shows what it would show for the stored value, nobody has changed
   // anything, and that value stays whole.
   const std::u16string before = plain_text(store->item(store->current_row(), edited_.column), field.type);
-  if (editor_ == mask_edit_ && field.mask && editor_->editor().text() == field.mask->show(before)) text = before;
-  const bool rounded = editor_ == mask_edit_ && is_rounded(text, field);
+  if (is_masked && field.mask && editor_->editor().text() == field.mask->show(before)) text = before;
+  const bool rounded = is_masked && is_rounded(text, field);
   if (rounded) text = editor_->text();  // as a person's own writing, which the store refuses rather than rounds
   edited_.text = text;
   loading_ = true;
-  const Author author = editor_ == mask_edit_ && !rounded ? Author::program : Author::person;
+  const Author author = is_masked && !rounded ? Author::program : Author::person;
   const bool taken = store->set_text(text, author);
   loading_ = false;
   if (!taken) {

@@ -10,16 +10,16 @@ namespace kx::ravelin {
 struct Sheets {
   double scale = 1;
   int32_t repeated = 0;       // where the columns end that every sheet shows
-  int32_t names = 0;          // the room for them on further sheets, which can be less than they have on the first
+  int32_t repeated_room = 0;  // how wide these are on further sheets, which can be less than on the first
   std::vector<int32_t> ends;  // where the columns of each sheet end in the layout; never empty
 
   int32_t start(size_t sheet) const { return sheet ? ends[sheet - 1] : 0; }
   int32_t width(size_t sheet) const {
     const int32_t own = ends[sheet] - start(sheet);
-    return sheet ? names + own : own;
+    return sheet ? repeated_room + own : own;
   }
   bool has(const Band&, size_t sheet) const;  // whether the sheet shows anything of its own
-  // `room` is the width of the page within its margins.
+  // What the sheet shows of the stripe, moved to its place there. `room` is the width of the page within its margins.
   Stripe part(Stripe, size_t sheet, int32_t room) const;
 };
 Sheets sheets_for(const Layout&, int32_t paper);  // `paper`: the width within the margins

@@ -50,8 +50,8 @@ class Divider {
   void divide(int32_t paper) {
     const int32_t half = paper / 2;  // which the repeated columns may take, so that others have room beside them
     sheets_.repeated = repeated_columns(layout_, half);
-    sheets_.names = std::min(sheets_.repeated, half);
-    if (double(paper) / widest_part() < least_scale) sheets_.repeated = sheets_.names = 0;
+    sheets_.repeated_room = std::min(sheets_.repeated, half);
+    if (double(paper) / widest_part() < least_scale) sheets_.repeated = sheets_.repeated_room = 0;
     double scale = std::min(1., double(paper) / widest_part());
     if (scale < least_scale) return;
     // The first sheet has the repeated columns in their whole width, and at least one more beside them if that is
@@ -69,7 +69,7 @@ class Divider {
       if (!end) end = limit;
       sheets_.ends.push_back(end);
       from = end;
-      limit = from + room - sheets_.names;
+      limit = from + room - sheets_.repeated_room;
     }
   }
 
@@ -91,7 +91,7 @@ class Divider {
           // Of a label only the text counts, for which its box may be too wide.
           widest = std::max(widest, width_of(item.text, item.look.font) + 2 * text_margin);
         } else if (item.cell || item.block->kind == Kind::graph || item.block->kind == Kind::picture) {
-          const int32_t in_front = item.bounds.x >= sheets_.repeated ? sheets_.names : 0;
+          const int32_t in_front = item.bounds.x >= sheets_.repeated ? sheets_.repeated_room : 0;
           widest = std::max(widest, item.bounds.width + in_front);
         }
       }
@@ -140,7 +140,7 @@ Stripe Sheets::part(Stripe stripe, size_t sheet, int32_t room) const {
     return piece.box.x < std::max(repeated, 1) && !is_drawing(piece.block->kind);
   };
   const int32_t from = start(sheet);
-  const int32_t shift = sheet ? names - from : 0;
+  const int32_t shift = sheet ? repeated_room - from : 0;
   std::vector<Piece> own;
   std::vector<Piece> common;
   for (Piece& piece : stripe.pieces) {
