@@ -94,7 +94,7 @@ TEST_F(Host, DrivesAnImportedClassOfEitherTextMode) {
 }
 
 // The fault happens in one of the session's own operations, which reads a wild text.
-TEST_F(InFolder, AFaultLeavesTheRuntimeToOtherThreads) {
+TEST_F(InFolder, AFaultLeavesTheRuntimeToOthers) {
   import("faulty");
   compile("-- f_fault.srf --\nglobal function string f_fault ()\nn_faulty f\nf = create n_faulty\n"
           "try\nf.misbehave(6)\ncatch (kxxruntimeerror e)\nreturn 'caught'\nend try\nreturn ''\nend function\n");
