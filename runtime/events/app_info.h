@@ -51,7 +51,7 @@ struct AppInfo {
 AppInfo* FN_Init(ObThis*, bool hosted);
 void FN_Uninit(ObThis*);
 
-// FN_RtTerminate(), which lets the application go on running events unless it is to `suspend` them.
+// As FN_RtTerminate(), but without `suspend` the application's events can still run.
 void FN_CloseAllWindows(ObThis*, bool suspend);
 
 // A message to a window of the application: the focus goes to the window or control whose handle is in wparam.
