@@ -116,6 +116,8 @@ class CodeWriter {
   void combine(Expr& target, Expr& sum);                  // TARGET += VALUE and the like; `sum` is TARGET + VALUE
   void step(Expr& target, bool down);                     // TARGET++, or TARGET--
   Place push_place(Expr& e, bool grows = true);
+  bool settle_growth(Expr& place, Expr*& value, const Type& type);
+  void check_subscripts(Expr& place);
   // Until the end of its scope, unbounded arrays grow when they lack an item, or don't: a[5].x = 1 makes a[5].
   struct Growth {
     Growth(CodeWriter& w, bool grows) : writer(w), before(std::exchange(w.growing_, grows)) {}
