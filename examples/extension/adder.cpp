@@ -2,7 +2,7 @@
 #include <kx/extension.h>
 
 class Adder final : public IKX_Object {
-  int32_t Invoke(KXSession*, KXObject*, uint16_t, KXCallInfo* call) override {      // the number of the method: only 0 here
+  int32_t Invoke(KXSession*, KXObject*, uint16_t, KXCallInfo* call) override {  // the number of the method: only 0 here
     return call->result->SetLong(call->args->GetAt(0)->GetLong() + call->args->GetAt(1)->GetLong());
   }
   void Destroy() override { delete this; }

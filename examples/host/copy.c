@@ -13,7 +13,7 @@ int main(void) {
   DPinfo* pipe = DP_RTCreatePipe(NULL, NULL);
   DP_SetConnections(pipe, from, to);
   if (DP_genSQLData(pipe, "select * from item", NULL, "item") || DP_RTRunPipe(pipe, DP_BlocksToText(pipe)))
-    puts(DP_GetRunRecord(pipe)->message);
+    printf("%d: %s\n", (int)DP_GetRunRecord(pipe)->result, DP_GetRunRecord(pipe)->message);
   printf("%d rows\n", (int)DP_GetRunRecord(pipe)->rows_written);
   DP_RTClosePipe(pipe);
   DP_Disconnect(from);

@@ -31,6 +31,5 @@ int main() {
   for (KXIUnknown* one : all) {
     if (one) one->Release();
   }
-  session->Shutdown();
   session->Release();
 }

@@ -17,8 +17,9 @@ int main(int count, char** words) {
   signal(SIGTERM, on_signal);
 
   KXServer* server = KX_Listen(rt, words[1], "MaxConnections=200"); /* docs/servers.md: address, settings, clients */
+  if (!server) return fprintf(stderr, "%s\n", FN_GetLastError()->text), 1; /* such as a port that is taken */
   KXServer* host = KX_HostComponents("127.0.0.1:0", words[2], "");
-  if (!server || !host) return fprintf(stderr, "%s\n", FN_GetLastError()->text), 1; /* such as a port that is taken */
+  if (!host) return fprintf(stderr, "%s\n", FN_GetLastError()->text), 1;
   KXServerCounters all = {0};
   while (!ended && !all.stop_asked) {   /* the latter is an administrator's wish */
     KX_GetServerCounters(server, &all); /* connections, messages, bytes */
