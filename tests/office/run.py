@@ -24,22 +24,20 @@ def settings_of(database):
     if database == "sqlite":
         return {"dbms": "sqlite", "database": "shop.db", "dbparm": "create=yes"}
     text = os.environ["KX_TEST_POSTGRES" if database == "postgresql" else "KX_TEST_MARIADB"]
-    client(database, "drop database if exists shop", within="")
-    client(database, "create database shop", within="")
+    for statement in "drop database if exists shop", "create database shop":
+        everywhere = "postgres" if database == "postgresql" else ""
+        subprocess.run(client(database) + everywhere, shell=True, check=True, input=statement + ";", text=True)
     text = re.sub("Database=[^;]*", "Database=shop", text)
     return {"dbms": "odbc", "dbparm": f"connectstring='{text}'", "logid": "kx", "logpass": "secret"}
 
 
-def client(database, statements, within="shop"):
-    """Has the server's own program run them."""
+def client(database):
+    """The server's own program, for the user kx."""
     text = os.environ["KX_TEST_POSTGRES" if database == "postgresql" else "KX_TEST_MARIADB"]
     port = re.search(r"Port=(\d+)", text)[1]
     if database == "postgresql":
-        command = ["psql", "-q", "-v", "ON_ERROR_STOP=1", "-h", "127.0.0.1", "-p", port, "-U", "kx", within or "postgres"]
-    else:
-        command = ["mariadb", "-h", "127.0.0.1", "-P", port, "-u", "kx", *[within][:bool(within)]]
-    secret = {"PGPASSWORD": "secret", "MYSQL_PWD": "secret", "PGOPTIONS": "-c client_min_messages=warning"}
-    subprocess.run(command, input=statements, text=True, check=True, env=os.environ | secret)
+        return f"PGOPTIONS='-c client_min_messages=warning' psql -q -v ON_ERROR_STOP=1 postgresql://kx:secret@127.0.0.1:{port}/"
+    return f"mariadb -h 127.0.0.1 -P {port} -u kx -psecret "
 
 
 def run(session, database):
@@ -52,8 +50,12 @@ def run(session, database):
             for old, new in DIALECTS[database].items():
                 source = source.replace(old, new)
             (folder / file.name).write_text(source)
-        fields = "".join(f"{name}={value}\n" for name, value in settings_of(database).items())
+        settings = settings_of(database)
+        fields = "".join(f"{name}={value}\n" for name, value in settings.items())
         (folder / "session.ini").write_text("[sqlca]\n" + fields)
+        if database != "sqlite":  # for those who log in, and for what only the owner of the tables may do
+            (folder / "odbc.ini").write_text("[shop]\n" + settings["dbparm"].split("'")[1].replace(";", "\n"))
+            (folder / "owner.sh").write_text(f"LANG=C {client(database)}shop <{database}.sql")
         shutil.copy(session, folder)
         own = {"HOME": str(folder), "KX_REGISTRY": f"{folder}/registry", "LANG": "de_DE.UTF-8", "ODBCINI": f"{folder}/odbc.ini"}
         commands = (f"'{kx}' compile -o office.kxl *.sr[dfmpuw] {session.name} && exec '{kx}' run office.kxl person")
@@ -76,6 +78,8 @@ def main():
     failed = 0
     for database in databases:
         for session in sessions:
+            if database == "sqlite" and session.stem == "login":
+                continue
             if differs := run(session, database):
                 failed += 1
                 print(f"{session.stem} on {database}:\n{differs}")
