@@ -16,6 +16,7 @@ end function
 
 function long throw_dice ()
    long dice
+   randomize(0)                                         // once in a program
    dice = rand(6)                                       // 1 to 6
    return dice
 end function
