@@ -480,21 +480,24 @@ void ListBox::on_character(char16_t c) {
 // The mouse has moved with its button held, and the selection follows it to the item under it. While the mouse is above
 // or below the list, a timer extends the selection by one row at a time.
 void ListBox::follow(Point at, uint32_t item) {
-  pressed_ = at;
+  press_->at = at;
   const int32_t page = scroll(Axis::vertical).page;
   const int32_t row = at.y < 0 ? -1 : std::min(at.y / row_height(), page);
   const bool outside = row < 0 || row == page;
   if (outside) start_timer(drag_timer, drag_interval);
   else stop_timer(drag_timer);
+  const bool stays = !outside && item == press_->item;  // even if a script has selected another item meanwhile
+  press_->item = item;
   int32_t index = std::min(std::max(top() + row, 0), count() - 1);
   if (item && !outside) index = index_of(item, index);
-  if (index < 0 || index == current_ || mode_ == Selection::multiple) return;
+  if (stays || index < 0 || index == current_ || mode_ == Selection::multiple) return;
+  anchor_ = index_of(press_->anchor, anchor_);
   go_to(index, {.shift = true});
 }
 
 void ListBox::finish_press() {
-  if (!pressed_) return;
-  pressed_.reset();
+  if (!press_) return;
+  press_.reset();
   stop_timer(drag_timer);
   tell(selection_changed);
 }
@@ -508,12 +511,12 @@ void ListBox::on_mouse(const Mouse& mouse) {
     capture_mouse();  // the widget that loses the mouse may run a script that removes items
     const int32_t index = pressed_item();
     if (index < 0) return release_mouse();
-    pressed_ = mouse.at;
     press(index, mouse.with);
-  } else if (!pressed_) {
+    press_ = {.at = mouse.at, .item = mouse.aim.item, .anchor = has(anchor_) ? items_[anchor_].number : 0};
+  } else if (!press_) {
     return;
   } else if (mouse.action == Mouse::move) {
-    if (mouse.at != *pressed_) follow(mouse.at, mouse.aim.item);
+    if (mouse.at != press_->at) follow(mouse.at, mouse.aim.item);
   } else if (mouse.lets_go()) {
     release_mouse();
     finish_press();
@@ -521,7 +524,7 @@ void ListBox::on_mouse(const Mouse& mouse) {
 }
 
 void ListBox::on_timer(uint32_t) {
-  if (pressed_) follow(*pressed_, /*item=*/0);
+  if (press_) follow(press_->at, /*item=*/0);
 }
 
 }  // namespace kx::ui

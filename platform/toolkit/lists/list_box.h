@@ -102,6 +102,12 @@ class ListBox : public Widget {
   void go_to(int32_t index, Modifiers);
   void press(int32_t index, Modifiers);
   void follow(Point, uint32_t item);  // called when the mouse moves with its button held
+  // While the mouse selects. Items are given by their numbers, since scripts may change the list.
+  struct Press {
+    Point at;             // where the mouse is
+    uint32_t item = 0;    // the one that the mouse means
+    uint32_t anchor = 0;  // the one where the selection begins
+  };
 
   Sequence<Item> items_;
   ItemPictures pictures_;
@@ -110,7 +116,7 @@ class ListBox : public Widget {
   std::optional<TextWidths> ruler_;      // measures texts; exists after the first call of widest()
   std::map<int32_t, int32_t> widths_;    // each width of a text, with the number of items that have it
   TypeAhead type_ahead_;
-  std::optional<Point> pressed_;  // where the mouse is while it selects
+  std::optional<Press> press_;
   int32_t current_ = -1;
   int32_t anchor_ = -1;              // where a selection with Shift begins
   int32_t selected_ = 0;             // how many are selected; not used with single selection

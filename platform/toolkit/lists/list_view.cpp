@@ -210,8 +210,7 @@ void ListView::remove_selected() {
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected)) hold(leaving, i);
   int32_t removed = 0;
   for (const Held& it : leaving) {
-    const int32_t index = index_of(it.number, it.index - removed);
-    if (index >= 0 && !remove(index)) return;
+    remove(index_of(it.number, it.index - removed));
     ++removed;
   }
 }

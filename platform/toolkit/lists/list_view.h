@@ -143,7 +143,7 @@ class ListView : public Widget {
   // Changes the states in the mask. The answer is false if the change was refused or the item has gone.
   bool set_state(int32_t index, uint16_t mask, uint16_t state);
   void select_only(int32_t index);  // also gives the item the focus
-  void remove_selected();           // stops at an item that stays
+  void remove_selected();
 
   // ---- Columns. When a column is added or removed, all labels gain or lose the text of that column. But the first
   // text is never lost.
