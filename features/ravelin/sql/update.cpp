@@ -93,7 +93,7 @@ class RowOperation : protected Operation {
   bool prepare();
   bool needs_key();
   std::vector<Condition> key_of(RowSlot) const;
-  bool is_clear(std::span<const Condition> key);
+  bool has_clear_key(std::span<const Condition>);
   void write_where(std::span<const Condition>);
   // `with_spellings`: behind the columns come the same ones once more, as the server itself writes them.
   void write_select(std::span<const int> columns, std::span<const Condition> key, bool with_spellings = false);
@@ -140,13 +140,14 @@ std::vector<Condition> RowOperation::key_of(RowSlot slot) const {
   return key;
 }
 
-// Whether the key can only mean one row; else reports a failure. In the night in which the clocks are set back, two
-// rows can have the same local time.
-bool RowOperation::is_clear(std::span<const Condition> key) {
-  for (const Condition& part : key) {
+// Whether the key among the conditions can only mean one row; else reports a failure. In the night in which the clocks
+// are set back, two rows can have the same local time.
+bool RowOperation::has_clear_key(std::span<const Condition> conditions) {
+  for (const Condition& part : conditions) {
+    if (!column(part.column).key || !names_.stored[size_t(part.column)].zoned) continue;
     const Value value = part.value;
     const auto* const moment = std::get_if<DateTime>(&value);
-    if (!moment || !moment->has_time() || !names_.stored[size_t(part.column)].zoned) continue;
+    if (!moment || !moment->has_time()) continue;
     db::Connection* const connection = connect();
     if (!connection) return false;
     if (!connection->comes_twice(*moment)) continue;
@@ -588,8 +589,8 @@ bool Update::change(RowSlot slot, StatementKind kind) {
     }
     if (set.empty()) return true;
   }
-  if (!is_clear(key_of(slot))) return false;
   std::vector<Condition> conditions = guards_of(slot, removes);
+  if (!has_clear_key(conditions)) return false;
   write_change(slot, set, conditions);
   if (!preview(kind) || !execute_change(slot, set)) return false;
   if (replaced_) {  // a script may have put any statement there
@@ -656,7 +657,7 @@ class Reselection final : RowOperation {
       if (is_stored || field.key) wanted.push_back(index);
     }
     const std::vector<Condition> key = key_of(slot);
-    if (!is_clear(key)) return false;
+    if (!has_clear_key(key)) return false;
     write_select(wanted, key);
     if (!preview(StatementKind::select)) return false;
     const auto fresh = fetch_one(wanted);

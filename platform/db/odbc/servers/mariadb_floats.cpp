@@ -37,13 +37,15 @@ class Comparisons {
     return text_.substr(start, tokens_[last].at + tokens_[last].text.size() - start);
   }
 
-  // The column in `price = ?`, `price between ? and ?`, `price in (?, ?)` or `? < price`, perhaps with its table. It is
+  // The column in `price = ?`, `price between ? and ?`, `price in (0.5, ?)` or `? < price`, perhaps with its table. It is
   // "" if the column is calculated with, as in `price * 2 = ?`: that gives a double.
   std::u16string_view column_beside(size_t marker) const {
     size_t at = marker - 1;
     if (is(at, u"and") && is(at - 1, u"?") && is(at - 2, u"between")) at -= 2;
-    while (is_sign(at, u",") && is(at - 1, u"?")) at -= 2;
-    if (is_sign(at, u"(") && is(at - 1, u"in")) at--;
+    if (is_sign(at, u",(")) {  // to the word in front of the list
+      while (at < tokens_.size() && tokens_[at].depth >= tokens_[marker].depth) at--;
+      at--;
+    }
     if (is_sign(at, u"<>=") || is_any(at, {u"between", u"in"})) {
       at--;
       while (is_sign(at, u"<>=!")) at--;
