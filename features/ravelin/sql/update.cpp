@@ -56,9 +56,8 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
 // the script rolls the transaction back, the item gets its old value back. Only an update that leaves its rows marked
 // as changed notes such items, since these rows can be written again.
 struct FilledItem {
-  RowSlot slot;
+  Bookmark row;
   int column;
-  int32_t row_id;
   bool row_is_new;  // this and `is_changed` as they were when noted: they tell whether the row was touched since
   bool is_changed;
   Kept before;
@@ -70,18 +69,16 @@ struct FilledItem {
 // The transaction was rolled back, and the database may give the keys of its new rows to other rows. So the items get
 // their old values back. An item that a script has set since keeps its value. So does a new row that a script has
 // marked as unchanged, which counts as written.
-void take_back(Rows& rows, uint64_t rows_number, std::span<const FilledItem> items) {
-  // When all rows were cleared, new rows may have the old ids.
-  if (rows.exchange.sender != rows_number) return;
+void take_back(Rows& rows, std::span<const FilledItem> items) {
   // Backwards, since an item that was filled twice must get its first value back.
   for (size_t i = items.size(); i-- > 0;) {
-    const auto& [slot, column, row_id, row_is_new, is_changed, before, now, author] = items[i];
-    const bool is_same_row = rows.id(slot) == row_id && is_new(rows.status(slot)) == row_is_new;
-    if (!is_same_row || rows.changed(slot, column) != is_changed) continue;
-    if (!same(rows.get(slot, column), now)) continue;
+    const auto& [row, column, row_is_new, is_changed, before, now, author] = items[i];
+    const RowSlot slot = row->slot;
+    if (slot == no_slot || is_new(rows.status(slot)) != row_is_new) continue;
+    if (rows.changed(slot, column) != is_changed || !same(rows.get(slot, column), now)) continue;
     rows.fill(slot, column, before);
-    if (author) rows.exchange.authors[{row_id, column}] = *author;
-    else rows.exchange.authors.erase({row_id, column});
+    if (author) rows.exchange.authors[{rows.id(slot), column}] = *author;
+    else rows.exchange.authors.erase({rows.id(slot), column});
   }
   rows.tell({Change::rows});
 }
@@ -324,8 +321,8 @@ bool Update::run(bool reset) {
   finish(reset);
   if (is_committed || filled_.empty()) return true;
   // The transaction was begun by a script, which may still roll it back.
-  connection->when_rolled_back([known = rows_.watch(), number = rows_->exchange.sender, items = std::move(filled_)] {
-    if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, number, items);
+  connection->when_rolled_back([known = rows_.watch(), items = std::move(filled_)] {
+    if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, items);
   });
   return true;
 }
@@ -368,9 +365,8 @@ void Update::finish(bool reset) {
       const auto found = authors.find({rows_->id(slot), index});
       std::optional<uint64_t> author;
       if (found != authors.end()) author = found->second;
-      filled_.push_back({.slot = slot,
+      filled_.push_back({.row = rows_->bookmark(slot),
                          .column = index,
-                         .row_id = rows_->id(slot),
                          .row_is_new = is_new(rows_->status(slot)),
                          .is_changed = rows_->changed(slot, index),
                          .before = rows_->get(slot, index),
