@@ -136,7 +136,7 @@ struct Capabilities {
   bool long_integers = false;   // what is declared as an integer of 32 bits can hold 64
   bool batches = false;         // one INSERT of many rows is much quicker than many
   bool returning = false;       // INSERT can return the row as it was stored
-  bool renames_tables = false;  // check_drop(), exchange_tables() and rename_key() work
+  bool renames_tables = false;  // check_drop(), rename_tables() and rename_key() work
   // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the rows
   // before the failure.
   bool fails_whole = true;
@@ -289,6 +289,8 @@ class Connection {
   virtual std::u16string literal(const Value& value);
   std::u16string quote_name(std::u16string_view name);
   virtual std::u16string stored_name(std::u16string_view name) { return std::u16string(name); }
+  // Whether there can be two tables whose names differ in nothing but capitals.
+  virtual bool tells_capitals_apart() { return stored_name(u"Aa") != u"Aa"; }
   // SQL that compares a table's column with the text for the marker "?", such as "city = ?". The case of letters and
   // accents must count. `name` is written as in SQL.
   virtual std::u16string text_condition(std::u16string_view name, const Column&) {
@@ -314,18 +316,31 @@ class Connection {
   std::u16string key_text(const TableName& table, std::u16string_view key_name,
                           std::span<const std::u16string> columns);
 
-  // Fails if other tables would silently lose rows or references when all rows of this one are deleted.
+  // Fails if other tables would silently lose rows or references when all rows of this one are deleted. They can't get
+  // such rows before the transaction ends.
   virtual const Outcome& check_emptying(const TableName&) { return succeed(); }
   // For putting a new table in the place of an old one, if `capabilities` says that these work. Where a transaction can
   // undo changes to tables, they need an open one.
   //
   // Fails, with the reason, if the table can't be dropped, since other tables refer to it, say.
   virtual const Outcome& check_drop(const TableName&) { return succeed(); }
-  // Each of the two tables, which have the same owner, gets the name of the other. Both or none do.
-  virtual const Outcome& exchange_tables(const TableName& table, const TableName& other);
+  struct Renaming {
+    TableName from;
+    TableName to;  // of the same owner
+  };
+  virtual const Outcome& rename_tables(std::span<const Renaming>);  // one after the other; all or none of them
+  const Outcome& exchange_tables(const TableName& table, const TableName& other);  // each gets the other's name
   // Renames a key that was made by `key_text`.
   virtual const Outcome& rename_key(const TableName& table, std::u16string_view from, std::u16string_view to,
                                     std::span<const std::u16string> columns);
+
+  // Claims a table for work that takes several transactions, such as that of a pipeline. Only others who claim the
+  // table are kept out: all of them, or those who want it `alone`. Fails while somebody has it. The claim lasts until
+  // it is given up or the connection ends, also by the death of the program.
+  const Outcome& claim(const TableName&, bool alone);
+  // `work_is_open`: what was written in the open transaction keeps others out until that ends.
+  void give_up_claim(const TableName&, bool work_is_open = false);
+  void give_up_claims();
 
  protected:
   explicit Connection(const Settings& settings) : settings_(settings) {}
@@ -338,6 +353,9 @@ class Connection {
     for (const std::function<void()>& undo : std::exchange(undo_, {})) undo();
   }
   bool is_work_watched() const { return !undo_.empty(); }
+  // Claims against other connections, as far as the database knows a way. False while another one has the table.
+  virtual bool keep_others_out(const TableName&, bool /*alone*/) { return true; }
+  virtual void let_others_in(const TableName&, bool /*alone*/, bool /*work_is_open*/) {}
 
   Outcome outcome_;
   Capabilities capabilities_;
@@ -349,6 +367,11 @@ class Connection {
   char16_t delimiter_ = u'"';  // of names
 
  private:
+  struct Claim {
+    TableName table;
+    bool alone;
+  };
+  std::vector<Claim> claims_;
   std::vector<std::function<void()>> undo_;
 };
 using ConnectionPtr = std::unique_ptr<Connection>;

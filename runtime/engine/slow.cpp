@@ -7,6 +7,7 @@
 
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/distrib.h"
+#include "runtime/engine/compute_numbers.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"
@@ -326,6 +327,15 @@ bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   return store_field(s, object, ip, sum);
 }
 
+// Takes the value that an object of another session gets. The code leaves it to whoever stores a decimal to make one of
+// another number; it then lies in `room`.
+static OBDATA take_for_far(Slot& value, uint16_t opcode, bool of_variable, Slot& room) {
+  const bool makes_decimal = opcode == SM_ASSIGN_DEC && !is_single(value.node, type_decimal);
+  if (!makes_decimal) return of_variable ? node_borrowed(value.node) : take(value);
+  to_decimal(value.node, value.node, 0, room);
+  return room.node;
+}
+
 bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   Slot& value = slot_at(base, ip->a);
@@ -344,8 +354,8 @@ bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
     if (!change_value(s, now.node, value, opcode)) return false;
     if (object->setField(index, now.node) < 0) return field_failed(s);
   } else {
-    const OBDATA given = of_variable ? node_borrowed(value.node) : take(value);
-    if (object->setField(index, given) < 0) return field_failed(s);
+    Slot room;
+    if (object->setField(index, take_for_far(value, opcode, of_variable, room)) < 0) return field_failed(s);
   }
   if (!notify || !hooks.field_update) return true;
   return hooks.field_update(s, object, index, /*item=*/0) >= 0;
@@ -508,23 +518,21 @@ bool get_object(ObThis* s, const Ins* ip, Slot* base) {
   return rt_error(s, err_damaged_code);
 }
 
-static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variable) {
+// Takes the value over.
+static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, OBDATA value) {
   const Slot& array = slot_at(base, ip->b);
-  Slot& value = slot_at(base, ip->a);
   const OBDATA& subscript = slot_at(base, ip->c0).node;
   const std::optional<uint32_t> index = index_of(subscript);
   if (!index) {
-    const bool go_on = no_such_item(s, subscript);
-    if (!of_variable) drop_temporary(s, value);
-    return go_on;
+    if (owns_something(value)) ot_free_out_node(s, value);
+    return no_such_item(s, subscript);
   }
-  const OBDATA given = of_variable ? node_borrowed(value.node) : take(value);
-  const int32_t status = far_array(array)->setItem(uint32_t(array.payload.head), *index, given);
+  const int32_t status = far_array(array)->setItem(uint32_t(array.payload.head), *index, value);
   return status >= 0 || s->engine.pending_exception;
 }
 
 bool set_item(ObThis* s, const Ins* ip, Slot* base) {
-  if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, /*of_variable=*/true);
+  if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, slot_at(base, ip->a).node);
   const OBDATA array = slot_at(base, ip->b).node;
   if (!array.is_array() || !array.array) return true;  // an array that isn't there takes nothing
   const OBDATA& subscript = slot_at(base, ip->c0).node;
@@ -567,7 +575,10 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   Slot& value = slot_at(base, ip->a);
   const bool of_variable = ip->c1 & assign_of_variable;
   const uint16_t opcode = ip->c1 & assign_opcode;
-  if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) return store_far_item(s, ip, base, of_variable);
+  if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) {
+    Slot room;
+    return store_far_item(s, ip, base, take_for_far(value, opcode, of_variable, room));
+  }
   bool go_on = true;
   if (OBDATA* item = stored_item(s, ip, base, go_on)) return assign_value(s, *item, value, opcode, of_variable);
   if (!of_variable) drop_temporary(s, value);

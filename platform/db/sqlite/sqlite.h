@@ -5,6 +5,7 @@
 #include <map>
 
 #include "platform/db/rows.h"
+#include "platform/db/sqlite/claims.h"
 #include "platform/db/sqlite/numeric_columns.h"
 #include "platform/db/sqlite/rules.h"
 
@@ -138,14 +139,16 @@ class SqliteConnection final : public Connection {
     outcome_ = sqlite::check_drop(*this, table);
     return outcome_;
   }
-  const Outcome& exchange_tables(const TableName& table, const TableName& other) override {
-    outcome_ = sqlite::exchange_tables(*this, table, other);
+  const Outcome& rename_tables(std::span<const Renaming> renamings) override {
+    outcome_ = sqlite::rename_tables(*this, renamings);
     return outcome_;
   }
 
  private:
   friend class SqliteStatement;
   SqliteConnection(const Settings& settings, sqlite3* database);
+  bool keep_others_out(const TableName& table, bool alone) override { return claims_.take(*this, table, alone); }
+  void let_others_in(const TableName& table, bool, bool) override { claims_.drop(table); }
   std::unique_ptr<Prepared> prepare(std::u16string_view text);  // null: the outcome says why
   std::unique_ptr<Prepared> prepare_cursor(std::u16string_view text);
   // `conditions_end`: where ORDER BY, LIMIT and the like begin in the text, or its end.
@@ -179,6 +182,7 @@ class SqliteConnection final : public Connection {
   sqlite3* database_;
   StatementCache<Prepared> cache_;
   sqlite::NumericColumns numeric_columns_;
+  sqlite::Claims claims_;
   std::vector<SqliteStatement*> open_;  // the statements that may still read rows
   std::vector<Read> reads_;             // the columns that the statement being prepared uses
   TableName changes_;                   // the table that the statement being prepared changes

@@ -293,7 +293,7 @@ void Decoder::assign(const uint16_t* op) {
     const uint16_t value = value_slot(op);
     const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
     const InsCode store = is_decimal ? ins_SET_DECIMAL_ITEM : ins_ASSIGN_ITEM;
-    const uint32_t how = opcode_ | (top().lies_in_frame() ? assign_of_variable : 0);
+    const uint32_t how = opcode_ | (is_temporary(value) ? 0 : assign_of_variable);
     emit(store, offset(value), offset(target.slot), offset(target.index), how);
     return pop(2);
   }
@@ -345,7 +345,7 @@ void Decoder::assign_variable(const uint16_t* op) {
   }
   const uint16_t value = value_slot(op);
   if (op[0] == SM_ASSIGN_DEC && computes_into(variable)) return pop(2);
-  const bool of_variable = top().lies_in_frame();
+  const bool of_variable = !is_temporary(value);
   const bool copies = opcode_ != op[0];  // assign_copy: a structure is copied
   const bool is_object = op[0] == SM_ASSIGN_OBINST && slot_types_[variable] == known_object && !copies;
   const bool value_is_object = top().type == known_object;
@@ -432,7 +432,7 @@ void Decoder::assign_field(const uint16_t* op) {
   }
   uint32_t how = opcode_;
   if (field.notify && op[0] != SM_ASSIGN_ARRAY) how |= assign_notify;
-  if (top().lies_in_frame()) how |= assign_of_variable;
+  if (!is_temporary(value)) how |= assign_of_variable;
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
   const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
@@ -539,7 +539,7 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   const bool is_number = operand.where == Operand::number && operand.value != INT32_MIN;
   const bool carries_number = has_value && is_sum && is_number;
   const uint16_t value = has_value && !carries_number ? value_slot(op) : 0;
-  const bool of_variable = has_value && top().lies_in_frame();
+  const bool of_variable = has_value && !is_temporary(value);
   pop(1 + has_value);
   before_change(variable);
   if (ins == ins_EXIT) {

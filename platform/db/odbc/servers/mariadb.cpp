@@ -1,5 +1,6 @@
 // What MariaDB and its driver need done differently.
 #include <algorithm>
+#include <array>
 
 #include "platform/db/odbc/odbc.h"
 #include "platform/text/text.h"
@@ -93,22 +94,20 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   bool was_overtaken() const override { return outcome_.has_failed() && outcome_.code == 1020; }
 
   std::u16string stored_name(std::u16string_view name) override { return std::u16string(name); }
+  bool tells_capitals_apart() override { return ask(u"select @@lower_case_table_names") == u"0"; }  // as on Linux
   const std::vector<TypeEntry>& types() override { return mariadb_types; }
   std::optional<TableName> find_table(const TableName& wanted) override;
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override;
-  const Outcome& check_drop(const TableName& table) override { return check_references(table, u""); }
-  const Outcome& check_emptying(const TableName& table) override {
-    return check_references(table, u" and r.delete_rule in ('CASCADE', 'SET NULL', 'SET DEFAULT')");
-  }
+  const Outcome& check_drop(const TableName& table) override;
+  const Outcome& check_emptying(const TableName& table) override;
   // In one statement, since no transaction undoes the first half of it.
-  const Outcome& exchange_tables(const TableName& table, const TableName& other) override {
-    const std::u16string first = table_text(table);
-    const std::u16string second = table_text(other);
-    const std::u16string between = table_text({.name = u"kx_exchange", .owner = table.owner});
-    return execute(u"RENAME TABLE " + first + u" TO " + between + u", " + second + u" TO " + first + u", " + between +
-                   u" TO " + second);
+  const Outcome& rename_tables(std::span<const Renaming> renamings) override {
+    std::u16string text;
+    for (const auto& [from, to] : renamings)
+      text += (text.empty() ? u"RENAME TABLE " : u", ") + table_text(from) + u" TO " + table_text(to);
+    return execute(text);
   }
   const Outcome& rename_key(const TableName&, std::u16string_view, std::u16string_view,
                             std::span<const std::u16string>) override {
@@ -117,7 +116,9 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result) override;
 
  private:
-  const Outcome& check_references(const TableName& table, std::u16string_view condition);
+  StatementPtr find_referring(const TableName& table, std::u16string_view condition);
+  bool keep_others_out(const TableName& table, bool alone) override;
+  void let_others_in(const TableName& table, bool alone, bool work_is_open) override;
   // LOAD DATA LOCAL INFILE reads a file of this machine. The driver itself only heeds it as the whole statement, which
   // may stand in the braces of ODBC.
   bool make_ready(std::u16string_view text) override {
@@ -331,18 +332,94 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
   return succeed(int64_t(names.size()));
 }
 
+// The foreign keys of other tables that refer to this one: for each its table in SQL, what is true of a row that refers
+// to another one, and the table's name.
+StatementPtr MariaDb::find_referring(const TableName& table, std::u16string_view condition) {
+  return about(
+      std::u16string(u"select concat('`', replace(r.constraint_schema, '`', '``'), '`.`', "
+                     u"replace(r.table_name, '`', '``'), '`'), "
+                     u"(select group_concat(concat('`', replace(column_name, '`', '``'), '` is not null') "
+                     u"separator ' and ') from information_schema.key_column_usage k where "
+                     u"k.constraint_schema = r.constraint_schema and k.constraint_name = r.constraint_name "
+                     u"and k.table_name = r.table_name), r.table_name "
+                     u"from (select coalesce(?, database()) as place, ? as name) as wanted "
+                     u"join information_schema.referential_constraints r on r.unique_constraint_schema = place "
+                     u"and r.referenced_table_name = name where @@foreign_key_checks "
+                     u"and not (r.constraint_schema = place and r.table_name = name)")
+          .append(condition),
+      table);
+}
+
 // The server refuses to drop a table to which others refer, but by then it may have another name.
-const Outcome& MariaDb::check_references(const TableName& table, std::u16string_view condition) {
-  const StatementPtr found =
-      about(std::u16string(u"select r.table_name from (select coalesce(?, database()) as place, ? as name) as wanted "
-                           u"join information_schema.referential_constraints r on r.unique_constraint_schema = place "
-                           u"and r.referenced_table_name = name where @@foreign_key_checks "
-                           u"and not (r.constraint_schema = place and r.table_name = name)")
-                .append(condition),
-            table);
+const Outcome& MariaDb::check_drop(const TableName& table) {
+  const StatementPtr found = find_referring(table, u"");
   if (!found) return outcome_;
-  if (found->fetch().ok()) return fail(code_refused, referring_message(text_at(*found, 0)));
+  if (found->fetch().ok()) return fail(code_refused, referring_message(text_at(*found, 2)));
   return succeed();
+}
+
+// The search also locks the place where a row that refers would stand.
+const Outcome& MariaDb::check_emptying(const TableName& table) {
+  StatementPtr found = find_referring(table, u" and r.delete_rule in ('CASCADE', 'SET NULL', 'SET DEFAULT')");
+  if (!found) return outcome_;
+  std::vector<std::array<std::u16string, 3>> all;
+  while (found->fetch().ok())
+    all.push_back(
+        {std::u16string(text_at(*found, 0)), std::u16string(text_at(*found, 1)), std::u16string(text_at(*found, 2))});
+  for (const auto& [other, refers, name] : all) {
+    execute(u"select 1 from " + other + u" where " + refers + u" limit 1 lock in share mode", {}, &found);
+    if (!found) return outcome_;
+    if (found->fetch().ok()) return fail(code_refused, referring_message(name));
+  }
+  return succeed();
+}
+
+// ---- Claims. The server has locks that mean nothing to itself, and drops them with the connection. Each has a name
+// and one holder. So whoever wants a table alone holds its lock, and whoever shares the table holds one of many others.
+// Each takes his own first, and then looks for those of the others: both may be refused, but never both let in.
+
+namespace {
+
+constexpr int most_sharers = 500;
+
+std::u16string lock_of(Connection& connection, const TableName& table) {
+  const std::u16string owner = table.owner.empty() ? u"database()" : connection.literal(table.owner);
+  const std::u16string name = u"concat('kx pipeline ', " + owner + u", '.', " + connection.literal(table.name) + u")";
+  return u"md5(if(@@lower_case_table_names, lower(" + name + u"), " + name + u"))";
+}
+
+// `question` is about the lock of one who shares the table.
+std::u16string ask_about_sharers(std::u16string_view question, const std::u16string& lock) {
+  return format_text(u"with recursive n(i) as (select 1 union all select i + 1 from n where i < %d) select count(*) "
+                     u"from (select concat(%s, i) as lock_name from n) as locks where %s",
+                     most_sharers, lock, question);
+}
+
+}  // namespace
+
+bool MariaDb::keep_others_out(const TableName& table, bool alone) {
+  const std::u16string lock = lock_of(*this, table);
+  const auto takes = [&](const std::u16string& name) { return ask(u"select get_lock(" + name + u", 0)") != u"0"; };
+  bool is_free = true;
+  if (alone) {
+    if (!takes(lock)) return false;
+    is_free = ask(ask_about_sharers(u"is_used_lock(lock_name)", lock)).value_or(u"0") == u"0";
+  } else {
+    const auto takes_one = [&](int i) {  // which others try first depends on their connections
+      return takes(format_text(u"concat(%s, 1 + (connection_id() + %d) %% %d)", lock, i, most_sharers));
+    };
+    int i = 0;
+    while (i < most_sharers && !takes_one(i)) i++;
+    is_free = i < most_sharers && ask(u"select is_free_lock(" + lock + u")") != u"0";
+  }
+  if (!is_free) let_others_in(table, alone, /*work_is_open=*/false);
+  return is_free;
+}
+
+void MariaDb::let_others_in(const TableName& table, bool alone, bool) {
+  const std::u16string lock = lock_of(*this, table);
+  if (alone) ask(u"select release_lock(" + lock + u")");
+  else ask(ask_about_sharers(u"is_used_lock(lock_name) = connection_id() and release_lock(lock_name)", lock));
 }
 
 bool MariaDb::rewrites_rows(const TableName& table) {

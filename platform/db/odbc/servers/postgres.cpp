@@ -186,11 +186,21 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     const std::u16string place = table_text(table);
     const Value value = std::u16string_view(place);
     StatementPtr found;
-    execute(u"select conrelid::regclass::text from pg_constraint where contype = 'f' and confrelid = to_regclass(?) "
-            u"and conrelid <> confrelid and confdeltype in ('c', 'n', 'd')",
+    execute(u"select conrelid::regclass::text, (select string_agg(quote_ident(attname) || ' is not null', ' and ') "
+            u"from pg_attribute where attrelid = conrelid and attnum = any (conkey)) from pg_constraint "
+            u"where contype = 'f' and confrelid = to_regclass(?) and conrelid <> confrelid "
+            u"and confdeltype in ('c', 'n', 'd')",
             {&value, 1}, &found);
     if (!found) return outcome_;
-    if (found->fetch().ok()) return fail(code_refused, referring_message(text_at(*found, 0)));
+    std::vector<std::pair<std::u16string, std::u16string>> referring;  // tables, with what is true of rows that refer
+    while (found->fetch().ok()) referring.emplace_back(text_at(*found, 0), text_at(*found, 1));
+    found = nullptr;
+    for (const auto& [other, refers] : referring) {
+      if (in_transaction_ && !execute(u"lock table " + other + u" in share mode").ok()) return outcome_;
+      execute(u"select 1 from " + other + u" where " + refers + u" limit 1", {}, &found);
+      if (!found) return outcome_;
+      if (found->fetch().ok()) return fail(code_refused, referring_message(other));
+    }
     return succeed();
   }
 
@@ -204,6 +214,24 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
  private:
+  // The server has locks that mean nothing to itself. It knows them by numbers, and drops them with the connection.
+  std::u16string lock_call(std::u16string_view function, const TableName& table, bool alone) {
+    const std::u16string owner = table.owner.empty() ? u"current_schema()" : postgres_literal(table.owner);
+    return std::u16string(function) + (alone ? u"" : u"_shared") + u"(('x' || left(md5('kx pipeline ' || " + owner +
+           u" || '.' || " + postgres_literal(table.name) + u"), 16))::bit(64)::bigint)";
+  }
+  bool keep_others_out(const TableName& table, bool alone) override {
+    StatementPtr found;
+    execute(u"select " + lock_call(u"pg_try_advisory_lock", table, alone) + u"::integer", {}, &found);
+    return !found || !found->fetch().ok() || number_at(*found, 0) == 1;  // after a failure the next statement tells why
+  }
+  void let_others_in(const TableName& table, bool alone, bool work_is_open) override {
+    std::u16string calls = lock_call(u"pg_advisory_unlock", table, alone);
+    if (work_is_open && in_transaction_)  // a lock of the transaction takes over
+      calls = lock_call(u"pg_try_advisory_xact_lock", table, alone) + u", " + calls;
+    execute(u"select " + calls);
+  }
+
   // The driver's own attributes of a connection, named as the options that set them. `fetch` is how many rows it reads
   // at once from a cursor on the server.
   enum : SQLINTEGER { use_declare_fetch = 65539, use_server_side_prepare, fetch };
