@@ -140,7 +140,8 @@ void exchange_attributes(db::Connection& destination, const Place& place, const 
 }
 
 void copy_attributes(const Described& given, db::Connection& destination, const Definition& d, const Place& place) {
-  const auto& [source, result] = given;
+  db::Connection& source = given.source;
+  const std::span<const db::Column> result = given.result;
   if (!db::begins_with(d.statement, {u"select"}) || result.size() != d.destination.columns.size()) return;
 
   // What the source says about each column, as rows for the destination.

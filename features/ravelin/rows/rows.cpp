@@ -107,7 +107,7 @@ void Rows::each_bookmark(const Visit& visit) {
 Bookmark Rows::bookmark(RowSlot slot) {
   const bool is_full = bookmarks_.size() == bookmarks_.capacity();
   if (is_full) std::erase_if(bookmarks_, [](const auto& known) { return known.expired(); });
-  const auto bookmark = std::make_shared<RowIdentity>(this, slot);
+  const auto bookmark = std::make_shared<RowIdentity>(RowIdentity{this, slot});
   bookmarks_.push_back(bookmark);
   records_[slot].bookmarked = true;
   return bookmark;
