@@ -289,7 +289,9 @@ class Decoder {
   void subscript(const uint16_t* op);
   void subscript_of_several(const uint16_t* op);
   bool joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_t upper, uint32_t stride);
+  void check_subscript(const uint16_t* op);
   void use_item(const uint16_t* next, bool reads);
+  void before_growth(const uint16_t* next, size_t array);
   bool refer_to_item(const uint16_t* next);
   void needs_only_part(const Operand& array);  // notes that only an item or the bounds of the array are needed
   void assign(const uint16_t* op);
@@ -330,7 +332,7 @@ class Decoder {
   void take_result(size_t drop);
   void free_argument(const uint16_t* op);
   uint16_t signature(size_t arguments) const;
-  void keep_operands(size_t holders = 0);
+  void keep_operands(size_t holders = 0, size_t end = SIZE_MAX);
   void release_operands();
   void create(const uint16_t* op);
 

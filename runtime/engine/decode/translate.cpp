@@ -185,6 +185,7 @@ void Decoder::general(const uint16_t* op) {
   // Some instructions work on a slot further below as well; op[1] says how far down.
   if (info.works_below()) first = std::min(first, depth - op[1]);
   const bool calls = info.is(OpFact::runs_scripts);
+  if (uses_item) before_growth(op, first);
   if (calls) protect();
   flush(first);
   if (calls) keep_operands();  // the values that stay below get copies of their own
