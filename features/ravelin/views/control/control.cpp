@@ -35,6 +35,7 @@ class RavelinRecord final : public CtlData {
   bool may_close() override { return widget->behave({.message = WM_QUERYENDSESSION}) || widget->ended(); }
   void close_drop_downs() override { viewer().close_list(); }
   void entered_by_tab() override { viewer().enter(/*backward=*/ui::desktop().modifiers().shift); }
+  bool may_drop() override { return viewer().find_dragged(); }
   bool take_mnemonic(char16_t letter) override { return viewer().take_mnemonic(letter); }
 
  private:
