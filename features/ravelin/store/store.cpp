@@ -319,6 +319,10 @@ bool Store::transfer_rows(Transfer how, int32_t first, int32_t last, Buffer from
         Value value = rows_->get(rows_->slot(from, row), index);
         if (column.type == type_decimal) fit(value, column, buffer);  // the target may have fewer places
         other.fill(copy, index, value);
+        // What is null in a row of the same table stays null in its copy, and doesn't become the table's default.
+        const bool is_known_null =
+            is_null(value) && &other == rows_.get() && !is_new(rows_->status(rows_->slot(from, row)));
+        if (is_known_null) other.mark_changed(copy, index, {});
         ++index;
       }
     }

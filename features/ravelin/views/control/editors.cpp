@@ -429,7 +429,7 @@ ui::TypeAhead& Viewer::type_ahead() {
   return type_ahead_;
 }
 
-// Chooses the next value whose label begins with what has been typed; the search goes round.
+// Chooses the next value whose label begins with what has been typed.
 void Viewer::choose_by_letter(char16_t letter) {
   const StorePtr store = store_;
   const auto all = choices();
@@ -437,13 +437,15 @@ void Viewer::choose_by_letter(char16_t letter) {
   const Value now = store->item(store->current_row(), store->current_column());
   const auto chosen = std::ranges::find_if(all, [&](const auto& one) { return same(one.first, now); });
   const int32_t chosen_index = chosen == all.end() ? -1 : int32_t(chosen - all.begin());
-  const ui::TypeAhead::Search search = type_ahead().type(letter, chosen_index);
-  const size_t first = size_t(search.after + 1);
-  for (size_t step = 0; step < all.size(); ++step) {
-    const size_t index = (first + step) % all.size();
-    if (ui::begins_with(all[index].second, search.prefix)) return choose_from(all, index);
-  }
-  ui::beep();
+  const int32_t found = type_ahead().type(letter, chosen_index, [&](std::u16string_view beginning, int32_t after) {
+    for (size_t step = 0; step < all.size(); ++step) {
+      const size_t index = (size_t(after + 1) + step) % all.size();
+      if (ui::begins_with(all[index].second, beginning)) return int32_t(index);
+    }
+    return -1;
+  });
+  if (found >= 0) choose_from(all, size_t(found));
+  else ui::beep();
 }
 
 // The keys of items that aren't typed: they set and clear check marks and open lists, and Delete leaves no value.
