@@ -158,15 +158,48 @@ bool CodeWriter::settle_growth(Expr& place, Expr*& value, const Type& type) {
 
 // In a[5].list[n], the list of a new structure lacks the item if `n` is wrong.
 void CodeWriter::check_subscripts(Expr& place) {
-  for (Expr* part = &place; structure_for(*part); part = const_cast<Expr*>(container_of(*part))) {
-    const bool has_index = part->kind == Expr::index && !faulty(*part);
-    const auto is_sure_of = [&](const Expr* subscript) {
-      return subscript->constant && subscript->constant->whole > 0;
-    };
-    const bool is_bounded = has_index && !part->left->type.bounds.empty();
-    if (!has_index || (!is_bounded && is_sure_of(part->items[0]))) continue;
-    push_index(*part, part->left->type);
+  for (Expr* part = &place; structure_for(*part); part = const_cast<Expr*>(container_of(*part))) check_subscript(*part);
+}
+
+void CodeWriter::check_subscript(Expr& e) {
+  if (e.kind != Expr::index || faulty(e)) return;
+  const Constant* const subscript = e.items[0]->constant;
+  const bool is_sure = e.left->type.bounds.empty() && subscript && subscript->whole > 0;
+  if (is_sure) return;
+  push_index(e, e.left->type);
+  code_.add(SM_POP);
+}
+
+// `reference` is passed by reference. If an array grows for it, the arguments behind it are tried first, since a call
+// that fails for one of them leaves no new structure behind. `number` is that of the first one.
+void CodeWriter::try_before_growth(Expr& reference, const Target& target, std::span<Expr*> further, size_t number) {
+  if (!structure_for(reference)) return;
+  check_subscripts(reference);
+  for (Expr* argument : further) {
+    const Argument* const declared = target.argument(number++);
+    Expr* value = argument;
+    if (declared && declared->mode == Parameter::by_reference) {
+      for (; container_of(*value); value = const_cast<Expr*>(container_of(*value))) check_subscript(*value);
+    }
+    if (faulty(*value) || value->calls_out || is_sure(*value)) continue;  // a call can't be made twice
+    push(*value, value->type);
     code_.add(SM_POP);
+  }
+}
+
+// Calls can't be tried. So where a statement begins with a call of this kind, or assigns its result, such arguments are
+// computed before.
+void CodeWriter::hold_calls_behind_growth(Expr& e) {
+  const bool is_call = e.kind == Expr::call && !faulty(e) && e.binding->target && !(e.flags & call_dynamic);
+  if (!is_call || code_.depth() || (e.left && e.left->calls_out)) return;
+  bool grows = false;
+  for (size_t i = 0; i < e.items.size(); ++i) {
+    const Argument* const declared = e.binding->target->argument(i);
+    const bool by_reference = declared && declared->mode == Parameter::by_reference;
+    Expr*& argument = e.items[i];
+    if (grows && !by_reference && argument->calls_out)
+      argument = hold_value(*argument, declared ? declared->type : argument->type);
+    grows |= by_reference && structure_for(*argument);
   }
 }
 
@@ -299,6 +332,7 @@ void CodeWriter::assign(Expr& target, Expr& value) {
     code_.add(SM_LVALUE_EXPR);  // drops the result
     return;
   }
+  hold_calls_behind_growth(value);
   Expr* given = appended(target, value);
   Expr* to = &target;
   if (may_move(target, value)) given = hold_value(value, target.type);  // the place is pushed after that

@@ -118,6 +118,9 @@ class CodeWriter {
   Place push_place(Expr& e, bool grows = true);
   bool settle_growth(Expr& place, Expr*& value, const Type& type);
   void check_subscripts(Expr& place);
+  void check_subscript(Expr& e);
+  void hold_calls_behind_growth(Expr& e);
+  void try_before_growth(Expr& reference, const Target&, std::span<Expr*> further, size_t number);
   // Until the end of its scope, unbounded arrays grow when they lack an item, or don't: a[5].x = 1 makes a[5].
   struct Growth {
     Growth(CodeWriter& w, bool grows) : writer(w), before(std::exchange(w.growing_, grows)) {}

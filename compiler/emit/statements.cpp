@@ -134,6 +134,7 @@ void CodeWriter::statement(Statement& s) {
 
 void CodeWriter::evaluate(Evaluate& s) {
   if (!check_.call(s.value).known()) return;
+  hold_calls_behind_growth(*s.value);
   push_as_it_is(*s.value);
   code_.add(SM_LVALUE_EXPR);  // drops the result
 }

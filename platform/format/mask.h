@@ -67,6 +67,8 @@ class EditMask {
   virtual bool is_number() const { return false; }
   // Whether words can be typed, for which an input method may be needed.
   virtual bool takes_words() const { return true; }
+  // Whether a text is no value any more when one of its characters is erased, as the year 2001 without its 1.
+  virtual bool needs_all_places() const { return false; }
   bool is_empty(std::u16string_view shown) const { return shown == show(u""); }
 
   // Takes out what lies from `start` to `end` and types there: one key, or open keys and the next one. Nothing when

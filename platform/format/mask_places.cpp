@@ -257,6 +257,7 @@ class DateMask : public PlacesMask {
  public:
   explicit DateMask(MaskType type) : type_(type) {}
   bool takes_words() const override { return false; }
+  bool needs_all_places() const override { return true; }
 
   bool read(View mask) {
     if (mask.empty()) mask = by_type<View>(u"[date]", u"[time]", u"[date] [time]");
@@ -558,14 +559,17 @@ class DateMask : public PlacesMask {
     int number = number_in(shown, part);
     if (number < part.least) return false;
     if (part.is == Is::year) number = year_in(shown, part, {});
+    if (number < 0) return false;
     write(text.shown, part, number);
     return true;
   }
 
-  // The year in a part. Of two digits it takes the century from the value `before`, if the mask shows no more of years.
+  // The year in a part; -1 if a digit is missing. Of two digits it takes the century from the value `before`, if the
+  // mask shows no more of years.
   static int year_in(View shown, const Part& part, View before) {
     const int year = number_in(shown, part);
-    if (std::ranges::count_if(shown.substr(part.start, part.size), is_digit) > 2) return year;
+    const auto digits = size_t(std::ranges::count_if(shown.substr(part.start, part.size), is_digit));
+    if (digits > 2) return digits == part.size ? year : -1;
     DateTime known;
     std::optional<int> known_year;
     if (part.size == 2 && datetime_parse(known, before, DateKind::date, DateOrder::year_first))
@@ -580,11 +584,12 @@ class DateMask : public PlacesMask {
     parts.fill(-1);
     int half = 0;
     for (const Part& part : parts_) {
-      const int number = number_in(shown, part);
+      int number = number_in(shown, part);
+      if (number >= 0 && part.is == Is::year) number = year_in(shown, part, before);
       if (number < 0 && is_of_date(part)) return false;
       const int known = std::max(number, 0);
       switch (part.is) {
-        case Is::year: parts[0] = year_in(shown, part, before); break;
+        case Is::year: parts[0] = known; break;
         case Is::month: parts[1] = known; break;
         case Is::day: parts[2] = known; break;
         case Is::hour: parts[3] = known; break;

@@ -41,6 +41,7 @@ struct Aim {
   Rect place;         // in the client area; empty: every movement of the pointer looks for an item again
 };
 uint32_t new_item_number();  // answers each number only once, and never 0
+uint32_t aimed_item();       // the item that the pointer meant last, in any widget of the thread
 
 struct Mouse {
   // A double click consists of down, up, double_click and up. `cancel` tells a widget that it has lost the captured

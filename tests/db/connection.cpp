@@ -410,6 +410,27 @@ TEST_P(AnySqlite, KeepsDigitsThatAreTexts) {
       run(u"delete from customer");
     }
   }
+
+  // Wherever the two markers stand, the first one's value is a text's, and the second one's isn't.
+  run(u"insert into customer (id) values (1)");
+  for (const char16_t* text :
+       {u"with w as (select ? as a) update customer set name = (select a from w), zip = ? where id = 1",
+        u"update customer set (name, zip) = (?, (?)) where id = 1",
+        u"update customer as c set (name, zip) = (select ?, ? from customer) where c.id = 1",
+        u"update or ignore customer set name = trim(?), zip = coalesce(?, zip), flags = 'a, b = c' where id in (1, 2)",
+        u"insert into customer (name, zip) select ?, ? where 1 in (1, 2)",
+        u"insert into customer (name, [zip]) select name, zip from customer union all select ? as zip, ? from customer",
+        u"with n(i) as (values (1)) insert into customer (name, zip) select ?, ? from n",
+        u"replace into customer (zip, id, name) select 'a', 1, ? union select ?, 2, 'b'",
+        u"insert into customer (id, name) values (1, ?) on conflict (id) do update set (flags, zip) = ('x', ?)",
+        u"with t as (select 1 + max(id), ? from customer) insert into customer select *, ?, 'x' from t"}) {
+    SCOPED_TRACE(narrow(text));
+    run(u"savepoint before");
+    EXPECT_TRUE(connection_->execute(text, std::vector<Value>{u"007", u"12a"}).ok());
+    EXPECT_FALSE(connection_->execute(text, std::vector<Value>{u"x", u"007"}).ok());
+    run(u"rollback to before");
+    run(u"release before");
+  }
   run(u"drop table customer");
   run(u"create table customer (id integer, name text, zip text, flags text)");
   run(u"insert into customer values (?, ?, ?, ?)", {int64_t(1), u"", u"", u"0101"});
@@ -425,6 +446,32 @@ TEST_P(AnySqlite, KeepsDigitsThatAreTexts) {
     return all(u"select count(*) from code where " + condition, {text});
   };
   EXPECT_EQ(found(0, u"7") + found(0, u"007") + found(1, u"ab") + found(1, u"AB"), "1010");
+}
+
+// A table may have several who share it, or one who has it alone.
+TEST_P(Database, KeepsOthersFromAClaimedTable) {
+  ConnectionPtr other = open();
+  const TableName item = {u"item", u""};
+  const TableName same = *connection_->find_table(item);  // with its owner
+  const std::array<bool, 3> cases[] = {
+      {true, true, false}, {true, false, false}, {false, true, false}, {false, false, true}};
+  for (const auto& [first_alone, second_alone, is_let_in] : cases) {
+    EXPECT_TRUE(connection_->claim(item, first_alone).ok());
+    EXPECT_EQ(other->claim(same, second_alone).ok(), is_let_in) << first_alone << second_alone;
+    EXPECT_EQ(connection_->claim(same, second_alone).ok(), is_let_in) << first_alone << second_alone;
+    EXPECT_TRUE(other->claim({u"elsewhere", u""}, true).ok());
+    connection_->give_up_claims();
+    other->give_up_claims();
+  }
+
+  // A transaction doesn't end the claim, but the end of the connection does.
+  other->begin();
+  EXPECT_TRUE(other->claim(item, true).ok());
+  other->rollback();
+  EXPECT_FALSE(connection_->claim(item, false).ok());
+  other.reset();
+  while (!connection_->claim(item, true).ok()) {}  // the server may need a moment
+  connection_->give_up_claims();
 }
 
 class Embedded : public Database {};

@@ -188,6 +188,15 @@ TEST_P(Pipeline, KeepsTheOldTableUntilTheNewOneIsWhole) {
   run(u"delete from copy");
   run(u"insert into copy values (7, 'old'), (8, 'old')");
 
+  // A table that wasn't there is only made when it is whole.
+  use_destination(link());
+  run(u"drop table copy");
+  run(u"create table kx_new_copy (id integer)");  // left by a run that was killed
+  EXPECT_EQ(start(text("type=replace,errors=1", twice)), "-10 131/0/1");
+  EXPECT_FALSE(connection_->find_table({u"copy", u""}) || connection_->find_table({u"kx_new_copy", u""}));
+  run(u"create table copy (id integer primary key, name varchar(20))");
+  run(u"insert into copy values (7, 'old'), (8, 'old')");
+
   // The rows of others would lose what they refer to.
   run(u"create table note (id integer, copy integer, foreign key (copy) references copy (id) on delete cascade)");
   run(u"insert into note values (1, 7)");
@@ -196,6 +205,62 @@ TEST_P(Pipeline, KeepsTheOldTableUntilTheNewOneIsWhole) {
     EXPECT_TRUE(kept());
     EXPECT_EQ(all(u"select copy from note"), "7");
   }
+}
+
+// In the middle of one run another one begins, which works on the same table.
+TEST_P(Pipeline, KeepsTwoRunsFromMixingTheirRows) {
+  fill_quickly(300);
+  const struct {
+    const char* first;
+    const char* second;
+    std::string result;  // of the second run
+    const char* there;
+  } cases[] = {{"replace", "replace", "-17 0/0/0", "300"},
+               {"refresh", "refresh", "-17 0/0/0", "300"},
+               {"append", "append", "0 300/300/0", "600"}};
+  DPConnection* const other = link(false);
+  DPinfo* const second = DP_RTCreatePipe(nullptr, nullptr);
+  DP_SetConnections(second, source_, other);
+  const DPRunRecord& seen = *DP_GetRunRecord(second);
+  for (const auto& [first, then, result, there] : cases) {
+    run(u"drop table if exists copy");
+    const bool is_made = std::string_view(first) == "replace";  // nobody sees it until it has all its rows
+    if (!is_made) run(u"create table copy (id integer, name varchar(20))");
+    on_notice_ = [&, then = std::string(then)](const DPRunRecord& r) {
+      if (r.notification != DP_PROGRESS || r.phase != DP_PHASE_FETCHED || r.rows_read != 200) return;
+      const int32_t answer = DP_RTRunPipe(second, text("type=" + then).c_str());
+      EXPECT_EQ(std::to_string(answer) + " " + std::to_string(seen.rows_read) + "/" +
+                    std::to_string(seen.rows_written) + "/" + std::to_string(seen.rows_in_error),
+                result)
+          << first << ": " << seen.message;
+    };
+    EXPECT_EQ(start(text("type=" + std::string(first))), "0 300/300/0") << record_.message;
+    EXPECT_EQ(copied(), there) << first;
+  }
+  DP_RTClosePipe(second);
+  DP_Disconnect(other);
+}
+
+// Its rows would have gone, or lost what they refer to.
+TEST_P(Pipeline, RefreshesWhereNoOtherRowIsLost) {
+  fill(2);
+  run(u"create table copy (id integer primary key, name varchar(20))");
+  run(u"create table note (copy integer, foreign key (copy) references copy (id) on delete set null)");
+  EXPECT_EQ(start(text("type=refresh")), "0 2/2/0") << record_.message;
+  run(u"insert into note values (null)");
+  EXPECT_EQ(start(text("type=refresh")), "0 2/2/0") << record_.message;
+  run(u"insert into note values (2)");
+  EXPECT_EQ(start(text("type=refresh")), "-17 0/0/0");  // without the counts of the run before
+  EXPECT_EQ(all(u"select copy from note where copy is not null") + copied(), "22");
+}
+
+TEST_P(Pipeline, TellsCapitalsApartWhereTheServerDoes) {
+  fill(1);
+  const std::u16string capitals = connection_->quote_name(u"Copy");
+  run(u"create table " + capitals + u" (id integer primary key)");
+  const bool can_be_two = server() && (!is("mariadb") || all(u"select @@lower_case_table_names") == "0");
+  EXPECT_EQ(start(text("type=create")).substr(0, 2), can_be_two ? "0 " : "-3");
+  EXPECT_EQ(all(u"select count(*) from " + capitals), "0");
 }
 
 TEST_P(Pipeline, TakesNoOtherKeyForTheGivenOne) {

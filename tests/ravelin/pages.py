@@ -97,6 +97,24 @@ DETAIL(FORMULA(value="'Berg~~nOslo'" x=10 y=25 width=43 height=25) FORMULA(value
     assert abs(at(page, 'Order')[0] - at(page, 'Name')[0]) < .5, page
 
 
+def no_line_is_cut_through():
+    """A text with more lines than its field ends in "...", and labels stand level with the first line of their fields."""
+    for lines in 4, 7:
+        page, = report('ravelin(processing=form) PAGE(paper=A5) SOURCE(COLUMN(name=note editor=lines width=300) COLUMN(name=next width=300))',
+                       '"' + '\n'.join(f'line{i}' for i in range(lines)) + '" below')
+        shown = [word for word, *_ in page if word.startswith('line')]
+        assert shown == ['line0', 'line1', 'line2…'], shown
+        assert abs(at(page, 'note')[1] - at(page, 'line0')[1]) < 1.5, page
+
+
+def headings_end_on_one_line():
+    """Those with a line break of their own, those that need one on paper, and those of one line."""
+    page, = report('ravelin() PAGE(paper=A5) SOURCE(COLUMN(name=a width=110 label="Customer\nname") COLUMN(name=b width=80 label="Net amount of all orders of the year") COLUMN(name=c width=80 label=Place))',
+                   'Ann 12 Oslo')
+    ends = [at(page, word)[3] for word in ('name', 'year', 'Place')]
+    assert max(ends) - min(ends) < .1, ends
+
+
 for case in wide_grids_repeat_names, totals_stand_below_their_columns, no_page_has_only_its_number, \
-        titles_and_dates_keep_their_place, neighbours_begin_alike:
+        titles_and_dates_keep_their_place, neighbours_begin_alike, no_line_is_cut_through, headings_end_on_one_line:
     case()

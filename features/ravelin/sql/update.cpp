@@ -580,10 +580,16 @@ bool Update::change(RowSlot slot, StatementKind kind) {
   const bool removes = kind == StatementKind::remove;
   std::vector<int> set;
   if (!removes) {
+    std::vector<int> calculated;  // columns to which the database gives their values, whatever a script has set there
     for (int index = 0; index < count_; ++index) {
-      if (column(index).written && rows_->changed(slot, index)) set.push_back(index);
+      if (!column(index).written || !rows_->changed(slot, index)) continue;
+      if (is_generated(index)) calculated.push_back(index);
+      else set.push_back(index);
     }
-    if (set.empty()) return true;
+    if (set.empty()) {
+      if (!calculated.empty()) expect_changes(slot, std::move(calculated));
+      return true;
+    }
   }
   std::vector<Condition> conditions = guards_of(slot, removes);
   if (!has_clear_key(conditions)) return false;

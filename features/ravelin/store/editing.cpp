@@ -171,13 +171,14 @@ std::u16string Store::text_of_script() {
 
 bool Store::set_text_of_script(Text text) { return set_text(in_percent(text, -1), Author::program); }
 
-bool Store::set_text(Text text, Author author) {
+bool Store::set_text(Text text, Author author, bool is_value) {
   if (!current_row_ || !current_column_) return fail(u"there is no current item");
   const Field& field = definition_->field(current_column_ - 1);
   if (field.automatic || field.type == type_blob) return fail(u"%s can't be typed in", field.name);
   pending_ = text;
   timer_has_set_ = TimerWork::goes_on();
   author_ = author;
+  is_value_ = is_value;
   tell({Change::text, current_row_, 1, current_column_});
   return true;
 }
@@ -253,7 +254,7 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
   Calculator calculator(*this);
   const Field& field = calculator.definition().field(current_column_ - 1);
   const std::u16string label = spoken(calculator.definition().effective_text(*field.block, u"label"));
-  if (!read_text(calculator, text, author_, value)) {
+  if (!is_value_ || !read_text(calculator, text, author_, value)) {
     const std::u16string example = calculator.example(current_column_ - 1, calculator.place(current_row_));
     if (example.empty()) return format_text(u"%s takes %s.", label, type_words(field));
     return format_text(u"%s takes %s, such as %s.", label, type_words(field), example);

@@ -164,7 +164,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // The text as scripts read and write it: numbers have a point, and in a column that shows per cent, 20 means 0.2.
   std::u16string text_of_script();
   bool set_text_of_script(Text);
-  bool set_text(Text, Author);
+  bool set_text(Text, Author, bool is_value = true);  // `is_value` is false for what a mask can't read
   void drop_pending_text();
   bool accept_text() override;
   // Drops the pending text, and what timers have accepted of it meanwhile. What a person has accepted stays.
@@ -277,6 +277,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // another item becomes the current one.
   std::optional<std::u16string> pending_;
   Author author_ = Author::program;  // of the pending text
+  bool is_value_ = true;             // false: the pending text means none, such as a date without one of its digits
   bool timer_has_set_ = false;       // the pending text, which so isn't anybody's typing
   struct Accepted {
     Kept before;  // what the item had until then

@@ -235,6 +235,11 @@ Ref<const Aimed> Desktop::State::aim(const Widget& target, Point at, uint32_t me
   return aimed;
 }
 
+uint32_t aimed_item() {
+  const Ref<const Aimed>& last = state().aimed;
+  return last ? last->aim.item : 0;
+}
+
 // A script may say that a place in the client area counts as the caption or an edge of the frame. Then the message
 // becomes one for the frame. Answers false if the widget has ended.
 bool Desktop::State::move_to_frame(Widget& target, Message& m, Input& input) {

@@ -214,7 +214,7 @@ void DropDown::on_text(std::u16string_view text) {
 }
 
 bool DropDown::choose(int32_t index) {
-  list_->mark_chosen();
+  if (list_->has(index)) list_->mark_chosen();
   list_->set_current(list_->has(index) ? index : -1);
   if (editable_) {
     copying_ = true;

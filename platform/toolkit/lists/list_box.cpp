@@ -89,7 +89,7 @@ int32_t ListBox::add(std::u16string_view text, int16_t picture) {
 
 int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture) {
   if (index < 0 || index > count()) return -1;
-  items_.insert(index, {std::u16string(text), picture});
+  items_.insert(index, {.text = std::u16string(text), .picture = picture, .number = numbers_.next(text)});
   if (ruler_) ++widths_[width_of(text)];
   current_ = after_insertion(current_, index);
   anchor_ = after_insertion(anchor_, index);
@@ -101,6 +101,7 @@ int32_t ListBox::insert(int32_t index, std::u16string_view text, int16_t picture
 // If the item was selected, no other one is selected in its place.
 bool ListBox::remove(int32_t index) {
   if (!has(index)) return false;
+  lose_number(items_[index]);
   const Item gone = items_.remove(index);
   if (ruler_) {
     const int32_t width = width_of(gone.text);
@@ -115,7 +116,15 @@ bool ListBox::remove(int32_t index) {
   return true;
 }
 
+void ListBox::lose_number(const Item& item) {
+  numbers_.lose(item.number, item.text, [&] {
+    return items_.find(0, [&](const Item& it) { return &it != &item && it.text == item.text; }) < 0;
+  });
+}
+
 void ListBox::clear() {
+  const int32_t aimed = index_of(aimed_item(), current_);
+  if (aimed >= 0) lose_number(items_[aimed]);
   items_ = {};
   widths_.clear();
   current_ = -1;

@@ -92,7 +92,7 @@ class ListBox : public Widget {
     std::u16string text;
     int16_t picture = 0;
     bool selected = false;  // not used with single selection, which uses current_
-    uint32_t number = new_item_number();
+    uint32_t number = 0;
   };
   void measure_all();
   int32_t width_of(std::u16string_view);
@@ -109,7 +109,10 @@ class ListBox : public Widget {
     uint32_t anchor = 0;  // the one where the selection begins
   };
 
+  void lose_number(const Item&);  // before the item goes
+
   Sequence<Item> items_;
+  ItemNumbers numbers_;
   ItemPictures pictures_;
   std::vector<int32_t> tab_stops_;
   std::vector<int32_t> measured_stops_;  // where tabs led when the texts were measured

@@ -145,7 +145,7 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
 
   // The item gets the focus and the selection at the end, since the parent is told of these changes.
   const auto added = std::make_shared<Item>(std::move(given));
-  added->number = new_item_number();
+  added->number = numbers_.next(column_text(added->label, 0));
   const uint16_t wanted = added->state & (has_focus | selected);
   added->state &= ~wanted;
   if (options_.check_boxes && !(added->state & state_picture)) added->state |= empty_box;
@@ -196,6 +196,7 @@ bool ListView::remove(int32_t index) {
   }
   index = index_of(gone->number, index);
   if (index < 0) return true;
+  lose_number(*gone);
   items_.remove(index);
   ++revision_;
   if (gone->state & selected) --selected_;
@@ -232,7 +233,17 @@ void ListView::clear() {
   forget_items();
 }
 
+void ListView::lose_number(const Item& item) {
+  const std::u16string_view text = column_text(item.label, 0);
+  numbers_.lose(item.number, text, [&] {
+    return items_.find(0, [&](const Ref<Item>& it) { return it.get() != &item && column_text(it->label, 0) == text; }) <
+           0;
+  });
+}
+
 void ListView::forget_items() {
+  const int32_t aimed = index_of(aimed_item(), focus_);
+  if (aimed >= 0) lose_number(*items_[aimed]);
   // Releasing the data of the items may run a script. So this happens at the end of the function, when the view is
   // already empty.
   const auto gone = std::exchange(items_, {});

@@ -286,7 +286,10 @@ class ListView : public Widget {
   void release(const Press&, const Mouse&);
   Press end_press();
 
+  void lose_number(const Item&);  // before the item goes
+
   Sequence<std::shared_ptr<Item>> items_;
+  ItemNumbers numbers_;
   std::vector<Column> columns_;
   std::vector<int32_t> shown_order_;  // the numbers of the columns, from left to right
   Options options_;

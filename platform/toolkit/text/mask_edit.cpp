@@ -46,6 +46,7 @@ void MaskEdit::on_text(std::u16string_view text) {
   // already.
   if (text != text_) before_ = text;
   typed_.reset();
+  unerased_.clear();
   show_text(mask_->show(text));
 }
 
@@ -53,6 +54,34 @@ void MaskEdit::on_text(std::u16string_view text) {
 void MaskEdit::text_changed() {
   text_ = with_blanks(editor_.text());
   if (mask_->is_empty(editor_.text())) text_.clear();
+  note_erased();
+}
+
+// A group of places, such as that of a year, forgets what was erased there as soon as it is empty, or something else is
+// typed into it.
+void MaskEdit::note_erased() {
+  const std::u16string& shown = editor_.text();
+  const std::u16string empty = mask_->show(u"");
+  if (unerased_.size() != shown.size() || empty.size() != shown.size()) unerased_ = shown;
+  size_t start = empty.find(EditMask::vacant);
+  while (start < std::min(empty.size(), shown.size())) {
+    const size_t end = std::min(empty.find_first_not_of(EditMask::vacant, start), empty.size());
+    bool is_empty = true;
+    bool is_new = false;
+    for (size_t at = start; at < end; ++at) {
+      if (shown[at] == EditMask::vacant) continue;
+      is_empty = false;
+      if (shown[at] != unerased_[at]) is_new = true;
+    }
+    if (is_empty || is_new) unerased_.replace(start, end - start, shown, start, end - start);
+    start = empty.find(EditMask::vacant, end);
+  }
+}
+
+std::optional<std::u16string> MaskEdit::value() const {
+  const bool has_gap = unerased_.size() == editor_.text().size() && unerased_ != editor_.text();
+  if (has_gap && mask_->needs_all_places()) return {};
+  return mask_->value(editor_.text(), before_);
 }
 
 std::u16string MaskEdit::part(Range r) const {
@@ -85,6 +114,7 @@ bool MaskEdit::admit(Change& change) {
   if (next->open && next->open->ignored) beep();
   const bool stays = next->shown == shown && selected.empty() && next->caret == selected.start;
   if (next->open && stays) return false;
+  const bool is_all_new = !change.text.empty() && selected.size() == shown.size();
   change = {.replaced = {0, shown.size()}, .text = next->shown, .caret = next->caret};
 
   // Edit::admit changes the letter case and cuts the text to the limit. But the limit only keeps the text from growing:
@@ -97,6 +127,7 @@ bool MaskEdit::admit(Change& change) {
     change_case(change.text);
   }
   full_ = next->full;
+  if (is_all_new) unerased_.clear();
   return true;
 }
 

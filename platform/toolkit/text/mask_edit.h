@@ -17,7 +17,7 @@ class MaskEdit : public Edit {
   // The text as it is shown, but with blanks in vacant places; empty while nothing is entered.
   const std::u16string& text() const override { return text_; }
   // The text without the mask's own signs. Nothing when the entered text is no value, like the 30th of February.
-  std::optional<std::u16string> value() const { return mask_->value(editor_.text(), before_); }
+  std::optional<std::u16string> value() const;
   std::u16string part(Range) const override;
   // To be called when a person comes from another field: typing then replaces the value, and the arrows step the part
   // where the caret was.
@@ -45,6 +45,7 @@ class MaskEdit : public Edit {
   void on_timer(uint32_t) override;
 
  private:
+  void note_erased();
   void tell_if_full();
   Rect arrows() const;
 
@@ -53,6 +54,7 @@ class MaskEdit : public Edit {
   std::u16string limits_;
   std::u16string before_;                // the text that a program has set last: tells the century of a short year
   std::optional<EditMask::Text> typed_;  // the result of the last key, if nothing else has happened since
+  std::u16string unerased_;              // what is shown, but with the characters that were erased and not typed anew
   size_t left_at_ = 0;                   // where the caret was before `enter`
   int32_t increment_ = 1;
   int held_arrow_ = 0;  // the direction of the arrow that is pressed; 0: none

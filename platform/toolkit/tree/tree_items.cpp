@@ -93,7 +93,8 @@ Item TreeView::insert(Item parent, Where where, Content content, Item after) {
   keeping_top([&] {
     item = branches_.add(parent, after);
     entries_.resize(size_t(branches_.limit()));  // the item may have a number that is new
-    entries_[item] = {.content = std::move(content), .birth = new_item_number()};
+    const uint32_t birth = births_.next(content.label);
+    entries_[item] = {.content = std::move(content), .birth = birth};
   });
   return item;
 }
@@ -129,6 +130,10 @@ void TreeView::erase(Item item) {
   for (Item* role : {&current_, &drop_target_, &hot_})
     if (*role == item) *role = none;
   widest_ = 0;
+  const std::u16string& label = content(item).label;
+  births_.lose(entries_[item].birth, label, [&] {
+    return std::ranges::count_if(entries_, [&](const Entry& entry) { return entry.content.label == label; }) == 1;
+  });
   keeping_top([&] {
     branches_.remove(item);
     entries_[item] = {};

@@ -223,7 +223,8 @@ class TreeView : public Widget {
 
   Branches branches_;
   std::deque<Entry> entries_;  // by number, with one for `none`, the top level. Growing moves no entry
-  Item current_ = none;        // the selected one
+  ItemNumbers births_;
+  Item current_ = none;  // the selected one
   Item drop_target_ = none;
   Item hot_ = none;  // under the pointer, if the tree tracks it
 

@@ -276,19 +276,23 @@ void Viewer::typed() {
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.item.column - 1);
   const bool is_masked = editor_ == mask_edit_;
-  std::u16string text = editor_->text();
-  // A text that is no value of the mask goes to the store as it is shown, and is refused.
-  if (is_masked) text = static_cast<const ui::MaskEdit&>(*editor_).value().value_or(text);
+  std::optional<std::u16string> value = editor_->text();
+  if (is_masked) value = static_cast<const ui::MaskEdit&>(*editor_).value();
+  bool is_value = value.has_value();  // else the store gets the text as it is shown, and refuses it later
+  std::u16string text = value.value_or(editor_->text());
   // A mask may show less than the value has. While it shows what it would show for the stored value, nobody has changed
   // anything, and that value stays whole.
   const std::u16string before = plain_text(store->item(store->current_row(), edited_.item.column), field.type);
-  if (is_masked && field.mask && editor_->editor().text() == field.mask->show(before)) text = before;
+  if (is_masked && field.mask && editor_->editor().text() == field.mask->show(before)) {
+    text = before;
+    is_value = true;
+  }
   const bool rounded = is_masked && is_rounded(text, field);
   if (rounded) text = editor_->text();  // as a person's own writing, which the store refuses rather than rounds
   edited_.text = text;
   loading_ = true;
   const Author author = is_masked && !rounded ? Author::program : Author::person;
-  const bool taken = store->set_text(text, author);
+  const bool taken = store->set_text(text, author, is_value);
   loading_ = false;
   if (!taken) {
     edited_ = {};

@@ -504,6 +504,10 @@ void Viewer::on_character(char16_t c) {
   const Message message{.window = handle(), .message = WM_CHAR, .wparam = c};
   if (const Ref<ui::DropDown> list = list_) {
     list->behave(message);
+    // The letter may have led to the choice that was marked already.
+    const size_t marked = size_t(list->chosen());
+    if (list_ && marked < opened_.choices.size() && ui::begins_with(opened_.choices[marked].second, {&c, 1}))
+      opened_.has_choice = true;
     return;
   }
   if (editor()) {

@@ -167,15 +167,16 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   // If the owner has no such table, the name alone is tried: the server looks for it in the schemas of its search path.
+  // `to_regclass` would be shorter, but within a transaction it misses tables that others have made meanwhile.
   std::optional<TableName> find_table(const TableName& wanted) override {
     for (const std::u16string& owner : {wanted.owner, stored_name(wanted.owner), std::u16string()}) {
       for (const std::u16string& name : {wanted.name, stored_name(wanted.name)}) {
-        const std::u16string place = table_text({name, owner});
-        const Value value = std::u16string_view(place);
+        const Value values[] = {name, owner};
         StatementPtr found;
-        execute(u"select c.relname::text, n.nspname::text from pg_class c "
-                u"join pg_namespace n on n.oid = c.relnamespace where c.oid = to_regclass(?)",
-                {&value, 1}, &found);
+        execute(std::u16string(u"select c.relname::text, n.nspname::text from pg_class c "
+                               u"join pg_namespace n on n.oid = c.relnamespace where c.relname = ? and ") +
+                    (owner.empty() ? u"pg_table_is_visible(c.oid)" : u"n.nspname = ?"),
+                {values, owner.empty() ? 1u : 2u}, &found);
         if (!found) return {};
         if (found->fetch().ok())
           return TableName{std::u16string(text_at(*found, 0)), std::u16string(text_at(*found, 1))};
