@@ -59,7 +59,7 @@ class Checker {
   Type enumerated(Expr*& e, Name name, const Type* of);  // `of`: the enumeration; null: any
   Type unknown_name(Expr& e);
   Type member(Expr& e, bool is_written);  // OBJECT.FIELD
-  Type use_field(Expr& e, const Field& field);
+  Type use_field(Expr& e, Binding&, const Field& field);
   bool may_read(const Expr& e);
   Type item(Expr& e, bool is_written);                  // ARRAY[SUBSCRIPTS]
   Type list(Expr& e, const Type* wanted);               // {a, b, c}

@@ -24,6 +24,8 @@ Type common_type(const Type& items, const Type& next) {
   return type_any;
 }
 
+bool is_text(const Type& type) { return type.is_text() || type.is_character_array(); }
+
 }  // namespace
 
 Checker::Checker(Model& model, NameTable& names, Arena& arena, Errors& errors)
@@ -293,8 +295,9 @@ bool Checker::variable(Expr& e) {
   uint16_t depth = 0;
   for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
     if (const Field* field = model_.find_field(object, e.name)) {
-      bind(e, Binding::member)->depth = depth;
-      e.type = use_field(e, *field);
+      Binding& binding = *bind(e, Binding::member);
+      binding.depth = depth;
+      e.type = use_field(e, binding, *field);
       return true;
     }
   }
@@ -335,8 +338,8 @@ Type Checker::unknown_name(Expr& e) {
   return e.type;
 }
 
-Type Checker::use_field(Expr& e, const Field& field) {
-  const_cast<Binding*>(e.binding)->field = &field;  // the caller has just made it
+Type Checker::use_field(Expr& e, Binding& binding, const Field& field) {
+  binding.field = &field;
   if (field.constant) e.constant = field.constant;
   if (field.get || field.set) e.calls_out = true;
   return field.type;
@@ -364,8 +367,7 @@ Type Checker::member(Expr& e, bool is_written) {
   if (!object.is_object()) return no_object(e, object, u"fields");
   const Field* field = model_.find_field(object, e.name);
   if (!field) return outside_call(e, object);  // perhaps the object looks the field up when the script runs
-  bind(e, Binding::member);
-  const Type type = use_field(e, *field);
+  const Type type = use_field(e, *bind(e, Binding::member), *field);
   return is_written || may_read(e) ? type : Type(type_unknown);
 }
 
@@ -531,7 +533,6 @@ Type Checker::arithmetic(Expr& e, const Type& a, const Type& b) {
     return type;
   }
   if (e.op == Op::add) {
-    const auto is_text = [](const Type& t) { return t.is_text() || t.is_character_array(); };
     if (is_text(a) && is_text(b)) return type_string;
     if (a.same(b) && a.id == type_blob && !a.is_array) return type_blob;
   }
@@ -544,7 +545,6 @@ Type Checker::arithmetic(Expr& e, const Type& a, const Type& b) {
 bool Checker::comparable(const Type& a, const Type& b, bool order) {
   if (a.is_any() || b.is_any()) return true;
   if (a.is_numeric() && b.is_numeric()) return true;
-  const auto is_text = [](const Type& t) { return t.is_text() || t.is_character_array(); };
   if (is_text(a) && is_text(b)) return true;
   if (a.is_array != b.is_array) return false;
   const bool objects = a.is_object() && b.is_object();

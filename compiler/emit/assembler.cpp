@@ -99,10 +99,7 @@ uint16_t PCode::cursor(std::u16string_view name, bool procedure, uint32_t record
 
 uint16_t PCode::hidden(const Type& type, uint16_t local_class) {
   ++hidden_;
-  std::u16string name = u"\1";
-  // The digits stand backwards, which does no harm in a name.
-  for (int n = hidden_; n; n /= 10) name += char16_t(u'0' + n % 10);
-  return variable(name, type, local_class);
+  return variable(format_text(u"\1%d", hidden_), type, local_class);
 }
 
 bool PCode::finish() {

@@ -1,5 +1,5 @@
-// Writes the p-code of one script. The types of all expressions are known already, so each operand is converted to the
-// type that is needed as soon as it has been pushed.
+// Writes the p-code of one script. Before a statement is written, the checker finds the types of its expressions. So
+// each operand is converted to the type that is needed as soon as it has been pushed.
 #pragma once
 #include "compiler/check/builtins.h"
 #include "compiler/check/check.h"

@@ -99,6 +99,7 @@ class Parser {
   Statement* assignment_or_call();
   Statement* declaration();
   Statement* if_statement();
+  bool if_in_one_line(IfStatement&);
   bool is_block();  // whether the `if` of this line has an `end if`, in spite of what stands behind `then`
   Statement* while_loop();
   Statement* for_loop();
@@ -111,7 +112,7 @@ class Parser {
   bool ends_body();  // reports and skips words that end no block
   bool ends_script();
   bool at_false_end(std::u16string_view block);  // as other languages would end the block: `next`, `wend`, `endif`
-  bool at_elseif();                             // takes the `else` of a wrong `else if`, and reports it
+  bool at_elseif();                              // takes the `else` of a wrong `else if`, and reports it
   template <class T>
   T* statement_node(Statement::Kind kind, uint32_t line);
 

@@ -174,6 +174,22 @@ bool Parser::is_block() {
   return to_close < 0;
 }
 
+// What follows a `then` in its line. False if that is only a stray word, as in `then begin`, and the parts of the `if`
+// have lines of their own.
+bool Parser::if_in_one_line(IfStatement& s) {
+  try {
+    s.then = simple_statement();
+    if (at(Tok::kw_else) || at(Tok::kw_elseif))
+      stop(look().line, u"an 'if' in one line has no 'else': give each part lines of its own, and 'end if'");
+    if (s.then->kind != Statement::sql) end_statement(u"the end of the line");
+    return true;
+  } catch (Stop) {
+    if (!is_block()) throw;
+    skip_statement();
+    return false;
+  }
+}
+
 // An `if`, either in one line or with parts that have lines of their own. After an error in its condition, the parts
 // are read all the same.
 Statement* Parser::if_statement() {
@@ -191,16 +207,7 @@ Statement* Parser::if_statement() {
     while (!at_statement_end()) take();
     if (!block) return nullptr;
   }
-  if (!block) try {
-      s->then = simple_statement();
-      if (at(Tok::kw_else) || at(Tok::kw_elseif))
-        stop(look().line, u"an 'if' in one line has no 'else': give each part lines of its own, and 'end if'");
-      if (s->then->kind != Statement::sql) end_statement(u"the end of the line");
-      return s;
-    } catch (Stop) {
-      if (!is_block()) throw;
-      skip_statement();  // a stray word, as in `then begin`
-    }
+  if (!block && if_in_one_line(*s)) return s;
   s->then = block_body(u"if", line);
   IfStatement* last = s;
   while (at_elseif()) {

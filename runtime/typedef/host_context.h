@@ -1,5 +1,5 @@
-// Other programs can run an application within a window of their own, as a plug-in or a control. With the functions
-// below, they make the objects that tell the application's scripts about the program around them.
+// An application can run within a window of another program, as a plug-in or a control. The functions below make the
+// objects that tell its scripts about that program. So far only tests play such a host.
 #pragma once
 #include <span>
 #include <string_view>

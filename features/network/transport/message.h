@@ -75,7 +75,6 @@ class SMIMSG {
   // For counts that are known only later: note size() and write a 0 first.
   void replaceULong(size_t place, uint32_t v);
   // Forgets everything that was written after the first `size` bytes.
-  void cutBack(size_t size) { bytes_.resize(size); }
 
   bool secret = false;  // the message has a password in it, which no trace may show
   // For a received request: its connection counts it as unfinished until the message is destroyed.

@@ -1,4 +1,5 @@
-// The files of dBASE II and III: a head, a description of each field, and records of one length.
+// The files of dBASE II and III: a head, a description of each field, and records of one length. That is so little that
+// a library would only add a dependency.
 #include <algorithm>
 #include <charconv>
 #include <cmath>
