@@ -46,10 +46,12 @@ subroutine add_tables ()
 end subroutine
 
 subroutine take_files ()
+   string folder = "/srv/in", before = getcurrentdirectory()
    long i
-   lb_files.dirlist("/srv/in/*.csv", 0)
+   lb_files.dirlist(folder + "/*.csv", 0)
+   changedirectory(before)
    for i = 1 to lb_files.totalitems()
-      take_file(lb_files.text(i))
+      take_file(folder + "/" + lb_files.text(i))
    end for
 end subroutine
 

@@ -133,10 +133,11 @@ struct Capabilities {
   bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
   bool owners = false;        // table names can have an owner in front
   bool read_only = false;
-  bool long_integers = false;   // what is declared as an integer of 32 bits can hold 64
-  bool batches = false;         // one INSERT of many rows is much quicker than many
-  bool returning = false;       // INSERT can return the row as it was stored
-  bool renames_tables = false;  // check_drop(), rename_tables() and rename_key() work
+  bool long_integers = false;    // what is declared as an integer of 32 bits can hold 64
+  bool batches = false;          // one INSERT of many rows is much quicker than many
+  bool returning = false;        // INSERT can return the row as it was stored
+  bool returns_changes = false;  // and so can UPDATE
+  bool renames_tables = false;   // check_drop(), rename_tables() and rename_key() work
   // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the rows
   // before the failure.
   bool fails_whole = true;
@@ -153,6 +154,7 @@ struct Column {
   int32_t scale = 0;
   bool nullable = true;
   bool generated = false;       // of a table: the database calculates its values, and takes no others
+  bool zoned = false;           // its moments come and go in the time zone of the session
   std::u16string table;         // where a result's column comes from, "" for an expression
   std::u16string owner;         // of that table
   std::u16string origin;        // its name in that table
@@ -283,9 +285,9 @@ class Connection {
   std::u16string with_literals(std::u16string_view text, std::vector<Value>& values);
   virtual bool has_literal(const Value& value, std::u16string_view statement);  // else it stays a value
 
-  // `literal` writes a value as it stands in SQL. `quote_name` writes a name, in the server's delimiters when it needs
-  // them. Names are taken as they are stored; `stored_name` says how the server stores a name that was written without
-  // delimiters.
+  // `literal` writes a value as it stands in SQL. `quote_name` writes a name, in the server's delimiters unless it
+  // surely needs none. Names are taken as they are stored; `stored_name` says how the server stores a name that was
+  // written without delimiters.
   virtual std::u16string literal(const Value& value);
   std::u16string quote_name(std::u16string_view name);
   virtual std::u16string stored_name(std::u16string_view name) { return std::u16string(name); }
@@ -296,6 +298,11 @@ class Connection {
   virtual std::u16string text_condition(std::u16string_view name, const Column&) {
     return std::u16string(name).append(u" = ?");
   }
+  // SQL that gives a column's value as the text in which the server itself writes it, with all that it knows of it.
+  virtual std::u16string spelling(std::u16string_view name) { return std::u16string(name); }
+  // Whether the clocks of the session's time zone show this moment twice, as in the night in which summer time ends. A
+  // `zoned` column may then have either.
+  virtual bool comes_twice(const DateTime&) { return false; }
 
   // The catalog. `find_table` looks for the name as it is, then as it would be stored. When the owner has no such
   // table, or none is given, it looks where the server itself would.
@@ -304,9 +311,15 @@ class Connection {
   virtual const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) = 0;
   // The primary key, else a unique index; none when the table has neither.
   virtual const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) = 0;
+  // The type of a table's column. Where a column can be declared without one, as in SQLite, it suits all values in it.
+  virtual Type type_of_values(const Column& column) { return column.type; }
   // Whether a row may differ from what was written, since the table has triggers or calculates columns, or is a view,
   // which can stand for any table. Its defaults are told by `table_columns`.
   virtual bool rewrites_rows(const TableName&) { return false; }
+  // Whether the user may have rows of the table returned, as far as `capabilities` allows it.
+  virtual bool returns_rows(const TableName&) { return capabilities_.returning; }
+  // A hidden column with a number for each row, which stays when others are changed; "" if the table has none.
+  virtual std::u16string row_id(const TableName&) { return {}; }
 
   // Statements that make and drop tables. A column's type stands in `type_name`, with its length and scale beside it
   // when `types` says that it takes them. The key becomes a primary key or a unique index, by primary_keys in
@@ -356,6 +369,8 @@ class Connection {
   // Claims against other connections, as far as the database knows a way. False while another one has the table.
   virtual bool keep_others_out(const TableName&, bool /*alone*/) { return true; }
   virtual void let_others_in(const TableName&, bool /*alone*/, bool /*work_is_open*/) {}
+  // Whether a name may be one of the server's own words, which it only takes in delimiters.
+  virtual bool is_keyword(std::u16string_view /*name*/) { return true; }
 
   Outcome outcome_;
   Capabilities capabilities_;
@@ -364,7 +379,7 @@ class Connection {
   bool lost_ = false;  // the database gave up the transaction by itself
   bool committed_ = false;
   bool short_of_room_ = false;
-  char16_t delimiter_ = u'"';  // of names
+  char16_t delimiter_ = u'"';  // of names; 0 for a server that knows none
 
  private:
   struct Claim {

@@ -138,12 +138,6 @@ class Writing {
   Names targets_;
 };
 
-// "name", [name] and `name` without what encloses them.
-std::u16string_view without_delimiters(std::u16string_view name) {
-  const bool has_delimiters = name.size() > 2 && std::u16string_view(u"\"'`[").find(name[0]) != name.npos;
-  return has_delimiters ? name.substr(1, name.size() - 2) : name;
-}
-
 // Whether we take the column for one of texts, but SQLite doesn't know its declared type as such.
 bool is_numeric(const Column& column) {
   if (column.type_name.empty() || group_of(column.type) != Group::text) return false;

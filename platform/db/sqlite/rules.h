@@ -21,6 +21,8 @@ constexpr bool is_out_of_order(int32_t code) {
   return plain == 10 || plain == 11 || plain == 13;
 }
 
+inline std::u16string spelling(std::u16string_view name) { return u"cast(" + std::u16string(name) + u" as text)"; }
+
 const std::vector<TypeEntry>& types();
 // The type of a column, judged by its declaration; Type::none when the declaration says nothing.
 Type type_of_declaration(std::u16string_view declared);

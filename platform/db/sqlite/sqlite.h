@@ -120,6 +120,7 @@ class SqliteConnection final : public Connection {
   std::u16string text_condition(std::u16string_view name, const Column& column) override {
     return sqlite::text_condition(name, column);
   }
+  std::u16string spelling(std::u16string_view name) override { return sqlite::spelling(name); }
   bool has_literal(const Value& value, std::u16string_view statement) override {
     return sqlite::has_literal(value, statement) && Connection::has_literal(value, statement);
   }
@@ -131,6 +132,11 @@ class SqliteConnection final : public Connection {
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
+  Type type_of_values(const Column& column) override;
+  std::u16string row_id(const TableName& table) override {
+    std::vector<Column> columns;
+    return describe(u"select _rowid_ from " + table_text(table), columns).ok() ? u"_rowid_" : u"";
+  }
   const Outcome& check_emptying(const TableName& table) override {
     outcome_ = sqlite::check_emptying(*this, table);
     return outcome_;
@@ -146,6 +152,7 @@ class SqliteConnection final : public Connection {
 
  private:
   friend class SqliteStatement;
+  bool is_keyword(std::u16string_view name) override;
   SqliteConnection(const Settings& settings, sqlite3* database);
   bool keep_others_out(const TableName& table, bool alone) override { return claims_.take(*this, table, alone); }
   void let_others_in(const TableName& table, bool, bool) override { claims_.drop(table); }

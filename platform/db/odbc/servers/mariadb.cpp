@@ -3,6 +3,7 @@
 #include <array>
 
 #include "platform/db/odbc/odbc.h"
+#include "platform/db/odbc/servers/mariadb_floats.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -70,6 +71,31 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
            (has_blanks ? u"utf8mb4_nopad_bin" : u"utf8mb4_bin");
   }
 
+  std::u16string spelling(std::u16string_view name) override {
+    return u"cast(" + std::u16string(name) + u" as char character set utf8mb4) collate utf8mb4_nopad_bin";
+  }
+
+  // The offsets of a day before and a day after are tried. Where the clocks are set back in between, both may lead to a
+  // moment that has this local time.
+  bool comes_twice(const DateTime& local) override {
+    DateTime second = local;
+    second.microseconds = 0;
+    const Value value = second;
+    StatementPtr found;
+    execute(
+        u"select 1 from (select u - (timestampdiff(second, '1970-01-01', from_unixtime(u + day)) - (u + day)) "
+        u"as moment, l from (select timestampdiff(second, '1970-01-01', l) as u, l from (select ? as l) given) utc, "
+        u"(select 86400 as day union select -86400) days) moments "
+        u"where from_unixtime(moment) = l having count(distinct moment) = 2",
+        {&value, 1}, &found);
+    return found && found->fetch().ok();
+  }
+
+  bool has_literal(const Value& value, std::u16string_view statement) override {
+    if (as_single(value) && std::ranges::count(compared_floats_.find(statement, syntax(statement)), true)) return false;
+    return OdbcConnection::has_literal(value, statement);
+  }
+
   std::u16string literal(const Value& value) override {
     const std::u16string text = Connection::literal(value);
     if (const auto* moment = std::get_if<DateTime>(&value))
@@ -100,6 +126,13 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override;
+  bool returns_rows(const TableName& table) override {
+    const StatementPtr found =
+        about(u"select 1 from information_schema.columns where table_schema = coalesce(?, database()) "
+              u"and table_name = ? having min(privileges like '%select%')",
+              table);
+    return found && found->fetch().ok();
+  }
   const Outcome& check_drop(const TableName& table) override;
   const Outcome& check_emptying(const TableName& table) override;
   // In one statement, since no transaction undoes the first half of it.
@@ -160,11 +193,32 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return outcome.code == other_columns && begins_with(text, {u"select", u"with", u"("});
   }
 
+  // An error of the class "01", such as 1265 for a text that a column can't take, passes for a warning with the driver.
+  bool hides_error() override { return ask(u"select @@error_count") != u"0"; }
+
+  bool is_keyword(std::u16string_view name) override {
+    if (keywords_.empty()) {
+      keywords_ =
+          ask(u"select concat(' ', lower(group_concat(word separator ' ')), ' ') from information_schema.keywords")
+              .value_or(u"");
+    }
+    return OdbcConnection::is_keyword(name);
+  }
+
+  void forget_catalog() override {
+    OdbcConnection::forget_catalog();
+    compared_floats_.forget();
+  }
+
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override;
 
-  // Decimals are sent as whole numbers if they are whole. Other decimals, and moments, are sent as texts: see `adapt`.
+  // This is called once for each marker, in their order. Decimals are sent as whole numbers if they are whole. Other
+  // decimals, and moments, are sent as texts: see `adapt`.
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
     Value sent = value;
+    const bool meets_float = is_compared_to_float(next_marker_++);
+    if (const std::optional<double> single = meets_float ? as_single(value) : std::nullopt)
+      return slot.set(*single, /*narrow=*/true);
     const auto* number = std::get_if<Decimal>(&value);
     if (number && is_whole(*number)) sent = dec_to_longlong(*number);
     else if (number || std::holds_alternative<DateTime>(value)) convert(sent, Type::text, slot.text);
@@ -176,6 +230,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     SQLLEN is_unsigned = 0;
     SQLColAttribute(handle, SQLUSMALLINT(number + 1), SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &is_unsigned);
     if (is_unsigned) widen(column);
+    column.zoned = column.type_name == u"timestamp";
     if (!column.table.empty()) column.owner = link_->column_text(handle, number, SQL_DESC_CATALOG_NAME);
   }
   // An unsigned number may need the next larger type.
@@ -212,7 +267,18 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return found;
   }
 
+  bool is_compared_to_float(size_t marker) const { return marker < float_markers_.size() && float_markers_[marker]; }
+
   std::unique_ptr<KeptRows> given_;  // what the last procedure gave back
+  ComparedFloats compared_floats_{[this](std::u16string_view query) {
+    const Outcome before = outcome_;
+    std::vector<Column> columns;
+    const bool is_float = describe(query, columns).ok() && columns.size() == 1 && columns[0].type == Type::real32;
+    outcome_ = before;
+    return is_float;
+  }};
+  std::vector<bool> float_markers_;  // of the statement at hand: those that are compared with a `float`
+  size_t next_marker_ = 0;           // the marker whose value is set next
 };
 
 // Decimals and moments travel as texts, with which the server would calculate as with floating numbers. So their
@@ -228,12 +294,17 @@ std::optional<std::u16string> MariaDb::adapt(std::u16string_view text, std::span
     if (moment->microseconds) type += u"(6)";
     return type;
   };
+  next_marker_ = 0;
+  float_markers_.clear();
+  if (std::ranges::any_of(values, [](const Value& value) { return as_single(value).has_value(); }))
+    float_markers_ = compared_floats_.find(text, syntax(text));
   if (std::ranges::all_of(values, [&](const Value& value) { return type_of(value).empty(); })) return {};
   const std::vector<size_t> places = markers(text);
   std::u16string adapted(text);
   for (size_t i = std::min(places.size(), values.size()); i-- > 0;) {  // backwards, so that the places in front stay
     const std::u16string type = type_of(values[i]);
-    if (!type.empty()) adapted.replace(places[i], 1, u" cast(? as " + type + u")");
+    const bool is_sent_as_double = is_compared_to_float(i) && as_single(values[i]);
+    if (!type.empty() && !is_sent_as_double) adapted.replace(places[i], 1, u" cast(? as " + type + u")");
   }
   return adapted;
 }

@@ -63,6 +63,7 @@ class SqliteOdbc final : public OdbcConnection {
   std::u16string text_condition(std::u16string_view name, const Column& column) override {
     return sqlite::text_condition(name, column);
   }
+  std::u16string spelling(std::u16string_view name) override { return sqlite::spelling(name); }
   bool has_literal(const Value& value, std::u16string_view statement) override {
     return sqlite::has_literal(value, statement) && Connection::has_literal(value, statement);
   }
@@ -137,6 +138,11 @@ class SqliteOdbc final : public OdbcConnection {
   // rolled back when the caller ends the lost one.
   bool gave_up(const Diagnostic&) override { return ask(u"begin").has_value(); }
   bool may_give_several_results(std::u16string_view) override { return false; }
+  // The database's own list of its words is out of reach, but it says whether it takes the name.
+  bool is_keyword(std::u16string_view name) override {
+    const std::u16string word(name);
+    return !ask(u"select 1 from (select 1 as " + word + u") where " + word + u" = 1");
+  }
   bool keep_others_out(const TableName& table, bool alone) override { return claims_.take(*this, table, alone); }
   void let_others_in(const TableName& table, bool, bool) override { claims_.drop(table); }
 
