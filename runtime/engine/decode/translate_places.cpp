@@ -151,9 +151,7 @@ void Decoder::subscript_of_several(const uint16_t* op) {
   const size_t result = subscript - earlier;
   const bool bounds_known = top().where == Operand::number && top(1).where == Operand::number;
   const bool has_array = result > 0;
-  // An error doesn't interrupt a finally part: the next instruction runs and needs a result, which only the ordinary
-  // handler leaves after an error.
-  if (hooked_ || has_finally_ || !bounds_known || !has_array) return general(op);
+  if (hooked_ || !bounds_known || !has_array) return general(op);
 
   const uint16_t* next = next_op(op);
   const bool reads = reads_item(next);
