@@ -293,6 +293,12 @@ bool Store::refuse_text(Text text, Text reason) {
 bool Store::accept_text() {
   // The scripts that check the text may call this function too, directly or by moving on. Then it has nothing to do.
   if (accepting_) return true;
+  // A word that an input method still composes counts, too. But a timer doesn't end it.
+  const std::shared_ptr<View> seen = TimerWork::goes_on() ? nullptr : view();
+  if (seen) {
+    seen->end_word();
+    if (stopped()) return false;
+  }
   if (pending_ && !accept_pending()) return false;
   // A timer may have accepted the text before, and only now a person does so.
   if (!TimerWork::goes_on()) settle();

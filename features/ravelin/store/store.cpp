@@ -268,26 +268,37 @@ bool Store::discard_rows(int32_t first, int32_t last, Buffer buffer) {
   return true;
 }
 
-// Moves rows to another place or buffer of this store. `before` is a row number from before the move. The current row
+// Moves rows to another place or buffer of this store. `before` is a row number from before the move. A current row
 // stays the current one, with its pending text, if it is still in the primary buffer afterwards.
 void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to) {
   if (from == to && before > first) before = std::max(first, before - (last - first + 1));
-  // When the current row is taken out, another one takes over for a moment.
-  const int32_t current = current_id_;
-  const bool announced = announced_;
-  std::optional<std::u16string> pending = pending_;
-  std::optional<Accepted> by_timer = by_timer_;
+  // When it is taken out, another row takes over for a moment, in each store that shares the rows.
+  struct Current {
+    Store* store;
+    int32_t id;
+    bool announced;
+    std::optional<std::u16string> pending;
+    std::optional<Accepted> by_timer;
+  };
+  std::vector<Current> all;
+  for (RowsUser* user : rows_->users) {
+    auto* const store = static_cast<Store*>(user);
+    all.push_back({store, store->current_id_, store->announced_, store->pending_, store->by_timer_});
+  }
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   if (from == Buffer::deleted || to == Buffer::deleted) {  // deleting a row or bringing it back counts as an edit
     for (const RowSlot slot : slots) rows_->note_edit(slot);
   }
   rows_->put(to, before, slots);
-  const int32_t row = row_of_id(current);
-  if (!row) return;  // the current row has left the primary buffer
-  if (current != current_id_) set_current(row, current_column_);
-  announced_ = announced;
-  pending_ = std::move(pending);
-  by_timer_ = std::move(by_timer);
+  for (Current& current : all) {
+    Store& store = *current.store;
+    const int32_t row = row_of_id(current.id);
+    if (!row) continue;  // it has left the primary buffer
+    if (current.id != store.current_id_) store.set_current(row, store.current_column_);
+    store.announced_ = current.announced;
+    store.pending_ = std::move(current.pending);
+    store.by_timer_ = std::move(current.by_timer);
+  }
 }
 
 bool Store::transfer_rows(Transfer how, int32_t first, int32_t last, Buffer from, Store& target, int32_t before,

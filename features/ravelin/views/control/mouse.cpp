@@ -63,6 +63,27 @@ ui::Cursor Viewer::cursor_at(Point at) const {
 
 // ---- Presses
 
+ui::Aim Viewer::aim_at(Point at) const {
+  const_cast<Viewer*>(this)->compose_unasked();  // only brings the scene up to date
+  aimed_ = {};
+  const Found found = target_at(at);
+  if (!store_ || !found.band) return {};
+  aimed_ = {ui::new_item_number(), found, row_meant_by(found)};
+  return {.item = aimed_.item, .place = found.box};
+}
+
+// A button outside of the rows works for the current one.
+Bookmark Viewer::row_meant_by(const Found& found) const {
+  return store_ ? store_->bookmark(found.row ? found.row : store_->current_row()) : nullptr;
+}
+
+// A press first gives the focus to the grid, and scripts that hear of it may change the rows.
+Viewer::Target Viewer::target_of(const Mouse& mouse) {
+  if (mouse.aim.item && mouse.aim.item == aimed_.item) return aimed_;
+  const Found found = at(mouse.at);
+  return {0, found, row_meant_by(found)};
+}
+
 // Looking for what lies at the point takes time, so it is done only for events that have a script.
 int32_t Viewer::raise_for_mouse(SystemEvent event, Point point) {
   const Ref<CtlData> record = FN_GetWindowRecord(this);
@@ -100,25 +121,24 @@ void Viewer::on_mouse(const Mouse& mouse) {
 // First the event, then the current item moves to what was clicked, and last a drag begins or the item is worked on.
 void Viewer::press(const Mouse& mouse) {
   const StorePtr store = store_;
-  Bookmark row;
-  const auto begin_drag = [&](Drag::Kind kind, const Found& target) {
+  const auto begin_drag = [&](Drag::Kind kind, const Found& target, const Bookmark& row) {
     if (ui::desktop().capture() || ended()) return;  // an event's script has begun something else
-    if (store && !row) row = store->bookmark(target.row ? target.row : store->current_row());
     drag_ = {.kind = kind, .target = target, .row = row, .from = mouse.at, .to = mouse.at};
     capture_mouse();
     invalidate(client());
   };
+  const Target target = target_of(mouse);
   close_list();
-  if (const Drag grip = grip_at(mouse.at); grip.kind != Drag::none) return begin_drag(grip.kind, grip.target);
-  Found found = at(mouse.at);
-  if (store) row = store->bookmark(found.row);
+  if (const Drag grip = grip_at(mouse.at); grip.kind != Drag::none)
+    return begin_drag(grip.kind, grip.target, row_meant_by(grip.target));
+  Found found = target.found;
   const SystemEvent event = mouse.action == Mouse::down ? kxm_zqnlbuttonclk : kxm_zqnlbuttondblclk;
   dragged_ = nullptr;
   if (raise_for_mouse(event, mouse.at)) return;  // the script wants nothing else to happen
   if (!shows(store) || !found.band) return;
-  dragged_ = row;
-  if (row) {  // the event may have moved rows, or fetched them anew
-    found.row = store->row_of(row);
+  if (found.row) {  // scripts may have moved rows, or fetched them anew
+    dragged_ = target.row;
+    found.row = store->row_of(target.row);
     if (!found.row) return;
   }
   // A script that sorts changes the definition, and the heading that is dragged afterwards must be of the new one.
@@ -136,14 +156,15 @@ void Viewer::press(const Mouse& mouse) {
     if (mouse.action == Mouse::down) select_rows(store->current_row(), mouse.with);
   }
   const Block& root = found.layout->definition->root();
-  if (found.block && found.block->kind == Kind::button) return begin_drag(Drag::button, found);
-  if (found.caption && found.cell && root.on(u"grid.columnmove")) return begin_drag(Drag::column, found);
+  if (found.block && found.block->kind == Kind::button) return begin_drag(Drag::button, found, target.row);
+  if (found.caption && found.cell && root.on(u"grid.columnmove")) return begin_drag(Drag::column, found, target.row);
   const bool selecting = root.on(u"selected.mouse") && (mouse.with.shift || mouse.with.control);
   const bool on_row = found.row && found.row == store->current_row();
   const bool on_item = on_row && found.column() && found.column() == store->current_column();
   if (on_item && !selecting && !scene_.locked) work_item(found, mouse, was_current);
   const bool has_opened_list = list_ != nullptr;
-  if (found.row && root.on(u"selected.mouse") && !has_opened_list && !mouse.with.control) begin_drag(Drag::rows, found);
+  if (found.row && root.on(u"selected.mouse") && !has_opened_list && !mouse.with.control)
+    begin_drag(Drag::rows, found, target.row);
 }
 
 // A click into the current item: it turns a mark, opens a list, or goes on to the editor. The first click into a cell

@@ -117,6 +117,7 @@ class Viewer final : public ui::Window, public View {
   bool activate_ole(int32_t row, int column, int verb) override;
 
   // ---- Widget
+  ui::Aim aim_at(Point) const override;
   ui::Cursor cursor_at(Point) const override;
   std::u16string tip_at(Point) const override;
   void describe(ui::Accessible&) const override;
@@ -130,6 +131,12 @@ class Viewer final : public ui::Window, public View {
   enum class Reveal : uint8_t { no, item, row };  // what shall come into sight; `row`: with the headers of its groups
   // How the current row is marked. All but `picture` have the numbers of the script language's enumeration rowfocusind.
   enum class Indicator : uint8_t { none, rectangle, hand, picture };
+  // What was seen where the mouse button went down, before any script could change it.
+  struct Target {
+    uint32_t item = 0;  // its number in the Aim
+    Found found;
+    Bookmark row;
+  };
   // What the pointer drags while its button is held: a selection over rows, a pressed button, the edge of a column, a
   // whole column, the foot of a row, or the divider between the panes.
   struct Drag {
@@ -248,6 +255,8 @@ class Viewer final : public ui::Window, public View {
 
   // mouse.cpp
   Drag grip_at(Point) const;
+  Bookmark row_meant_by(const Found&) const;
+  Target target_of(const ui::Mouse&);
   int32_t raise_for_mouse(SystemEvent, Point);
   void press(const ui::Mouse&);
   void work_item(const Found&, const ui::Mouse&, bool was_current);
@@ -311,6 +320,7 @@ class Viewer final : public ui::Window, public View {
   ItemInWork type_ahead_item_;  // where they were typed
 
   ButtonPlace button_;
+  mutable Target aimed_;  // what the pointer was on last
   Drag drag_;
   int32_t clicked_row_ = 0;  // where the last press was, for scripts
   int clicked_column_ = 0;
