@@ -61,20 +61,22 @@ bool stops_in_time(const std::stop_token& stop) {
   return pause.wait_for(lock, stop, time_to_finish, [&] { return stop.stop_requested(); });
 }
 
-// Makes sure that an application that is ending doesn't hang.
+// Makes sure that an application that is ending doesn't hang, until its session has ended.
 struct Ending : FeatureState {
   std::jthread watch;
-  void run_ends(ObThis*) override { watch = {}; }
 
   // This is for `kx serve`, whose process ends with the application. The process is ended even if a call outside of
   // scripts hangs.
   void begin(const std::shared_ptr<ObSession>& main, ObProcessMgr& manager) {
     watch = ob_start_hurrying([main, &manager] {
       if (!main->hurry()) end_process_with_hanging_call();
-      // Other sessions may hang until the application's event close has run.
-      const bool all_get_on = ob_hurry_all(manager.sessions());
-      if (!all_get_on && manager.isEnding()) end_process_with_hanging_call();
+      for (const auto& session : manager.sessions()) session->hurry();  // if one hangs, the event `close` still runs
     });
+  }
+  // The application runs again, and mustn't be halted.
+  void call_off(ObProcessMgr& manager) {
+    watch = {};
+    manager.hurry(/*on=*/false);
   }
 };
 
@@ -116,29 +118,6 @@ std::u16string wrong_setting(const SmiProperties& properties, std::u16string_vie
       {.counts = {u"MaxConnections", u"MaxMessage"}, .numbers = {u"IdleTimeOut"}, .texts = {u"PipeFolder", u"Trace"}});
 }
 
-// The sessions of all clients. The session of a client that has left stays here as long as its scripts run.
-class ClientSessions {
- public:
-  std::shared_ptr<ObSession> add(std::shared_ptr<ObSession> session) {
-    const std::lock_guard lock(mutex_);
-    forget_ended();
-    if (session) sessions_.push_back(session);
-    return session;
-  }
-  std::vector<std::shared_ptr<ObSession>> running() {
-    const std::lock_guard lock(mutex_);
-    forget_ended();
-    return sessions_;
-  }
-
- private:
-  void forget_ended() {
-    std::erase_if(sessions_, [](const auto& session) { return session->hasEnded(); });
-  }
-  std::mutex mutex_;
-  std::vector<std::shared_ptr<ObSession>> sessions_;
-};
-
 // What both kinds of server have: the listeners to which clients connect, and the clients' sessions.
 class ClientListener final : public HostedServer {
  public:
@@ -159,7 +138,9 @@ class ClientListener final : public HostedServer {
     for (const auto& one : {listener_, inner_}) {
       // Each client gets a session of the kind `outside`, which ends when the connection tells it to.
       one->createSession = [s, all = sessions_] {
-        return all->add(ob_get_process_mgr(s).createSession(s, ObSession::outside));
+        const auto session = ob_get_process_mgr(s).createSession(s, ObSession::outside);
+        all->add(session);
+        return session;
       };
       one->stopServer = stop;
       if (const SmiError error = one->startListening(); error.failed()) throw std::runtime_error(to_utf8(error.text));
@@ -183,15 +164,19 @@ class ClientListener final : public HostedServer {
     listener_->stopAccepting();
   }
   bool end() override {
-    for (const auto& one : {inner_, listener_}) one->stopListening();
-    for (const auto& one : {inner_, listener_}) one->closeAllConnections();
+    // Clients' functions go on to their end, and may need connections within this process for that.
+    for (const auto& one : {listener_, inner_}) {
+      one->stopListening();
+      one->closeAllConnections();
+    }
     write_all_log_counts();
     return true;
   }
-  std::vector<std::shared_ptr<ObSession>> sessions() { return sessions_->running(); }
+  std::vector<std::shared_ptr<ObSession>> sessions() { return sessions_->all(); }
 
  private:
-  const std::shared_ptr<ClientSessions> sessions_ = std::make_shared<ClientSessions>();
+  // Of all clients. The session of one that has left stays here as long as its scripts run.
+  const std::shared_ptr<WatchedSessions> sessions_ = std::make_shared<WatchedSessions>();
   const std::shared_ptr<SMI_LISTENER> listener_ = std::make_shared<SMI_LISTENER>();  // at the address
   const std::shared_ptr<SMI_LISTENER> inner_ = std::make_shared<SMI_LISTENER>();     // for the server's own scripts
 };
@@ -211,7 +196,8 @@ class EmbeddedListener final : public HostedServer {
   // False when a session hangs in a call outside of scripts.
   bool end() override {
     std::atomic<bool> hangs{false};
-    const std::jthread watch = ob_start_hurrying([&] { hangs = !ob_hurry_all(listener_.sessions()); });
+    const auto begun = std::chrono::steady_clock::now();
+    const std::jthread watch = ob_start_hurrying([&] { hangs = !ob_hurry_all(listener_.sessions(), begun); });
     listener_.end();
     while (!listener_.sessions().empty()) {
       if (hangs) return false;
@@ -250,7 +236,7 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   StopRequest::set();  // the loop may have ended by itself
   waiting = {};
   listener.end();
-  if (s->app_info->restart) ending.watch = {};  // the application runs again, and mustn't be halted
+  if (s->app_info->restart) ending.call_off(ob_get_process_mgr(s));
 } catch (const std::runtime_error& e) {
   failure = e.what();
 }

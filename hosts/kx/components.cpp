@@ -3,6 +3,8 @@
 // here, so that the other commands don't pay for them.
 #include <dlfcn.h>
 
+#include <atomic>
+#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -14,6 +16,7 @@
 #include "platform/message/queue.h"
 #include "platform/settings/settings.h"
 #include "platform/thread/thread.h"
+#include "runtime/h/servers.h"
 
 // A function that libkxole exports, with the type that its header declares.
 #define AUTOMATION(function) reinterpret_cast<decltype(&function)>(needed_function(u"libkxole.so", #function))
@@ -104,6 +107,32 @@ uint32_t offer(const char* class_name, bool running) {
   return cookie;
 }
 
+// SIGTERM and SIGINT let the call that runs just now finish, and the one who waits for it gets the answer. A call that
+// takes too long ends with the process.
+class LastCall {
+ public:
+  LastCall() {
+    struct sigaction action {};
+    action.sa_handler = [](int) { asked_ = true; };
+    action.sa_flags = SA_RESTART;
+    for (const int signal : {SIGTERM, SIGINT}) ::sigaction(signal, &action, nullptr);
+  }
+  static bool asked() { return asked_; }
+
+ private:
+  static void watch(const std::stop_token& stop) {
+    constexpr std::chrono::milliseconds step{100};
+    std::chrono::milliseconds patience = 2 * time_to_finish;
+    while (!stop.stop_requested()) {
+      std::this_thread::sleep_for(step);
+      if (asked_) patience -= step;
+      if (patience.count() <= 0) end_process_with_hanging_call();
+    }
+  }
+  static inline std::atomic<bool> asked_{false};
+  const std::jthread watch_ = start_thread("last call", watch);
+};
+
 }  // namespace
 
 // A factory is served until nobody has held an object for some seconds. A running object is served until the program is
@@ -118,15 +147,17 @@ int serve_command(Words words) {
   if (is_address || (words.size() > 1 && !running)) return serve_application(words);
   if (words.empty()) throw CommandError("kx serve: a registered class, or an address, libraries and an application");
 
+  const LastCall last_call;
   const uint32_t cookie = offer(words.back(), running);
   std::puts("ready");
   std::fflush(stdout);
   uint32_t last_use = tick_count();
-  while (running || tick_count() - last_use < patience) {
+  while (!LastCall::asked() && (running || tick_count() - last_use < patience)) {
     if (serve_calls(step)) last_use = tick_count();
   }
-  AUTOMATION(CoRevokeClassObject)(cookie);
-  while (serve_calls(step)) {}  // somebody may have called at the last moment
+  if (running) AUTOMATION(RevokeActiveObject)(cookie);
+  else AUTOMATION(CoRevokeClassObject)(cookie);
+  while (serve_calls(step) && !LastCall::asked()) {}  // somebody may have called at the last moment
   return 0;
 }
 

@@ -248,6 +248,7 @@ class Connection {
   void when_rolled_back(std::function<void()> undo) { undo_.push_back(std::move(undo)); }
   bool in_transaction() const { return in_transaction_; }
   bool has_lost_transaction() const { return lost_; }
+  virtual bool has_changes() const { return in_transaction_; }  // the open transaction may have written something
   // Whether something has, or may have, been committed since this was asked for the last time.
   bool take_committed() { return std::exchange(committed_, false); }
   // Whether a statement has failed, since this was asked for the last time, because the server had no room. The work

@@ -29,6 +29,7 @@ auto& members = *new std::vector<ClientRef>;  // the clients that are to be aske
 auto& question = *new std::optional<Question>;
 std::atomic<bool> hears_signals = false;
 struct sigaction usual_end {};  // what SIGTERM did before we took it over
+struct sigaction own_end {};    // what it does since
 
 void settle_question() {
   if (!question) return;
@@ -74,6 +75,7 @@ void hear_sigterm() {
   if (!is_usual && !is_for_once) return;
   usual_end = now;
   g_unix_signal_add(SIGTERM, on_sigterm, nullptr);
+  ::sigaction(SIGTERM, nullptr, &own_end);
   hears_signals = true;
 }
 
@@ -115,9 +117,12 @@ void end_all(bool logout) {
   for (const ClientRef& client : members) client->send({.kind = Event::ends, .code = logout});
 }
 
-// Called when the desktop is lost or the process exits: from then on, SIGTERM ends the process as usual.
+// Called when the desktop is lost or the process exits: from then on, SIGTERM ends the process as usual, unless the
+// application has taken it over to finish its work.
 void stop_hearing_signals() {
-  if (hears_signals) ::sigaction(SIGTERM, &usual_end, nullptr);
+  struct sigaction now {};
+  if (!hears_signals || ::sigaction(SIGTERM, nullptr, &now) != 0) return;
+  if (now.sa_handler == own_end.sa_handler) ::sigaction(SIGTERM, &usual_end, nullptr);
 }
 
 }  // namespace kx::display

@@ -44,6 +44,11 @@ struct Proxies {
 
 namespace {
 
+std::u16string called_name(ObThis* s, const RemoteCall& call) {
+  const ClassPlace type = class_place(s, call.type);
+  return call.name.empty() ? full_name(s, type, call.number) : std::u16string(type.name()) + u"." + call.name;
+}
+
 constexpr uint32_t most_waits = 200;  // each of them takes room on the thread's C++ stack
 
 Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }
@@ -61,7 +66,13 @@ int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<
   int32_t status = channel ? channel->finishRequest(s, arguments) : call_failed;
   if (status < 0) return status;
   const auto request = std::make_shared<ObInprocRequest>(channel);
-  if (!channel->call.reply_wanted) return link.addRequest(request);
+  if (!channel->call.reply_wanted) {
+    status = link.addRequest(request);
+    // What is posted to a session of this process after its end is told on standard error, but whoever has posted it
+    // goes on: it may have something to finish.
+    const bool is_late = status < 0 && link.exported() && tell_refused_post(s, called_name(s, channel->call));
+    return is_late ? queue_done : status;
+  }
   do {
     RequestPtr reply;
     ++waits;

@@ -144,6 +144,8 @@ struct CodePlace {
   std::u16string_view routine_name() const;
   std::u16string_view class_name() const;
 };
+// A function or event of a class as people know it, such as "n_export.write".
+std::u16string full_name(ObThis*, const struct ClassPlace&, uint16_t slot);
 // The running script routine, or its `depth`th caller.
 std::optional<CodePlace> code_place(ObThis*, uint32_t depth = 0);
 uint16_t rt_get_current_line(ObThis*);

@@ -184,6 +184,12 @@ std::u16string_view CodePlace::routine_name() const {
 
 std::u16string_view CodePlace::class_name() const { return type ? type_name(*group, *type) : std::u16string_view(); }
 
+std::u16string full_name(ObThis* s, const ClassPlace& type, uint16_t slot) {
+  const PrototypePlace found = ob_type_vtable_module_srch(s, type, slot);
+  if (!found) return std::u16string(type.name());
+  return std::u16string(type.name()) + u"." + std::u16string(prototype_name(*found.owner.group, *found.prototype));
+}
+
 std::optional<CodePlace> code_place(ObThis* s, uint32_t depth) {
   if (s->native_error_ctx) {  // a routine in machine code runs
     if (const auto place = machine_code_place(s, depth)) return place;

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <string>
 
 #include "platform/text/guid.h"
 
@@ -30,6 +31,8 @@ class ObRequest {
   // Ends what the session works for. So it waits until no script runs there, even if a script lets other work in.
   virtual bool isEnd() const { return false; }
   virtual void markReferences(ObThis*) {}  // tells the collector which objects it holds
+  // The function or event that a script has posted, such as "n_export.write". Empty for all other requests.
+  virtual std::u16string name(ObThis*) const { return {}; }
 
   CallId id{};                          // the call to which the request belongs
   bool of_timer = false;                // a timer's script has posted it (TimerWork)

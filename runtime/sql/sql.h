@@ -27,7 +27,9 @@ enum class WorkFate {
   unknown,  // a connection is lost, and at least a part may have been kept
 };
 WorkFate fate_of_work(ObThis*);
-void begin_database_work(ObThis*);  // a call begins: fate_of_work only looks at what is committed from here on
+// A call begins: fate_of_work only looks at what is committed from here on. True: earlier work waits to be committed.
+bool begin_database_work(ObThis*);
+bool has_open_work(ObThis*);  // something has changed in the databases that isn't committed yet
 // COMMIT or ROLLBACK on each of the session's connections; false when one of them has failed.
 bool end_database_work(ObThis*, bool keep);
 // Whether the session has the connections that its scripts want. Servers are asked after a failure, or if `ask`.

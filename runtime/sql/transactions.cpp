@@ -252,13 +252,18 @@ bool end_database_work(ObThis* s, bool keep) {
   return done;
 }
 
-void begin_database_work(ObThis* s) {
+bool has_open_work(ObThis* s) {
+  return std::ranges::any_of(state(s).transactions, [](const Transaction& t) { return t.connection->has_changes(); });
+}
+
+bool begin_database_work(ObThis* s) {
   state(s).committed = false;
   for (Transaction& t : state(s).transactions) {
     // A connection that is asked forgets whether it has committed, and whether its server was short of room.
     t.connection->take_committed();
     t.connection->take_shortage();
   }
+  return has_open_work(s);
 }
 
 // Once something was committed, the changes aren't all `undone`, and the call mustn't be tried again `later`.

@@ -1,5 +1,5 @@
 """A client made of nothing but bytes: it speaks to `kx serve` as any program in any language could."""
-import socket, struct, subprocess, threading, time
+import re, socket, struct, subprocess, threading, time
 
 QUEUE = "{00000000-0000-0000-0000-000000000000}"
 CREATE_SESSION, DISCONNECT, CREATE_INSTANCE, DELETE_INSTANCE, RELEASE_INSTANCE = 1, 2, 3, 4, 5
@@ -136,12 +136,13 @@ class Peer:
 
 
 class Server:
-    """`kx serve` until the end of the with block; what it prints besides is in `lines`."""
+    """`kx serve` until the end of the with block. What its scripts print is in `lines`, and what it tells its
+    administrator in `log`."""
 
     def __init__(self, kx, *words, address="0"):
         self.process = subprocess.Popen([kx, "serve", address, *words],
                                         stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
-        self.lines = []
+        self.lines, self.log = [], []
         for line in self.process.stdout:
             if line.startswith("listening on "):
                 self.address = line.split()[-1]
@@ -151,8 +152,14 @@ class Server:
         else:
             raise RuntimeError("\n".join(self.lines) or "the server doesn't start")
         # A daemon: a test that fails must end, though the server hasn't
-        self.reader = threading.Thread(target=lambda: self.lines.extend(l.strip() for l in self.process.stdout), daemon=True)
+        self.reader = threading.Thread(target=self.read, daemon=True)
         self.reader.start()
+
+    def read(self):
+        for line in self.process.stdout:
+            moment = re.match(r"\d{4}-\d\d-\d\d [0-9:.]+ ", line)
+            if moment: self.log.append(line[moment.end():].strip())
+            else: self.lines.append(line.strip())
 
     def await_lines(self, *expected):
         """Returns when it has printed all of them."""

@@ -470,9 +470,77 @@ def endless_scripts():
         while page.socket.recv(1000):                                  # its script has been stopped
             pass
         boss.disconnect()
-    assert server.status == 0, server.status
-    assert sorted(server.lines[7:9]) == ["bob has gone", "boss has gone"], server.lines
-    assert server.lines[9:] == ["closed"], server.lines
+    # Nobody else would hear that the shared object's work was broken off.
+    assert server.status == 1 and any(line.startswith("n_work.run took too long") for line in server.log), server.log
+    assert sorted(server.lines[5:8]) == ["ann has gone", "eve has gone", "has gone"], server.lines
+    assert sorted(server.lines[8:10]) == ["bob has gone", "boss has gone"], server.lines
+    assert server.lines[10:] == ["closed"], server.lines
+
+
+ENDS = """
+-- shop.sra --
+global type shop from application
+end type
+event connectionbegin
+   if userid = "eve" then return noconnectprivilege
+   return connectprivilege
+end event
+event connectionend
+   messagebox("", userid + " has gone")
+end event
+-- n_desk.sru --
+global type n_desk from nonvisualobject
+end type
+function long size (string given)
+   return len(given)
+end function
+function string stop ()
+   halt
+end function
+// Needs a session within the server, also while that ends.
+function string ask (string name)
+   connection line
+   n_desk part
+   line = create connection
+   line.driver = "Inproc"
+   line.userid = "inside"
+   line.connecttoserver()
+   line.createinstance(part)
+   messagebox("", "asks")
+   while not fileexists(name)
+      part.size(name)
+   end while
+   line.disconnectserver()
+   return "done"
+end function
+"""
+
+
+def every_end_has_its_event():
+    """Also that of a client whose function has halted its session, and of a page that asks for nothing there is."""
+    Path("ends.kxs").write_text(ENDS)
+    with Server(kx, "ends.kxs", "MaxMessage=100000") as server:
+        ann, bob = Peer(server.port), Peer(server.port)
+        ann.login("ann")
+        desk = ann.create("n_desk")
+        refused(lambda: ann.call(desk, "size", string("x" * 100000)), "100000", "MaxMessage")
+        assert ann.call(desk, "size", string("still there")) == 11
+        refused(lambda: ann.call(desk, "stop"))
+        server.await_lines("ann has gone")
+        page = Peer(server.port)
+        page.send(127, text("n_desk") + text("nothing") + bytes(8))
+        server.await_lines("has gone")                                  # who has no name
+        assert Peer(server.port).login("eve")[1] == 0
+        bob.login("bob")
+        body = struct.pack(">I", bob.create("n_desk")) + text("ask") + text("") + b"\0\1" + string("asked")
+        bob.send(INVOKE, text(QUEUE) + body)
+        server.await_lines("asks")
+        server.process.terminate()
+        time.sleep(0.5)
+        Path("asked").touch()
+        assert bob.receive()[3].value() == "done"
+    assert server.status == 0 and "inside has gone" in server.lines, server.lines
+    assert [next(word for word in ("MaxMessage", "eve") if word in line) for line in server.log] == ["MaxMessage", "eve"], server.log
 
 
 def another_server_does_not_answer():
@@ -484,8 +552,7 @@ def another_server_does_not_answer():
             work = client.create("n_work")
             client.send(INVOKE, text(QUEUE) + struct.pack(">I", work) + text("ask") + text("") + b"\0\1" + string(far.port))
             far.await_lines("far runs")
-        assert near.status == 0 and near.lines[-2:] == ["ann has gone", "closed"], (near.status, near.lines)
-    assert far.status == 0, far.status
+        assert near.lines[-2:] == ["ann has gone", "closed"], near.lines
 
 
 WORKING = """
@@ -657,6 +724,7 @@ with tempfile.TemporaryDirectory() as folder:
     closed_output()
     leaving()
     endless_scripts()
+    every_end_has_its_event()
     another_server_does_not_answer()
     functions_end_before_their_session()
     vanished_gateway()

@@ -84,6 +84,8 @@ SmiError VekConnection::log_in(const std::u16string& location, const std::u16str
   if (why == orb::no_permission) return connection_error(smi_refused, user);
   if (!opened.refused.empty())
     return connection_error(smi_communication, u"the server's certificate is refused: " + to_utf16(opened.refused));
+  if (why && !opened.alert.empty())
+    return connection_error(smi_communication, u"the server has refused the connection: " + to_utf16(opened.alert));
   const bool has_hung_up = why == orb::comm_failure || (why == orb::transient && opened.any);
   if (has_hung_up) return connection_error(smi_communication, u"the server has closed the connection");
   if (why == orb::transient) return connection_error(smi_not_found, location);

@@ -11,6 +11,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
+#include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/runtimeerror.h"
@@ -252,6 +253,27 @@ bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routi
   return true;
 }
 
+// A client that gets a system exception may ask again, perhaps the same object. So nothing half done may wait there to
+// be committed with the next try. The exception of another component may say that its call hasn't run, but this call
+// has.
+void Instance::undo_call(orb::Stream& stream) {
+  const bool denies_call = stream.status == orb::transient || stream.status == orb::object_not_exist;
+  const WorkFate fate = fate_of_work(s_);
+  const bool is_kept = fate == WorkFate::kept || fate == WorkFate::unknown;
+  if (is_kept && denies_call) stream.fail(orb::comm_failure);
+  if (!has_open_work(s_)) return;
+  // In a transaction everything ends with that. And a call that has come back by way of other components has only done
+  // a part of what is open: the rest belongs to the call that still runs here.
+  const bool ends_with_others = current_transaction() || is_part_;
+  if (ends_with_others) {
+    const bool is_dropped = current_transaction() && errors_roll_back();
+    if (denies_call && !is_dropped) stream.fail(orb::comm_failure);
+    return;
+  }
+  endWork(/*keep=*/false);
+  if (had_open_work_ && stream.status != orb::comm_failure) stream.fail(orb::transaction_rolledback);
+}
+
 // Exceptions of the application's own classes have no further effect. A runtime error drops what the transaction has
 // done, and the object serves no other client after it.
 void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
@@ -259,7 +281,9 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
   std::u16string why;
   OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr);
   const bool has_failed = thrown || signalled_ || (!done && !stream.status);
-  if (halted_ && has_failed) {  // the host ends, and the script may have done a part of its work
+  const bool was_halted = s_->links->broken_off;
+  if (was_halted) failed_ = true;
+  if (was_halted && has_failed) {  // the host ends, and the script may have done a part of its work
     error = true;
     if (thrown) release_object(s_, thrown);
     stream.fail(orb::comm_failure);
@@ -269,9 +293,6 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     write_exception(s_, stream, *thrown, component->settings.package);
     // The stream has failed now if `thrown` stands for a system exception, or has a field that can't be sent.
     if (stream.has_failed()) log_line(u"CORBA System Exception in KX Component: %s", thrown->getClassName());
-    // The exception of another component may say that its call hasn't run. This call has, and has kept something.
-    const bool denies_call = stream.status == orb::transient || stream.status == orb::object_not_exist;
-    if (denies_call && fate_of_work(s_) == WorkFate::kept) stream.fail(orb::comm_failure);
     else if (error) why = string_field(thrown, ids::runtimeerror::text);
     if (kept.value.object) release_object(s_, thrown);
   } else if (has_failed) {
@@ -283,6 +304,7 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     write_runtime_error(stream, met);
   }
   signalled_.reset();
+  if (stream.has_failed()) undo_call(stream);
   if (!error) return;
 
   // Any other status means that the request or the answer has failed on its way.

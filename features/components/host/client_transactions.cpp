@@ -1,5 +1,7 @@
 #include "features/components/host/client_transactions.h"
 
+#include <algorithm>
+
 namespace kx::components {
 
 std::shared_ptr<Transaction> ClientTransactions::find(uint32_t number) const {
@@ -35,6 +37,16 @@ void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) 
   const std::lock_guard lock(mutex_);
   all_.erase(given);
   stream.put(int16_t(outcome));
+}
+
+bool ClientTransactions::has_any() const {
+  const std::lock_guard lock(mutex_);
+  return !all_.empty();
+}
+
+bool ClientTransactions::has_late() const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(all_, [](const auto& one) { return one.second->is_late(); });
 }
 
 // The transactions keep their numbers until the client ends them. The client then hears that they have failed. Rolling

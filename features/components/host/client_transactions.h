@@ -24,8 +24,10 @@ class ClientTransactions {
   // For a number without a transaction the call fails with invalid_transaction.
   void serve(orb::Stream&, std::string_view operation);
   std::shared_ptr<Transaction> find(uint32_t number) const;  // null: there is none
-  void end_late();                                           // rolls back the transactions whose time is over
-  void end_all();                                            // rolls back all: the client has gone
+  bool has_any() const;
+  bool has_late() const;  // the time of one is over
+  void end_late();        // rolls back those
+  void end_all();         // rolls back all: the client has gone
 
  private:
   mutable std::mutex mutex_;  // guards the other members

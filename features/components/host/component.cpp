@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "features/components/client/client.h"
+#include "features/components/host/endings.h"
 #include "platform/library/modules.h"
 #include "platform/memory/reserve.h"
 #include "platform/text/errors.h"
@@ -15,6 +16,7 @@
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
+#include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -118,7 +120,8 @@ std::shared_ptr<Instance> Component::take(const Client& client) {
   if (!last.instance) return make(client);
   if (is_trusted || last.instance->has_databases()) return last.instance;
   log_line(u"%s has lost its database; its free objects end.", settings.full_name);
-  end_free_ones(/*unused_for=*/{});
+  end_object(std::move(last.instance));
+  end_free_ones();
   return make(client);
 }
 
@@ -136,12 +139,15 @@ void Component::keep(std::shared_ptr<Instance> one) {
 }
 
 void Component::end_free_ones(Clock::duration unused_for) {
-  std::vector<Free> gone;  // ends after the lock: the objects in it then run their destructor events
-  const std::lock_guard lock(mutex_);
-  const auto stays = [&](const Free& f) { return Clock::now() - f.since < unused_for; };
-  const auto unused = std::partition(free_.begin(), free_.end(), stays);
-  std::move(unused, free_.end(), std::back_inserter(gone));
-  free_.erase(unused, free_.end());
+  std::vector<Free> gone;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto stays = [&](const Free& f) { return Clock::now() - f.since < unused_for; };
+    const auto unused = std::partition(free_.begin(), free_.end(), stays);
+    std::move(unused, free_.end(), std::back_inserter(gone));
+    free_.erase(unused, free_.end());
+  }
+  for (Free& one : gone) end_object(std::move(one.instance));
 }
 
 void Component::database_lost() {
@@ -187,10 +193,16 @@ void Component::await_database(const std::atomic<bool>& ended) {
 }
 
 void Component::retire() {
-  std::vector<Free> gone;  // ends after the lock: the objects in it then run their destructor events
-  const std::lock_guard lock(mutex_);
-  retired_ = true;
-  gone.swap(free_);
+  {
+    const std::lock_guard lock(mutex_);
+    retired_ = true;
+  }
+  end_free_ones();
+}
+
+// The object's destructor event runs on a thread of its own.
+void end_object(std::shared_ptr<Instance> one) {
+  endings().add([one = std::move(one)] {});
 }
 
 // ---- Threads and sessions
@@ -205,10 +217,10 @@ class Instance::Visit {
   explicit operator bool() const { return inside_.has_value(); }
 
  private:
-  // These end with the visit, the last one first: the thread's ownership of the session, its binding to the session,
-  // and the call from outside.
+  // These end with the visit, the last one first: the thread's ownership of the session, its binding to the session, a
+  // step that others can halt, and the call from outside.
   struct Inside {
-    explicit Inside(ObThis* s) : owner(s), binding(s), outside(s) {}
+    explicit Inside(ObThis* s) : owner(s), binding(s), step(s), outside(s) {}
     struct Owner {
       explicit Owner(ObThis* s) : s(s), outer(s->owner_thread.exchange(::pthread_self())) {}
       ~Owner() { s->owner_thread = outer; }
@@ -216,6 +228,7 @@ class Instance::Visit {
       const pthread_t outer;
     } owner;
     const ThreadBinding binding;
+    const Step step;
     const RtLevelGuard outside;
   };
   std::unique_lock<std::recursive_timed_mutex> lock_;
@@ -263,7 +276,9 @@ bool Instance::initialize(const Client& client) {
     }
     const ThreadBinding binding(nullptr);  // the thread may be working in the session of another component
     s_ = FN_RuntimeCreate({.application = settings.application, .libraries = settings.libraries, .loader = loader});
-    if (!s_) return log_line(u"KX Unable to create session for %s", settings.class_name);
+    if (!s_)
+      return log_line(u"KX Unable to create session for %s: its libraries have no application %s that could be started",
+                      settings.class_name, settings.application);
 
     // All this must be there before the object's constructor runs.
     s_->server_component = true;
@@ -274,6 +289,8 @@ bool Instance::initialize(const Client& client) {
     link_ = std::make_shared<VekSession>();  // for references to other components that come with a call (calls.cpp)
     client_ = &client;
 
+    session_ = ob_get_session_object(s_);
+    object_sessions().add(session_);
     const Visit visit(*this);
     OB_OBJECT_BASE* const object = rt_create_obinst(s_, settings.class_name);
     if (s_->engine.pending_exception) {
@@ -391,8 +408,12 @@ void Instance::deactivate() {
   });
   forget_error();
   work_is_done_ = false;
-  // All transactions that still hold this object end, since nobody can go on with them: that of a caller, the one that
-  // the last call has left open, and those that scripts have set aside.
+  end_transactions();
+}
+
+// All transactions that still hold this object end, since nobody can go on with them: that of a caller, the one that
+// the last call has left open, and those that scripts have set aside.
+void Instance::end_transactions() {
   const std::shared_ptr<Transaction> others = transaction_of_others();
   if (others) others->rollback();
   const std::shared_ptr<Transaction> open = std::exchange(transaction_, {});
@@ -402,8 +423,7 @@ void Instance::deactivate() {
 
 // Whether the object can serve another client: its script says so, and its database is there.
 bool Instance::canReuse() {
-  const bool is_broken = halted_ || failed_;
-  if (is_broken || lacks_database_) return false;
+  if (failed_ || lacks_database_) return false;
   if (component->settings.live_edit) return false;  // its scripts may have changed
   const Visit visit(*this);
   if (!visit) return false;
@@ -430,9 +450,15 @@ bool Instance::endWork(bool keep) {
 
 bool Instance::may_have_kept() const { return fate_of_work(s_) == WorkFate::unknown; }
 
+void Instance::drop_work() {
+  const Visit visit(*this);
+  if (!visit) return;
+  end_transactions();
+  end_database_work(s_, /*keep=*/false);
+}
+
 void Instance::halt() {
-  halted_ = true;
-  if (s_) halt_call(s_);
+  if (session_) session_->halt();
 }
 
 // ---- Debugging
@@ -487,8 +513,10 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   // A call that comes back by way of other components is a part of the call that is running.
   const Client* const outer_client = std::exchange(client_, &client);
   const bool is_part = outer_client;
+  const bool outer_is_part = std::exchange(is_part_, is_part);
   const Answer answer = work_in_transaction(stream, *method, name, is_part);
   client_ = outer_client;
+  is_part_ = outer_is_part;
   if (answer != served || is_part) return answer;
   run_waiting_work(s_);  // what its scripts have posted
   forget_error();
@@ -517,7 +545,7 @@ Instance::Answer Instance::work_in_transaction(orb::Stream& stream, const Method
   }
   joined_ = ours;
 
-  if (!is_part) begin_database_work(s_);
+  if (!is_part) had_open_work_ = begin_database_work(s_);
   const Answer answer = activate();
   std::shared_ptr<Transaction>& current = current_transaction();
   if (answer == served) {

@@ -46,7 +46,7 @@ class Component : public std::enable_shared_from_this<Component> {
   std::shared_ptr<Instance> take(const Client&);
   std::shared_ptr<Instance> make(const Client&);  // a new one in any case
   void keep(std::shared_ptr<Instance>);           // puts an object that has been deactivated among the free ones
-  void end_free_ones(std::chrono::steady_clock::duration unused_for);
+  void end_free_ones(std::chrono::steady_clock::duration unused_for = {});  // on threads of their own
   void retire();  // there is a newer version: objects serve their clients to the end, but no others
 
   // Calls that need a new object wait here for a time, if other objects have had a database that is away now, as during
@@ -111,6 +111,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   // Commits or rolls back what its database connections have changed; false when that failed.
   bool endWork(bool keep);
   bool may_have_kept() const;  // after such a failure: nobody knows what the database has done
+  void drop_work();            // its client has gone: rolls back all that it has left open
   void halt();                 // from any thread: the running call fails
 
   const std::shared_ptr<Component> component;
@@ -151,6 +152,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   bool write_returned(orb::Stream&, const ComponentRoutine&,
                       const std::vector<std::shared_ptr<IKX_NativeResultSet>>&) const;
   void answer_failure(orb::Stream&, bool done, std::u16string_view operation);  // only if the call has failed
+  void undo_call(orb::Stream&);
+  void end_transactions();
   void end_transaction(orb::Stream&);
   void forget_error();
   void learn_methods(OB_OBJECT_BASE& object);
@@ -161,8 +164,9 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   static int32_t on_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);
 
   std::recursive_timed_mutex mutex_;
-  ObThis* s_ = nullptr;  // its session
-  OBDATA object_;        // holds the script's object
+  ObThis* s_ = nullptr;                 // its session
+  std::shared_ptr<ObSession> session_;  // the same for other threads
+  OBDATA object_;                       // holds the script's object
   std::shared_ptr<const Methods> methods_;
   std::shared_ptr<ComponentLink> link_;       // to the components to which it gets references
   bool active_ = false;                       // it works for a client
@@ -170,7 +174,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   bool has_served_ = false;                   // it has served a call
   bool lacks_database_ = false;               // once its database was missing, it works for nobody else
   bool failed_ = false;                       // after a runtime error its state isn't trusted: it works for nobody else
-  std::atomic<bool> halted_ = false;          // halt() has been called
+  bool had_open_work_ = false;                // earlier calls have left something in its databases to be committed
+  bool is_part_ = false;                      // the running call has come back by way of other components
   std::weak_ptr<Transaction> joined_;         // the transaction in which the last call has worked
   const Client* client_ = nullptr;            // of the running call
   std::optional<Vote> vote_;                  // of the running call
@@ -180,7 +185,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   OBValue* debugged_ = nullptr;               // the object, as the debugging library knows it
 };
 
-Instance* instance_of(ObThis*);  // the object whose session this is; null for a session of anything else
+void end_object(std::shared_ptr<Instance>);  // on a thread of its own, so that its scripts hold up nobody
+Instance* instance_of(ObThis*);              // the object whose session this is; null for a session of anything else
 
 // ---- The log, which is the error output
 

@@ -6,9 +6,11 @@
 #include <condition_variable>
 
 #include "features/components/client/client.h"
+#include "features/components/host/endings.h"
 #include "platform/memory/reserve.h"
 #include "platform/thread/thread.h"
 #include "runtime/h/servers.h"
+#include "runtime/objmgr/sessions/process.h"
 
 namespace kx::components {
 namespace {
@@ -167,7 +169,24 @@ struct Server::Seat {
       if (one->canReuse()) component->keep(one);
     }
   }
+  // The client has gone. A call that still runs decides itself about its work.
+  void drop_work() {
+    const std::unique_lock lock(mutex, std::try_to_lock);
+    if (!lock || depth) return;
+    if (instance) instance->drop_work();
+    for (const std::shared_ptr<Instance>& one : waiting) one->drop_work();
+  }
+  // No client reaches this place any more.
+  void end() {
+    ended = true;
+    const std::lock_guard lock(mutex);  // when a running call has ended
+    vacate();
+  }
   bool is_in_transaction() const { return !waiting.empty() || (instance && instance->transaction_of_others()); }
+  void let_leave() {
+    const std::lock_guard lock(mutex);
+    if (!depth && has_leaving_ones()) vacate();
+  }
   bool has_leaving_ones() const {
     if (instance && instance->can_leave()) return true;
     return std::ranges::any_of(waiting, [](auto& one) { return one->can_leave(); });
@@ -210,11 +229,6 @@ struct Server::Login {
   bool is_busy() {
     const std::lock_guard lock(mutex);
     return std::ranges::any_of(seats, [](const auto& seat) { return seat->is_busy(); });
-  }
-  void halt_calls() {
-    const std::lock_guard lock(mutex);
-    for (const std::shared_ptr<Seat>& seat : seats)
-      if (seat->is_busy()) seat->halt();
   }
 
   Client client;
@@ -303,6 +317,7 @@ bool Server::open() {
     while (!wake.wait(step)) {
       end_left();
       end_unused(limits_.idle);
+      endings().hurry();
       write_log_counts();
       ++steps;
       if (steps % 5 == 0) give_back_memory();
@@ -370,16 +385,19 @@ bool Server::add(const std::shared_ptr<Login>& login) {
   return false;
 }
 
-void Server::remove(const std::shared_ptr<Login>& login) {
-  end(login);
-  const std::lock_guard lock(mutex_);
-  std::erase(logins_, login);
+void Server::remove(const std::shared_ptr<Login>& login, bool has_gone) {
+  if (!has_gone) end(login, Cause::client_leaves);
+  {
+    const std::lock_guard lock(mutex_);
+    std::erase(logins_, login);
+  }
+  if (has_gone) endings().add([this, login] { end(login, Cause::client_has_gone); });
 }
 
 // ---- What a login can reach
 
 void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& stream, std::string_view operation) {
-  if (operation == "disconnect") return remove(login);
+  if (operation == "disconnect") return remove(login, /*has_gone=*/false);
   const std::string name = stream.get<std::string>();
   if (operation != "lookup" && operation != "create") return stream.fail(orb::bad_operation);
   if (stream.status) return;
@@ -489,8 +507,9 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
 
 // ---- The end
 
-// The ORB keeps the handler of an object, and with it login and seat, until the object's last call has ended.
-bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock::time_point> patience) {
+// Ends a login with its objects. The ORB keeps the handler of an object, and with it login and seat, until the object's
+// last call has ended.
+void Server::end(const std::shared_ptr<Login>& login, Cause cause) {
   std::vector<std::shared_ptr<Seat>> seats;
   {
     const std::lock_guard lock(login->mutex);
@@ -502,19 +521,22 @@ bool Server::end(const std::shared_ptr<Login>& login, std::optional<SteadyClock:
     if (login->transactions_reference) orb::withdraw(login->transactions_reference);
     orb::withdraw(login->client.session);
   }
-  for (const auto& seat : seats) {
-    orb::withdraw(seat->reference);
-    seat->ended = true;
-    std::unique_lock lock(seat->mutex, patience.value_or(SteadyClock::now()));
-    if (!lock) {  // a call goes on
-      seat->halt();
-      if (!patience) continue;  // the object leaves at the end of the call, since the seat has ended
-      if (!lock.try_lock_until(*patience + time_to_finish)) return false;
-    }
-    seat->vacate();
-  }
+  for (const auto& seat : seats) orb::withdraw(seat->reference);
   login->transactions.end_all();
-  return true;
+  // Scripts that run now may need what the client has left locked in databases.
+  if (cause == Cause::client_has_gone)
+    for (const auto& seat : seats) seat->drop_work();
+
+  // The objects end one after the other. But one that takes long may wait for what the next one has locked.
+  constexpr std::chrono::seconds turn{1};
+  std::vector<std::future<void>> ends;
+  for (const auto& seat : seats) {
+    if (cause == Cause::client_leaves && seat->is_busy()) seat->halt();  // another call of the client
+    ends.push_back(endings().add([seat] { seat->end(); }, /*awaited=*/cause == Cause::client_leaves));
+    ends.back().wait_for(turn);
+  }
+  if (cause == Cause::client_leaves)
+    for (const std::future<void>& one : ends) one.wait();
 }
 
 // Ends what nobody has used for so long: free objects, transactions, objects of clients, and whole logins.
@@ -527,8 +549,11 @@ void Server::end_unused(SteadyClock::duration unused_for) {
   for (const auto& component : components) component->end_free_ones(unused_for);
 
   for (const std::shared_ptr<Login>& login : logins()) {
-    login->transactions.end_late();
-    if (login->last_use.ago() > unused_for && !login->is_busy()) login->transactions.end_all();
+    const bool is_unused = login->last_use.ago() > unused_for;
+    // Rolling back waits for databases.
+    if (login->transactions.has_late()) endings().add([login] { login->transactions.end_late(); });
+    if (is_unused && login->transactions.has_any() && !login->is_busy())
+      endings().add([login] { login->transactions.end_all(); });
     std::vector<std::shared_ptr<Seat>> seats;
     {
       const std::lock_guard lock(login->mutex);
@@ -537,21 +562,25 @@ void Server::end_unused(SteadyClock::duration unused_for) {
     for (const std::shared_ptr<Seat>& seat : seats) {
       const std::unique_lock lock(seat->mutex, std::try_to_lock);
       if (!lock || seat->depth) continue;  // it is in use
-      if (seat->has_leaving_ones()) seat->vacate();
       const bool unused = seat->last_use.ago() > unused_for && !seat->is_in_transaction();
+      if (!unused && seat->has_leaving_ones()) endings().add([seat] { seat->let_leave(); });
       if (!unused) continue;
-      seat->vacate();
-      seat->ended = true;
       orb::withdraw(seat->reference);
-      const std::lock_guard list(login->mutex);
-      std::erase(login->seats, seat);
+      {
+        const std::lock_guard list(login->mutex);
+        std::erase(login->seats, seat);
+      }
+      endings().add([seat] {
+        seat->drop_work();
+        seat->end();
+      });
     }
-    if (login->last_use.ago() <= unused_for) continue;
+    if (!is_unused) continue;
     {
       const std::lock_guard lock(login->mutex);
       if (!login->seats.empty()) continue;
     }
-    remove(login);
+    remove(login, /*has_gone=*/true);
   }
 }
 
@@ -567,7 +596,7 @@ void Server::end_left() {
     if (!left || SteadyClock::now() - *left < time_to_reconnect) continue;
     // A connection that closes later may only have been quiet for too long, and its client may come back.
     const bool left_after_call = *left - login->last_use.when() < soon;
-    if (left_after_call && !login->is_busy()) remove(login);
+    if (left_after_call && !login->is_busy()) remove(login, /*has_gone=*/true);
   }
 }
 
@@ -578,14 +607,14 @@ bool Server::make_room() {
     const bool longer = !longest || login->last_use.when() < longest->last_use.when();
     if (longer && login->callers.gone_since(open) && !login->is_busy()) longest = login;
   }
-  if (longest) remove(longest);
+  if (longest) remove(longest, /*has_gone=*/true);
   return longest != nullptr;
 }
 
 // Lets nobody log in and no new call begin any more. Then all logins have the same time to finish their calls, which
 // may still need the objects that the logins have.
 bool Server::close() {
-  const SteadyClock::time_point patience = SteadyClock::now() + time_to_finish;
+  const SteadyClock::time_point begun = SteadyClock::now();
   orb::refuse_callers();
   sweeper_ = {};
   guesses_->end();
@@ -597,13 +626,21 @@ bool Server::close() {
   }
   if (manager_) orb::withdraw(manager_);
   const auto is_busy = [](const std::shared_ptr<Login>& login) { return login->is_busy(); };
-  while (SteadyClock::now() < patience && std::ranges::any_of(logins, is_busy))
+  while (SteadyClock::now() - begun < time_to_finish && std::ranges::any_of(logins, is_busy))
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   // All at once: while others go on, each needs longer to end.
-  for (const std::shared_ptr<Login>& login : logins) login->halt_calls();
-  for (const std::shared_ptr<Login>& login : logins)
-    if (!end(login, patience)) return false;
+  if (std::ranges::any_of(logins, is_busy))
+    for (const auto& session : object_sessions().all()) session->halt();
+
+  // The objects end side by side, and each script has the same time again.
+  std::atomic<bool> hangs = false;
+  const std::jthread watch = ob_start_hurrying([&] { hangs = !ob_hurry_all(object_sessions().all(), begun); });
+  for (const std::shared_ptr<Login>& login : logins) endings().add([this, login] { end(login, Cause::server_ends); });
   for (const auto& [name, component] : components_) component->retire();  // no call is left that could change the list
+  while (!endings().all_done()) {
+    if (hangs) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
   return true;
 }
 

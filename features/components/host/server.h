@@ -38,8 +38,8 @@ class Server {
 
   void manage(orb::Stream&, std::string_view operation, const orb::Caller&);
   std::optional<User> check(const std::string& name, const std::string& password, const orb::Caller&);
-  bool add(const std::shared_ptr<Login>&);     // false: there are too many
-  void remove(const std::shared_ptr<Login>&);  // ends it
+  bool add(const std::shared_ptr<Login>&);                    // false: there are too many
+  void remove(const std::shared_ptr<Login>&, bool has_gone);  // ends it; a client who has gone doesn't wait for that
   std::vector<std::shared_ptr<Login>> logins();
   void serve_session(const std::shared_ptr<Login>&, orb::Stream&, std::string_view operation);
   void serve_repository(orb::Stream&, std::string_view operation) const;
@@ -49,9 +49,8 @@ class Server {
   void end_unused(std::chrono::steady_clock::duration unused_for);
   void end_left();   // ends the logins whose clients have gone without a word
   bool make_room();  // ends the login that wasn't used for longest, of those without a connection; false: there is none
-  // Ends a login. `patience`: the time at which its calls in progress are broken off; false if a call goes on even
-  // then. Without a time they are broken off at once, and nobody waits for them.
-  bool end(const std::shared_ptr<Login>&, std::optional<std::chrono::steady_clock::time_point> patience = {});
+  enum class Cause { client_leaves, client_has_gone, server_ends };
+  void end(const std::shared_ptr<Login>&, Cause);
 
   const Repository repository_;
   const Limits limits_;

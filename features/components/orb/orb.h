@@ -149,6 +149,7 @@ void set_trust(Trust);
 struct Opened {
   bool any = false;     // a server was there, even if it hung up at once
   std::string refused;  // the certificate that was refused, and why; empty: none
+  std::string alert;    // why a server has broken off an encrypted connection, such as "certificate expired"
 };
 Opened take_opened_connections();
 

@@ -79,6 +79,11 @@ class Socket {
     const std::lock_guard lock(mutex_);
     return tls_ && SSL_pending(tls_.get()) > 0;
   }
+  // Why there is no encrypted connection, such as "certificate has expired"; empty: nothing is wrong with it.
+  std::string take_fault() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(fault_, {});
+  }
   std::string certificate() {
     const std::lock_guard lock(mutex_);
     if (!tls_) return {};
@@ -110,11 +115,20 @@ class Socket {
     if (moved > 0) return moved;
     const int why = SSL_get_error(tls_.get(), moved);
     const bool comes_later = why == SSL_ERROR_WANT_READ || why == SSL_ERROR_WANT_WRITE;
-    return comes_later ? 0 : -1;
+    if (comes_later) return 0;
+    if (why == SSL_ERROR_SSL && !SSL_is_init_finished(tls_.get())) fault_ = fault();
+    return -1;
+  }
+  std::string fault() const {
+    const long refused = SSL_get_verify_result(tls_.get());
+    if (refused != X509_V_OK) return X509_verify_cert_error_string(refused);
+    const char* const reason = ERR_reason_error_string(ERR_peek_error());
+    return reason ? reason : "the handshake has failed";
   }
 
   const FileDescriptor descriptor_;
-  std::mutex mutex_;  // guards `tls_`
+  std::string fault_;
+  std::mutex mutex_;  // guards `tls_` and `fault_`
   std::unique_ptr<SSL, decltype([](SSL* tls) { SSL_free(tls); })> tls_;
 };
 
@@ -326,7 +340,11 @@ Connection::Progress Connection::gather() try {
     gathered_.resize(std::min(size, before + step));
     const int got = socket_.read(gathered_.data() + before, gathered_.size() - before);
     gathered_.resize(before + size_t(std::max(got, 0)));
-    if (got < 0) return over;
+    if (got < 0) {
+      if (const std::u16string why = to_utf16(socket_.take_fault()); !why.empty())
+        write_log_sparingly(who() + u" was refused: " + why, /*kind=*/why);
+      return over;
+    }
     if (got == 0) return unfinished;
     if (names_secret_object(gathered_)) {
       admit();

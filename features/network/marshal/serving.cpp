@@ -153,7 +153,7 @@ bool CallReader::signedRoutine(std::u16string_view name, std::u16string_view sig
     found = ob_find_method_by_signature(s_, type, name, signature, also_private);
   bool served = false;
   if (found) served = is_open_to_clients(found) || is_behind_field(s_, type, found);
-  if (!served) return fail(connection_error(smi_bad_format, uint32_t(call_no_routine)));
+  if (!served) return fail(connection_error(smi_outdated, type_->name, name));
 
   // Each argument is read as its parameter declares it. With an open list, there may be more arguments than parameters.
   const OB_GROUP_DATA& group = *found.owner.group;
@@ -242,7 +242,7 @@ bool CallReader::field(bool to_write) {
     if (!is_public || access != access_public) return false;
     return same_name(ot_get_class_name(s_, handle_class(place.type), handle_group(place.type)), type);
   };
-  if (!is_served()) return fail(connection_error(smi_bad_format, uint32_t(call_failed)));
+  if (!is_served()) return fail(connection_error(smi_outdated, type_->name, name));
   call.number = place.slot;
   const DeclaredType type_of_field(handle_class(place.type), handle_group(place.type), place.is_array());
   if (type_of_field.type >= first_class_type) declared = ob_class_name(s_, place.type);

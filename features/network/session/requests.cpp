@@ -23,13 +23,18 @@
 namespace kx {
 namespace {
 
-// Closes the connection when a halt in a script ends the session.
+// When a halt in a script ends the session, its client still leaves in order, and the connection is closed.
 struct ServedConnection : FeatureState {
   std::weak_ptr<SMI_CONNECTION> connection;
+  void leaves_others(ObThis* s) override {
+    if (const auto service = this->service()) (void)service->runEndEvent(s);
+  }
   void run_ends(ObThis*) override {
+    if (const auto service = this->service()) service->closeConnection();
+  }
+  std::shared_ptr<DKX_SESSION_SERVICE> service() const {  // null: the connection has been closed
     const auto open = connection.lock();
-    const auto service = open ? open->getService() : nullptr;  // none: the connection has been closed
-    if (service) static_cast<DKX_SESSION_SERVICE&>(*service).closeConnection();
+    return open ? std::static_pointer_cast<DKX_SESSION_SERVICE>(open->getService()) : nullptr;
   }
 };
 
@@ -150,6 +155,7 @@ void DKX_SESSION_SERVICE::traceMemory(ObThis* s) {
 // ---- Coming and going
 
 SmiError run_connection_event(ObThis* s, uint16_t event, const DKX_Client& client, DKX_Privilege& privilege) {
+  const RunsAllTheSame runs(s);  // the client's script may have halted the session
   const RtLevelGuard outside(s);
   privilege = connectprivilege;
   OB_OBJECT_BASE* const application = FN_GetApplicationObInst(s);
@@ -166,11 +172,15 @@ SmiError run_connection_event(ObThis* s, uint16_t event, const DKX_Client& clien
   return error;
 }
 
+void log_refusal(const SMI_CONNECTION& connection, std::u16string_view user) {
+  constexpr std::u16string_view what = u" was refused: the application doesn't let it in";
+  write_log_sparingly(connection.who(user).append(what), /*kind=*/what);
+}
+
 // Refuses a client. The answer is delayed, which slows down whoever guesses passwords. Meanwhile this client doesn't
 // count as one of those that the server can take.
 void DKX_SESSION_SERVICE::turnAway() {
-  constexpr std::u16string_view what = u" was refused: the application doesn't let it in";
-  write_log_sparingly(connection_.who(client_.connect_user).append(what), /*kind=*/what);
+  log_refusal(connection_, client_.connect_user);
   connection_.turnAway();
   std::this_thread::sleep_for(std::chrono::seconds(1));
 }
@@ -194,6 +204,15 @@ void DKX_SESSION_SERVICE::begin(ObThis* s, uint32_t answer) {
   if (!privilege) leave(s);
 }
 
+// Runs the application's event connectionend, once for each client that was let in.
+SmiError DKX_SESSION_SERVICE::runEndEvent(ObThis* s) {
+  releaseObjects(s);
+  const bool was_let_in = privilege_.exchange(noconnectprivilege) != noconnectprivilege;
+  if (!was_let_in) return {};
+  DKX_Privilege unused;
+  return run_connection_event(s, ids::application::event::connectionend, client_, unused);
+}
+
 // The client leaves, and all its calls have been carried out.
 void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   const auto report = [&](uint32_t flag, const SmiError& error, std::u16string_view result) {
@@ -201,13 +220,7 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
                                     client_.connect_string, /*session=*/connection_.id, result, error.code);
   };
   report(SMI_TRACE::smi_calls, /*error=*/{}, smi_begins);
-  releaseObjects(s);
-  SmiError error;
-  const bool was_let_in = privilege_.exchange(noconnectprivilege) != noconnectprivilege;
-  if (was_let_in) {
-    DKX_Privilege unused;
-    error = run_connection_event(s, ids::application::event::connectionend, client_, unused);
-  }
+  const SmiError error = runEndEvent(s);
   report(SMI_TRACE::connection, error, outcome_word(error.code));
 
   // After an error, peers expect two answers: one with the error, and one that says that the connection has ended

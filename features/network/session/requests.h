@@ -51,10 +51,12 @@ class DKX_ConnectionLostRequest final : public ObRequest {
 
 // Begins a call for a web server (web.cpp).
 SmiError execute_web_request(std::shared_ptr<SMI_CONNECTION>, const MessagePtr&, SMIMSG_READER&);
+void send_web_error(SMI_CONNECTION&, uint32_t sequence, std::u16string_view text);
 
 // Runs an event of the application object with three texts: connectionbegin, whose answer is a privilege, or
 // connectionend. An application without such a script lets everybody in.
 SmiError run_connection_event(ObThis*, uint16_t event, const DKX_Client&, DKX_Privilege&);
+void log_refusal(const SMI_CONNECTION&, std::u16string_view user);  // of a client that the application doesn't let in
 // Makes an object for a peer, if the class is one of the application's own and not a visual one. Null after a failure.
 OB_OBJECT_BASE* create_object_for_client(ObThis*, std::u16string_view class_name, SmiError&);
 

@@ -123,6 +123,13 @@ SmiError DKX_SESSION_SERVICE::handleRequest(const MessagePtr& message) {
   return {};
 }
 
+bool DKX_SESSION_SERVICE::refuse(const MessagePtr& message, const SmiError& error) {
+  SMIMSG_READER reader(message);
+  if (dkx_read_body_header(reader).kind != exec_web_kx) return false;
+  send_web_error(connection_, message->getSequenceNumber(), error.text);
+  return true;
+}
+
 // Answers a request at once if it needs no script. Queues any other request for the session.
 SmiError DKX_SESSION_SERVICE::process(const MessagePtr& message, uint8_t kind, SMIMSG_READER& in) {
   const uint32_t sequence = message->getSequenceNumber();

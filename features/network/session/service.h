@@ -45,6 +45,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   // ---- For the connection
 
   SmiError handleRequest(const MessagePtr&) override;
+  bool refuse(const MessagePtr&, const SmiError&) override;
   bool onDisconnected() override;
   void forceDisconnect(std::u16string_view requester) override;
   void hurry(bool peer_has_gone) override;
@@ -82,6 +83,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   // `answer` is the sequence number of the request, which the answer repeats; 0: nobody has asked.
   void begin(ObThis*, uint32_t answer);  // asks the application whether the client may have a session
   void end(ObThis*, uint32_t answer);
+  SmiError runEndEvent(ObThis*);
   void createInstance(ObThis*, uint32_t answer, SMIMSG_READER&);
   void traceMemory(ObThis*);
 

@@ -8,6 +8,7 @@
 #include "features/network/transport/sockets.h"
 #include "platform/memory/reserve.h"
 #include "platform/thread/thread.h"
+#include "platform/trace/log.h"
 
 namespace kx {
 namespace {
@@ -61,12 +62,15 @@ class PendingReplies final : public SMI_REPLY_WAITER {
   std::map<uint32_t, Wait> waits_;
 };
 
-// Where a driver puts the message that it receives.
+// Where a driver puts the message that it receives. Of a message that is too long only the header stays, so that its
+// sender can be told. But a stranger's connection ends.
 class Incoming final : public SMI_INCOMING {
  public:
   explicit Incoming(const SMI_CONNECTION& connection) : connection_(connection) {}
   uint8_t* add(size_t size) override {
     if (!fits(size)) return nullptr;
+    if (too_long && bytes.size() >= SMIMSG::header_size) return passOver(size);
+    if (size > connection_.longestMessage()) return nullptr;
     // When the memory is used up, a message no longer than a login still gets memory from the reserve.
     const MemoryEmergency emergency(/*is_one=*/bytes.size() + size <= SmiLimits::before_login);
     bytes.resize(bytes.size() + size);
@@ -75,13 +79,27 @@ class Incoming final : public SMI_INCOMING {
   bool fits(size_t size) const override {
     // The limit is asked for only now, since the peer may log in while its next message is awaited.
     if (size > connection_.longestMessage() - bytes.size()) too_long = true;
-    return !too_long;
+    // Whoever speaks another protocol has sent letters in place of the length, and may now wait for an answer.
+    constexpr size_t letters = 0x2000'0000;
+    return !too_long || (connection_.isKnown() && size < letters);
   }
   std::vector<uint8_t> bytes;
-  mutable bool too_long = false;  // the message was refused since it is too long
+  mutable bool too_long = false;
 
  private:
+  // If the first bytes aren't a header, the length before them was none either, and the rest may never come.
+  uint8_t* passOver(size_t size) {
+    if (unwanted_.empty()) {
+      bytes.resize(SMIMSG::header_size);
+      SMIMSG::Header header;
+      if (SMIMSG(bytes).readHeader(header) != smi_done) return nullptr;
+    }
+    unwanted_.resize(size);
+    return unwanted_.data();
+  }
+
   const SMI_CONNECTION& connection_;
+  std::vector<uint8_t> unwanted_;
 };
 
 }  // namespace
@@ -182,6 +200,13 @@ SmiError error_in_reply(const SMIMSG& reply) {
   SmiError error = connection_error(is_smi_failure(code) ? code : uint32_t(smi_internal));
   if (!text.empty()) error.text = text;
   return error;
+}
+
+// What error_in_reply() reads.
+static void write_failure(SMIMSG& reply, uint32_t sequence, const SmiError& error) {
+  reply.initFailure(SMIMSG::no_service, sequence);
+  reply.writeULong(error.code);
+  reply.writeString(error.text);
 }
 
 // ---- Life
@@ -386,7 +411,7 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
   SMI_DRIVER_ERROR reason;
   if (!link.receive(incoming, reason)) {
     if (reason.reason) (void)failed(driver_error(reason));
-    else if (incoming.too_long) (void)failed(connection_error(smi_no_memory, u"a message longer than MaxMessage"));
+    else if (incoming.too_long) refuseTooLong(/*message=*/nullptr);
     return false;
   }
 
@@ -402,6 +427,7 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
   traceBlock(/*sent=*/false, incoming.bytes, may_be_login);
 
   const auto message = std::make_shared<SMIMSG>(std::move(incoming.bytes));
+  if (incoming.too_long) return refuseTooLong(message);
   SMIMSG::Header header;
   const bool has_header = message->readHeader(header) == smi_done;
   if (has_header && !header.reply) message->ticket = backlog.ticket(message->size());
@@ -409,6 +435,27 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
   // After a damaged message, nobody can tell where the next one begins. And a client for which the server has no place
   // must go.
   return code != smi_bad_header && code != smi_busy;
+}
+
+// The message was longer than this end takes: only its header is left, or not even that. Whoever has sent a request
+// hears so, and whoever waits for an answer. False when the connection has to end.
+bool SMI_CONNECTION::refuseTooLong(const MessagePtr& message) {
+  const SmiError error = failed(connection_error(smi_too_long, longestMessage()));
+  SMIMSG::Header header;
+  const bool has_header = message && message->readHeader(header) == smi_done;
+  if (listener && !header.reply) {
+    constexpr std::u16string_view what = u" has sent a request that is longer than MaxMessage";
+    write_log_sparingly(who(/*user=*/{}).append(what), /*kind=*/what);
+  }
+  if (!has_header) return false;
+  if (!header.reply) {
+    replyWithError(header.sequence, error);
+    return true;
+  }
+  const auto failure = std::make_shared<SMIMSG>();
+  write_failure(*failure, header.sequence, error);
+  (void)processMessage(failure);
+  return true;
 }
 
 // The reading thread has to read if the transport isn't TCP, or if too many requests aren't finished yet.
@@ -453,7 +500,10 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
   trace->traceMessage(SMI_TRACE::smi_calls, line_process, id, header.reply ? u"reply" : u"request", header.sequence,
                       header.service, header.sequence, outcome_word(error.code), error.code);
   const bool wants_answer = !header.reply && header.sequence != 0;
-  if (error.failed() && wants_answer) replyWithError(header.sequence, error);
+  if (error.failed() && wants_answer) {
+    const std::shared_ptr<SMI_SERVICE> service = getService(header.service);
+    if (!service || !service->refuse(message, error)) replyWithError(header.sequence, error);
+  }
   last_activity_ = tick_count();
   return failed(std::move(error));
 }
@@ -461,9 +511,7 @@ SmiError SMI_CONNECTION::processMessage(const MessagePtr& message) {
 // Answers a request that no service has answered. error_in_reply() reads this reply.
 void SMI_CONNECTION::replyWithError(uint32_t sequence, const SmiError& error) {
   SMIMSG reply;
-  reply.initFailure(SMIMSG::no_service, sequence);
-  reply.writeULong(error.code);
-  reply.writeString(error.text);
+  write_failure(reply, sequence, error);
   (void)send(reply);
 }
 

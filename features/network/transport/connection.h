@@ -49,6 +49,9 @@ class SMI_SERVICE {
   // Called on the connection's reading thread, for one message after the other. If this answers an error, the
   // connection sends it to the peer. A service that has already answered the request gives no error.
   virtual SmiError handleRequest(const MessagePtr&) = 0;
+  // Tells the sender of a request why nobody has carried it out, if he expects that in a form of his own. Else the
+  // answer is false, and the connection tells him in its form.
+  virtual bool refuse(const MessagePtr&, const SmiError&) { return false; }
   // The link is down. Called on the reading thread. True: the service still has to end something on another thread, and
   // calls the connection's close() after that.
   virtual bool onDisconnected() = 0;
@@ -172,6 +175,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
 
   bool attachDriver(std::shared_ptr<SMI_DRIVER_CONNECTION>);  // false: no thread could be started
   bool isAdmitted() const { return admitted_; }
+  bool isKnown() const { return !listener || admitted_; }  // the peer is no stranger
   uint32_t longestMessage() const {
     const bool is_stranger = listener && !admitted_;
     return is_stranger ? uint32_t(SmiLimits::before_login) : longest_message_;
@@ -191,6 +195,7 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   using Driver = std::shared_ptr<SMI_DRIVER_CONNECTION>;
   void readMessages(const Driver&, SmiBacklog&);
   bool readMessage(SMI_DRIVER_CONNECTION&, SmiBacklog&);
+  bool refuseTooLong(const MessagePtr&);
   SmiError processMessage(const MessagePtr&);
   void replyWithError(uint32_t sequence, const SmiError&);
   void linkIsDown(const Driver&);

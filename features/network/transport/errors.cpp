@@ -36,6 +36,8 @@ constexpr Row rows[] = {
     {smi_refused, err_distributed, 26020},
     {smi_no_such_connection, err_distributed, 26021},
     {smi_session_failed, err_distributed, 26023},
+    {smi_outdated, err_distributed, 26025},
+    {smi_too_long, err_message_too_long, 0},
     {smi_no_property, err_missing_property, 0},
     {smi_communication, err_communication, 0},
     {smi_not_found, err_server_not_found, 0},

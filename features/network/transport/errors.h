@@ -25,7 +25,7 @@ enum SmiCode : uint32_t {
   smi_no_class = 0x80042064, smi_no_enumeration = 0x80042065, smi_field_count = 0x80042066, smi_no_object = 0x80042067,
   smi_bad_field = 0x80042068, smi_no_session = 0x80042069, smi_second_session = 0x8004206A,
   smi_no_instance = 0x8004206B, smi_forced_off = 0x8004206C, smi_timed_out = 0x8004206D, smi_lost = 0x8004206E,
-  smi_no_driver = 0x80042131, smi_no_listener = 0x80042132,
+  smi_too_long = 0x8004206F, smi_outdated = 0x80042070, smi_no_driver = 0x80042131, smi_no_listener = 0x80042132,
   // What can be wrong in a message that is read. Scripts see such a code as the reason within the text of
   // smi_bad_format.
   smi_header_length = 0x8004212D, smi_header_name = 0x8004212E, smi_no_header = 0x8004212F,

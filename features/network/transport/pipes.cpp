@@ -11,6 +11,7 @@
 // Pipes lie in a folder that belongs to the user. If both ends have the property PipeFolder, pipes lie in that folder
 // instead, and everybody who may use the folder may connect.
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -176,11 +177,27 @@ class PipeConnection final : public SocketConnection {
   Event over_;                     // set when nothing more will be received
 };
 
+// Servers that begin or end at the same moment do so one after the other, or one could remove the socket of another.
+// The turn lasts as long as the descriptor.
+FileDescriptor take_turn(const std::filesystem::path& folder) {
+  FileDescriptor turn(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+  constexpr int most_tries = 500;  // every 10 ms: in a folder of several users, one of them may keep the others waiting
+  for (int i = 0; i < most_tries && ::flock(turn.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  return turn;
+}
+
 class PipeListener final : public SocketListener {
  public:
   explicit PipeListener(std::u16string folder) : folder_(std::move(folder)) {}
   ~PipeListener() override {
-    if (socket_) ::unlink(path_.sun_path);
+    if (!socket_) return;
+    const FileDescriptor turn = take_turn(std::filesystem::path(path_.sun_path).parent_path());
+    // The next server may have begun already, and have a socket of its own there.
+    struct stat found {};
+    const bool is_own = ::lstat(path_.sun_path, &found) == 0 && found.st_ino == made_.st_ino &&
+                        found.st_ctim.tv_sec == made_.st_ctim.tv_sec && found.st_ctim.tv_nsec == made_.st_ctim.tv_nsec;
+    if (is_own) ::unlink(path_.sun_path);
   }
 
   bool startListening(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) override {
@@ -198,14 +215,16 @@ class PipeListener final : public SocketListener {
 
     // If there is a socket on which nobody listens, a server that was killed has left it behind. So the socket is
     // removed.
+    const FileDescriptor turn = take_turn(folder);
     const auto* const path = reinterpret_cast<const sockaddr*>(&path_);
     FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::connect(socket.get(), path, sizeof path_) != 0 && errno == ECONNREFUSED) ::unlink(path_.sun_path);
 
     socket = FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (::bind(socket.get(), path, sizeof path_) != 0 || ::listen(socket.get(), SOMAXCONN) != 0)
-      return set_system_error(error, errno);
+      return set_system_error(error, errno, pipe_name(address));
     if (!folder_.empty()) ::chmod(path_.sun_path, 0666);  // everybody who can reach the folder may connect
+    ::lstat(path_.sun_path, &made_);
     socket_ = std::move(socket);
     address_ = u"pipe:" + std::u16string(address.service);  // what getAddress() answers
     return true;
@@ -227,6 +246,7 @@ class PipeListener final : public SocketListener {
 
   const std::u16string folder_;
   sockaddr_un path_{};
+  struct stat made_ {};  // the socket's file
 };
 
 std::u16string folder_of(const SMI_SETTINGS& settings) {

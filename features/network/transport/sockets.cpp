@@ -106,7 +106,7 @@ class TcpListener final : public SocketListener {
       if (listens) socket_ = std::move(socket);
       else failure = errno;
     }
-    if (!socket_) return set_system_error(error, failure);
+    if (!socket_) return set_system_error(error, failure, server_name(given));
 
     // If the port was 0, the system has chosen a port.
     sockaddr_storage bound{};
@@ -140,9 +140,10 @@ bool set_error(SMI_DRIVER_ERROR& error, SMI_DRIVER_ERROR::Reason reason, std::u1
   return false;
 }
 
-bool set_system_error(SMI_DRIVER_ERROR& error, int number) {
+bool set_system_error(SMI_DRIVER_ERROR& error, int number, const std::u16string& address) {
   char text[200];
-  return set_error(error, SMI_DRIVER_ERROR::other, to_utf16(::strerror_r(number, text, sizeof text)));
+  const std::u16string why = to_utf16(::strerror_r(number, text, sizeof text));
+  return set_error(error, SMI_DRIVER_ERROR::other, address.empty() ? why : address + u": " + why);
 }
 
 static void set_limit(int socket, int option, uint32_t seconds) {
@@ -292,11 +293,14 @@ bool SocketConnection::read(void* to, size_t size) {
 }
 
 // Memory for a long message is reserved only as the message arrives, since the length that the peer has sent may be
-// wrong.
+// wrong. The first bytes come alone: they show whether this is a message at all.
 bool SocketConnection::readInto(SMI_INCOMING& message, size_t size) {
+  constexpr size_t first_bytes = 64;
+  constexpr size_t longest_part = 1 << 20;
   if (!message.fits(size)) return false;
   for (size_t done = 0; done < size;) {
-    const size_t part = std::min(size - done, std::max(first_room, done));
+    size_t part = std::min({size - done, std::max(first_room, done), longest_part});
+    if (!done && size > first_room) part = first_bytes;
     uint8_t* const room = message.add(part);
     if (!room || !read(room, part)) return false;
     done += part;

@@ -95,7 +95,8 @@ class SocketListener : public SMI_DRIVER_LISTENER {
 
 // Both functions describe a failure in the SMI_DRIVER_ERROR. They answer false, which their callers pass on.
 bool set_error(SMI_DRIVER_ERROR&, SMI_DRIVER_ERROR::Reason, std::u16string_view text);
-bool set_system_error(SMI_DRIVER_ERROR&, int number);  // an errno, as "Connection refused" for example
+// An errno, such as "Address already in use"; in front of it the address, if there is one.
+bool set_system_error(SMI_DRIVER_ERROR&, int number, const std::u16string& address = {});
 // Whether a script has said which port or pipe it means. If not, the SMI_DRIVER_ERROR says so.
 bool has_service(const SMI_ADDRESS&, SMI_DRIVER_ERROR&);
 void limit_waiting(int socket);  // no send takes longer than a minute

@@ -118,6 +118,7 @@ class OdbcConnection : public Connection {
   bool alive() override;
   bool is_broken() const override { return link_broken_; }
   void* native_handle() override { return link_->handle(); }
+  bool has_changes() const override { return changed_; }
 
   const Outcome& begin() override;
   const Outcome& commit() override { return end_transaction(SQL_COMMIT); }
@@ -216,7 +217,7 @@ class OdbcConnection : public Connection {
   // A statement such as "begin" has begun a transaction, which the driver doesn't know of.
   bool begun_by_statement_ = false;
   bool fetched_ = false;  // rows were fetched since the last statement; PostgreSQL's driver then forgets its savepoint
-  bool changed_ = false;  // a statement of this transaction may have written something
+  bool changed_ = false;  // see has_changes()
   bool failed_ = false;   // something in this transaction has failed
   // The server's own words in small letters, each between two blanks. Empty where they aren't known.
   std::u16string keywords_;

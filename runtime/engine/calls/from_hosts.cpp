@@ -282,6 +282,11 @@ CallResult OB_RUNTIME_CLASS::invokeDynamic(ObThis* s, OB_OBJECT_BASE* object, bo
 
 namespace {
 
+std::u16string posted_name(ObThis* s, const OB_OBJECT_BASE* object, std::optional<OB_CLASS_HNDL> type, uint16_t slot) {
+  if (!type && !object) return {};
+  return full_name(s, class_place(s, type ? *type : object->getClassInfo()->handle()), slot);
+}
+
 class PostedCall final : public ObRequest {
  public:
   PostedCall(ObThis* s, const CallReceiver& receiver, uint16_t slot, CallArguments arguments,
@@ -310,6 +315,7 @@ class PostedCall final : public ObRequest {
   }
   void cancel(ObThis*) override { release(); }
   bool isLocal() const override { return true; }  // posted within this process
+  std::u16string name(ObThis* s) const override { return posted_name(s, object_.object, type_, slot_); }
   void markReferences(ObThis* s) override {
     for (const OBDATA& a : arguments_) ob_mark_value_references(s, a);
   }
@@ -429,6 +435,7 @@ class PostedScript final : public ObRequest {
     return status < 0 ? call_failed : call_done;
   }
   bool isLocal() const override { return true; }  // posted within this process
+  std::u16string name(ObThis* s) const override { return posted_name(s, object_.object, type_, slot_); }
 
  private:
   ObThis* const session_;

@@ -17,6 +17,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/process.h"
 #include "runtime/typedef/ids/throwable.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
@@ -83,6 +84,8 @@ CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t cou
     raise_thrown(s, thrown);
   }
   if (entered != call_entered) return entered;
+  const bool is_outermost = s->engine.entry_frames == 1;
+  if (is_outermost) s->links->task = s->engine.frame->routine;
   for (;;) {
     try {
       return rt_execute_pcode(s);
@@ -214,6 +217,7 @@ CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> a
     const NativeScope scope(s->call);
     enter(s, place, arguments);
     ended = run_to_end(s, callee, place.slot0(), uint32_t(arguments.size()));
+    if (place.outer == s->engine.frames) s->links->task = nullptr;
     leave(s, place, arguments.size(), result);
     if (s->engine.pending_exception) ended = call_done;  // the exception alone tells of the failure
   }

@@ -128,21 +128,6 @@ struct Pass {
   bool exit = false;            // the thread was asked to quit: the loop ends when no request waits any more
 };
 
-// A step of the session's work, which is one request or message. ObSession counts the steps, so that others can see
-// whether the session gets on. What runs within a step, while a script waits, is a part of that step.
-class Step {
- public:
-  explicit Step(ObThis* s) : session_(nesting_level(s) ? nullptr : s->links->session_object) {
-    if (session_) session_->beginStep();
-  }
-  ~Step() {
-    if (session_) session_->endStep();
-  }
-
- private:
-  const std::shared_ptr<ObSession> session_;
-};
-
 // With `exit`, window messages are left alone.
 Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
   std::optional<Step> step(s);

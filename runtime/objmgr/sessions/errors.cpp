@@ -374,8 +374,6 @@ void report_unheard_signal(ObThis* s, const ErrorStruct& e) {
 
 void report_failed_post(ObThis* s) {
   const ErrorStruct e = take_thrown_error(s);
-  // While the run ends, calls may fail only because their objects are gone.
-  if (ob_get_process_mgr(s).isEnding()) return;
   const std::u16string text = with_details(e);
   if (const HostLog log = host_log) log(format_message(says_error_title, int(e.number)), text);
   else print_unheard(e, text);

@@ -68,6 +68,11 @@ class FN_EventRequest final : public ObRequest {
     return queue_done;  // the queue goes on, however the event has ended
   }
   bool isLocal() const override { return true; }
+  std::u16string name(ObThis* s) const override {
+    if (!target_.object) return {};
+    const ClassPlace type = class_place(s, target_.object->getClassInfo()->handle());
+    return known_as.empty() ? full_name(s, type, slot) : std::u16string(type.name()) + u"." + known_as;
+  }
 
   // An application that is suspended runs no events, which counts as success.
   CallResult FN_RunEventNow() {

@@ -6,6 +6,7 @@
 #include "runtime/h/rights.h"
 #include "runtime/h/servers.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/application.h"
@@ -126,7 +127,8 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
 void FN_PluginStop(Plugin& plugin) {
   ObThis* const s = plugin.runtime;
   ObThis* const host = rt_get_current_this();
-  rt_add_task(s);  // from here on the thread works for the plug-in
+  rt_add_task(s);                 // from here on the thread works for the plug-in
+  ob_get_process_mgr(s).hurry();  // the host waits, so its shared objects can't take as long as they like
   const uint32_t window = plugin.window;
   plugin.window = 0;
   if (window) desktop_services(s)->close_window(window);

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <map>
+#include <set>
 #include <unordered_map>
 
 #include "platform/text/text.h"
@@ -60,11 +61,14 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void refuseLocalPosts();                // the session can't queue new work for itself any more
   void abortWaits(const void* link);      // a link is lost: its calls get queue_aborted
   // To be called every few seconds while the session has to end. A script that has run for longer than time_to_finish
-  // since the first such call is halted, and the session goes on with its next request. False when that time is over
-  // once more, and halting was in vain, since the session hangs outside of scripts.
+  // since the first such call is halted, which the log tells, and the session goes on with its next request. False when
+  // that time is over once more, and halting was in vain, since the session hangs outside of scripts.
   bool hurry();
+  void halt();            // halts the script that runs now, if any, in the same way
+  std::u16string task();  // the function that the session carries out, such as "n_export.write"; empty: none is known
   bool isLive() const { return live_; }      // the object or connection for which it was started is still there
   bool hasEnded() const { return ended_; }   // the session was destroyed
+  void end();                                // the session is being destroyed
   uint64_t added() const { return added_; }  // requests so far
 
   // ---- On the session's thread
@@ -88,6 +92,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
     const OB_OBJECT_BASE* address = nullptr;  // stays, also when the object was destroyed
     std::weak_ptr<ObExport> shared;
   };
+  void haltStep();               // the lock is held
   void unused(uint32_t stamp);   // from any thread: nobody outside holds the object any more
   void release(uint32_t stamp);  // lets go of the object
 
@@ -99,13 +104,13 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   bool halted_ = false;                            // hurry() has halted that step
   std::chrono::steady_clock::time_point seen_at_;  // when hurry() has first seen the step, or has halted it
 
-  ObThis* const own_ = session_;  // stays, for the session's own thread
+  ObThis* const own_ = session_;  // stays, for the session's own thread, and for others while `ended_` isn't set
   const Purpose purpose_;
   bool awaited_;  // the object for which the session was started is still to be made
   uint32_t last_stamp_ = 0;
   uint32_t started_for_ = 0;  // the stamp of the object for which the session was started
   std::atomic<bool> live_;
-  std::atomic<bool> ended_{false};
+  std::atomic<bool> ended_{false};    // set with the lock held
   std::atomic<bool> hurried_{false};  // hurry() was called, so endStep() has to look whether it was halted
   std::atomic<uint32_t> steps_{0};    // counts each beginning and each end: odd while a step runs
   std::atomic<uint64_t> added_{0};
@@ -113,11 +118,35 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;  // of the objects in exported_
 };
 
-// Starts a thread that calls the function at once and then every few seconds, for those who call ObSession::hurry().
+// Starts a thread that calls the function at once and then twice a second, for those who call ObSession::hurry().
 // Without one, when there are no more threads, scripts take as long as they like.
 std::jthread ob_start_hurrying(std::function<void()> hurry);
-// False when one of the sessions hangs outside of scripts.
-bool ob_hurry_all(const std::vector<std::shared_ptr<ObSession>>&);
+// Hurries sessions that have had to end since then. False when one of them hangs outside of scripts, and the others
+// have had their time, too.
+bool ob_hurry_all(const std::vector<std::shared_ptr<ObSession>>&, std::chrono::steady_clock::time_point since);
+
+// Sessions that somebody looks after until they have ended, also while their last scripts run.
+class WatchedSessions {
+ public:
+  void add(std::shared_ptr<ObSession>);
+  std::vector<std::shared_ptr<ObSession>> all();
+
+ private:
+  std::mutex mutex_;
+  std::vector<std::shared_ptr<ObSession>> sessions_;
+};
+
+// A step of a session's work, such as one request or message. ObSession counts the steps, so that others can see
+// whether the session gets on. What runs within a step, while a script waits, is a part of that step.
+class Step {
+ public:
+  explicit Step(ObThis*);
+  ~Step();
+  Step(const Step&) = delete;
+
+ private:
+  std::shared_ptr<ObSession> session_;
+};
 
 // Made on first use. A session that nobody owned belongs to the calling thread from then on.
 const std::shared_ptr<ObSession>& ob_get_session_object(ObThis*);
@@ -135,8 +164,13 @@ class ObProcessMgr {
   void notifyConnections();  // a session has ended its run: the others end their proxies for its objects
   void beginEnding() { ending_ = true; }
   bool isEnding() const { return ending_; }  // from here on, calls to the main session fail
-  // The sessions do what they have been asked for so far, and what that leads to, and end.
+  // The sessions do what they have been asked for so far, and what that leads to, and end. That takes as long as they
+  // like, unless the application has to hurry.
   void shutdown();
+  // From any thread: the process or its user can't wait. At the end each script has only time_to_finish.
+  void hurry(bool on = true) { hurries_ = on; }
+  bool hurries() const { return hurries_; }
+  void tellRefused(const std::u16string& function);  // was posted too late; each function is told once
 
   // ---- Shared objects by name
 
@@ -171,9 +205,14 @@ class ObProcessMgr {
   std::map<std::u16string, Shared, NameLess> shared_;
   bool closing_ = false;             // shutdown() is at work: there are no new sessions and shared objects
   std::atomic<bool> ending_{false};  // see isEnding()
+  std::atomic<bool> hurries_{false};
+  std::set<std::u16string> refused_;  // see tellRefused()
 };
 
 ObProcessMgr& ob_get_process_mgr(ObThis*);
+// A session takes no posts any more. If the application's end is the reason, standard error tells what doesn't run.
+// False: it isn't. `function`: "" if no script has posted it.
+bool tell_refused_post(ObThis*, const std::u16string& function);
 // A run begins: the session belongs to the calling thread. `application` is the class of its application object.
 void ob_register_main_session(ObThis*, OB_CLASS_HNDL application);
 // A run ends: others lose the session's objects, it loses theirs, and the sessions that it has started end.
@@ -181,8 +220,8 @@ void ob_destroy_process_mgr(ObThis*);
 
 // What a session has to do with others.
 struct SessionLinks {
-  ~SessionLinks();
   std::atomic<bool> broken_off{false};  // halt_call has halted a script here, which hasn't halted itself
+  std::atomic<const struct DecodedRoutine*> task{nullptr};  // the script that somebody outside of scripts has called
   std::shared_ptr<ObSession> session_object;
   std::shared_ptr<struct Proxies> proxies;  // runtime/distrib
   ObProcessMgr manager;                     // only used in a session without a parent

@@ -9,6 +9,7 @@
 
 #include "platform/trace/levels.h"
 #include "runtime/engine/engine.h"
+#include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "platform/message/queue.h"
 
@@ -367,7 +368,9 @@ bool ObRequestQueue::setInOwnLoop(bool on) {
 
 int32_t ob_add_request(ObThis* s, RequestPtr request) {
   request->of_timer = TimerWork::goes_on();
-  return s->request_queue->addRequest(std::move(request));
+  const int32_t status = s->request_queue->addRequest(request);
+  if (status == queue_failed && request->isLocal()) tell_refused_post(s, request->name(s));
+  return status;
 }
 CallId ob_get_queue_id(ObThis* s) { return s->request_queue->getId(); }
 void ob_set_external_message_loop(ObThis* s, bool on) { s->request_queue->setExternalMessageLoop(on); }

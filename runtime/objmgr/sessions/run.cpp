@@ -256,6 +256,7 @@ bool FN_StartApplication(ObThis* s, OB_CLASS_HNDL type) {
 // An application also closes when it has used up the memory, of which most comes free only now.
 int32_t FN_CloseApplication(ObThis* s, bool fire_close_event) {
   const MemoryEmergency emergency;
+  const Step step(s);
   if (!FN_GetApplicationObInst(s)) {
     FN_FreeAppInfo(s);
     return 0;

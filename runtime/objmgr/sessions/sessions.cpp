@@ -95,6 +95,7 @@ ObThis::~ObThis() {
   ObThis* const caller = rt_get_current_this();
   rt_add_task(this);
   ob_destroy_process_mgr(this);
+  if (links->session_object) links->session_object->end();
   ob_set_windows_dispatch_handler(this, nullptr);
   stop_timers(this);
   request_queue.reset();
@@ -167,6 +168,7 @@ void ob_start_run(ObThis* s) {
 }
 
 void ob_stop_run(ObThis* s) {
+  const Step step(s);
   s->request_queue->cancelAll();
   tell_features(s, &FeatureState::run_ends);
   if (s->engine.pending_exception) {
