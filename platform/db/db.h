@@ -222,7 +222,7 @@ struct Syntax {
 // which then only give errors. What all drivers share of it is in db.cpp, sql_text.cpp and ddl.cpp.
 class Connection {
  public:
-  virtual ~Connection() = default;
+  virtual ~Connection() { transaction_ends(); }
   Connection(const Connection&) = delete;
   Connection& operator=(const Connection&) = delete;
 
@@ -244,7 +244,10 @@ class Connection {
   // `undo` is called when the open transaction is rolled back, in whatever way. It isn't called after a commit whose
   // answer was lost, since the server may have committed. `undo` may not use the connection.
   void when_rolled_back(std::function<void()> undo) { undo_.push_back(std::move(undo)); }
+  // Becomes true when the open transaction has ended, in whatever way, or the connection.
+  std::shared_ptr<const bool> end_of_transaction();
   bool in_transaction() const { return in_transaction_; }
+  virtual bool has_open_changes() { return in_transaction_; }  // the transaction may have written something
   bool has_lost_transaction() const { return lost_; }
   // Whether something has, or may have, been committed since this was asked for the last time.
   bool take_committed() { return std::exchange(committed_, false); }
@@ -333,11 +336,15 @@ class Connection {
   const Outcome& no_row();
   const Outcome& fail(int32_t code, std::u16string message);
   // For drivers, when a transaction has ended.
-  void work_is_kept() { undo_.clear(); }
+  void work_is_kept() {
+    undo_.clear();
+    transaction_ends();
+  }
   void work_is_undone() {
     for (const std::function<void()>& undo : std::exchange(undo_, {})) undo();
+    transaction_ends();
   }
-  bool is_work_watched() const { return !undo_.empty(); }
+  bool is_work_watched() const { return !undo_.empty() || end_; }
 
   Outcome outcome_;
   Capabilities capabilities_;
@@ -349,7 +356,10 @@ class Connection {
   char16_t delimiter_ = u'"';  // of names
 
  private:
+  void transaction_ends();
+
   std::vector<std::function<void()>> undo_;
+  std::shared_ptr<bool> end_;  // see end_of_transaction(); null while nobody has asked for it
 };
 using ConnectionPtr = std::unique_ptr<Connection>;
 

@@ -201,6 +201,7 @@ class OdbcConnection : public Connection {
   // The first value that a statement of our own gives; nothing when it fails. The outcome and the transaction stay as
   // they are.
   std::optional<std::u16string> ask(std::u16string_view text);
+  bool has_open_changes() override { return changed_; }
   const Outcome& run_directly(std::u16string_view text);  // runs a statement that gives no rows
   void forget_statement(std::u16string_view text) { cache_.take(text); }
   bool takes_backslashes();  // as the beginning of an escape; that can change with each statement

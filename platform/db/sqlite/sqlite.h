@@ -163,6 +163,7 @@ class SqliteConnection final : public Connection {
   // Whether SQLite's own transaction is open. It begins with the first change, and until it ends, SQLite's "autocommit"
   // is off.
   bool is_writing() const { return !sqlite3_get_autocommit(database_); }
+  bool has_open_changes() override { return is_writing(); }
   bool prepare_change(const Prepared& prepared);  // readies the connection for a statement that may change something
 
   // A column that a statement uses.
