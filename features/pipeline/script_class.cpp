@@ -243,12 +243,14 @@ int32_t fnpipeDestroy(ObThis* s, uint32_t) {
 
 namespace {
 
-// Forgets the record of an object that was destroyed while it worked.
+// Afterwards the pipeline may have ended transactions in which something else has failed. If its object was destroyed
+// while it worked, its record is forgotten.
 class AtWork {
  public:
   AtWork(ObThis* s, OB_OBJECT_BASE* object)
       : s_(s), object_(s, object), anchor_(ob_get_long_field(object, fields::anchor)) {}
   ~AtWork() {
+    tell_what_waited(s_);
     if (!object_.value.object) state_of<Pipelines>(s_).by_anchor.erase(anchor_);
   }
 

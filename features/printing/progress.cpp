@@ -23,7 +23,6 @@ class ProgressWindow final : public ui::Window {
   void open() {
     const ui::Ref<Widget> owner = ui::owner_of_boxes();
     const bool unasked = !ui::desktop().active();  // the user is typing in another application
-    others_ = ui::desktop().windows();
 
     // The window lies in the middle of its owner, with a button below two lines of text. All sizes are pixels.
     set_text(u"Printing");
@@ -49,7 +48,6 @@ class ProgressWindow final : public ui::Window {
       if (message.message == WM_KEYDOWN && cancels) job_->cancel();
       return false;
     });
-    for (const ui::Ref<Widget>& other : others_) other->block(true);
     set_visible(true);
     button->focus();
   }
@@ -57,7 +55,6 @@ class ProgressWindow final : public ui::Window {
   void close() {
     const ui::Ref<Widget> last_owner = owner();
     const bool has_keyboard = ui::desktop().active().get() == this;
-    for (const ui::Ref<Widget>& other : others_) other->block(false);
     end();
     if (has_keyboard && last_owner && !last_owner->ended()) ui::desktop().activate(*last_owner);
   }
@@ -88,7 +85,6 @@ class ProgressWindow final : public ui::Window {
   const std::shared_ptr<print::Job> job_;
   const std::u16string name_;
   std::u16string state_;
-  std::vector<ui::Ref<Widget>> others_;
   ui::Ref<ui::Desktop::Watcher> watcher_;
 };
 

@@ -104,7 +104,8 @@ int32_t fnSetFocus(ObThis* s, uint32_t) {
       if (!window->opened && !window->widget->visible())
         return control.widget->visible() && control.widget->enabled() ? 1 : -1;
     }
-    if (control.widget->showing()) control.widget->focus();
+    const bool stays = window.get() == &control && has_focus_within(control);  // where the person has put it
+    if (control.widget->showing() && !stays) control.widget->focus();
     return has_focus_within(control) ? 1 : -1;
   });
 }

@@ -26,11 +26,6 @@ void run_runtime_loop(const std::function<bool()>& done) {
   if (ObThis* s = rt_get_current_this()) FN_DoMessageLoop(s, done);
 }
 
-bool belongs_to(Ref<WindowRecord> window, const WindowRecord& owner) {
-  while (window && window.get() != &owner) window = window->owner.lock();
-  return window != nullptr;
-}
-
 // The arguments of the events about a window's bounds: a neighbour (always 0), the bounds in units, and flags (always
 // 0).
 EventArguments position_arguments(const ui::Rect& r) {
@@ -109,13 +104,8 @@ std::vector<Ref<WindowRecord>> Windows::owned_by(const WindowRecord& owner) cons
   return owned;
 }
 
-void Windows::add(Ref<WindowRecord> window) {
-  window->serial = ++last_serial_;
-  open_.push_back(std::move(window));
-}
-
 void Windows::remove(WindowRecord& window) {
-  std::erase(open_, window.self());
+  if (!std::erase(open_, window.self())) return;  // the application has ended already, and its event `close` has run
   AppInfo& app = *s_->app_info;
   const Ref<CtlData> current = FN_GetWindowRecord(app.mainWindow);
   if (!current || current.get() == &window) {  // the newest of the other windows becomes the main window
@@ -124,34 +114,14 @@ void Windows::remove(WindowRecord& window) {
       if (other->top_level() && !other->closing) newest = other->widget->handle();
     app.mainWindow = newest;
   }
-  // The application may end now, with the field `longparm` as its exit status. Events have left handles and coordinates
-  // in that field, so it is cleared.
-  if (open_.empty() && app.messageObject.object) ob_set_long_field(app.messageObject.object, ids::message::longparm, 0);
+  if (open_.empty()) clear_status();
 }
 
-void Windows::block_for(WindowRecord& response) {
-  response.blocks_up_to = last_serial_;
-  enable_script_windows();
-}
-
-void Windows::enable_script_windows() {
-  std::vector<Ref<WindowRecord>> modal = open_;
-  std::erase_if(modal, [](const auto& window) { return window->kind != WindowKind::response || window->closing; });
-  // all() answers a copy of the list, since events may change the list itself.
-  for (const Ref<WindowRecord>& window : all()) {
-    if (window->kind == WindowKind::sheet) continue;  // sheets needn't be disabled, since their frame is
-    const bool wanted = !window->obj() || window->flag(ids::window::enabled);
-    const auto waits_for = [&](const Ref<WindowRecord>& response) {
-      return window->serial <= response->blocks_up_to && !belongs_to(window, *response);
-    };
-    const bool waits = std::ranges::any_of(modal, waits_for);
-    if (waits != std::exchange(window->waits, waits)) window->widget->block(waits);
-    window->widget->set_enabled(wanted);
-  }
-  // The window of the program that hosts the application is disabled, too, while a response window is open. If that
-  // window has a filter, it is no plain window of that program, and isn't changed here.
-  const Ref<ui::Widget> helper = ui::Widget::find(s_->app_info->helperWindow);
-  if (helper && !helper->filter()) helper->set_enabled(modal.empty());
+// The application may end now, with the field `longparm` as its exit status. Events have left handles and coordinates
+// in that field.
+void Windows::clear_status() {
+  OB_OBJECT_BASE* const message = s_->app_info->messageObject.object;
+  if (message) ob_set_long_field(message, ids::message::longparm, 0);
 }
 
 bool Windows::has_user() const { return ui::desktop().has_user(); }
@@ -161,6 +131,7 @@ void Windows::close_all() {
   for (const Ref<WindowRecord>& window : open_) silence(*window);  // no event runs any more
   const std::vector<Ref<WindowRecord>> windows = open_;
   for (auto window = windows.rbegin(); window != windows.rend(); ++window) (*window)->widget->end();
+  if (!open_.empty()) clear_status();
   open_.clear();  // windows whose end had begun before this call may still be in the list
   dropping_all_ = was_dropping;
 }

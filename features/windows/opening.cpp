@@ -91,7 +91,6 @@ int32_t run_response_window(ObThis* s, OB_OBJECT_BASE* object, ui::Widget* paren
   if (window) {
     const ReentryMark mark(s);  // what events throw from now on doesn't reach the script that waits here
     FN_ShowOpenedWindow(*window);
-    if (!window->closing) Windows::of(s).block_for(*window);  // also if it isn't visible, and so was never active
     FN_DoMessageLoop(s, [&] { return window->widget->ended(); });
   }
   --s->app_info->responseCount;
@@ -183,6 +182,7 @@ void FN_ShowOpenedWindow(WindowRecord& window) {
   const bool takes_focus = window.kind == WindowKind::child && !window.runtime->plugin;
   if (takes_focus && window.widget->showing()) FN_RestoreFocusControl(window);
   window.opened = true;
+  if (window.top_level()) ui::desktop().opened(*window.widget);
   window.widget->update();
 }
 
@@ -212,7 +212,6 @@ void FN_CloseWindow(WindowRecord& window) {
   run_close_events(window);
   // While a person works in another program, no window of ours is active, and none comes forward.
   if (raises_heir && can_come_forward(*heir) && ui::desktop().active()) ui::desktop().activate(*heir);
-  Windows::of(window.runtime).enable_script_windows();  // others can be worked again, if this was a response window
 
   const bool had_focus = has_focus_within(window);
   window.widget->end();
@@ -270,7 +269,6 @@ void WindowRecord::ended() {
   // If this is set, CtlData::ended destroys the object. When the application drops all its windows, the objects stay.
   openedAtRunTime = !windows.dropping_all();
   CtlData::ended();
-  if (kind == WindowKind::response && !windows.dropping_all()) windows.enable_script_windows();
 }
 
 }  // namespace kx

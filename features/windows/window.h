@@ -39,9 +39,6 @@ class WindowRecord final : public CtlData {
   bool opened = false;                // its opening is over: it has been shown, if it is visible
   bool closing = false;               // it has agreed to close, and its close event has begun
   bool in_close_query = false;        // its event `closequery` runs
-  uint64_t serial = 0;                // in the order in which windows were opened, from 1
-  uint64_t blocks_up_to = 0;          // of a response window: those up to this serial wait for it
-  bool waits = false;                 // for a response window
   bool error_has_kept_it = false;     // `closequery` has failed, and so the window stayed; that happens only once
   std::weak_ptr<ui::Widget> remembered_focus;  // gets the focus when the window is activated
   ui::Size designed_size;                      // up to which its scroll bars reach
@@ -103,12 +100,9 @@ class Windows final : public WindowLayer {
 
   std::vector<Ref<WindowRecord>> all() const { return open_; }  // in the order in which they were opened
   std::vector<Ref<WindowRecord>> owned_by(const WindowRecord&) const;
-  void add(Ref<WindowRecord>);
+  void add(Ref<WindowRecord> window) { open_.push_back(std::move(window)); }
   void remove(WindowRecord&);
   bool dropping_all() const { return dropping_all_; }  // `close_all` is at work: no events run, and the objects stay
-  // From now on, all windows that are open wait for this response window, except those that it owns.
-  void block_for(WindowRecord& response);
-  void enable_script_windows();  // those that wait for no response window and whose field says so; disables the others
 
   void add_part(CtlData& owner, OB_OBJECT_BASE* part, PartListener);
   void forget_parts(const CtlData& owner);
@@ -129,6 +123,7 @@ class Windows final : public WindowLayer {
   std::vector<Shown> shown() override;
 
  private:
+  void clear_status();
   struct Part {
     CtlData* owner;
     PartListener listener;
@@ -136,7 +131,6 @@ class Windows final : public WindowLayer {
   };
   ObThis* const s_;
   std::vector<Ref<WindowRecord>> open_;
-  uint64_t last_serial_ = 0;
   std::list<Part> parts_;
   bool dropping_all_ = false;
 };

@@ -86,13 +86,6 @@ void set_visible(CtlData& control, const Field&) {
   if (window_of(control).kind != WindowKind::sheet) control.set_visible(control.flag(f::visible));
 }
 
-// While a response window is open, others are disabled whatever their field says.
-void set_enabled(CtlData& control, const Field& row) {
-  if (control.assigned && window_of(control).kind != WindowKind::sheet)
-    Windows::of(control.runtime).enable_script_windows();
-  else FN_FieldSetEnabled(control, row);
-}
-
 void set_icon(CtlData& control, const Field&) {
   const std::u16string name = control.text(f::icon);
   window_of(control).window_widget().set_icon(FN_ResCacheIcon(control.runtime, name.empty() ? u"appicon!" : name));
@@ -123,7 +116,7 @@ constexpr Field fields[] = {
     {place_at_first, {f::x}, Field::at_creation},
     {set_position, {f::x, f::y, f::width, f::height}, Field::when_assigned},
     {set_accessible_fields, {f::accessiblename, f::accessibledescription, f::accessiblerole}},
-    {set_enabled, {f::enabled}},
+    {FN_FieldSetEnabled, {f::enabled}},
     {FN_FieldSetText, {f::title}},
     {FN_FieldSetBackColor, {f::backcolor}},
     {FN_FieldSetPointer, {f::pointer}},

@@ -48,12 +48,11 @@ int32_t activated(WindowRecord& window, const Message& m) {
     return 0;
   }
   window.runtime->app_info->mainWindow = window.widget->handle();
+  // What was opened while this dialog waited could be worked beside it until now.
+  if (window.kind == WindowKind::response) ui::desktop().take_turn(*window.widget);
   window.trigger(kxm_activate);
   const bool still_active = ui::desktop().active() == window.widget;  // the event may have activated another window
   if (still_active && !window.minimized()) FN_RestoreFocusControl(window);
-  // What was opened while this dialog waited could be worked beside it until now.
-  const bool is_modal = window.kind == WindowKind::response && !window.closing;
-  if (is_modal && ui::desktop().active() == window.widget) Windows::of(window.runtime).block_for(window);
   return 0;
 }
 
@@ -83,7 +82,8 @@ int32_t caption_activated(WindowRecord& window, const Message& m) {
     if (guest) guest->activated(/*frame=*/false, active);
   }
   if (window.tools) window.tools->repaint();  // the captions of floating bars follow
-  if (!window.top_level()) window.trigger(active ? kxm_activate : kxm_deactivate, m);
+  const bool has_closed = window.closing && active;  // the frame becomes active while it and its sheets go
+  if (!window.top_level() && !has_closed) window.trigger(active ? kxm_activate : kxm_deactivate, m);
   return answer;
 }
 

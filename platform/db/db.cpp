@@ -151,6 +151,15 @@ const Outcome& closed_outcome() {
   return closed;
 }
 
+std::shared_ptr<const bool> Connection::end_of_transaction() {
+  if (!end_) end_ = std::make_shared<bool>(false);
+  return end_;
+}
+
+void Connection::transaction_ends() {
+  if (const std::shared_ptr<bool> end = std::move(end_)) *end = true;
+}
+
 const Outcome& Connection::succeed(int64_t rows) {
   outcome_.status = Outcome::done;
   outcome_.code = 0;

@@ -224,7 +224,7 @@ struct Syntax {
 // which then only give errors. What all drivers share of it is in db.cpp, sql_text.cpp and ddl.cpp.
 class Connection {
  public:
-  virtual ~Connection() = default;
+  virtual ~Connection() { transaction_ends(); }
   Connection(const Connection&) = delete;
   Connection& operator=(const Connection&) = delete;
 
@@ -246,6 +246,8 @@ class Connection {
   // `undo` is called when the open transaction is rolled back, in whatever way. It isn't called after a commit whose
   // answer was lost, since the server may have committed. `undo` may not use the connection.
   void when_rolled_back(std::function<void()> undo) { undo_.push_back(std::move(undo)); }
+  // Becomes true when the open transaction has ended, in whatever way, or the connection.
+  std::shared_ptr<const bool> end_of_transaction();
   bool in_transaction() const { return in_transaction_; }
   bool has_lost_transaction() const { return lost_; }
   virtual bool has_changes() const { return in_transaction_; }  // the open transaction may have written something
@@ -362,11 +364,15 @@ class Connection {
   const Outcome& no_row();
   const Outcome& fail(int32_t code, std::u16string message);
   // For drivers, when a transaction has ended.
-  void work_is_kept() { undo_.clear(); }
+  void work_is_kept() {
+    undo_.clear();
+    transaction_ends();
+  }
   void work_is_undone() {
     for (const std::function<void()>& undo : std::exchange(undo_, {})) undo();
+    transaction_ends();
   }
-  bool is_work_watched() const { return !undo_.empty(); }
+  bool is_work_watched() const { return !undo_.empty() || end_; }
   // Claims against other connections, as far as the database knows a way. False while another one has the table.
   virtual bool keep_others_out(const TableName&, bool /*alone*/) { return true; }
   virtual void let_others_in(const TableName&, bool /*alone*/, bool /*work_is_open*/) {}
@@ -388,7 +394,10 @@ class Connection {
     bool alone;
   };
   std::vector<Claim> claims_;
+  void transaction_ends();
+
   std::vector<std::function<void()>> undo_;
+  std::shared_ptr<bool> end_;  // see end_of_transaction(); null while nobody has asked for it
 };
 using ConnectionPtr = std::unique_ptr<Connection>;
 

@@ -41,6 +41,10 @@ class Desktop {
   uint32_t activations() const;  // how often the active window has changed
   void set_focus(Widget*);       // activates the widget's window, and sends WM_KILLFOCUS and WM_SETFOCUS
   void activate(Widget&);        // raises the widget's window, and sends WM_NCACTIVATE and WM_ACTIVATE
+  // The opening of a window is over, whether it is shown or not. A dialog that is shown becomes active, also if scripts
+  // have brought up other windows meanwhile.
+  void opened(Widget& window);
+  void take_turn(Widget& window);  // it now counts as the newest, so all that are open wait for it if it is a dialog
 
   // ---- Input, as it was when the current message was made
   Point pointer() const;

@@ -108,19 +108,25 @@ std::optional<display::Event::Choice> ask_desktop(const DialogStart& start) {
   if (!desktop().display()) return {};
   const Ref<Widget> owner = owner_of_boxes();
   const int32_t request = ++last_request;
-  s.dialogs[request];  // while this entry exists, our windows take no input
   const bool has_owner = owner && owner->visible();
-  start(*s.display, request, has_owner ? owner->handle() : 0);
+  // Our windows wait for the desktop's dialog as for one of our own, in whose place this one stands. Nobody sees it.
+  const auto stand_in = std::make_shared<Widget>();
+  stand_in->outlives_owner = true;
+  stand_in->begin_top_level(Role::dialog, has_owner ? owner.get() : nullptr);
+  desktop().opened(*stand_in);
+  s.dialogs[request].start = [&] { start(*s.display, request, has_owner ? owner->handle() : 0); };
+  s.dialogs[request].start();
   const auto run_until = desktop().run_until;  // a copy, since the runtime may replace this function meanwhile
-  run_until([&] { return s.dialogs[request].has_value(); });
-  const std::optional<display::Event::Choice> choice = s.dialogs.extract(request).mapped();
+  run_until([&] { return s.dialogs[request].answer.has_value(); });
+  const std::optional<display::Event::Choice> choice = s.dialogs.extract(request).mapped().answer;
   if (!choice && s.display) s.display->cancel(request);
+  stand_in->end();
   if (owner) desktop().activate(*owner);
   return choice;
 }
 
-// The ground of windows is white, as a grey one costs toner and makes texts hard to read. Widgets store colours that they
-// have mixed, so they must be told of each change of the palette, even if painting has failed.
+// The ground of windows is white, as a grey one costs toner and makes texts hard to read. Widgets store colours that
+// they have mixed, so they must be told of each change of the palette, even if painting has failed.
 void paint_for_paper(const std::function<void()>& paint) {
   const auto renew_colors = [] {
     for (const Ref<Widget>& window : desktop().windows()) Inside::repaint_with_palette(*window);

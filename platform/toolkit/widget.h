@@ -137,10 +137,11 @@ class Widget : public std::enable_shared_from_this<Widget> {
   // ---- The tree. A parent holds its children, and the desktop holds the widgets without a parent. Widgets are made by
   // make_shared. They begin hidden. A child begins below its siblings, a window above all others, a backdrop above all
   // other backdrops. Setters also work before a widget begins, but then send no messages.
-  void begin(Widget* parent);                 // null: a window of the desktop
-  void begin_top_level(Role, Widget* owner);  // it stays above the window around its owner and ends with the owner
-  void end();                                 // with its children and the windows that it owns; harmless when repeated
-  bool ended() const { return !handle_; }     // or not begun yet
+  void begin(Widget* parent);  // null: a window of the desktop
+  // It stays above the window around its owner, and ends with the owner unless it `outlives_owner`.
+  void begin_top_level(Role, Widget* owner);
+  void end();                              // with its children and the windows that it owns; harmless when repeated
+  bool ended() const { return !handle_; }  // or not begun yet
   bool ending() const { return ending_; }
   uint32_t handle() const { return handle_; }
   Ref<Widget> parent() const { return parent_ ? parent_->ref() : nullptr; }
@@ -160,6 +161,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   bool opaque = true;              // the back colour is filled in before `paint`
   bool outside_client = false;     // it lies on its parent's frame, like a menu bar, and isn't scrolled
   bool repaints_when_hot = false;  // it looks different under the pointer
+  bool outlives_owner = false;     // of a window: somebody still has to answer it
 
   // ---- State that all have
   Rect bounds() const { return bounds_; }  // in the parent's client area, or on the screen; with border and frame
@@ -182,10 +184,10 @@ class Widget : public std::enable_shared_from_this<Widget> {
   Border border() const { return border_; }
   bool right_to_left() const { return right_to_left_; }
 
-  void set_bounds(Rect);    // WM_WINDOWPOSCHANGING, ...CHANGED, then WM_MOVE and WM_SIZE as far as they apply
-  void set_visible(bool);   // WM_SHOWWINDOW. It activates nothing; what is hidden loses focus and activation
-  void set_enabled(bool);   // WM_ENABLE; what is disabled loses focus and mouse
-  void block(bool begins);  // a dialog came up in front. The widget is disabled until all such blocks have ended
+  void set_bounds(Rect);   // WM_WINDOWPOSCHANGING, ...CHANGED, then WM_MOVE and WM_SIZE as far as they apply
+  void set_visible(bool);  // WM_SHOWWINDOW. It activates nothing; what is hidden loses focus and activation
+  // WM_ENABLE; what is disabled loses focus and mouse. A window is also disabled while it waits for a dialog.
+  void set_enabled(bool);
   void set_text(std::u16string_view);  // by WM_SETTEXT
   void set_font(const Font&);
   void set_text_color(look::Tint);
@@ -306,7 +308,7 @@ class Widget : public std::enable_shared_from_this<Widget> {
   bool visible_ = false;
   bool enabled_ = true;
   bool may_be_enabled_ = true;  // what set_enabled() has said
-  int32_t blocks_ = 0;
+  uint32_t turn_ = 0;           // of a window: see "Who waits for whom" in core/desktop.cpp
   bool ending_ = false;
   bool right_to_left_ = false;
   bool redraw_ = true;

@@ -2,6 +2,7 @@
 
 #include "platform/file/program.h"
 #include "platform/message/endpoint.h"
+#include "platform/message/queue.h"
 #include "runtime/events/window_layer.h"
 #include "runtime/typedef/ids/graphicobject.h"
 #include "runtime/values/values.h"
@@ -23,6 +24,7 @@ void FN_CloseAllWindows(ObThis* s, bool suspend) {
   s->app_info->suspended = suspend;
   if (suspend) s->app_info->active = false;
   if (s->app_info->windows) s->app_info->windows->close_all();
+  MessageQueue::of_thread()->wake();  // a box or dialog may wait while the application has no window of its own
 }
 
 void FN_RtTerminate(ObThis* s) { FN_CloseAllWindows(s, /*suspend=*/true); }

@@ -12,6 +12,15 @@ constexpr int32_t script_goes_on = 1;
 // caller's: values for what goes into the statement, references for what gets a result.
 using HostVariables = std::span<OT_EXPR_STACK_SLOT>;
 
+// A message box about a failure mustn't wait within a transaction, or others would wait with it, and a timer's COMMIT
+// would store half of the work. So `tell` is called as soon as `end` is true (db::Connection::end_of_transaction),
+// before the script goes on, or when the script's event ends.
+void tell_after(ObThis*, std::shared_ptr<const bool> end, std::function<void()> tell);
+// Is to be called by all that may have ended a transaction.
+void tell_what_waited(ObThis*);
+void tell_at_end_of_event(ObThis*);
+void tell_at_halt(ObThis*);
+
 // ---- Connections (transactions.cpp)
 
 int32_t rtdb_start(ObThis*, OB_OBJECT_BASE* transaction);  // CONNECT

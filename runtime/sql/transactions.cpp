@@ -6,6 +6,7 @@
 #include "platform/text/errors.h"
 #include "platform/text/text.h"
 #include "runtime/h/extensions.h"
+#include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/ids/transaction.h"
 #include "runtime/values/values.h"
@@ -309,6 +310,45 @@ void rtdb_disconnect_all(ObThis* s) {
   pool.swap(state(s).pool);
 }
 
+// ---- What waits for the end of a transaction
+
+namespace {
+
+// What is told may run scripts, which may fail again. An exception that is on its way to a script waits meanwhile.
+template <class Test>
+void tell_if(ObThis* s, const Test& is_due) {
+  SqlState* const sql = find_state<SqlState>(s);
+  if (!sql) return;
+  while (true) {
+    const auto due = std::ranges::find_if(sql->untold, is_due);
+    if (due == sql->untold.end()) return;
+    const std::function<void()> tell = std::move(due->tell);
+    sql->untold.erase(due);
+    const KeptValue exception(s, std::exchange(s->engine.pending_exception, nullptr));
+    tell();
+    s->engine.pending_exception = exception.value.object;
+  }
+}
+
+}  // namespace
+
+void tell_after(ObThis* s, std::shared_ptr<const bool> end, std::function<void()> tell) {
+  state(s).untold.push_back({std::move(end), s->engine.reentry_marks.size(), std::move(tell)});
+}
+
+void tell_what_waited(ObThis* s) {
+  tell_if(s, [](const Untold& one) { return *one.end; });
+}
+
+// While a window waits within an event, the events that run meanwhile end before that one.
+void tell_at_end_of_event(ObThis* s) {
+  tell_if(s, [s](const Untold& one) { return one.depth >= s->engine.reentry_marks.size(); });
+}
+
+void tell_at_halt(ObThis* s) {
+  tell_if(s, [](const Untold&) { return true; });
+}
+
 // ---- Changes while connected
 
 // Turning autocommit on commits what is open. While that work can be neither kept nor dropped, autocommit stays off.
@@ -329,6 +369,7 @@ void FN_TransactionFieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field
   const bool on = ob_get_int_field(object, fields::autocommit);
   rtdb_reset_autocommit(*t, on);
   if (on != t->autocommit) ob_set_field(object, fields::autocommit, node_boolean(t->autocommit));
+  tell_what_waited(s);
 }
 
 // ---- Natives

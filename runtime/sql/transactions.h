@@ -35,9 +35,17 @@ struct Transaction {
   std::vector<std::weak_ptr<ConnectionUser>> users;  // are told before the connection ends
 };
 
+// What a person is to be told when a transaction has ended, or the event.
+struct Untold {
+  std::shared_ptr<const bool> end;
+  size_t depth;  // how many events wait for a window or the like, with the one in which this has happened
+  std::function<void()> tell;
+};
+
 struct SqlState : FeatureState {
   void run_ends(ObThis* s) override { rtdb_disconnect_all(s); }
   std::list<Transaction> transactions;
+  std::vector<Untold> untold;
   std::shared_ptr<db::Pool> pool;  // null but in the application's first session, whose pool all others use
   bool failed = false;             // an operation has failed
   bool lacks_connection = false;   // a connection wasn't there, or couldn't be made

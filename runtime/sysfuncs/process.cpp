@@ -22,6 +22,7 @@
 #include "runtime/events/dialogs.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/run.h"
+#include "runtime/sql/sql.h"
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/message.h"
@@ -306,6 +307,7 @@ int32_t fnIdle(ObThis* s, uint32_t) {
 
 // Closes all windows. The application begins anew once it has ended.
 int32_t fnRestart(ObThis* s, uint32_t) {
+  tell_at_halt(s);
   if (s->app_info) s->app_info->restart = true;
   FN_RtTerminate(s);
   ot_set_return_val(s, node_integer(1));

@@ -49,7 +49,11 @@ class Statements : public RoutineFrame {
     return begin() && check(argument != nullptr) && store(field, *argument);
   }
   // disconnect using this;
-  bool disconnect() { return begin() && check(rtdb_stop(session_, self())); }
+  bool disconnect() {
+    const bool done = begin() && check(rtdb_stop(session_, self()));
+    tell_what_waited(session_);
+    return done;
+  }
   // return this.FIELD
   int32_t answer_field(uint32_t field) {
     if (!begin()) return error_tail();

@@ -6,6 +6,7 @@
 #include "platform/toolkit/frames/window.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/sessions/events.h"
+#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx::test {
 namespace {
@@ -114,6 +115,7 @@ void User::give(display::Event event) {
 }
 
 void User::settle() {
+  const ReentryMark mark(session_);  // the events that run here are as those of a window that waits
   constexpr int most_steps = 1'000'000;
   for (int step = 0; step < most_steps; ++step) {
     bool more = false;

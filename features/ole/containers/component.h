@@ -71,8 +71,8 @@ class Component final : public std::enable_shared_from_this<Component> {
   Ref<IOleInPlaceActiveObject> ui_object;  // gets the frame's commands; null until the component has given it to us
   ui::Ref<const Guest> guest;              // what the frame knows of the active component and of its menus
   bool ui_active = false;
-  bool blocks_window = false;  // the component has disabled its window
-  bool InPlaceDeactivate();    // false: the component refuses
+  std::weak_ptr<ui::Widget> disabled_window;  // the component has disabled it, while it asks something itself
+  bool InPlaceDeactivate();                   // false: the component refuses
   void UIDeactivate();
   bool OnMessage(uint32_t message, uint32_t wparam, int32_t lparam);  // true: the component has used the message
   void SizeChanged(SIZE);

@@ -3,6 +3,7 @@
 #include "features/ole/containers/sites.h"
 #include "features/windows/menus/menus.h"
 #include "platform/toolkit/menus/menu.h"
+#include "runtime/typedef/ids/window.h"
 
 namespace kx::ole {
 namespace {
@@ -69,6 +70,13 @@ class Menus {
   std::vector<uint32_t> ids_;  // the component's numbers of the items, by command
 };
 
+// The window stays disabled if its script wants that.
+void enable_window_again(Component& component) {
+  const ui::Ref<ui::Widget> window = std::exchange(component.disabled_window, {}).lock();
+  const ui::Ref<CtlData> record = FN_GetWindowRecord(window.get());
+  if (record) window->set_enabled(record->flag(ids::window::enabled));
+}
+
 // What an active component knows of the window around its control.
 class Frame final : public com::Object<IOleInPlaceFrame> {
  public:
@@ -103,10 +111,13 @@ class Frame final : public com::Object<IOleInPlaceFrame> {
   HRESULT EnableModeless(int32_t enable) override {
     const auto component = link_.lock();
     if (!component) return E_FAIL;
-    component->blocks_window = !enable;  // so that leave_frame() enables the window if the component forgets to
-    // The window stays disabled if its script or an open response window wants that, as all windows do.
-    if (enable) Windows::of(component->session()).enable_script_windows();
-    else component->site()->shown_on().top_level()->set_enabled(false);
+    if (enable) {
+      enable_window_again(*component);
+      return S_OK;
+    }
+    const ui::Ref<ui::Widget> window = component->site()->shown_on().top_level();
+    component->disabled_window = window;
+    window->set_enabled(false);
     return S_OK;
   }
   HRESULT GetBorder(SIZE* frame) override {
@@ -157,8 +168,7 @@ bool enter_frame(const std::shared_ptr<Component>& component, std::span<const OL
 }
 
 void leave_frame(Component& component) {
-  const bool blocked = std::exchange(component.blocks_window, false);
-  if (blocked) Windows::of(component.session()).enable_script_windows();
+  enable_window_again(component);  // the component may have forgotten to
   component.SetBorderSpace({});
   const ui::Ref<const Guest> guest = std::exchange(component.guest, nullptr);
   if (!guest) return;

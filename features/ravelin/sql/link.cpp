@@ -46,6 +46,11 @@ void Link::connection_ends() {
   names_of_.clear();
 }
 
+std::shared_ptr<const bool> Link::end_of_transaction(bool was_writing) {
+  if (!connection_ || !connection_->in_transaction()) return nullptr;
+  return was_writing || connection_->has_changes() ? connection_->end_of_transaction() : nullptr;
+}
+
 // A failure may mean that the table was changed or the connection lost, so both are looked at anew.
 void Link::failed() {
   names_of_.clear();
@@ -186,6 +191,7 @@ bool Operation::report(const db::Outcome& outcome) {
   const int32_t code = outcome.code;
   const std::u16string message = outcome.message;  // the outcome ends with the next statement
   undo();
+  const std::shared_ptr<const bool> end = link_->end_of_transaction(request_ == Request::update);
   link_->failed();
   store_.sql.code = code;
   store_.sql.message = message;
@@ -196,7 +202,7 @@ bool Operation::report(const db::Outcome& outcome) {
   const OBDATA buffer = node_enumerated(uint16_t(buffer_), ids::type::zqbuffer, s->typedef_group_id);
   const int32_t answer = store_.raise(
       kxm_zqndberror, {node_long(code), node_string(s, message), node_string(s, text_), buffer, node_long(row_)});
-  if (!answer) store_.complain(message);
+  if (!answer) store_.complain(message, end);
   return store_.fail(u"%s", message);  // again, since the script may have met another error
 }
 

@@ -32,6 +32,9 @@ class Link final : public ConnectionUser {
   db::Connection* connection(db::Outcome& failure);
   // A place for a result. If the connection ends first, the place is emptied.
   std::shared_ptr<db::StatementPtr> new_result();
+  // The end of the transaction in which something has failed; null if none is open. One that has only read holds nobody
+  // up.
+  std::shared_ptr<const bool> end_of_transaction(bool was_writing);
   void failed();  // call it after every failure; a lost connection of its own is then made anew next time
   const SqlNames& names(db::Connection&, const Definition&);
 

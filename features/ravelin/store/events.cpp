@@ -75,9 +75,9 @@ int32_t Store::raise_for_item(SystemEvent event, int32_t row, Text name, std::op
   return answer;
 }
 
-void Store::complain(Text message) {
+void Store::complain(Text message, std::shared_ptr<const bool> end) {
   if (!host) return;
-  if (const auto window = view()) window->complain(message);
+  if (const auto window = view()) window->complain(message, std::move(end));
 }
 
 }  // namespace kx::ravelin

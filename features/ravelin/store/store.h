@@ -197,7 +197,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t raise(SystemEvent, std::vector<OBDATA> arguments = {});
   // The event's arguments are the row, a zqobject for the name, and perhaps a text.
   int32_t raise_for_item(SystemEvent, int32_t row, Text name, std::optional<Text> data = {});
-  void complain(Text message);  // a control shows a box
+  void complain(Text message, std::shared_ptr<const bool> end = {});  // a control shows a box: see view.h
 
   // ---- Those who show the store (store.cpp)
 

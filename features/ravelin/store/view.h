@@ -1,5 +1,6 @@
 // What a store asks of its pages and its view, which show it. Both are in another library, which uses this one.
 #pragma once
+#include <memory>
 #include <optional>
 
 #include "features/ravelin/definition/definition.h"
@@ -47,9 +48,10 @@ class View : public Listener {
  public:
   // The control has another store, or none. The first call comes when the control is made.
   virtual void replaced(const std::shared_ptr<Store>&) = 0;
-  virtual void complain(Text message) = 0;  // shows it in a box
-  virtual void select_text() {}             // the pending text was refused, and the next key shall replace it
-  virtual void end_word() {}                // what an input method composes belongs to the item that was current so far
+  // Shows it in a box, at once or when `end` is true (tell_after).
+  virtual void complain(Text message, std::shared_ptr<const bool> end = {}) = 0;
+  virtual void select_text() {}  // the pending text was refused, and the next key shall replace it
+  virtual void end_word() {}     // what an input method composes belongs to the item that was current so far
 
   virtual int32_t top_row() = 0;
   virtual void show_from(int32_t) {}                // puts the row at the top, if enough rows follow it

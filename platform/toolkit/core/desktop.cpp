@@ -130,6 +130,36 @@ bool Desktop::has_user() const {
   return display() != nullptr;
 }
 
+// ---- Who waits for whom
+//
+// Each window has a number, its turn, which it gets when it is first active, or when its opening is over. A dialog
+// keeps all windows waiting whose turn is lower than its own, except those that belong to it. So two windows never wait
+// for each other, and the highest turn waits for nobody. A window that is still being opened has no turn: it doesn't
+// wait, and nobody waits for it.
+
+bool Inside::waits(const Widget& w) {
+  if (!w.turn_) return false;
+  const auto is_waited_for = [&](const Ref<Widget>& dialog) {
+    return dialog->role_ == Role::dialog && dialog->turn_ > w.turn_ && !dialog->ending_ && !owned_by(w, *dialog);
+  };
+  return std::ranges::any_of(state().windows, is_waited_for);
+}
+
+void Desktop::take_turn(Widget& window) {
+  window.turn_ = ++state_->last_turn;
+  state_->update_waiting();
+}
+
+void Desktop::State::update_waiting() {
+  for (const Ref<Widget>& window : desktop.windows()) window->update_enabled();
+}
+
+void Desktop::opened(Widget& window) {
+  if (window.turn_ || window.ended() || window.ending()) return;  // it has been active already
+  take_turn(window);
+  if (window.role() == Role::dialog && window.visible()) activate(window);
+}
+
 // ---- Order and activation
 
 // Brings a window to the top of its layer. Its owner rises, too, and stays below the window. The windows that it owns
@@ -154,6 +184,7 @@ void Desktop::State::change_active(Widget* to) {
   if (old == next) return;
   ++activations;
   active = next;
+  if (next && !next->turn_) desktop.take_turn(*next);
   const auto overtaken = [&] { return active.lock() != next; };
   if (old) {
     desktop.cancel_modes();
@@ -184,11 +215,12 @@ void Desktop::State::change_active(Widget* to) {
 void Desktop::activate(Widget& widget) {
   Ref<Widget> top = widget.top_level();
   if (top->ended() || top->ending() || never_active(*top)) return;
-  if (const Ref<Widget> dialog = Inside::waits(*top) ? usable_window(top) : nullptr) {
-    state_->raise(*top);
-    top = dialog;
-  }
   state_->raise(*top);
+  if (Inside::waits(*top)) {
+    top = usable_window(top);
+    if (!top) return;  // a script has hidden the dialog
+    state_->raise(*top);
+  }
   state_->to_activate = top->handle();
   state_->damaged = true;
   state_->change_active(top.get());

@@ -120,10 +120,10 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   }
 
   // In all other cases, the cargo has moved. The control that it leaves is told so, and the control that it is over now
-  // says what a drop would do. While one of the desktop's own dialogs is open, our windows take nothing.
+  // says what a drop would do.
   const bool over = event.kind == Event::dragged_over;
   Ref<Filter> now;
-  if (over && window && dialogs.empty()) now = filter_at(*window, pointer, cargo);
+  if (over && window) now = filter_at(*window, pointer, cargo);
   if (before && before != now) target_of(before)->dragged_away(cargo);
   drop_target = now;
   const bool has_just_come = now != before;

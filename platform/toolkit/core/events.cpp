@@ -93,7 +93,8 @@ void lose_display() {
   Desktop::State& s = state();
   s.display.reset();
   s.method_has_key = false;
-  for (auto& [request, answer] : s.dialogs) answer.emplace();
+  if (s.reopen_display()) return;
+  for (auto& [request, dialog] : s.dialogs) dialog.answer.emplace();
   end_all(/*logout=*/true);
 }
 
@@ -194,7 +195,6 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
   std::optional<Message> message;
   if (event.kind >= Event::key_down) message = key_message(event);
   else message = mouse_message(event);
-  if (!dialogs.empty()) return {};  // one of the desktop's own dialogs is open, and our windows wait for it
   if (message) {
     message->from_person = true;
     message->time = event.time;
@@ -232,7 +232,7 @@ void Desktop::State::handle(const Event& event) {
     case Event::lost: return lose_display();
     case Event::settings: return settings_changed();
     case Event::answered:
-      if (dialogs.contains(event.code)) dialogs[event.code] = event.choice;
+      if (dialogs.contains(event.code)) dialogs[event.code].answer = event.choice;
       return;
     default: break;
   }
@@ -245,7 +245,7 @@ void Desktop::State::handle(const Event& event) {
       if (window == active.lock() && !is_echo(event)) focus_out();
       return;
     case Event::close:
-      if (!window->enabled() || !dialogs.empty()) return;
+      if (!window->enabled()) return;
       desktop.cancel_modes();
       return void(window->send(WM_SYSCOMMAND, SC_CLOSE));
     case Event::configure:

@@ -130,6 +130,8 @@ struct Desktop::State final : MessageSource {
   // ---- desktop.cpp
   void change_active(Widget*);
   uint32_t activations = 0;
+  uint32_t last_turn = 0;
+  void update_waiting();  // enables and disables windows as they wait or not
   void raise(Widget& top_level);
   void withdraw(Widget&);  // the widget is hidden or ends: focus, activation and mouse go elsewhere
   void release_input(Widget&);
@@ -148,8 +150,12 @@ struct Desktop::State final : MessageSource {
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
   std::optional<uint32_t> input_time;            // the time of the key or button that a widget is handling now
   std::vector<std::weak_ptr<Watcher>> watchers;  // see Desktop::watch_input
-  // The desktop's own dialogs that are open, by request, with the person's answer once there is one.
-  std::map<int32_t, std::optional<display::Event::Choice>> dialogs;
+  // The desktop's own dialogs that are open, by request.
+  struct DesktopDialog {
+    std::function<void()> start;  // also opens it again
+    std::optional<display::Event::Choice> answer;
+  };
+  std::map<int32_t, DesktopDialog> dialogs;
   uint32_t awaited_focus = 0;  // the window for which we have asked for the keyboard
   uint32_t awaited_since = 0;
   // Runs when a window of ours has lost the keyboard, since another of our windows may get it in a moment.
@@ -252,7 +258,11 @@ struct Desktop::State final : MessageSource {
   std::function<bool()> test_user;
   uint32_t to_activate = 0;  // the window that we have activated, until the display is told
   display::Display* open_display();
-  void take_screen();  // reads the screen's properties and the desktop's colours
+  // The process that shows our windows has died: another one shows them, and the desktop's dialogs, anew. False if the
+  // desktop itself has gone, or the new process dies as soon.
+  bool reopen_display();
+  std::optional<uint32_t> lost_at;  // when that has happened last
+  void take_screen();               // reads the screen's properties and the desktop's colours
   void present();
   void take_off_screen(Widget& top_level);
   void hand_over_keyboard();  // asks the display to give it to the window `to_activate`
@@ -273,11 +283,13 @@ struct Inside {
   static Pane& pane(Widget& top_level);
   static const std::vector<Ref<Widget>>& children(const Widget& w) { return w.children_; }
   static std::vector<Ref<Widget>>& siblings(Widget&);
-  static bool waits(const Widget& w) { return w.blocks_ > 0; }  // for a dialog that is open
   static bool composes(const Widget& w) { return w.composes(); }
   static void compose(Widget& w, const Composition& text) { w.on_composition(text); }
   static bool at_composition(const Widget& w, Point at) { return w.at_composition(at); }
   static void enter_word(Widget& w, bool begins) { w.on_word(begins); }
+
+  // ---- desktop.cpp
+  static bool waits(const Widget& window);  // for a dialog that is open
 
   // ---- presenting.cpp
   static void repaint_with_palette(Widget&);  // after a change of the desktop's colours

@@ -85,7 +85,7 @@ bool Desktop::State::began_elsewhere(const display::Event& event, Widget& target
 
 // Typing in a window shows that it has the keyboard, even if the desktop hasn't told us yet.
 Ref<Widget> Desktop::State::newly_typed_in(const display::Event& event) const {
-  if (event.kind != display::Event::key_down || !active.expired() || !dialogs.empty()) return nullptr;
+  if (event.kind != display::Event::key_down || !active.expired()) return nullptr;
   const Ref<Widget> typed_in = Widget::find(event.window);
   const Ref<Widget> window = typed_in ? usable_window(typed_in) : nullptr;
   return window && !never_active(*window) ? window : nullptr;

@@ -108,6 +108,21 @@ display::Display* Desktop::State::open_display() {
   return display.get();
 }
 
+bool Desktop::State::reopen_display() {
+  constexpr uint32_t too_soon = 10'000;  // milliseconds
+  if (!is_embedded()) return false;      // GTK can't find the desktop a second time within a process
+  const std::optional<uint32_t> before = std::exchange(lost_at, queue->ticks());
+  if (before && *lost_at - *before < too_soon) return false;
+  for (const Ref<Widget>& top : desktop.windows()) take_off_screen(*top);
+  display_tried = false;
+  if (!open_display()) return false;
+  if (const Ref<Widget> last = active.lock()) to_activate = last->handle();
+  desktop.paint_now();
+  for (const auto& [request, dialog] : dialogs)
+    if (!dialog.answer) dialog.start();
+  return true;
+}
+
 // Our colours follow the desktop's theme, but not in a test (`test_user`).
 void Desktop::State::take_screen() {
   screen = display->screen();

@@ -10,7 +10,7 @@ namespace {
 void end_owned_windows(const Widget& root) {
   for (const Ref<Widget>& window : desktop().windows()) {
     const Ref<Widget> owner = window->owner();
-    if (owner && root.contains(*owner)) window->end();
+    if (owner && root.contains(*owner) && !window->outlives_owner) window->end();
   }
 }
 
@@ -128,6 +128,7 @@ void Widget::end() {
   end_owned_windows(*this);
   invalidate();
   visible_ = false;
+  state().update_waiting();  // those that have waited for this dialog can be worked again
   state().withdraw(*this);
   if (std::ranges::count(state().ends_untold, this)) Inside::announce_end(*this);
   end_owned_windows(*this);  // scripts may have opened more windows since the first call
@@ -228,13 +229,8 @@ void Widget::set_enabled(bool enabled) {
   update_enabled();
 }
 
-void Widget::block(bool begins) {
-  blocks_ += begins ? 1 : -1;
-  update_enabled();
-}
-
 void Widget::update_enabled() {
-  const bool enabled = may_be_enabled_ && blocks_ == 0;
+  const bool enabled = may_be_enabled_ && !Inside::waits(*this);
   if (enabled == enabled_) return;
   enabled_ = enabled;
   if (ended()) return;

@@ -45,6 +45,7 @@ Size size_of_text(std::u16string_view text, Size most) {
 Dialog::Dialog(std::u16string_view title) {
   store_text(std::u16string(title));
   set_back_color(look::window);
+  outlives_owner = true;
 }
 
 void Dialog::add_text(std::u16string_view text) {
@@ -265,7 +266,6 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
     preferred_->set_default(true);
   }
   desktop().cancel_modes();
-  const std::vector<Ref<Widget>> others = desktop().windows();
 
   set_parts({.edge = WindowParts::fixed, .caption = true, .control_menu = cancel_ != none});
   const bool has_owner = owner && owner->visible();
@@ -279,7 +279,6 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
 
   const auto watcher =
       desktop().watch_input([this](Widget& target, const Message& m) { return take_input(target, m); });
-  for (const Ref<Widget>& window : others) window->block(true);
   set_visible(true);
   last_key_ = MessageQueue::of_thread()->ticks();
   desktop().activate(*this);
@@ -287,7 +286,6 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   const auto run_until = desktop().run_until;  // a copy, since the runtime may put in another loop meanwhile
   run_until([&] { return result_ || ended(); });
 
-  for (const Ref<Widget>& window : others) window->block(false);
   end();
   if (owner && !owner->ended()) desktop().activate(*owner);
   const bool can_return = focus_before && focus_before->showing() && !focus_before->ended();

@@ -18,6 +18,7 @@
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
+#include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/throwable.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
@@ -273,7 +274,8 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
 
 void rt_hit_level_0(ObThis* s) {
   EngineState& e = s->engine;
-  send_changed_values(s);                      // copies of other sessions' fields that scripts have changed go back
+  send_changed_values(s);  // copies of other sessions' fields that scripts have changed go back
+  tell_at_end_of_event(s);
   if (e.pending_exception && e.halt_flag()) {  // the run is being stopped, so nobody is told of the exception
     OB_OBJECT_BASE* const exception = e.pending_exception;
     e.pending_exception = nullptr;

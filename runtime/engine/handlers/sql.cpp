@@ -35,6 +35,7 @@ uint32_t statement_of(const uint16_t* op) { return op[1] | uint32_t(op[2]) << 16
 
 // Releases what lies on the stack from `first` on, and hands on what the statement has answered.
 int32_t finish(ObThis* s, Slot* first, Slot* top, int32_t result) {
+  tell_what_waited(s);
   for (; first != top; ++first) drop_temporary_with_object(s, *first);
   return result;
 }

@@ -23,6 +23,7 @@
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/h/feature.h"
+#include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/message.h"
 #include "runtime/typedef/ids/types.h"
@@ -292,6 +293,7 @@ void FN_FreeAppInfo(ObThis* s) {
 
 int32_t ot_halt(ObThis* s, bool run_close_event) {
   EngineState& engine = s->engine;
+  if (!engine.halt_flag()) tell_at_halt(s);
   if (engine.halting) return 0;  // the event `close`, which runs below, halts the application once more
   const bool is_halted = engine.halt_flag() && engine.skip_close_event;
   if (is_halted) return 0;

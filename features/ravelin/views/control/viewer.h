@@ -100,7 +100,7 @@ class Viewer final : public ui::Window, public View {
   // ---- View
   void changed(const Change&) override;
   void replaced(const StorePtr&) override;
-  void complain(Text message) override;
+  void complain(Text message, std::shared_ptr<const bool> end = {}) override;
   void select_text() override;
   void end_word() override;
   int32_t top_row() override;
