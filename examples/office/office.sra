@@ -30,7 +30,7 @@ event open
    end if
    if not f_tables() then return
    idle(600)
-   open(w_frame)
+   open(w_office)
 end event
 
 event idle

@@ -82,3 +82,11 @@ event clicked
    end while
    messagebox("Selected", string(total))
 end event
+
+type cb_save from commandbutton within w_books
+   x = 896; y = 992; width = 400; height = 96; taborder = 50; text = "Sa&ve"
+end type
+
+event clicked
+   save()
+end event

@@ -5,7 +5,7 @@ end type
 event open
    works.settransobject(sqlca)
    paint.settransobject(sqlca)
-   post refresh()
+   refresh()
 end event
 
 subroutine refresh ()
