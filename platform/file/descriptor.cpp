@@ -53,6 +53,12 @@ size_t read_at(int fd, std::span<std::byte> buffer, uint64_t offset) {
   return done;
 }
 
+std::string read_all(int fd) {
+  std::string bytes(file_size(fd), 0);
+  bytes.resize(read_at(fd, std::as_writable_bytes(std::span(bytes)), /*offset=*/0));
+  return bytes;
+}
+
 void write_at(int fd, std::span<const std::byte> data, uint64_t offset) {
   while (!data.empty()) {
     const ssize_t count = ::pwrite(fd, data.data(), data.size(), off_t(offset));

@@ -29,6 +29,7 @@ class FileDescriptor {
 FileDescriptor open_file(const std::string& path, int flags);
 
 uint64_t file_size(int fd);
+std::string read_all(int fd);
 size_t read_at(int fd, std::span<std::byte> buffer, uint64_t offset);  // fewer bytes only at the end of the file
 void write_at(int fd, std::span<const std::byte> data, uint64_t offset);
 void sync_file(int fd);

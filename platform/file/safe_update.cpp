@@ -1,11 +1,13 @@
 // Locks, and how a new version takes the place of an old file: mostly by a rename, from a hidden folder beside the
 // file. Where that can't be done, the bytes of the new version are copied into the old file (in_place.h).
 #include "platform/file/safe_update.h"
+#include "platform/file/claims.h"
 #include "platform/file/in_place.h"
 
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,6 +15,7 @@
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <memory>
 #include <system_error>
@@ -47,24 +50,65 @@ bool is_file_at(int fd, const std::string& path) {
   return opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
 }
 
+using Deadline = std::chrono::steady_clock::time_point;
+Deadline in_seconds(int seconds) { return std::chrono::steady_clock::now() + std::chrono::seconds(seconds); }
+
+void wait_a_moment(Deadline deadline, int error, const std::string& path) {
+  if (std::chrono::steady_clock::now() >= deadline) fail(error, path);
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+void take_lock(int fd, const std::string& path, Deadline deadline) {
+  while (::flock(fd, LOCK_EX | LOCK_NB) != 0) {
+    if (errno != EWOULDBLOCK && errno != EINTR) fail(errno, path);
+    wait_a_moment(deadline, ETIMEDOUT, path);
+  }
+}
+
 }  // namespace
 
 // Whoever had the lock before us may have replaced the file. Then the file that we have opened is the old version, and
 // the new one is opened instead.
 FileDescriptor open_locked(const std::string& path, int flags) {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  const Deadline for_lock = in_seconds(10);
+  const Deadline for_claims = in_seconds(1);
   while (true) {
     FileDescriptor file(::open(path.c_str(), flags | O_CLOEXEC, /*permissions=*/0666));
     // A program that is running can't be written to, but locked all the same.
     if (!file && errno == ETXTBSY) file = FileDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file) fail(errno, path);
-    while (::flock(file.get(), LOCK_EX | LOCK_NB) != 0) {
-      if (errno != EWOULDBLOCK && errno != EINTR) fail(errno, path);
-      if (std::chrono::steady_clock::now() >= deadline) fail(ETIMEDOUT, path);
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    take_lock(file.get(), path, for_lock);
+    if (!is_file_at(file.get(), path)) continue;
+    // Our own claims come first, so that of two who exclude each other at least one sees it.
+    const auto is_used = [&] {
+      return claimed_by_others(file.get(), Claim::writes) || claimed_by_others(file.get(), Claim::keeps_writers_out);
+    };
+    if (!is_used()) {
+      make_claim(file.get(), Claim::writes);
+      make_claim(file.get(), Claim::keeps_writers_out);
+      if (!is_used()) return file;
     }
-    if (is_file_at(file.get(), path)) return file;
+    wait_a_moment(for_claims, EBUSY, path);
   }
+}
+
+FileLock::FileLock(int fd, const std::string& path) : fd_(fd) {
+  take_lock(fd, path, in_seconds(10));
+  if (is_file_at(fd, path)) return;
+  ::flock(fd, LOCK_UN);
+  fail(EBUSY, path + " has been replaced");
+}
+
+FileLock::~FileLock() { ::flock(fd_, LOCK_UN); }
+
+std::string read_settled(int fd) {
+  const Deadline deadline =
+      in_seconds(1);  // by then the writer has probably been stopped, and the file is read as it is
+  while (::flock(fd, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK && std::chrono::steady_clock::now() < deadline)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  std::string bytes = read_all(fd);
+  ::flock(fd, LOCK_UN);
+  return bytes;
 }
 
 void copy_start(int from, int to, uint64_t length) {
@@ -202,6 +246,52 @@ std::string folder_elsewhere(const std::string& target) {
 
 // ---- Replacing
 
+namespace {
+
+constexpr const char* acl_name = "system.posix_acl_access";
+
+// An access control list, as the system stores it.
+struct AclEntry {
+  uint16_t tag;
+  uint16_t rights;
+  uint32_t id;
+};
+constexpr uint16_t acl_owning_group = 4;  // a tag
+
+// Gives the new version the owner, group and rights of the old one. A user may only give his files to groups to which
+// he belongs. Where the group can't be kept, its rights go to no other one.
+void keep_rights(int old, int fresh, const std::string& path) {
+  struct stat status;
+  if (::fstat(old, &status) != 0) fail(errno, path);
+  const bool same_owner = ::fchown(fresh, status.st_uid, /*group=*/gid_t(-1)) == 0;
+  const bool same_group = ::fchown(fresh, /*owner=*/uid_t(-1), status.st_gid) == 0;
+
+  std::vector<std::byte> acl(size_t(std::max<ssize_t>(0, ::fgetxattr(old, acl_name, /*value=*/nullptr, /*size=*/0))));
+  const bool has_acl = !acl.empty() && ::fgetxattr(old, acl_name, acl.data(), acl.size()) == ssize_t(acl.size());
+  for (size_t at = sizeof(uint32_t);
+       has_acl && !same_group && at + sizeof(AclEntry) <= acl.size();) {  // behind a version
+    AclEntry entry;
+    std::memcpy(&entry, &acl[at], sizeof entry);
+    if (entry.tag == acl_owning_group) entry.rights = 0;
+    std::memcpy(&acl[at], &entry, sizeof entry);
+    at += sizeof entry;
+  }
+
+  // With another owner or group the bits that lend their rights to who runs the file would mean something else.
+  mode_t kept = 01777;
+  if (same_owner) kept |= S_ISUID;
+  if (same_group) kept |= S_ISGID;
+  else if (!has_acl) kept &= ~mode_t(S_IRWXG);  // with a list these are the most that anybody in it may do
+  // The folder may have given the new file a list of its own.
+  if (!has_acl) ::fremovexattr(fresh, acl_name);
+  if (::fchmod(fresh, status.st_mode & kept) != 0) fail(errno, path);
+  if (has_acl && ::fsetxattr(fresh, acl_name, acl.data(), acl.size(), /*flags=*/0) != 0 &&
+      ::fchmod(fresh, status.st_mode & kept & ~mode_t(S_IRWXG)) != 0)
+    fail(errno, path);
+}
+
+}  // namespace
+
 FileReplacement::FileReplacement(const std::string& path, Over over) : target_(real_path(path)), over_(over) {
   struct stat there;
   if (over == Over::no_file && ::lstat(target_.c_str(), &there) == 0) fail(EEXIST, target_);
@@ -219,12 +309,7 @@ FileReplacement::FileReplacement(const std::string& path, int old, unsigned perm
   file_ = FileDescriptor(::open(path_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, permissions));
   if (!file_) fail(errno, target_);
   if (old < 0) return;
-  struct stat status;
-  if (::fstat(old, &status) != 0) fail(errno, target_);
-  const bool same_owner = ::fchown(file_.get(), status.st_uid, status.st_gid) == 0;
-  // With another owner a set-user-id bit would mean something else.
-  const mode_t kept = same_owner ? 07777 : 0777;
-  if (::fchmod(file_.get(), status.st_mode & kept) != 0) fail(errno, target_);
+  keep_rights(old, file_.get(), target_);
 }
 
 FileReplacement::~FileReplacement() {

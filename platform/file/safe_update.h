@@ -9,9 +9,25 @@
 
 namespace kx {
 
-// Waits for whoever holds the lock; errc::timed_out after ten seconds. The lock ends with the descriptor. A program
-// that is running can be locked too, but then only be replaced.
+// Opens a file to change or replace it. Waits for whoever holds the lock; errc::timed_out after ten seconds. If
+// somebody has opened the file to write into it, or keeps writers out (open_shared): errc::device_or_resource_busy
+// after a second. The lock ends with the descriptor. A program that is running can be locked too, but then only be
+// replaced.
 FileDescriptor open_locked(const std::string& path, int flags);
+// Takes the same lock for a file that is open already, for as long as this object lives. errc::device_or_resource_busy:
+// another file has its name by now.
+class FileLock {
+ public:
+  FileLock(int fd, const std::string& path);
+  ~FileLock();
+  FileLock(const FileLock&) = delete;
+
+ private:
+  const int fd_;
+};
+// Reads a whole file that others change. Some files can only be overwritten, byte by byte; this waits until that is
+// done.
+std::string read_settled(int fd);
 
 // Copies the first bytes of an open file to the start of another one.
 void copy_start(int from, int to, uint64_t length);
@@ -22,9 +38,10 @@ void make_runnable_like(int from, int to);
 // to have; each writer has such a folder for himself. Without commit() the old version stays.
 class FileReplacement {
  public:
-  // `old` is the open and locked file that is to be replaced; the new version keeps its permissions. A device or pipe
-  // is never replaced: errc::invalid_argument. Without `old` there must be no such file yet, neither now nor at
-  // commit(): errc::file_exists. The new file has `permissions`, less those that the user never gives.
+  // `old` is the open and locked file that is to be replaced; the new version keeps its owner, group and permissions,
+  // as far as the user may give them. A device or pipe is never replaced: errc::invalid_argument. Without `old` there
+  // must be no such file yet, neither now nor at commit(): errc::file_exists. The new file has `permissions`, less
+  // those that the user never gives.
   explicit FileReplacement(const std::string& path, int old = -1, unsigned permissions = 0666);
   // For programs that make the file themselves, at path(). The new version takes the place of whichever file is there.
   static FileReplacement made_by_others(const std::string& path) { return {path, Over::any_file}; }

@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "platform/file/claims.h"
 #include "platform/file/paths.h"
 #include "platform/file/program.h"
 #include "platform/file/safe_update.h"
@@ -22,31 +23,6 @@ namespace {
 
 namespace fs = std::filesystem;
 constexpr size_t longest_path = 259;  // in UTF-16 units; scripts have no room for more
-
-// ---- Who uses a file. There are four bytes far behind any content, one for each claim. Whoever opens the file locks
-// the byte of each thing that he does or forbids. The system drops the locks with the descriptor, even of a killed
-// program.
-
-enum class Claim : off_t { reads, writes, keeps_readers_out, keeps_writers_out };
-
-struct flock lock_on(Claim claim, short type) {
-  struct flock lock = {};
-  lock.l_type = type;
-  lock.l_whence = SEEK_SET;
-  lock.l_start = (off_t(1) << 62) + off_t(claim);
-  lock.l_len = 1;
-  return lock;
-}
-// Many can make the same claim, since locks for reading go together.
-void make_claim(int fd, Claim claim) {
-  struct flock lock = lock_on(claim, F_RDLCK);
-  ::fcntl(fd, F_OFD_SETLK, &lock);  // fails on a file system without locks, where nobody is kept out
-}
-// Asks whether a lock for writing would be refused; it isn't taken.
-bool claimed_by_others(int fd, Claim claim) {
-  struct flock lock = lock_on(claim, F_WRLCK);
-  return ::fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
-}
 
 // Of several who open a file at the same time, one at a time compares his use with those of the others. The turn ends
 // with LOCK_UN, or when the file is closed. Where a file system has no such locks, or a foreign program holds one, he

@@ -220,19 +220,13 @@ std::string IniText::bytes() const {
   return all;
 }
 
-std::string read_all(int fd) {
-  std::string bytes(file_size(fd), 0);
-  bytes.resize(read_at(fd, std::as_writable_bytes(std::span(bytes)), 0));
-  return bytes;
-}
-
 // Nothing when the file isn't there or can't be read.
 std::optional<std::string> contents(const std::string& path) {
   // Most users have no such file, so a missing one is no reason for an exception.
   const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (!file) return std::nullopt;
   try {
-    return read_all(file.get());
+    return read_settled(file.get());
   } catch (const std::exception&) {
     return std::nullopt;
   }

@@ -250,7 +250,7 @@ std::u16string registry_text(const RegistryValue& value) {
 Registry::Registry(const std::string& path) : path_(path) {}
 
 // The file is read only if it has changed since the last time, or is another file. False when it can't be read.
-bool Registry::load(FileDescriptor file) {
+bool Registry::load(FileDescriptor file, bool is_locked) {
   struct stat now;
   struct stat old;
   if (::fstat(file.get(), &now) != 0) return false;
@@ -258,8 +258,7 @@ bool Registry::load(FileDescriptor file) {
   const bool has_old = file_ && ::fstat(file_.get(), &old) == 0;
   const bool is_same_file = has_old && old.st_ino == now.st_ino && old.st_dev == now.st_dev;
   if (is_same_file && changed == changed_) return true;
-  std::string text(size_t(now.st_size), 0);
-  text.resize(read_at(file.get(), std::as_writable_bytes(std::span(text)), 0));
+  const std::string text = is_locked ? read_all(file.get()) : read_settled(file.get());
   Keys keys = only_roots();
   const int wrong_line = parse_keys(text, keys);
   if (wrong_line > 0) {
@@ -276,7 +275,7 @@ bool Registry::load(FileDescriptor file) {
 // If there is no file, nobody has written to the registry yet, and it has only its roots.
 const Registry::Keys* Registry::read() {
   try {
-    if (load(open_file(path_, O_RDONLY))) return &keys_;
+    if (load(open_file(path_, O_RDONLY), /*is_locked=*/false)) return &keys_;
     return nullptr;
   } catch (const std::system_error& error) {
     static const Keys unwritten = only_roots();
@@ -295,7 +294,7 @@ bool Registry::change(const std::function<bool(Keys&)>& edit) {
     const FileDescriptor file = open_locked(path_, O_RDWR | O_CREAT);
     // load() keeps the file open that it is given, and with `file` it would keep the lock, too. So the file is opened
     // once more.
-    if (!load(open_file(path_, O_RDONLY))) return false;
+    if (!load(open_file(path_, O_RDONLY), /*is_locked=*/true)) return false;
     Keys keys = keys_;
     if (!edit(keys)) return false;
     std::string text(first_line);

@@ -67,8 +67,8 @@ class Registry {
   using Values = std::map<std::u16string, RegistryValue, NameLess>;
   using Keys = std::map<std::u16string, Values, NameLess>;  // by whole path; every key above a key is there too
 
-  const Keys* read();              // what is in the file now; null when it can't be read
-  bool load(FileDescriptor file);  // brings keys_ up to date
+  const Keys* read();                              // what is in the file now; null when it can't be read
+  bool load(FileDescriptor file, bool is_locked);  // brings keys_ up to date
 
   // Writes what `edit` makes of the keys.
   bool change(const std::function<bool(Keys&)>& edit);

@@ -1,7 +1,6 @@
 // Opening and closing a trace, and writing its records.
 #include "runtime/trace/trace.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -10,6 +9,7 @@
 #include <ctime>
 
 #include "platform/file/paths.h"
+#include "platform/file/shared_file.h"
 #include "runtime/classes/declare.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/light.h"
@@ -21,7 +21,7 @@ namespace kx {
 void TraceOutput::write_at(uint64_t offset, const void* bytes, size_t size) {
   size_t done = 0;
   while (done < size && !failed_) {
-    const ssize_t count = pwrite(file_, static_cast<const char*>(bytes) + done, size - done, off_t(offset + done));
+    const ssize_t count = pwrite(file_.get(), static_cast<const char*>(bytes) + done, size - done, off_t(offset + done));
     if (count > 0) {
       done += size_t(count);
       continue;
@@ -60,11 +60,10 @@ void TraceOutput::put_header(const TraceHeader& header) {
 }
 
 bool TraceOutput::close() {
-  if (file_ < 0) return !failed_;
+  if (!file_) return !failed_;
   flush();
-  const bool is_closed = ::close(file_) == 0;
-  file_ = -1;
-  failed_ |= !is_closed;
+  failed_ |= ::close(::dup(file_.get())) != 0;  // a disk of the network tells only here whether all has arrived
+  file_ = FileDescriptor();
   return !failed_;
 }
 
@@ -179,11 +178,11 @@ uint32_t bit_of(uint32_t kind) { return kind <= uint32_t(Activity::collect) ? 1u
 TraceResult ob_open_trace(ObThis* s, std::u16string_view name, uint32_t timer) {
   if (s->trace) return TraceResult::already_open;
   if (s->trace_disabled) return TraceResult::open_error;
-  // Without O_NONBLOCK, a pipe that nobody reads would keep the session waiting. Pipes are refused at the latest when
-  // the header is written.
-  const int file = open(native_path(name).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC | O_NONBLOCK, 0666);
-  if (file < 0) return TraceResult::open_error;
-  auto trace = std::make_shared<TraceState>(file);
+  // Nobody else may write into it, such as another session that traces, too.
+  FileDescriptor file = open_shared(native_path(name), {.write = true, .create = true, .others_write = false});
+  const bool is_emptied = file && (::ftruncate(file.get(), 0) == 0 || errno == EINVAL);  // a device has no length
+  if (!is_emptied) return TraceResult::open_error;
+  auto trace = std::make_shared<TraceState>(std::move(file));
   ob_trace_init_header(s, trace->header, timer);
   trace->output.put_header(trace->header);
   if (trace->output.failed()) return TraceResult::open_error;

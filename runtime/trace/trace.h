@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/file/descriptor.h"
 #include "platform/trace/levels.h"
 #include "runtime/h/session.h"
 #include "runtime/trace/format.h"
@@ -21,7 +22,7 @@ constexpr uint32_t activity_bit(Activity kind) { return 1u << uint32_t(kind); }
 // given.
 class TraceOutput {
  public:
-  explicit TraceOutput(int file) : file_(file) {}
+  explicit TraceOutput(FileDescriptor file) : file_(std::move(file)) {}
   ~TraceOutput() { close(); }
   TraceOutput(const TraceOutput&) = delete;
   TraceOutput& operator=(const TraceOutput&) = delete;
@@ -37,7 +38,7 @@ class TraceOutput {
  private:
   void write_at(uint64_t offset, const void* bytes, size_t size);
 
-  int file_;
+  FileDescriptor file_;
   bool failed_ = false;
   uint64_t written_ = sizeof(TraceHeader);  // the file's length without what is in the buffer
   size_t used_ = 0;                         // bytes of the buffer
@@ -46,7 +47,7 @@ class TraceOutput {
 
 // A session's trace from its opening to its closing.
 struct TraceState {
-  explicit TraceState(int file) : output(file) {}
+  explicit TraceState(FileDescriptor file) : output(std::move(file)) {}
 
   bool active = false;                              // between tracebegin and traceend
   uint32_t enabled = activity_bit(Activity::user);  // the kinds that the script wants traced, a bit for each

@@ -116,7 +116,7 @@ class Document {
   bool changed = false;  // to be set by whoever changes the tree
 
  private:
-  void replace_file();
+  FileDescriptor replace_file();
 
   std::string path_;
   FileUse use_;                     // what others may do with the file while the document is open

@@ -186,8 +186,9 @@ std::shared_ptr<Document> Document::create(const std::string& path, std::shared_
   return document;
 }
 
-// The new version is claimed before others can see it, so that nobody else can open it first.
-void Document::replace_file() {
+// The new version is claimed before others can see it, so that nobody else can open it first. Answers the old claim, if
+// it has ended.
+FileDescriptor Document::replace_file() {
   FileReplacement next(path_, /*old=*/claim_.get());
   write_compound(*root, next.fd());
   FileDescriptor next_claim = claim(path_of(next.fd()), use_);
@@ -198,17 +199,16 @@ void Document::replace_file() {
   if (overwrites && use_.others_read) fail(std::errc::device_or_resource_busy, path_);
   if (overwrites && source_) source_->load();
   next.commit();
-  if (!overwrites) claim_ = std::move(next_claim);
+  if (!overwrites) std::swap(claim_, next_claim);
+  return next_claim;
 }
 
+// Of several who have changed the same file, the first one to get the lock replaces it, and the others are refused.
 void Document::flush() {
   if (changed && claim_) {
-    struct stat ours;
-    struct stat there;
-    const bool both_known = ::fstat(claim_.get(), &ours) == 0 && ::stat(path_.c_str(), &there) == 0;
-    if (!both_known || ours.st_ino != there.st_ino)
-      fail(std::errc::device_or_resource_busy, path_ + " has been replaced");
-    replace_file();
+    FileDescriptor old;  // is still open when the lock ends
+    const FileLock lock(claim_.get(), path_);
+    old = replace_file();
   }
   changed = false;
 }
