@@ -6,7 +6,9 @@ namespace kx::ravelin {
 
 // The button that has the keys, as the scene's layout has it now; null without one.
 const Item* Viewer::focused_button() const {
-  if (!button_.band || !scene_.layout) return nullptr;
+  if (!button_.band || !scene_.layout || !store_) return nullptr;
+  const bool in_row = button_.band == &Layout::detail;
+  if (in_row && store_->row_of(button_.row) != store_->current_row()) return nullptr;
   const std::vector<Item>& items = (*scene_.layout.*button_.band).items;
   for (const Item& item : items) {
     if (item.block->kind != Kind::button || item.block->name() != button_.name) continue;
@@ -20,7 +22,7 @@ void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   const StorePtr store = store_;
   // Accepting the text can run a script that changes the layout and ends `item`, so what is needed of it is copied
   // first.
-  const ButtonPlace place{band, std::u16string(item.block->name()), &item - (*scene_.layout.*band).items.data()};
+  ButtonPlace place{band, std::u16string(item.block->name()), &item - (*scene_.layout.*band).items.data(), nullptr};
   const Rect box = item.bounds;
   if (!store->accept_text() || !shows(store)) return;
   if (band == &Layout::detail && !move_to(row, store->current_column())) return;
@@ -29,6 +31,7 @@ void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   // Scrolls across, just as far as it takes to see the button.
   int32_t& left = panes_[active_pane_].left;
   left = std::min(std::max(left, box.right() - pane_area(active_pane_).width), box.x);
+  place.row = store->bookmark(store->current_row());
   button_ = place;
   make_stale();
   refresh();
@@ -81,6 +84,7 @@ void Viewer::push_button(Found button, const Bookmark& row) {
   const int32_t result = store->run_action(action, row);
   if (!shows(store)) return;
   button_ = focused;
+  button_.row = store->bookmark(store->current_row());
   make_stale();
   raise_at(kxm_zqnbuttonclicked, button, {node_long(result)});
 }

@@ -284,7 +284,9 @@ int32_t ZQ_CanUndo(ObThis* s, uint32_t) {
   return method<bool>(s, [](Viewer& viewer) {
     if (const auto about = ask_document(viewer)) return about->can_undo;
     const Ref<Edit> edit = viewer.editor();
-    return edit && edit->can_undo();
+    if (!edit) return false;
+    const bool composes = !edit->editor().composition().empty();  // scripts ask whether somebody is typing
+    return composes || edit->can_undo();
   });
 }
 

@@ -211,7 +211,9 @@ void Viewer::fit_editor(const Item& item, bool same_item) {
 }
 
 void Viewer::end_word() {
-  if (editor_ && editor_->focused()) ui::desktop().end_composing();
+  if (!editor_ || !editor_->focused()) return;
+  if (store_ && store_->is_current(edited_.item)) ui::desktop().end_composing();
+  else ui::desktop().drop_composed();  // it was begun in another item
 }
 
 void Viewer::select_text() {

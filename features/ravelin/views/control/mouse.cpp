@@ -149,8 +149,9 @@ void Viewer::press(const Mouse& mouse) {
   const bool was_current = found.row == store->current_row() && column == store->current_column();
   if (found.row) {
     active_pane_ = std::min(found.pane, panes() - 1);  // the event may have ended the second pane
-    // Shift selects from the anchor. At first, that is the row that was current until now.
-    if (!anchor_) anchor_ = store->bookmark(store->current_row());
+    // Shift selects from the anchor, the row that was clicked last. At first, that is the current one.
+    if (!mouse.with.shift) anchor_ = target.row;
+    else if (!anchor_) anchor_ = store->bookmark(store->current_row());
     if (!move_to(found.row, column, Reveal::item)) return;
     found.row = store->current_row();  // its number by now
     if (mouse.action == Mouse::down) select_rows(store->current_row(), mouse.with);

@@ -245,13 +245,15 @@ void Viewer::paint(Canvas& canvas) {
   if (has_focus() && (!scene_.locked || focused_button())) focused = current_piece();
   const Piece* const current = focused.second;
   const bool is_editing = editor_ && !stale_;  // else the editor paints nothing, and its item is painted here
+  // The row of the button that is held, which may have moved since.
+  const int32_t pressed_row = drag_.target.row && store_ ? store_->row_of(drag_.row) : drag_.target.band_row;
   for (const Strip& strip : scene_.strips) {
     if (strip.clip.empty() || !canvas.shows(strip.clip)) continue;
     const Canvas::Clipped clipped(canvas, strip.clip);
     const bool has_current = &strip == focused.first;
     Manner manner{.tint = tint_of(strip)};
     // A button looks pressed while the mouse button is held over it.
-    const bool presses_here = drag_.kind == Drag::button && drag_.target.band_row == strip.stripe.row;
+    const bool presses_here = drag_.kind == Drag::button && pressed_row == strip.stripe.row;
     if (presses_here && drag_.target.box.contains(drag_.to)) manner.pressed = drag_.target.block;
     if (has_current && is_editing) manner.edited = current;
     paint_stripe(canvas, layout, strip.stripe, strip.area, manner);

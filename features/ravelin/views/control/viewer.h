@@ -160,6 +160,7 @@ class Viewer final : public ui::Window, public View {
     Band Layout::*band = nullptr;  // null: the keys are the current item's
     std::u16string name;
     ptrdiff_t index = 0;  // among the band's items, for a button without a name
+    Bookmark row;         // the current one then: a button within the rows loses the keys with its row
   };
   struct LookupWatch;  // hears of changes in the rows of a lookup: viewer.cpp
   class Relay;         // gets an editor's messages first: editors.cpp
