@@ -99,13 +99,17 @@ struct Encoded {
   }
 };
 
-// The text up to the end of a paragraph, which counts from 0, with an ellipsis for the rest.
+// The text up to the end of a paragraph, which counts from 0, with an ellipsis for the rest if that isn't blank.
 std::u16string cut_behind(std::u16string_view text, size_t paragraph) {
   size_t end = 0;
   for (;; ++end) {
     end = text.find_first_of(u"\r\n\u2029", end);
     if (end == text.npos) return std::u16string(text);
-    if (paragraph == 0) return std::u16string(text.substr(0, end)) + u'\u2026';
+    if (paragraph == 0) {
+      std::u16string kept(text.substr(0, end));
+      if (!trimmed(text.substr(end)).empty()) kept += u'\u2026';
+      return kept;
+    }
     --paragraph;
     if (text.substr(end, 2) == u"\r\n") ++end;  // which ends one paragraph, not two
   }

@@ -121,7 +121,7 @@ int32_t fnPopMenu(ObThis* s, uint32_t) {
   MenuRegistry& registry = MenuRegistry::of(s);
   const Ref<MenuItemData> menu = registry.build(object);
   const Ref<ui::MenuItem> chosen = ui::track_popup(*owner, menu, owner->to_screen({pixels_x(x), pixels_y(y)}));
-  if (chosen) owner->send(WM_COMMAND, chosen->command);
+  if (chosen && chosen->visible && chosen->enabled) owner->send(WM_COMMAND, chosen->command);
   registry.release(menu);
   return arguments.answer(node_integer(1));
 }

@@ -386,9 +386,12 @@ void ListBox::describe(Accessible& self) const {
 }
 
 void ListBox::on_invoke(uint16_t part) {
-  if (takes_focus) focus();
-  if (!part || !has(top() + part - 1)) return;
-  press(top() + part - 1, {});
+  const int32_t row = top() + part - 1;
+  const uint32_t number = part && has(row) ? items_[row].number : 0;
+  if (takes_focus) focus();  // this may run a script that changes the list
+  const int32_t index = index_of(number, row);
+  if (index < 0) return;
+  press(index, {});
   tell(selection_changed);
 }
 

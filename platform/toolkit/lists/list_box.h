@@ -99,6 +99,7 @@ class ListBox : public Widget {
   std::vector<int32_t> tab_stops() const;
   void set_scroll_ranges();
   int32_t hidden_across() const;  // how many pixels of each row's beginning are scrolled away
+  void lose_number(const Item&);  // must be called before the item goes
   void go_to(int32_t index, Modifiers);
   void press(int32_t index, Modifiers);
   void follow(Point, uint32_t item);  // called when the mouse moves with its button held
@@ -108,8 +109,6 @@ class ListBox : public Widget {
     uint32_t item = 0;    // the one that the mouse means
     uint32_t anchor = 0;  // the one where the selection begins
   };
-
-  void lose_number(const Item&);  // before the item goes
 
   Sequence<Item> items_;
   ItemNumbers numbers_;

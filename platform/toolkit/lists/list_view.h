@@ -230,6 +230,7 @@ class ListView : public Widget {
   };
   void hold(std::vector<Held>& all, int32_t index) const { all.push_back({number_of(index), index}); }
   void set_states(const std::vector<Held>&, uint16_t mask, uint16_t state);
+  void lose_number(const Item&);  // must be called before the item goes
   bool change(int32_t index, uint16_t mask, uint16_t state, const std::function<void(Item&)>& contents);
   void deselect_except(int32_t first, int32_t last);
   void deselect_all() { deselect_except(-1, -1); }
@@ -285,8 +286,6 @@ class ListView : public Widget {
   void stretch_band();
   void release(const Press&, const Mouse&);
   Press end_press();
-
-  void lose_number(const Item&);  // before the item goes
 
   Sequence<std::shared_ptr<Item>> items_;
   ItemNumbers numbers_;

@@ -255,16 +255,19 @@ void ListView::describe(Accessible& self) const {
 }
 
 void ListView::on_invoke(uint16_t part) {
-  focus();
-  if (part == 0) return;
   const size_t headers = header_height() ? columns_.size() : 0;
+  const std::vector<int32_t> shown = items_in(client());
+  const size_t place = part - headers - 1;  // a huge number for the view itself and for a header
+  const int32_t row = place < shown.size() ? shown[place] : -1;
+  const uint32_t number = number_of(row);
+  focus();  // this may run a script that changes the items
+  if (part == 0) return;
   if (part <= headers) {
     if (options_.header_buttons) tell(column_clicked, /*item=*/-1, /*column=*/part - 1);
     return;
   }
-  const std::vector<int32_t> shown = items_in(client());
-  const size_t place = part - headers - 1;
-  if (place < shown.size()) select_only(shown[place]);
+  const int32_t index = index_of(number, row);
+  if (index >= 0) select_only(index);
 }
 
 }  // namespace kx::ui

@@ -277,12 +277,12 @@ void TreeView::on_mouse(const Mouse& mouse) {
 
 // Rows count from 1, at the top of the view; 0 is the tree itself.
 void TreeView::on_invoke(uint16_t part) {
-  focus();
-  if (!part) return;
-  const Item item = branches_.at_row(scroll(Axis::vertical).position + part - 1);
-  if (!item) return;
-  if (item == current_) toggle(item);
-  else select(item);
+  Mark pressed;
+  if (part) pressed = mark(branches_.at_row(scroll(Axis::vertical).position + part - 1));
+  focus();  // this may run a script that changes the items
+  if (!alive(pressed)) return;
+  if (pressed.item == current_) toggle(pressed.item);
+  else select(pressed.item);
 }
 
 // ---- Keys
