@@ -259,8 +259,30 @@ TEST_P(Pipeline, TellsCapitalsApartWhereTheServerDoes) {
   const std::u16string capitals = connection_->quote_name(u"Copy");
   run(u"create table " + capitals + u" (id integer primary key)");
   const bool can_be_two = server() && (!is("mariadb") || all(u"select @@lower_case_table_names") == "0");
+  run(u"create table note (copy integer, foreign key (copy) references " + capitals + u" (id))");
   EXPECT_EQ(start(text("type=create")).substr(0, 2), can_be_two ? "0 " : "-3");
+  EXPECT_EQ(start(text("type=replace")).substr(0, 2), can_be_two ? "0 " : "-1");
   EXPECT_EQ(all(u"select count(*) from " + capitals), "0");
+}
+
+// When summer time ends, the clocks of Zurich show the hour from two to three twice.
+TEST_P(Pipeline, TakesNoMomentForAnother) {
+  if (!is("postgres")) return;
+  run(u"create table reading (at timestamptz primary key, value integer)");
+  run(u"insert into reading values ('2024-10-27 00:30Z', 1), ('2024-10-27 01:30Z', 2), ('2024-10-27 02:30Z', 3)");
+  run(u"create table copy (at timestamptz primary key, value integer)");
+  const std::string columns = "COLUMN(type=datetime,name=at,key=yes,nulls_allowed=no) COLUMN(type=long,name=value))";
+  const std::string readings = text("type=refresh", "\"select at, value from reading\"", columns);
+  const std::string two_thirty = "\"select timestamp '2024-10-27 02:30', 9\"";
+  for (const auto& [zone, copies, changes] :
+       {std::tuple("UTC", "0 3/3/0", "0 1/1/0"), std::tuple("Europe/Zurich", "0 3/1/2", "0 1/0/1")}) {
+    const std::string setting = ";ConnSettings={set timezone to \"" + std::string(zone) + "\"}";
+    DP_Disconnect(std::exchange(source_, link(true, "", setting)));
+    use_destination(link(true, "", setting));
+    EXPECT_EQ(start(readings), copies) << record_.message << cell(1, 0);
+    EXPECT_EQ(all(u"select count(*) from copy natural join reading"), copied());
+    EXPECT_EQ(start(text("type=update", two_thirty, columns)), changes) << record_.message << cell(1, 0);
+  }
 }
 
 TEST_P(Pipeline, TakesNoOtherKeyForTheGivenOne) {
