@@ -413,6 +413,23 @@ TEST_P(Pipeline, CarriesEveryTypeWholeAndThroughARepair) {
   }
 }
 
+// The blob leaves the list of columns, and "order by 3" means the second one then.
+TEST_P(Pipeline, SortsByTheSameColumnWithoutTheBlob) {
+  run(u"create table person (id integer primary key, photo " + blob_type() + u", name varchar(20), city varchar(20))");
+  const std::pair<const char*, const char*> cases[] = {
+      {"select id, photo, name, city from person order by 3 desc, lower(name), 4 limit 3",
+       "from person order by 2 desc, lower(name), 3 limit 3"},
+      {"select * from person where id in (select 3 from person order by 1) order by 1, 2",
+       "order by 1) order by 1, photo"},
+      {"select id, photo, name from person group by 1, 2, 3 having min(id) > 3",
+       "group by 1, photo, 2 having min(id) > 3"}};
+  for (const auto& [statement, expected] : cases) {
+    ASSERT_EQ(DP_genSQLData(pipe_, statement, nullptr, "copy"), 0) << record_.message;
+    const std::string made = DP_BlocksToText(pipe_);
+    EXPECT_NE(made.find(expected), std::string::npos) << made;
+  }
+}
+
 TEST_P(Pipeline, DoesNotEmptyTheTableOfItsBlobs) {
   run(is("postgres") ? u"create table copy (id integer, name varchar(20), photo bytea)"
                      : u"create table copy (id integer, name varchar(20), photo blob)");
