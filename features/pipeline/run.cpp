@@ -54,14 +54,15 @@ class Run : Work {
   // Where the new table is filled, since an old one stays until then. None when no table is replaced.
   std::optional<Place> beside_;
   std::optional<RowWriter> writer_;
-  std::vector<db::Value> batch_;  // rows of the source, one behind the other
-  size_t count_ = 0;              // of the rows in the batch
-  std::vector<bool> decimals_;    // by column of the source: the decimals in it are fetched as texts
-  Clocks clocks_;                 // of the source
-  std::map<size_t, std::u16string>
-      unclear_;                        // by their number in the batch: rows with a moment that can be another one
+  std::vector<db::Value> batch_;       // rows of the source, one behind the other
+  size_t count_ = 0;                   // of the rows in the batch
+  std::vector<bool> decimals_;         // by column of the source: the decimals in it are fetched as texts
   std::vector<std::u16string> texts_;  // the texts in the batch, since fetched texts only last until the next row
   std::vector<db::Value> values_;      // of the row that is being written, for the destination's columns
+
+  Clocks clocks_;  // of the source
+  // Rows of the batch with a moment that can be another one, by their number, and why.
+  std::map<size_t, std::u16string> unclear_;
 };
 
 Place Run::find_table() {
@@ -211,7 +212,8 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   writer_.emplace(definition_, filled, blob_source(), destination);
   const auto make = [&] {
     if (beside_ && place.exists) throw_if_failed(Side::destination, destination.check_drop(place.name));
-    if (can_rename) drop_table(destination, place.beside(destination));  // left behind by a run that was killed, say
+    const Place left = place.beside(destination);  // by a run that was killed, say
+    if (can_rename && destination.find_table(left.name)) drop_table(destination, left);
     make_table({connection(Side::source), result_->columns()}, destination, definition_, filled);
   };
   if (definition_.makes_table()) in_own_transaction(make);
