@@ -59,6 +59,7 @@ RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* so
     // A table that exists may have the column as another type than the definition names.
     const db::Column* const known = place.find(column);
     target.is_equal = equal_to(destination, target.in_sql, known ? *known : matched);
+    target.zoned = known && known->zoned;
     target.nullable = column.nulls == Nulls::allowed;
     target.written = matched.type != db::Type::timestamp && !column.excluded();
     const bool has_source = i < d.source.columns.size();  // else each new row gets the initial value
@@ -232,7 +233,12 @@ bool RowWriter::run(db::Connection& destination, Statement& statement, db::State
 bool RowWriter::update(db::Connection& destination, bool& found) {
   bool null_in_key = false;
   for (size_t i = 0; i < columns_; i++) {
-    if (targets_[i].key && db::is_null(values_[i])) null_in_key = true;
+    if (!targets_[i].key) continue;
+    if (db::is_null(values_[i])) null_in_key = true;
+    const auto* const moment = targets_[i].zoned ? std::get_if<DateTime>(&values_[i]) : nullptr;
+    if (!moment) continue;
+    refusal_ = clocks_.doubt(destination, *moment);
+    if (!refusal_.empty()) return false;  // another row may have this key
   }
   // "= ?" finds no null, so such a row needs a statement of its own.
   Statement special;

@@ -47,7 +47,7 @@ class Run : Work {
   void give_up_table();
   bool fetch_batch();  // false at the end of the rows
   void write_batch();
-  void refuse(Row source, Row values);
+  void refuse(std::u16string message, Row source, Row values);
 
   const size_t width_;  // how many columns a row of the source has
   const size_t batch_size_;
@@ -59,6 +59,10 @@ class Run : Work {
   std::vector<bool> decimals_;         // by column of the source: the decimals in it are fetched as texts
   std::vector<std::u16string> texts_;  // the texts in the batch, since fetched texts only last until the next row
   std::vector<db::Value> values_;      // of the row that is being written, for the destination's columns
+
+  Clocks clocks_;  // of the source
+  // Rows of the batch with a moment that can be another one, by their number, and why.
+  std::map<size_t, std::u16string> unclear_;
 };
 
 Place Run::find_table() {
@@ -168,6 +172,8 @@ void Run::in_own_transaction(const std::function<void()>& step) {
 
 void Run::empty_table(const Place& place) {
   try {
+    // With some isolation levels, a transaction that is open for longer doesn't see the rows that others have added.
+    if (definition_.commit > 0) commit();
     begin();
     limit_waits(true);
     throw_if_failed(Side::destination, connection(Side::destination).check_emptying(place.name));
@@ -206,7 +212,8 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   writer_.emplace(definition_, filled, blob_source(), destination);
   const auto make = [&] {
     if (beside_ && place.exists) throw_if_failed(Side::destination, destination.check_drop(place.name));
-    if (can_rename) drop_table(destination, place.beside(destination));  // left behind by a run that was killed, say
+    const Place left = place.beside(destination);  // by a run that was killed, say
+    if (can_rename && destination.find_table(left.name)) drop_table(destination, left);
     make_table({connection(Side::source), result_->columns()}, destination, definition_, filled);
   };
   if (definition_.makes_table()) in_own_transaction(make);
@@ -274,13 +281,19 @@ bool Run::copy_rows() {
 }
 
 bool Run::fetch_batch() {
-  connection(Side::source);  // fails if the source was disconnected meanwhile
+  db::Connection& source = connection(Side::source);  // fails if the source was disconnected meanwhile
+  unclear_.clear();
   for (count_ = 0; count_ < batch_size_; count_++) {
     if (!throw_if_failed(Side::source, result_->fetch()).ok()) return false;
     const std::span<const db::Value> row = result_->row();
     for (size_t i = 0; i < row.size(); i++) {
       const size_t at = count_ * width_ + i;  // in the batch
       batch_[at] = row[i];
+      const auto* moment = std::get_if<DateTime>(&row[i]);
+      if (moment && result_->columns()[i].zoned) {
+        std::u16string doubt = clocks_.doubt(source, *moment);
+        if (!doubt.empty()) unclear_[count_] = std::move(doubt);
+      }
       const auto* text = std::get_if<std::u16string_view>(&row[i]);
       if (!text) continue;
       if (const auto number = decimals_[i] ? exact_decimal(*text) : std::nullopt) {
@@ -302,7 +315,7 @@ void Run::write_batch() {
   db::Connection& destination = connection(Side::destination);
   db::Connection* const source = blob_source();
   Row rest = Row(batch_).first(count_ * width_);
-  while (!rest.empty()) {
+  while (!rest.empty() && unclear_.empty()) {
     const size_t count = writer_->write_together(destination, rest, width_);
     if (count == 0) break;
     progress_.written += int64_t(count);
@@ -311,11 +324,12 @@ void Run::write_batch() {
   for (; !rest.empty(); rest = rest.subspan(width_)) {
     const Row row = rest.first(width_);
     writer_->complete(row, values_);
-    if (writer_->write(source, destination, row, values_)) {
+    const auto unclear = unclear_.find(count_ - rest.size() / width_);
+    if (unclear == unclear_.end() && writer_->write(source, destination, row, values_)) {
       progress_.written++;
       continue;
     }
-    refuse(row, values_);
+    refuse(unclear == unclear_.end() ? writer_->refusal() : unclear->second, row, values_);
     // Showing the error row can run scripts, which may have ended a connection. Then these two throw.
     connection(Side::destination);
     blob_source();
@@ -325,8 +339,7 @@ void Run::write_batch() {
 
 // Shows the host a row that the database has refused, with the reason. For the first one, the host makes the table of
 // error rows.
-void Run::refuse(Row source, Row values) {
-  std::u16string message = writer_->refusal();
+void Run::refuse(std::u16string message, Row source, Row values) {
   for (const std::u16string_view prefix : {new_table_prefix, new_key_prefix}) {  // people don't know names with these
     for (size_t at = 0; beside_ && (at = message.find(prefix, at)) != message.npos;) message.erase(at, prefix.size());
   }

@@ -1,5 +1,7 @@
 // What the names, types and initial values of a definition mean on a connection, since each server has its own rules.
 #pragma once
+#include <map>
+
 #include "features/pipeline/definition.h"
 #include "features/pipeline/failure.h"
 
@@ -70,6 +72,18 @@ bool keeps_decimals(db::Connection&);
 std::optional<Decimal> exact_decimal(std::u16string_view text);
 // Whether a definition may give this type to a column of the result.
 bool can_fetch(const db::Column& found, db::Type defined);
+
+// Knows which moments are shown twice by the clocks of a connection's time zone, so that nobody can say which one is
+// meant (db::Connection::comes_twice).
+class Clocks {
+ public:
+  // Why the moment isn't clear; "" if it is.
+  std::u16string doubt(db::Connection&, const DateTime&);
+
+ private:
+  std::map<int32_t, bool> days_;      // whether the clocks are set around that day
+  std::map<int32_t, bool> quarters_;  // whether that quarter of an hour comes twice
+};
 
 std::u16string usual_initial_value(db::Type);  // as a definition has it, such as "today"
 // The value that such a text means: today's date for "today", and null for "none".

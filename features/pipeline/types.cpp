@@ -155,6 +155,20 @@ bool can_fetch(const db::Column& found, Type defined) {
   return !is_unsigned || given == db::Group::whole;
 }
 
+std::u16string Clocks::doubt(db::Connection& connection, const DateTime& moment) {
+  if (!moment.has_date() || !moment.has_time()) return {};
+  const int32_t day = date_diff_days(moment, DateTime{.day = 1});
+  const auto [known_day, is_new_day] = days_.try_emplace(day);
+  if (is_new_day) known_day->second = connection.sets_clocks(moment);
+  if (!known_day->second) return {};
+  const auto [known, is_new] = quarters_.try_emplace((day * 24 + moment.hour) * 4 + moment.minute / 15);
+  if (is_new) known->second = connection.comes_twice(moment);
+  if (!known->second) return {};
+  char16_t text[32];
+  return format_text(u"The clocks show %s twice, and it can't be known which of the two moments this is",
+                     std::u16string_view(text, db::write_datetime(moment, text)));
+}
+
 std::u16string usual_initial_value(Type type) {
   switch (db::group_of(type)) {
     case db::Group::text:

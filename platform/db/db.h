@@ -306,6 +306,8 @@ class Connection {
   // Whether the clocks of the session's time zone show this moment twice, as in the night in which summer time ends. A
   // `zoned` column may then have either.
   virtual bool comes_twice(const DateTime&) { return false; }
+  // False: no moment of this day comes twice. So whoever has many moments needn't ask about each of them.
+  virtual bool sets_clocks(const DateTime& /*day*/) { return false; }
 
   // The catalog. `find_table` looks for the name as it is, then as it would be stored. When the owner has no such
   // table, or none is given, it looks where the server itself would.

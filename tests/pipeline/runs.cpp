@@ -259,8 +259,30 @@ TEST_P(Pipeline, TellsCapitalsApartWhereTheServerDoes) {
   const std::u16string capitals = connection_->quote_name(u"Copy");
   run(u"create table " + capitals + u" (id integer primary key)");
   const bool can_be_two = server() && (!is("mariadb") || all(u"select @@lower_case_table_names") == "0");
+  run(u"create table note (copy integer, foreign key (copy) references " + capitals + u" (id))");
   EXPECT_EQ(start(text("type=create")).substr(0, 2), can_be_two ? "0 " : "-3");
+  EXPECT_EQ(start(text("type=replace")).substr(0, 2), can_be_two ? "0 " : "-1");
   EXPECT_EQ(all(u"select count(*) from " + capitals), "0");
+}
+
+// When summer time ends, the clocks of Zurich show the hour from two to three twice.
+TEST_P(Pipeline, TakesNoMomentForAnother) {
+  if (!is("postgres")) return;
+  run(u"create table reading (at timestamptz primary key, value integer)");
+  run(u"insert into reading values ('2024-10-27 00:30Z', 1), ('2024-10-27 01:30Z', 2), ('2024-10-27 02:30Z', 3)");
+  run(u"create table copy (at timestamptz primary key, value integer)");
+  const std::string columns = "COLUMN(type=datetime,name=at,key=yes,nulls_allowed=no) COLUMN(type=long,name=value))";
+  const std::string readings = text("type=refresh", "\"select at, value from reading\"", columns);
+  const std::string two_thirty = "\"select timestamp '2024-10-27 02:30', 9\"";
+  for (const auto& [zone, copies, changes] :
+       {std::tuple("UTC", "0 3/3/0", "0 1/1/0"), std::tuple("Europe/Zurich", "0 3/1/2", "0 1/0/1")}) {
+    const std::string setting = ";ConnSettings={set timezone to \"" + std::string(zone) + "\"}";
+    DP_Disconnect(std::exchange(source_, link(true, "", setting)));
+    use_destination(link(true, "", setting));
+    EXPECT_EQ(start(readings), copies) << record_.message << cell(1, 0);
+    EXPECT_EQ(all(u"select count(*) from copy natural join reading"), copied());
+    EXPECT_EQ(start(text("type=update", two_thirty, columns)), changes) << record_.message << cell(1, 0);
+  }
 }
 
 TEST_P(Pipeline, TakesNoOtherKeyForTheGivenOne) {
@@ -388,6 +410,23 @@ TEST_P(Pipeline, CarriesEveryTypeWholeAndThroughARepair) {
     run(u"delete from " + copy);
     EXPECT_EQ(start(definition), "0 2/2/0") << cell(1, 0);
     EXPECT_TRUE(all(u"select " + list + u" from " + copy + u" order by 3") == contents(u"kinds"));
+  }
+}
+
+// The blob leaves the list of columns, and "order by 3" means the second one then.
+TEST_P(Pipeline, SortsByTheSameColumnWithoutTheBlob) {
+  run(u"create table person (id integer primary key, photo " + blob_type() + u", name varchar(20), city varchar(20))");
+  const std::pair<const char*, const char*> cases[] = {
+      {"select id, photo, name, city from person order by 3 desc, lower(name), 4 limit 3",
+       "from person order by 2 desc, lower(name), 3 limit 3"},
+      {"select * from person where id in (select 3 from person order by 1) order by 1, 2",
+       "order by 1) order by 1, photo"},
+      {"select id, photo, name from person group by 1, 2, 3 having min(id) > 3",
+       "group by 1, photo, 2 having min(id) > 3"}};
+  for (const auto& [statement, expected] : cases) {
+    ASSERT_EQ(DP_genSQLData(pipe_, statement, nullptr, "copy"), 0) << record_.message;
+    const std::string made = DP_BlocksToText(pipe_);
+    EXPECT_NE(made.find(expected), std::string::npos) << made;
   }
 }
 

@@ -91,6 +91,16 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return found && found->fetch().ok();
   }
 
+  // From noon to noon, two days have 48 hours, unless the clocks are set between.
+  bool sets_clocks(const DateTime& day) override {
+    const Value value = day;
+    StatementPtr found;
+    execute(
+        u"select 1 from dual where time(from_unixtime(unix_timestamp(date(?) - interval 12 hour) + 172800)) <> '12:00'",
+        {&value, 1}, &found);
+    return found && found->fetch().ok();
+  }
+
   bool has_literal(const Value& value, std::u16string_view statement) override {
     if (as_single(value) && std::ranges::count(compared_floats_.find(statement, syntax(statement)), true)) return false;
     return OdbcConnection::has_literal(value, statement);
@@ -406,19 +416,19 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
 // The foreign keys of other tables that refer to this one: for each its table in SQL, what is true of a row that refers
 // to another one, and the table's name.
 StatementPtr MariaDb::find_referring(const TableName& table, std::u16string_view condition) {
-  return about(
-      std::u16string(u"select concat('`', replace(r.constraint_schema, '`', '``'), '`.`', "
-                     u"replace(r.table_name, '`', '``'), '`'), "
-                     u"(select group_concat(concat('`', replace(column_name, '`', '``'), '` is not null') "
-                     u"separator ' and ') from information_schema.key_column_usage k where "
-                     u"k.constraint_schema = r.constraint_schema and k.constraint_name = r.constraint_name "
-                     u"and k.table_name = r.table_name), r.table_name "
-                     u"from (select coalesce(?, database()) as place, ? as name) as wanted "
-                     u"join information_schema.referential_constraints r on r.unique_constraint_schema = place "
-                     u"and r.referenced_table_name = name where @@foreign_key_checks "
-                     u"and not (r.constraint_schema = place and r.table_name = name)")
-          .append(condition),
-      table);
+  const auto is_wanted = [](std::u16string_view column) {  // the catalog itself takes capitals for small letters
+    return format_text(u"%s = name and (@@lower_case_table_names or %s = name collate utf8mb4_bin)", column, column);
+  };
+  const std::u16string text =
+      u"select concat('`', replace(r.constraint_schema, '`', '``'), '`.`', replace(r.table_name, '`', '``'), '`'), "
+      u"(select group_concat(concat('`', replace(column_name, '`', '``'), '` is not null') separator ' and ') "
+      u"from information_schema.key_column_usage k where k.constraint_schema = r.constraint_schema "
+      u"and k.constraint_name = r.constraint_name and k.table_name = r.table_name), r.table_name "
+      u"from (select coalesce(?, database()) as place, ? as name) as wanted "
+      u"join information_schema.referential_constraints r on r.unique_constraint_schema = place and " +
+      is_wanted(u"r.referenced_table_name") + u" where @@foreign_key_checks and not (r.constraint_schema = place and " +
+      is_wanted(u"r.table_name") + u")";
+  return about(text + std::u16string(condition), table);
 }
 
 // The server refuses to drop a table to which others refer, but by then it may have another name.

@@ -110,6 +110,16 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return found && found->fetch().ok();
   }
 
+  // From noon to noon, two days have 48 hours, unless the clocks are set between.
+  bool sets_clocks(const DateTime& day) override {
+    const Value value = day;
+    StatementPtr found;
+    execute(
+        u"select 1 where ((cast(? as date) - interval '12 hours')::timestamptz + interval '48 hours')::time <> '12:00'",
+        {&value, 1}, &found);
+    return found && found->fetch().ok();
+  }
+
   // A limit that the user has set stays.
   void limit_waits(bool on) override {
     if (!on) {
