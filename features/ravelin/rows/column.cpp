@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "platform/date/marks.h"
+
 namespace kx::ravelin {
 
 uint32_t Arena::add(const void* data, size_t bytes) {
@@ -65,7 +67,11 @@ void Column::set(RowSlot slot, const Value& value) {
     case type_decimal: write(slot, get<Decimal>(value)); break;
     case type_string: add_piece(get<Text>(value).data(), get<Text>(value).size() * sizeof(char16_t)); break;
     case type_blob: add_piece(get<db::Bytes>(value).data(), get<db::Bytes>(value).size()); break;
-    default: write(slot, pack(get<DateTime>(value)));  // a date, a time or both
+    default: {  // a date, a time or both
+      const auto& moment = get<DateTime>(value);
+      const int64_t mark = is_date_only(moment) ? packed_mark + date_only_mark : 0;  // means nothing when comparing
+      write(slot, pack(moment) + mark);
+    }
   }
   filled_[slot / 64] |= bit(slot);
 }

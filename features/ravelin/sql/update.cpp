@@ -432,8 +432,11 @@ void Update::write_returning(std::span<const int> columns) {
 void Update::take_returned(RowSlot slot, std::span<const int> columns, std::vector<Kept> values) {
   row_id_.reset();
   for (size_t i = 0; i < values.size(); ++i) {
-    if (columns[i] != row_id_column) read_back_.push_back({slot, columns[i], std::move(values[i])});
-    else if (!values[i].null()) row_id_ = std::move(values[i]);  // a view has none
+    const bool is_row_id = columns[i] == row_id_column;
+    const bool identifies = is_row_id || column(columns[i]).key;
+    if (identifies && values[i].null()) continue;  // SQLite doesn't always tell the key of a view's row
+    if (is_row_id) row_id_ = std::move(values[i]);
+    else read_back_.push_back({slot, columns[i], std::move(values[i])});
   }
 }
 
@@ -560,18 +563,17 @@ void Update::write_change(RowSlot slot, std::span<const int> set, std::span<cons
     values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
   }
   write_where(conditions);
-  if (!set.empty() && names_.tells_changed_keys) write_returning(identity());
+  if (names_.tells_changed_keys) write_returning(identity());
 }
 
-// Runs what `write_change` has written.
+// Runs what `write_change` has written. SQLite doesn't count the rows of a view, but returns them.
 bool Update::execute_change(RowSlot slot, std::span<const int> set) {
-  const bool returns = !set.empty() && names_.tells_changed_keys && !replaced_;
-  if (!returns) return execute();
+  if (!names_.tells_changed_keys || replaced_) return execute();
   const std::vector<int> returned = identity();
   std::optional<std::vector<Kept>> row = fetch_one(returned);
   if (!row) return false;
   rows_affected_ = row->empty() ? 0 : 1;  // more than one are a failure
-  take_returned(slot, returned, std::move(*row));
+  if (!set.empty()) take_returned(slot, returned, std::move(*row));
   return true;
 }
 

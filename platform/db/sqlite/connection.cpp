@@ -384,7 +384,8 @@ int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bo
     const auto ownership = copy ? SQLITE_TRANSIENT : SQLITE_STATIC;
     return sqlite3_bind_blob64(handle, place, bytes->data(), bytes->size(), ownership);
   }
-  if (const auto* moment = std::get_if<DateTime>(&value)) {
+  if (auto* moment = std::get_if<DateTime>(&value)) {
+    if (is_date_only(*moment)) moment->hour = DateTime::no_time;
     char16_t written[32];
     to_utf8({written, write_datetime(*moment, written)}, text);
   } else {

@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "platform/date/marks.h"
 #include "platform/db/rows.h"
 #include "platform/db/sqlite/claims.h"
 #include "platform/db/sqlite/numeric_columns.h"
@@ -122,6 +123,8 @@ class SqliteConnection final : public Connection {
   }
   std::u16string spelling(std::u16string_view name) override { return sqlite::spelling(name); }
   bool has_literal(const Value& value, std::u16string_view statement) override {
+    const auto* moment = std::get_if<DateTime>(&value);
+    if (moment && is_date_only(*moment)) return false;
     return sqlite::has_literal(value, statement) && Connection::has_literal(value, statement);
   }
   Syntax syntax(std::u16string_view) override { return {.bracketed_names = true}; }
@@ -135,7 +138,8 @@ class SqliteConnection final : public Connection {
   Type type_of_values(const Column& column) override;
   std::u16string row_id(const TableName& table) override {
     std::vector<Column> columns;
-    return describe(u"select _rowid_ from " + table_text(table), columns).ok() ? u"_rowid_" : u"";
+    const bool has_one = describe(u"select _rowid_ from " + table_text(table), columns).ok();
+    return has_one && !columns[0].table.empty() ? u"_rowid_" : u"";  // that of a view belongs to no table
   }
   const Outcome& check_emptying(const TableName& table) override {
     outcome_ = sqlite::check_emptying(*this, table);

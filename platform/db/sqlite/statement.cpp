@@ -166,9 +166,13 @@ const Outcome& SqliteStatement::deliver() {
   }
   for (size_t i = 0; i < columns_.size(); i++) {
     const Type type = i < types_.size() ? types_[i] : columns_[i].type;
+    const bool is_datetime = type == Type::datetime && columns_[i].type == Type::datetime;
+    const auto* const text = is_datetime ? std::get_if<std::u16string_view>(&row_[i]) : nullptr;
+    const bool has_date_only = text && text->size() == 10;  // 2004-03-05
     if (!convert(row_[i], columns_[i], type, buffers_[i])) {
       return connection_->fail(code_conversion, conversion_message(columns_[i], type));
     }
+    if (has_date_only) std::get<DateTime>(row_[i]).reserved = date_only_mark;
   }
   return connection_->succeed(1);
 }

@@ -207,7 +207,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   bool hides_error() override { return ask(u"select @@error_count") != u"0"; }
 
   bool is_keyword(std::u16string_view name) override {
-    if (keywords_.empty()) {
+    if (!std::exchange(knows_keywords_, true)) {  // servers before 10.6 have no such list
       keywords_ =
           ask(u"select concat(' ', lower(group_concat(word separator ' ')), ' ') from information_schema.keywords")
               .value_or(u"");
@@ -287,6 +287,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     outcome_ = before;
     return is_float;
   }};
+  bool knows_keywords_ = false;
   std::vector<bool> float_markers_;  // of the statement at hand: those that are compared with a `float`
   size_t next_marker_ = 0;           // the marker whose value is set next
 };

@@ -37,7 +37,8 @@ class Comparisons {
     return text_.substr(start, tokens_[last].at + tokens_[last].text.size() - start);
   }
 
-  // The column in `price = ?`, `price between ? and ?`, `price in (0.5, ?)` or `? < price`, perhaps with its table. It is
+  // The column in `price = ?`, `price between ? and ?`, `price in (0.5, ?)` or `? < price`, perhaps with its table. It
+  // is
   // "" if the column is calculated with, as in `price * 2 = ?`: that gives a double.
   std::u16string_view column_beside(size_t marker) const {
     size_t at = marker - 1;

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "platform/date/infinity.h"
+#include "platform/date/marks.h"
 #include "platform/db/odbc/odbc.h"
 #include "platform/db/odbc/servers/postgres_types.h"
 #include "platform/text/text.h"
@@ -208,6 +208,23 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     }
     if (outcome_.has_failed()) return outcome_;
     return succeed(int64_t(columns.size()));
+  }
+
+  // The driver also takes a unique index for a key that only holds for some of the rows (indpred).
+  const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override {
+    names.clear();
+    const std::u16string place = table_text(table);
+    const Value value = std::u16string_view(place);
+    StatementPtr found;
+    execute(u"select a.attname::text from (select indrelid, indkey, indnkeyatts from pg_index "
+            u"where indrelid = to_regclass(?) and indisunique and indisvalid and indpred is null and 0 <> all(indkey) "
+            u"order by indisprimary desc, indexrelid limit 1) i, unnest(i.indkey) with ordinality k(number, place) "
+            u"join pg_attribute a on a.attnum = k.number where a.attrelid = i.indrelid and place <= indnkeyatts "
+            u"order by place",
+            {&value, 1}, &found);
+    while (found && found->fetch().ok()) names.emplace_back(text_at(*found, 0));
+    if (outcome_.has_failed()) return outcome_;
+    return succeed(int64_t(names.size()));
   }
 
   bool rewrites_rows(const TableName& table) override {
