@@ -82,7 +82,6 @@ Windows& Windows::of(ObThis* s) {
   std::shared_ptr<WindowLayer>& layer = s->app_info->windows;
   if (!layer) {
     layer = std::make_shared<Windows>(s);
-    ui::desktop().run_until = run_runtime_loop;
     end_with_user(s);
     offer_to_programs(s);
   }
@@ -90,6 +89,7 @@ Windows& Windows::of(ObThis* s) {
 }
 
 bool Windows::end_with_user(ObThis* s) {
+  if (s) ui::desktop().run_until = run_runtime_loop;
   ObThis* const root = s ? root_session(s) : nullptr;
   if (!root || !root->app_info || !s->app_info) return false;
   ui::desktop().end_applications = end_applications;

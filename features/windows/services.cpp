@@ -111,12 +111,9 @@ class Services final : public DesktopServices {
     ui::desktop().cancel_modes();
   }
 
-  // The box may be the first window that the application shows. So the desktop is told the application's name here, and
-  // from now on the application ends when the user logs out.
   std::optional<MessageBoxButton> message_box(std::u16string_view title, std::u16string_view text,
                                               uint32_t style) override {
-    ui::desktop().application_name = name_of_application(rt_get_current_this());
-    Windows::end_with_user(rt_get_current_this());
+    show_application();
     return show_message_box(title, text, style);
   }
   // If the application ends when the user logs out, the box closes then, too.
@@ -129,8 +126,14 @@ class Services final : public DesktopServices {
     if (const Ref<ui::Widget> widget = ui::Widget::find(control)) std::make_shared<HelpPopup>()->show_at(*widget, text);
   }
 
-  FileAnswer choose_files(const FileQuestion& question) override { return choose_files_on_desktop(question); }
-  bool choose_color(ColorChoice& choice) override { return choose_color_on_desktop(choice); }
+  FileAnswer choose_files(const FileQuestion& question) override {
+    show_application();
+    return choose_files_on_desktop(question);
+  }
+  bool choose_color(ColorChoice& choice) override {
+    show_application();
+    return choose_color_on_desktop(choice);
+  }
 
   std::vector<std::string> clipboard_types() override { return ui::clipboard_types(); }
 
@@ -145,6 +148,14 @@ class Services final : public DesktopServices {
     std::vector<display::Clip> list;
     for (const auto& [type, bytes] : clips) list.push_back({type, bytes});
     ui::set_clipboard(std::move(list));
+  }
+
+ private:
+  // A box or dialog may be the first window that the application shows. So the desktop is told the application's name
+  // here, and from now on the application ends when the user logs out.
+  static void show_application() {
+    ui::desktop().application_name = name_of_application(rt_get_current_this());
+    Windows::end_with_user(rt_get_current_this());
   }
 };
 

@@ -94,8 +94,8 @@ class Windows final : public WindowLayer {
   using PartListener = void (*)(CtlData& owner, OB_OBJECT_BASE* part, uint16_t field);
   explicit Windows(ObThis* s) : s_(s) {}
   static Windows& of(ObThis*);  // made at the first use, and kept in the session's AppInfo, which must be there
-  // From now on the application ends when the user logs out or the process is asked to end, whatever it waits for.
-  // False if the application's host decides that.
+  // From now on boxes wait in the application's own loop, so that it goes on meanwhile, and it ends when the user logs
+  // out or the process is asked to end, whatever it waits for. False if the application's host decides that.
   static bool end_with_user(ObThis*);
 
   std::vector<Ref<WindowRecord>> all() const { return open_; }  // in the order in which they were opened

@@ -210,11 +210,12 @@ void Desktop::State::change_active(Widget* to) {
   desktop.set_focus(next->enabled() ? next.get() : nullptr);
 }
 
+// A window that is hidden is activated when it is shown.
 // The window comes to the top even if it is active already. If it waits for a dialog, that comes with it, and keeps the
 // keyboard. The display is told later, by present(), which `damaged` asks for.
 void Desktop::activate(Widget& widget) {
   Ref<Widget> top = widget.top_level();
-  if (top->ended() || top->ending() || never_active(*top)) return;
+  if (top->ended() || top->ending() || never_active(*top) || !top->visible()) return;
   state_->raise(*top);
   if (Inside::waits(*top)) {
     top = usable_window(top);

@@ -267,13 +267,17 @@ void DropDown::pick(int32_t index) {
 // ---- Opening and closing
 
 // Before the list opens, a script may fill it. The script may also open the list itself, or hide, disable or end the
-// widget. In these cases the list isn't opened here.
+// widget. In these cases the list isn't opened here. Nor is it behind another window that a script has brought up when
+// a press has moved the focus here: the keys would go there, and none would close the list.
 void DropDown::open() {
   if (popup_ || shows_list_ || ended()) return;
   const Ref<Widget> keep = ref();
   tell(opening);
   if (popup_ || shows_list_) return;
   if (!showing() || !usable()) return;
+  const Ref<Widget> window = top_level();
+  const Ref<Widget> active = desktop().active();
+  if (active && active != window && window->role() != Role::popup) return;
 
   constexpr int32_t lines = 2;  // pixels; the popup has a line on each side
   constexpr int32_t usual_rows = 10;
