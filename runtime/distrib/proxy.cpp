@@ -179,6 +179,27 @@ void free_unused_copies(ObThis* s, bool all) {
   }
 }
 
+// While the session waits for an answer, scripts can change the variables whose values the running expression has read:
+// `title + far.name`. So these values get another owner, until the expression is done with them.
+void keep_shown_values(ObThis* s) {
+  const Frame& frame = *s->engine.frame;
+  if (!frame.routine) return;
+  const DecodedCode& code = frame.routine->code_of(frame.ip);
+  for (const uint16_t number : code.shown[code.where(frame.ip).shown]) {
+    Slot& slot = frame.base[number];
+    OBDATA value = slot.node;
+    if (value.mark != mark_borrowed || !value.u || !ot_type_loc(value) || value.is_object()) continue;
+    if (value.type == type_decimal && !value.is_array()) {
+      slot.set(value);  // which copies it
+      continue;
+    }
+    keep_value(s, value, /*objects=*/false);
+    if (value.mark != mark_owned) continue;  // a constant
+    slot.node.u = value.u;
+    proxies_of(s)->replaced.push_back(std::make_shared<FieldCopy>(FieldCopy{.value = value}));
+  }
+}
+
 // ---- Arguments
 
 // Whether another session can get the object: as a copy if it is a structure, else through a proxy. Components also
@@ -350,6 +371,7 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
   call.target = handle_;
   call.type = class_->handle();
   const std::shared_ptr<ObInterfaceBase> link = link_;  // a script that runs meanwhile may end the proxy
+  if (call.kind == RemoteCall::get_field) keep_shown_values(s);
   if (send_changed(s, /*in_call=*/call.kind == RemoteCall::call) < 0) return call_failed;
   return round_trip(s, *link, std::move(call), arguments, result);
 }

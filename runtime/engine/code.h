@@ -59,12 +59,16 @@ struct At {
   uint32_t field;             // if it works on a field: where a pool has the field's FieldRef (see pool_at)
   bool wants_number = false;  // a call whose result is read as a number, and never released
   bool wants_item = false;    // reads a field, of which only an item or the upper bound is used
+  uint16_t shown = 0;         // reads something: the list in DecodedCode::shown
 };
 
 // The instructions of a routine, each with where it comes from.
 struct DecodedCode {
   std::vector<Ins> code;
   std::vector<At> at;  // one for each cell of `code`
+  // Lists of temporaries that show values of variables, fields or items while something is read. Scripts run meanwhile
+  // only if another session is asked for it, and then these values have to be kept. The first list is empty.
+  std::vector<std::vector<uint16_t>> shown = std::vector<std::vector<uint16_t>>(1);
   bool contains(const Ins* ip) const { return ip >= code.data() && ip < code.data() + code.size(); }
   const At& where(const Ins* ip) const { return at[ip - code.data()]; }
 };

@@ -293,6 +293,7 @@ class Decoder {
   void use_item(const uint16_t* next, bool reads);
   void before_growth(const uint16_t* next, size_t array);
   bool refer_to_item(const uint16_t* next);
+  void note_shown(size_t read);                // notes for the last instruction which values it must not lose
   void needs_only_part(const Operand& array);  // notes that only an item or the bounds of the array are needed
   void assign(const uint16_t* op);
   uint16_t value_slot(const uint16_t* op);

@@ -442,6 +442,7 @@ void Decoder::ask(const uint16_t* op, InsCode ins, uint16_t type) {
   const size_t i = stack_.size() - 1;
   if (stack_[i].may_own) return general(op);
   emit(ins, offset(own_slot(i)), offset(slot_of(i)), int32_t(pc_));
+  note_shown(i);
   pop();
   push_fixed_result(type);
 }

@@ -75,6 +75,7 @@ void Decoder::read_field(const uint16_t* op) {
     make_read_as(type);
   }
   const int32_t read = int32_t(code_.code.size()) - 1;
+  note_shown(owner);
   pop(2);
   push_result(type);
   top().read = read;
@@ -202,6 +203,20 @@ bool Decoder::joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_
   return true;
 }
 
+// The operands below `read` are what the expression has read so far.
+void Decoder::note_shown(size_t read) {
+  std::vector<uint16_t> slots;
+  for (size_t i = 0; i < read; ++i) {
+    const Operand& operand = stack_[i];
+    const bool shows = operand.where == Operand::temporary && operand.changeable && !held_in_node(operand.type);
+    const bool shows_decimal = operand.where == Operand::to_decimal && is_temporary(operand.slot);
+    if (operand.kind == 'v' && (shows || shows_decimal)) slots.push_back(operand.slot);
+  }
+  if (slots.empty() || code_.shown.size() > UINT16_MAX) return;
+  code_.at.back().shown = uint16_t(code_.shown.size());
+  code_.shown.push_back(std::move(slots));
+}
+
 // This is of use if the array is a field of an object in another session: the other items needn't travel.
 void Decoder::needs_only_part(const Operand& array) {
   if (array.read >= 0) code_.at[size_t(array.read)].wants_item = true;
@@ -272,6 +287,7 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
     const uint16_t index = slot_of(array + 1);
     emit(item == known_object ? ins_GET_OBJECT : ins_GET_ITEM, offset(result), offset(from), offset(index), /*c1=*/0);
     if (held_in_node(item)) make_read_as(item);
+    note_shown(array);
     pop(2);
     push_result(item);
     top().changeable = !held_in_node(item);
