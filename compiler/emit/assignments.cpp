@@ -99,6 +99,13 @@ bool is_sure(const Expr& e) {
   return computes && is_sure(*e.left) && is_sure(*e.right);
 }
 
+// Whether it takes less time to read the value twice than to copy it: a text, structure or array that is a part of a
+// variable. An object in front of it could be one of another session.
+bool is_quickly_read(const Expr& e) {
+  const bool has_parts = e.type.on_heap() || e.type.structure;
+  return has_parts && container_of(e) && !e.calls_out && is_sure(root_of(e));
+}
+
 // Whether a value of that type can be stored in a place of the other type, whatever it is.
 bool always_fits(const Type& from, const Type& to) {
   if (from.is_numeric() && to.is_numeric()) return !from.is_any() || to.is_any();
@@ -151,7 +158,13 @@ bool CodeWriter::settle_growth(Expr& place, Expr*& value, const Type& type) {
   if (!made) return true;
   // Without the structure, the value can't be computed either.
   if (reads(*value, *made)) return false;
-  if (!is_sure(*value) || !always_fits(value->type, type)) value = hold_value(*value, type);
+  const bool fits = always_fits(value->type, type);
+  if (fits && is_quickly_read(*value)) {
+    push(*value, value->type);
+    code_.add(SM_POP);
+  } else if (!fits || !is_sure(*value)) {
+    value = hold_value(*value, type);
+  }
   check_subscripts(place);
   return true;
 }

@@ -455,12 +455,25 @@ void CodeWriter::count(ForLoop& s, const Type& range, const LoopScope& loop) {
   const bool ends_below_0 = is_number && last->constant->whole < 0 && ends.least == 0;
   if (ends_below_0 && is_down) last = check_.number(last->place, 0, range);
   const bool is_settled = is_number && (!ends_below_0 || by->constant);
-  if (!is_settled && !fits) {
+  // Most last values are whole numbers of a wider type, such as upperbound() for an int.
+  const bool is_wider = !is_number && !fits && last->type.is_whole() && ends_of(last->type).holds(ends);
+  const bool is_plain = is_wider && by->constant && (ends.least < 0 || !is_down);
+  if (is_plain) {
+    enter_loop(s, *last, *by, loop.out);
+    const PCode::Label fine = code_.label();
+    const int64_t end = is_down ? ends.least : ends.most;
+    push_test(*last, is_down ? Act::less : Act::greater,
+              *check_.literal(last->place, {.type = last->type, .whole = end}));
+    code_.jump(SM_JUMPFALSE, fine);
+    raise_endless(*last);
+    code_.place(fine);
+    last = hold_value(*last, range);
+  } else if (!is_settled && !fits) {
     Expr* const down = by->constant ? boolean(is_down) : is_below_0(*by);
     last = hold_value(*last_of_loop(*last, ends.least, ends.most, *down), range);
   }
 
-  enter_loop(s, *last, *by, loop.out);
+  if (!is_plain) enter_loop(s, *last, *by, loop.out);
   if (!by->constant) {
     const PCode::Label fine = code_.label();
     push_test(*by, Act::equal, *check_.number(by->place, 0, by->type));

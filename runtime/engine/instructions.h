@@ -30,7 +30,7 @@ KX_INLINE void put(OBDATA& n, uint64_t word, uint64_t m) {
   std::memcpy(&n.flags, &m, sizeof m);
 }
 
-KX_INLINE OBDATA node_of(uint64_t word, uint64_t m) {
+KX_INLINE OBDATA node_with(uint64_t word, uint64_t m) {
   OBDATA n;
   put(n, word, m);
   return n;
