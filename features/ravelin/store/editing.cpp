@@ -355,7 +355,8 @@ bool Store::take_back() {
   const Field& field = definition->field(item.column - 1);
   if (raise_for_item(kxm_zqnitemchange, current_row_, field.name, plain_text(before, field.type)))
     return fail(u"a script has refused the value");
-  store_typed(item, before);
+  const bool has_other_value = is_current(item) && !same(accepted->value, current_value());  // from that script
+  if (!has_other_value) store_typed(item, before);
   return true;
 }
 

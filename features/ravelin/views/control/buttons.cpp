@@ -75,10 +75,16 @@ void Viewer::push_button(Found button, const Bookmark& row) {
   const StorePtr store = store_;
   const Ref<Widget> keep = ref();  // scripts may close the window
   const bool in_row = button.row;
-  if (in_row) button.row = store->row_of(row);
-  if (in_row && !button.row) return;
+  // Takes the number that the row has by now. False: the row has gone.
+  const auto find_row = [&] {
+    const int32_t now = in_row ? store->row_of(row) : 0;
+    if (now) button.row = now;
+    return now || !in_row;
+  };
+  if (!find_row()) return;
   if (in_row && button.row != store->current_row() && !move_to(button.row, store->current_column())) return;
-  if (raise_at(kxm_zqnbuttonclicking, button, {}) || !shows(store)) return;
+  if (!find_row() || raise_at(kxm_zqnbuttonclicking, button, {})) return;
+  if (!shows(store) || !find_row()) return;
   const Action action = button.block->choice<Action>(u"runs");
   const ButtonPlace focused = action == Action::insertrow ? ButtonPlace() : button_;
   const int32_t result = store->run_action(action, row);
@@ -86,6 +92,7 @@ void Viewer::push_button(Found button, const Bookmark& row) {
   button_ = focused;
   button_.row = store->bookmark(store->current_row());
   make_stale();
+  find_row();  // a row that the action has deleted keeps its number for the event
   raise_at(kxm_zqnbuttonclicked, button, {node_long(result)});
 }
 

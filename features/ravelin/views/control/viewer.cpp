@@ -127,8 +127,10 @@ void Viewer::replaced(const StorePtr& store) {
 struct Viewer::LookupWatch final : Listener {
   LookupWatch(Viewer& viewer, const StorePtr& child) : viewer(viewer), child(child) {}
   void changed(const Change& change) override {
-    if (change.kind == Change::current) moved = true;
-    else other_rows = true;
+    // Fetching the rows anew makes the first one current. That is no move, and nobody has chosen that row.
+    const StorePtr rows = child.lock();
+    if (change.kind != Change::current) other_rows = true;
+    else if (rows && rows->current_row() != change.row) moved = true;
     if (redraws) viewer.make_stale();
   }
 
