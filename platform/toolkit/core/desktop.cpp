@@ -160,6 +160,21 @@ void Desktop::opened(Widget& window) {
   if (window.role() == Role::dialog && window.visible()) activate(window);
 }
 
+void Inside::end_owned_windows(const Widget& leaving) {
+  const auto can_own = [&](const Widget& w, const Widget& box) {
+    const bool stays = w.visible_ && !w.ending_ && !leaving.contains(w) && !owned_by(w, leaving);
+    return stays && !never_active(w) && !w.outlives_owner && !owned_by(w, box);
+  };
+  const std::vector<Ref<Widget>> all = desktop().windows();
+  for (const Ref<Widget>& window : all) {
+    const Ref<Widget> owner = window->owner();
+    if (!owner || !leaving.contains(*owner)) continue;
+    const auto heir = std::ranges::find_if(all, [&](const Ref<Widget>& w) { return can_own(*w, *window); });
+    if (window->outlives_owner && heir != all.end()) window->owner_ = *heir;
+    else window->end();
+  }
+}
+
 // ---- Order and activation
 
 // Brings a window to the top of its layer. Its owner rises, too, and stays below the window. The windows that it owns

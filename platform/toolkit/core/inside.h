@@ -290,6 +290,9 @@ struct Inside {
 
   // ---- desktop.cpp
   static bool waits(const Widget& window);  // for a dialog that is open
+  // What the leaving widget owns ends, too. Message boxes go to another window, since somebody still has to answer
+  // them; if there is none, they end with the application.
+  static void end_owned_windows(const Widget& leaving);
 
   // ---- presenting.cpp
   static void repaint_with_palette(Widget&);  // after a change of the desktop's colours

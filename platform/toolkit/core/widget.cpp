@@ -5,17 +5,6 @@
 #include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
-namespace {
-
-void end_owned_windows(const Widget& root) {
-  for (const Ref<Widget>& window : desktop().windows()) {
-    const Ref<Widget> owner = window->owner();
-    if (owner && root.contains(*owner) && !window->outlives_owner) window->end();
-  }
-}
-
-}  // namespace
-
 uint32_t new_item_number() {
   static std::atomic<uint32_t> last = 0;
   return ++last;
@@ -125,13 +114,13 @@ void Widget::end() {
   const Ref<Widget> keep = ref();
   ending_ = true;
   state().ends_untold.push_back(this);
-  end_owned_windows(*this);
+  Inside::end_owned_windows(*this);
   invalidate();
   visible_ = false;
   state().update_waiting();  // those that have waited for this dialog can be worked again
   state().withdraw(*this);
   if (std::ranges::count(state().ends_untold, this)) Inside::announce_end(*this);
-  end_owned_windows(*this);  // scripts may have opened more windows since the first call
+  Inside::end_owned_windows(*this);  // scripts may have opened more windows since the first call
   Inside::release(*this);
   state().hand_over_keyboard();
 }
