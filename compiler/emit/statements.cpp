@@ -439,7 +439,7 @@ void CodeWriter::count(ForLoop& s, const Type& range, const LoopScope& loop) {
     return less;
   };
 
-  // The last value, in a type that the variable is compared with.
+  // The last value is computed before the step, and both before anything is compared.
   Expr* last = s.last;
   const bool is_number = last->constant && last->type.is_whole();
   const bool fits = last->type.is_whole() && ends.holds(ends_of(last->type));
@@ -451,6 +451,8 @@ void CodeWriter::count(ForLoop& s, const Type& range, const LoopScope& loop) {
     by = hold_value(*hidden_call("__step_of_loop", {by}), type_longlong);
   }
   if (!by->constant) leave_if_null(*by, loop.out);
+
+  // Whether the variable can get to the last value, which then has the type with which the variable is compared.
   const bool is_down = by->constant && by->constant->whole < 0;
   const bool ends_below_0 = is_number && last->constant->whole < 0 && ends.least == 0;
   if (ends_below_0 && is_down) last = check_.number(last->place, 0, range);
@@ -542,9 +544,9 @@ void CodeWriter::measure(ForLoop& s, const Type& range, const LoopScope& loop) {
   // The step may be too small for the variable, which then stays where it is. Only the variable itself knows how it
   // rounds, since it may be another script's.
   const auto step = [&] {
-    const Place place = push_place(variable);
-    push(by, variable.type);
-    code_.add(opcode(Act::add_assign, variable.type.id), place.form, unused_word);
+    Expr* sum = operation(Op::add, variable, by);
+    sum->type = range;
+    assign(variable, *sum);
   };
   Expr& first = *hold_value(variable, range);
   const PCode::Label fine = code_.label();

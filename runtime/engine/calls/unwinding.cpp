@@ -89,6 +89,7 @@ const Ins* next_statement(const DecodedRoutine& routine, const Ins* behind) {
     const uint16_t op = words[at];
     const bool jumps = op == SM_JUMP || op == SM_JUMPFALSE;
     at = jumps ? words[at + 1] / 2u : at + 1 + opcode_info(op)->operands;
+    if (at >= words.size()) break;
     if (!std::ranges::binary_search(routine.statements, at)) continue;
     // Code that was repeated further behind comes from earlier words, so the first instruction from here on is the one.
     const auto first = std::ranges::find_if(code.at, [at](const At& each) { return each.pc >= at; });
