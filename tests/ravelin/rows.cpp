@@ -128,5 +128,54 @@ TEST(Rows, AreFoundByValuesAndIdsThroughAllChanges) {
   EXPECT_GT(rows.searches, 20000);
 }
 
+// Lines of orders. An order's number and the line's together are the key.
+struct Lines final : RowsUser {
+  Lines() { rows.users.push_back(this); }
+  void rows_changed(const Change&) override {}
+  void sharing_ends() override {}
+  std::vector<int> key_columns() const override { return {0, 1}; }
+
+  RowSlot make(Status status, int64_t order, int64_t line) {
+    const RowSlot slot = rows.make(status);
+    rows.fill(slot, 0, order);
+    rows.fill(slot, 1, line);
+    return slot;
+  }
+  void fetch(int64_t lines) {
+    rows.clear();
+    for (const int64_t order : {3, 2, 1})
+      for (int64_t line = 1; line <= lines; ++line)
+        rows.append_quietly(Buffer::primary, make(Status::unchanged, order, line));
+    rows.return_bookmarks();
+  }
+
+  Rows rows{std::vector<uint16_t>{type_long, type_long}};
+};
+
+TEST(Rows, KeepTheirBookmarksWhenTheyAreFetchedAnew) {
+  Lines lines;
+  Rows& rows = lines.rows;
+  lines.fetch(3);
+  const Bookmark second_of_two = rows.bookmark(rows.slot(Buffer::primary, 5));
+  const RowSlot added = lines.make(Status::new_changed, 1, 1);
+  rows.put(Buffer::primary, 1, {&added, 1});
+  const Bookmark of_new = rows.bookmark(added);
+  EXPECT_EQ(rows.row_of(second_of_two, Buffer::primary), 6);
+  rows.set(rows.slot(Buffer::primary, 6), 1, int64_t(1), 6);  // the database doesn't know this key yet
+
+  const auto where = [&](int64_t count) {
+    lines.fetch(count);
+    return rows.row_of(second_of_two, Buffer::primary);
+  };
+  EXPECT_EQ(where(2), 4);
+  EXPECT_EQ(where(1), 0);
+  EXPECT_EQ(where(4), 6);
+  EXPECT_EQ(rows.row_of(of_new, Buffer::primary), 0);  // the database has another row with this key
+  rows.drop(rows.take(Buffer::primary, 6, 6));
+  const RowSlot successor = lines.make(Status::unchanged, 2, 2);  // in the same slot
+  rows.put(Buffer::primary, 6, {&successor, 1});
+  EXPECT_EQ(rows.row_of(second_of_two, Buffer::primary), 0);
+}
+
 }  // namespace
 }  // namespace kx::ravelin

@@ -170,6 +170,8 @@ void Viewer::follow_with_list() {
   if (list_ && !(store_ && store_->is_current(opened_.item))) close_list();
   const auto found = store_ ? lookups_.find(store_->current_column()) : lookups_.end();
   if (found == lookups_.end() || !found->second->redraws) return;
+  // What somebody presses in the list stays there until the button is let go.
+  if (list_ && MessageQueue::of_thread()->key_down(ui::key_left_button)) return;
   LookupWatch& watch = *found->second;
   const StorePtr child = watch.child.lock();
   const bool other_rows = std::exchange(watch.other_rows, false);
