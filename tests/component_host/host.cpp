@@ -552,6 +552,40 @@ TEST_F(ComponentHost, BreaksOffWhatDoesNotEnd) {
   while (read_whole_file(file("log")).value_or("").find("begun") == std::string::npos) usleep(10'000);
 }
 
+// Neither an endless script nor what a client has left open in the database holds up the end of others. And who is told
+// to ask again finds nothing half done.
+TEST_F(ComponentHost, EndsObjectsSideBySide) {
+  const std::string source = "tests/component_host/leaver.kxs", database = file("marks.db");
+  for (const char* name : {"demo/n_leaver", "demo/n_endless"})
+    add_component(name, "leaver", source, "leaver.database=" + database + "\n");
+  db::Outcome outcome;
+  const db::Settings settings{.dbms = u"sqlite", .database = to_utf16(database), .dbparm = u"create=yes"};
+  const db::ConnectionPtr connection = db::connect(settings, outcome);
+  for (const char16_t* statement :
+       {u"create table marks (ended integer, booked integer, open integer)", u"insert into marks values (0, 0, 0)"})
+    ASSERT_TRUE(connection->execute(statement).ok()) << to_utf8(connection->outcome().message);
+  start();
+  const orb::Ref endless = ask(manager(), "createSession", {"ann", "word"});
+  orb::Stream s;
+  EXPECT_EQ(call(ask(ask(endless, "lookup", {"demo/n_endless"}), "create", {}), "marks", {}), "0 0 0");
+  EXPECT_EQ(orb::invoke(endless, "disconnect", s, /*one_way=*/true), orb::fine);
+
+  const orb::Ref object = ask(factory("demo/n_leaver"), "create", {});
+  for (int32_t tries = 1; tries <= 3; ++tries) {
+    orb::Stream booking;
+    booking.put(tries);
+    EXPECT_EQ(orb::invoke(object, "book", booking), tries < 3 ? orb::transient : orb::fine);
+  }
+  const std::string client = KX_BINARIES "/kx run " + file("Repository/Component/demo/n_leaver/C3/app.kxl client ");
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(output_of(client + address), "");
+  std::string marks;
+  for (int i = 0; i < 600 && !marks.starts_with("3 "); ++i) {  // the object that has booked has ended, too
+    usleep(100'000);
+    marks = call(object, "marks", {});
+  }
+  EXPECT_EQ(marks, "3 1 0");
+}
+
 // TRANSIENT would mean that they haven't run.
 TEST_F(ComponentHost, TellsClientsOfCallsThatItHalts) {
   add_component("demo/n_calc", "calc", calc);

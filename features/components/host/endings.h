@@ -19,8 +19,8 @@ namespace kx::components {
 
 class Endings {
  public:
-  // Runs the work on a thread of its own, or on this one if there are no more threads. `awaited`: somebody waits for
-  // it, so its scripts may take as long as they like, until the host itself ends.
+  // Runs the work on a thread of its own, or on this one if there are no more threads. `awaited`: a client has asked
+  // for it, so its scripts may take as long as they like, until the host itself ends.
   std::future<void> add(std::function<void()> work, bool awaited = false);
   bool all_done();
   // To be called every second: halts scripts for which nobody waits and that have run for too long.

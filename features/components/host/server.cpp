@@ -527,16 +527,15 @@ void Server::end(const std::shared_ptr<Login>& login, Cause cause) {
   if (cause == Cause::client_has_gone)
     for (const auto& seat : seats) seat->drop_work();
 
-  // The objects end one after the other. But one that takes long may wait for what the next one has locked.
+  // The objects end one after the other. But one that takes long may wait for what the next one has locked. And a
+  // client's connection has one thread, which its other logins need, too.
   constexpr std::chrono::seconds turn{1};
-  std::vector<std::future<void>> ends;
+  const SteadyClock::time_point patience = SteadyClock::now() + time_to_finish;
   for (const auto& seat : seats) {
     if (cause == Cause::client_leaves && seat->is_busy()) seat->halt();  // another call of the client
-    ends.push_back(endings().add([seat] { seat->end(); }, /*awaited=*/cause == Cause::client_leaves));
-    ends.back().wait_for(turn);
+    const std::future<void> done = endings().add([seat] { seat->end(); }, /*awaited=*/cause == Cause::client_leaves);
+    done.wait_until(std::min(SteadyClock::now() + turn, patience));
   }
-  if (cause == Cause::client_leaves)
-    for (const std::future<void>& one : ends) one.wait();
 }
 
 // Ends what nobody has used for so long: free objects, transactions, objects of clients, and whole logins.

@@ -84,6 +84,16 @@ class Socket {
     const std::lock_guard lock(mutex_);
     return std::exchange(fault_, {});
   }
+  // The other side still has to read why it was refused. If its bytes weren't taken meanwhile, the system would tell it
+  // only that the connection is gone. False when it has hung up.
+  bool await_end() {
+    char unwanted[4096];
+    ::shutdown(descriptor_.get(), SHUT_WR);
+    int got;
+    do got = outcome(::recv(descriptor_.get(), unwanted, sizeof unwanted, MSG_DONTWAIT));
+    while (got > 0);
+    return got == 0;
+  }
   std::string certificate() {
     const std::lock_guard lock(mutex_);
     if (!tls_) return {};
@@ -232,6 +242,7 @@ class Connection final : public giopConnection {
   std::string certificate_;
   std::string gathered_;             // a stranger's message, until the ORB has read it
   size_t taken_ = 0;                 // how many bytes of `gathered_` the ORB has read
+  bool refused_ = false;             // there is no encrypted connection, and the client has been told why
   std::atomic<bool> known_ = false;  // the client is no stranger
   std::atomic<bool> over_ = false;   // the connection has been shut down
   bool has_call_ = false;            // see note_call()
@@ -332,6 +343,7 @@ size_t Connection::wanted() const {
 Connection::Progress Connection::gather() try {
   constexpr size_t step = 4096;
   const MemoryEmergency none(false);  // the memory put by for emergencies isn't for strangers
+  if (refused_) return socket_.await_end() ? unfinished : over;
   for (;;) {
     const size_t size = wanted();
     const size_t before = gathered_.size();
@@ -341,9 +353,11 @@ Connection::Progress Connection::gather() try {
     const int got = socket_.read(gathered_.data() + before, gathered_.size() - before);
     gathered_.resize(before + size_t(std::max(got, 0)));
     if (got < 0) {
-      if (const std::u16string why = to_utf16(socket_.take_fault()); !why.empty())
-        write_log_sparingly(who() + u" was refused: " + why, /*kind=*/why);
-      return over;
+      const std::u16string why = to_utf16(socket_.take_fault());
+      if (why.empty()) return over;
+      write_log_sparingly(who() + u" was refused: " + why, /*kind=*/why);
+      refused_ = true;
+      return socket_.await_end() ? unfinished : over;
     }
     if (got == 0) return unfinished;
     if (names_secret_object(gathered_)) {

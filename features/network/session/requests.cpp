@@ -23,18 +23,24 @@
 namespace kx {
 namespace {
 
-// When a halt in a script ends the session, its client still leaves in order, and the connection is closed.
-struct ServedConnection : FeatureState {
+// The client of a session, also when its connection has been closed already: a halt in a script ends the session, and
+// the client still leaves in order.
+struct ServedClient : FeatureState {
   std::weak_ptr<SMI_CONNECTION> connection;
-  void leaves_others(ObThis* s) override {
-    if (const auto service = this->service()) (void)service->runEndEvent(s);
+  DKX_Client client;
+  bool was_let_in = false;
+
+  // Runs the application's event connectionend, once for each client that was let in.
+  SmiError leave(ObThis* s) {
+    if (!std::exchange(was_let_in, false)) return {};
+    DKX_Privilege unused;
+    return run_connection_event(s, ids::application::event::connectionend, client, unused);
   }
+  void leaves_others(ObThis* s) override { (void)leave(s); }
   void run_ends(ObThis*) override {
-    if (const auto service = this->service()) service->closeConnection();
-  }
-  std::shared_ptr<DKX_SESSION_SERVICE> service() const {  // null: the connection has been closed
     const auto open = connection.lock();
-    return open ? std::static_pointer_cast<DKX_SESSION_SERVICE>(open->getService()) : nullptr;
+    const auto service = open ? open->getService() : nullptr;  // none: the connection has been closed
+    if (service) static_cast<DKX_SESSION_SERVICE&>(*service).closeConnection();
   }
 };
 
@@ -186,10 +192,13 @@ void DKX_SESSION_SERVICE::turnAway() {
 }
 
 void DKX_SESSION_SERVICE::begin(ObThis* s, uint32_t answer) {
-  state_of<ServedConnection>(s).connection = connection_.weak_from_this();
+  ServedClient& served = state_of<ServedClient>(s);
+  served.connection = connection_.weak_from_this();
+  served.client = client_;
   DKX_Privilege privilege;
   const SmiError error = run_connection_event(s, ids::application::event::connectionbegin, client_, privilege);
   privilege_ = privilege;
+  served.was_let_in = privilege != noconnectprivilege;
   if (privilege) connection_.admit();
   else turnAway();
   if (error.failed()) {
@@ -204,15 +213,6 @@ void DKX_SESSION_SERVICE::begin(ObThis* s, uint32_t answer) {
   if (!privilege) leave(s);
 }
 
-// Runs the application's event connectionend, once for each client that was let in.
-SmiError DKX_SESSION_SERVICE::runEndEvent(ObThis* s) {
-  releaseObjects(s);
-  const bool was_let_in = privilege_.exchange(noconnectprivilege) != noconnectprivilege;
-  if (!was_let_in) return {};
-  DKX_Privilege unused;
-  return run_connection_event(s, ids::application::event::connectionend, client_, unused);
-}
-
 // The client leaves, and all its calls have been carried out.
 void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   const auto report = [&](uint32_t flag, const SmiError& error, std::u16string_view result) {
@@ -220,7 +220,9 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
                                     client_.connect_string, /*session=*/connection_.id, result, error.code);
   };
   report(SMI_TRACE::smi_calls, /*error=*/{}, smi_begins);
-  const SmiError error = runEndEvent(s);
+  releaseObjects(s);
+  privilege_ = noconnectprivilege;
+  const SmiError error = state_of<ServedClient>(s).leave(s);
   report(SMI_TRACE::connection, error, outcome_word(error.code));
 
   // After an error, peers expect two answers: one with the error, and one that says that the connection has ended

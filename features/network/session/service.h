@@ -83,7 +83,6 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   // `answer` is the sequence number of the request, which the answer repeats; 0: nobody has asked.
   void begin(ObThis*, uint32_t answer);  // asks the application whether the client may have a session
   void end(ObThis*, uint32_t answer);
-  SmiError runEndEvent(ObThis*);
   void createInstance(ObThis*, uint32_t answer, SMIMSG_READER&);
   void traceMemory(ObThis*);
 

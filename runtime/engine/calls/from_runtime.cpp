@@ -218,7 +218,7 @@ CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> a
     const NativeScope scope(s->call);
     enter(s, place, arguments);
     ended = run_to_end(s, callee, place.slot0(), uint32_t(arguments.size()));
-    if (place.outer == s->engine.frames) s->links->task = nullptr;
+    if (place.outer == s->engine.frames) end_task(s);
     leave(s, place, arguments.size(), result);
     if (s->engine.pending_exception) ended = call_done;  // the exception alone tells of the failure
   }

@@ -150,7 +150,19 @@ void ObSession::haltStep() {
 
 std::u16string ObSession::task() {
   const std::lock_guard lock(mutex_);
+  hurried_ = true;  // see awaitReaders()
   return ended_ ? u"" : task_name(own_->links->task);
+}
+
+// Whoever reads the name has set `hurried_` before he has looked which script runs, and has the lock.
+void ObSession::awaitReaders() {
+  if (!hurried_) return;
+  const std::lock_guard lock(mutex_);
+}
+
+void end_task(ObThis* s) {
+  s->links->task = nullptr;
+  if (const auto& session = s->links->session_object) session->awaitReaders();
 }
 
 void ObSession::end() {

@@ -69,6 +69,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   bool isLive() const { return live_; }      // the object or connection for which it was started is still there
   bool hasEnded() const { return ended_; }   // the session was destroyed
   void end();                                // the session is being destroyed
+  void awaitReaders();                       // of the script's name, which has ended
   uint64_t added() const { return added_; }  // requests so far
 
   // ---- On the session's thread
@@ -217,6 +218,9 @@ bool tell_refused_post(ObThis*, const std::u16string& function);
 void ob_register_main_session(ObThis*, OB_CLASS_HNDL application);
 // A run ends: others lose the session's objects, it loses theirs, and the sessions that it has started end.
 void ob_destroy_process_mgr(ObThis*);
+
+// The script in `task` (below) has ended, and its group may be freed from now on.
+void end_task(ObThis*);
 
 // What a session has to do with others.
 struct SessionLinks {
