@@ -31,7 +31,7 @@ char16_t capital_of(char16_t c) {
   return to_upper(c);
 }
 
-bool is_letter(char16_t c) { return to_lower(c) != to_upper(c); }
+bool has_capital(char16_t letter) { return to_lower(letter) != to_upper(letter); }
 
 void capitals_in_place(std::span<char16_t> text) { std::ranges::transform(text, text.begin(), capital_of); }
 void small_letters_in_place(std::span<char16_t> text) {

@@ -204,7 +204,7 @@ void Edit::change_case(std::u16string& text) const {
   if (case_ != Case::lower) return;
   small_letters_in_place(text);
   for (size_t i = 0; i < text.size(); ++i)
-    if (text[i] == u'ς' && is_letter(text[i + 1])) text[i] = u'σ';
+    if (text[i] == u'ς' && has_capital(text[i + 1])) text[i] = u'σ';
 }
 
 // The Greek sigma has a small form of its own, ς, at the end of a word. So if the word in front of a change now goes
@@ -215,9 +215,9 @@ void Edit::change_sigma_before(Change& change) const {
   if (case_ != Case::lower || start == 0) return;
   const char16_t sigma = text[start - 1];
   const char16_t next = change.text.empty() ? text[end] : change.text[0];  // 0 behind the text
-  const bool in_word = start > 1 && is_letter(text[start - 2]);
-  const bool goes_on = sigma == u'ς' && is_letter(next);
-  const bool ends = sigma == u'σ' && in_word && is_letter(text[start]) && !is_letter(next);
+  const bool in_word = start > 1 && has_capital(text[start - 2]);
+  const bool goes_on = sigma == u'ς' && has_capital(next);
+  const bool ends = sigma == u'σ' && in_word && has_capital(text[start]) && !has_capital(next);
   if (!goes_on && !ends) return;
   --change.replaced.start;
   change.text.insert(0, 1, goes_on ? u'σ' : u'ς');
