@@ -15,6 +15,10 @@ namespace kx::compiler {
 // number of fields only follows from that.
 inline std::u16string fields_of(std::u16string_view type) { return u"{" + std::u16string(type) + u"}"; }
 
+// For `event long told`, with the result and the event's name.
+inline constexpr std::u16string_view result_without_type =
+    u"the result of an event stands behind 'type': event type %s %s";
+
 class Errors {
  public:
   struct Item {

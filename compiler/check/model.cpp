@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "runtime/classes/faces.h"
-#include "runtime/h/statement.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -160,17 +159,6 @@ const Constant* GroupModel::find_value(Name name, const Type* of) {
 
 // ---- Variables and fields
 
-// The text with which a cursor or procedure is declared. `value` is the value of its variable, which tells where in the
-// group's constants the record of the statement is.
-std::u16string_view GroupModel::cursor_source(const OB_GROUP_DATA& group, const OBDATA& value) {
-  SqlRecord record;
-  const uint8_t* const stored = group.constants.at(uint32_t(value.u), sizeof record);
-  if (!stored) return {};
-  std::memcpy(&record, stored, sizeof record);
-  if (record.declaration == no_offset) return {};
-  return arena_.text(group.constants.text(record.declaration));
-}
-
 const Field* GroupModel::find_field(const Type& object, Name name) {
   std::string key;
   put(key, self_.entry);
@@ -204,7 +192,8 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
   field.writable = !hidden && ob_is_class_member_accessable(found.write_access(), found.relation, found.inherited);
   if (found.entry->attributes & field_constant) field.constant = constant(group, found.entry->node, field.type);
   if (found.entry->attributes & field_indirect) name_functions(field, found);  // a property
-  if (field.type.id == type_cursor || field.type.id == type_dbproc) field.sql = cursor_source(group, found.entry->node);
+  if (field.type.id == type_cursor || field.type.id == type_dbproc)
+    field.sql = arena_.text(get_declaration(group.constants, found.entry->node));
   field.notifies = field.slot != no_entry && ob_field_requires_update_notification(s_, type, field.slot);
   kept->second = arena_.make<Field>(field);
   return kept->second;
@@ -213,7 +202,8 @@ const Field* GroupModel::find_field(const Type& object, Name name) {
 // Fills in the names of the functions that run when the field, a property, is used. The compiler needs no other
 // functions of a property.
 void GroupModel::name_functions(Field& field, const FieldPlace& place) {
-  for (const FieldFunction& function : ob_field_get_indattr_funcs(place.owner, place.index)) {
+  for (const FieldFunction& function :
+       ob_field_get_indattr_funcs(*place.owner.group, *place.owner.entry, place.index)) {
     switch (function.kind) {
       case FieldFunction::get: field.get = names_.name_of(function.name); break;
       case FieldFunction::set: field.set = names_.name_of(function.name); break;
@@ -249,7 +239,7 @@ std::optional<SharedVariable> GroupModel::own_variable(Name name, Made made) {
   variable.type = variable_type(group_, group_.shared, entry);
   if (entry.attributes & field_constant) variable.constant = constant(group_, entry.node, variable.type);
   if (variable.type.id == type_cursor || variable.type.id == type_dbproc)
-    variable.sql = cursor_source(group_, entry.node);
+    variable.sql = arena_.text(get_declaration(group_.constants, entry.node));
   return variable;
 }
 

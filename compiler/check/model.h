@@ -57,7 +57,6 @@ class GroupModel : public Model {
 
  private:
   const Constant* constant(const OB_GROUP_DATA&, const OBDATA& value, const Type&);
-  std::u16string_view cursor_source(const OB_GROUP_DATA&, const OBDATA& value);
   Type with_bounds(Type, const std::optional<ArrayBounds>&);
   enum class Made : uint8_t { by_declaration, for_object };  // how a variable has come about
   static Made made_as(const LookupEntry& variable);

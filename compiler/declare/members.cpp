@@ -145,6 +145,10 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
     errors_.add(property.place.line, u"%s has no field '%s'", model_.class_name(model_.type_of(type)), name->text);
     return errors_.about(name->text);
   }
+  if (!field->writable) {
+    errors_.add(property.place.line, u"'%s' can't be given a value here: that is private or protected", name->text);
+    return;
+  }
   auto value = first_value(*property.value, field->type);
   if (!value) return;
   const uint16_t index = redeclared_field(s_, type, name->text);
@@ -276,7 +280,9 @@ void GroupCompiler::declare_event(const ClassPlace& type, const Prototype& event
   const std::u16string_view system_event = event.token ? std::u16string_view(event.token->text) : std::u16string_view();
   const bool has_parameters = event.has_parameters || event.has_result;
   if (ob_new_event(s_, type, prototype(event), system_event, has_parameters) != no_entry) return;
-  if (event.token)
+  if (event.token && ob_resolve_type_name(s_, group_, event.name->text) != no_class)
+    errors_.add(event.place.line, result_without_type, event.name->text, system_event);
+  else if (event.token)
     errors_.add(event.place.line, u"there is no system event '%s' for '%s'", system_event, event.name->text);
   else errors_.add(event.place.line, u"'%s' can't be declared", event.name->text);
   errors_.lose(event.name->text);
@@ -289,7 +295,9 @@ uint16_t GroupCompiler::declare_event_script(const ClassPlace& type, const Proto
   if (own != no_entry) return own;
   const PrototypePlace inherited = ob_find_first_event(s_, ob_get_parent_class(s_, type), header.name->text);
   if (inherited) return ob_new_event(s_, type, {.name = header.name->text, .event = true});
-  if (header.token) {  // the system event would never run this event
+  if (header.token && ob_resolve_type_name(s_, group_, header.name->text) != no_class) {
+    errors_.add(header.place.line, result_without_type, header.name->text, header.token->text);
+  } else if (header.token) {  // the system event would never run this event
     errors_.add(header.place.line, u"'event %s %s' belongs into the type block; its script begins with 'event %s'",
                 header.name->text, header.token->text, header.name->text);
   } else if (!header.has_parameters && !header.has_result && warns_of_undeclared()) {

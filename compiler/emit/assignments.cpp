@@ -64,6 +64,57 @@ bool may_move(const Expr& target, const Expr& value) {
   return container_of(target) && may_replace(value, root_of(target));
 }
 
+// Whether both expressions name the same place, or have the same value, without a call.
+bool are_same(const Expr& a, const Expr& b) {
+  if (a.calls_out || b.calls_out) return false;
+  if (a.constant && b.constant) return a.type.is_whole() && a.constant->whole == b.constant->whole;
+  if (a.kind != b.kind || a.op != b.op || a.name != b.name || a.items.size() != b.items.size()) return false;
+  const bool has_parts = a.kind == Expr::member || a.kind == Expr::index || a.kind == Expr::binary;
+  if (!has_parts && a.kind != Expr::self) return a.kind == Expr::named && a.name;
+  for (size_t i = 0; i < a.items.size(); ++i) {
+    if (!are_same(*a.items[i], *b.items[i])) return false;
+  }
+  if (a.left && !are_same(*a.left, *b.left)) return false;
+  return !a.right || are_same(*a.right, *b.right);
+}
+
+// Whether the place is read when the value is computed. A call may only get it by reference.
+bool reads(const Expr& value, const Expr& place) {
+  if (value.kind == Expr::call) return false;
+  if (are_same(value, place)) return true;
+  if (value.left && reads(*value.left, place)) return true;
+  if (value.right && reads(*value.right, place)) return true;
+  return std::ranges::any_of(value.items, [&](const Expr* item) { return reads(*item, place); });
+}
+
+// Whether the value can be computed, whatever the variables hold.
+bool is_sure(const Expr& e) {
+  if (e.constant || e.kind == Expr::literal || e.kind == Expr::self) return true;
+  if (e.kind == Expr::named) {
+    const bool own = e.binding && (e.binding->kind != Binding::member || !e.binding->depth);
+    return own && e.binding->kind != Binding::reference && !property_of(e);
+  }
+  if (e.kind != Expr::binary || !e.type.is_whole()) return false;
+  const bool computes = e.op == Op::add || e.op == Op::subtract || e.op == Op::multiply;
+  return computes && is_sure(*e.left) && is_sure(*e.right);
+}
+
+// Whether a value of that type can be stored in a place of the other type, whatever it is.
+bool always_fits(const Type& from, const Type& to) {
+  if (from.is_numeric() && to.is_numeric()) return !from.is_any() || to.is_any();
+  return to.is_any() || from.same(to);
+}
+
+// The structure that is made for the place if an unbounded array doesn't have it yet: a[5] for `a[5].x`. Null if no
+// array grows for the place.
+const Expr* structure_for(const Expr& place) {
+  for (const Expr* part = container_of(place); part; part = container_of(*part)) {
+    const bool is_item = part->kind == Expr::index && part->type.structure;
+    if (is_item && part->left->type.bounds.empty()) return part;
+  }
+  return nullptr;
+}
+
 }  // namespace
 
 bool CodeWriter::set_by_call(const Expr& e) {
@@ -78,6 +129,7 @@ Expr* CodeWriter::variable_expression(uint16_t index, const Type& type) {
   variable->kind = Expr::named;
   variable->type = type;
   variable->binding = binding;
+  variable->checked = true;
   return variable;
 }
 
@@ -90,6 +142,32 @@ Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
   assign(*variable, e);
   if (type.is_object() && !type.structure) held_.push_back(variable);
   return variable;
+}
+
+// A statement that fails leaves no new structure behind: what can fail comes before the array grows. Answers whether
+// the array may grow for the place. `value` is what will be stored there, and is held if it may fail.
+bool CodeWriter::settle_growth(Expr& place, Expr*& value, const Type& type) {
+  const Expr* const made = structure_for(place);
+  if (!made) return true;
+  // Without the structure, the value can't be computed either.
+  if (reads(*value, *made)) return false;
+  if (!is_sure(*value) || !always_fits(value->type, type)) value = hold_value(*value, type);
+  check_subscripts(place);
+  return true;
+}
+
+// In a[5].list[n], the list of a new structure lacks the item if `n` is wrong.
+void CodeWriter::check_subscripts(Expr& place) {
+  for (Expr* part = &place; structure_for(*part); part = const_cast<Expr*>(container_of(*part))) {
+    const bool has_index = part->kind == Expr::index && !faulty(*part);
+    const auto is_sure_of = [&](const Expr* subscript) {
+      return subscript->constant && subscript->constant->whole > 0;
+    };
+    const bool is_bounded = has_index && !part->left->type.bounds.empty();
+    if (!has_index || (!is_bounded && is_sure_of(part->items[0]))) continue;
+    push_index(*part, part->left->type);
+    code_.add(SM_POP);
+  }
 }
 
 void CodeWriter::let_go() {
@@ -225,7 +303,8 @@ void CodeWriter::assign(Expr& target, Expr& value) {
   Expr* to = &target;
   if (may_move(target, value)) given = hold_value(value, target.type);  // the place is pushed after that
   else if (target.kind == Expr::index && target.calls_out) to = hold_objects(target);
-  const Place place = push_place(*to);
+  const bool grows = settle_growth(*to, given, target.type);
+  const Place place = push_place(*to, grows);
   const bool objects = place.type.is_object() && given->type.is_object();  // the assignment itself checks the class
   push_owned(*given, objects ? given->type : place.type);
   assign_top(place, given->type);
@@ -257,7 +336,10 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
   }
   if (may_move(target, *value)) value = hold_value(*value, value->type);
   const Type& type = target.type;
-  const Place place = push_place(target);
+  // A sum of what a new structure has can be made, but not each quotient.
+  const bool may_grow = sum.op == Op::add || sum.op == Op::subtract || sum.op == Op::multiply;
+  const bool grows = settle_growth(target, value, value->type) && may_grow && !type.is_any();
+  const Place place = push_place(target, grows);
 
   // += -= and *= have an instruction of their own, which computes in the variable's type.
   const bool has_instruction = sum.op == Op::add || sum.op == Op::subtract || sum.op == Op::multiply;
@@ -284,7 +366,8 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
 }
 
 void CodeWriter::step(Expr& target, bool down) {
-  const Place place = push_place(target);
+  check_subscripts(target);
+  const Place place = push_place(target, /*grows=*/!target.type.is_any());
   code_.add(opcode(down ? Act::decrement : Act::increment, target.type.id), place.form, unused_word);
 }
 

@@ -116,6 +116,8 @@ class CodeWriter {
   void combine(Expr& target, Expr& sum);                  // TARGET += VALUE and the like; `sum` is TARGET + VALUE
   void step(Expr& target, bool down);                     // TARGET++, or TARGET--
   Place push_place(Expr& e, bool grows = true);
+  bool settle_growth(Expr& place, Expr*& value, const Type& type);
+  void check_subscripts(Expr& place);
   // Until the end of its scope, unbounded arrays grow when they lack an item, or don't: a[5].x = 1 makes a[5].
   struct Growth {
     Growth(CodeWriter& w, bool grows) : writer(w), before(std::exchange(w.growing_, grows)) {}
@@ -136,6 +138,11 @@ class CodeWriter {
   Type owner(const Expr& e);  // the class of the object whose field `e` names
 
   // statements.cpp: one function for each kind of statement, and their helpers
+  struct LoopScope {
+    PCode::Label again;  // where `continue` goes
+    PCode::Label out;    // where `exit` goes
+    size_t tries;        // how many try statements are around the loop
+  };
   void block(Statement* s);  // this statement and those that follow it
   void statement(Statement& s);
   void evaluate(Evaluate& s);  // a call
@@ -148,8 +155,17 @@ class CodeWriter {
   void while_loop(WhileLoop& s);
   void for_loop(ForLoop& s);
   bool check_for_loop(ForLoop& s, Type& range);
-  void check_last(Expr& last, Expr* reached, Expr& by, const Type& variable, bool down);
-  Expr* last_of_loop(Expr& last, int64_t least, int64_t most, bool down);
+  void count(ForLoop& s, const Type& range, const LoopScope& loop);
+  void measure(ForLoop& s, const Type& range, const LoopScope& loop);
+  void enter_loop(ForLoop& s, Expr& last, Expr& by, PCode::Label out);
+  PCode::Label start_body(ForLoop& s, const LoopScope& loop);
+  template <class Write>
+  void by_direction(Expr& by, Write&& write);
+  void push_test(Expr& left, Act act, Expr& right);
+  Expr* last_of_loop(Expr& last, int64_t least, int64_t most, Expr& down);
+  Expr* hidden_call(const char* function, const std::vector<Expr*>& arguments);
+  void leave_if_null(Expr& value, PCode::Label out);
+  void raise_endless(Expr& last);
   Expr* last_but_one(Expr& last, Expr& by, const Type& range);  // the last value of a `for`, minus one step
   void loop_body(Statement* body, PCode::Label again, PCode::Label out);
   void condition(Expr*& e, PCode::Label otherwise);
@@ -199,11 +215,6 @@ class CodeWriter {
   Expr* variable_expression(uint16_t index, const Type& type);  // names the script's variable with this number
   Expr* new_hidden_variable(const Type& type);                  // answers an expression that names it
 
-  struct LoopScope {
-    PCode::Label again;  // where `continue` goes
-    PCode::Label out;    // where `exit` goes
-    size_t tries;        // how many try statements are around the loop
-  };
   struct TryScope {
     PCode::Label finally_part;
     bool has_finally;

@@ -270,6 +270,8 @@ CodeWriter::Hold CodeWriter::push_variable(const Binding& b, const Type& type) {
 
 void CodeWriter::push_receiver(const Expr& member) {
   const uint16_t depth = member.binding->depth;
+  // In a[5].o.x, nothing is stored in the structure a[5], only in its object.
+  const Growth growth(*this, growing_ && member.left && member.left->type.structure);
   if (member.left) push(*member.left, member.left->type);
   else if (depth == 0) code_.add(SM_PUSH_THIS);
   else if (depth == 1) code_.add(SM_PUSH_PARENT);

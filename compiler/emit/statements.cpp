@@ -285,8 +285,8 @@ void CodeWriter::while_loop(WhileLoop& s) {
   code_.place(out);
 }
 
-// Checks the parts of a `for` loop. False: there is an error. `range` becomes the type of the last value and the step.
-// It is the variable's type or, if that has no sign, a wider type with a sign.
+// Checks the parts of a `for` loop. False: there is an error. `range` becomes a type that holds all values of the
+// variable and, unless the variable takes fractions, has a sign.
 bool CodeWriter::check_for_loop(ForLoop& s, Type& range) {
   if (!s.variable) return false;
   Type type = check_.target(s.variable) ? check_.value(s.variable) : Type(type_unknown);
@@ -301,6 +301,7 @@ bool CodeWriter::check_for_loop(ForLoop& s, Type& range) {
   range = type;
   if (type.id == type_uint) range = type_long;
   if (type.id == type_ulong) range = type_longlong;
+  if (type.id == type_decimal) range.places = any_places;  // the last value isn't rounded
   if (!s.by) s.by = check_.number(s.variable->place, 1);
   // The last value as it stands in the script, before it is converted.
   const Constant* last = check_.value(s.last).is_whole() ? s.last->constant : nullptr;
@@ -309,7 +310,7 @@ bool CodeWriter::check_for_loop(ForLoop& s, Type& range) {
   // What isn't known to be whole, or to fit, is converted when the loop begins.
   if (last || !type.is_whole()) s.last = converted;
   ok &= check_.value_for(s.first, type, u"the first value of the loop");
-  ok &= check_.value_for(s.by, range, u"'step'");
+  ok &= check_.value_for(s.by, type.is_whole() ? Type(type_longlong) : type, u"'step'");
   if (!ok || !type.is_whole()) return ok;
   if (s.by->constant && !s.by->constant->whole) return refuse(u"'%s' is %s, so this step is 0 and the loop never ends");
   if (!last) return true;
@@ -322,21 +323,10 @@ bool CodeWriter::check_for_loop(ForLoop& s, Type& range) {
 
 namespace {
 
-// What a whole number needs to hold all values of the type, and less than 0. A type that can have fractions needs more
-// than any of them.
-int width(const Type& type) {
-  if (!type.is_whole()) return 4;
-  switch (type.id) {
-    case type_integer: return 1;
-    case type_uint:
-    case type_long: return 2;
-    default: return 3;
-  }
-}
-
 struct Ends {
   int64_t least;
   int64_t most;
+  bool holds(const Ends& other) const { return least <= other.least && most >= other.most; }
 };
 
 Ends ends_of(const Type& whole) {
@@ -351,153 +341,226 @@ Ends ends_of(const Type& whole) {
 
 }  // namespace
 
-// A call that answers the last value as a whole number, or raises an error when that lies beyond `least` or `most`.
-Expr* CodeWriter::last_of_loop(Expr& last, int64_t least, int64_t most, bool down) {
-  const GivenArgument given[] = {
-      {.type = last.type}, {.type = type_longlong}, {.type = type_longlong}, {.type = type_boolean}};
-  Binding* const binding = arena_.make<Binding>();
-  binding->kind = Binding::class_function;
-  binding->target = model_.find_routine(model_.system_functions(), names_.name_of("__last_of_loop"), given).target;
+// Pushes whether the comparison holds, in the type of the right value.
+void CodeWriter::push_test(Expr& left, Act act, Expr& right) {
+  push(left, right.type);
+  push(right, right.type);
+  code_.add(opcode(act, right.type.id));
+}
+
+// A call that answers the last value as a whole number which the variable can hold: the first one behind it, if it has
+// a fraction. The answer is null if the loop has no round, and an error is raised if the variable can't get there.
+// `down` says whether the loop counts down.
+Expr* CodeWriter::last_of_loop(Expr& last, int64_t least, int64_t most, Expr& down) {
   const auto number = [&](int64_t whole) {
     return check_.literal(last.place, {.type = type_longlong, .whole = whole});
   };
-  Expr* const items[] = {&last, number(least), number(most),
-                         check_.literal(last.place, {.type = type_boolean, .whole = down})};
-  Expr* const call = arena_.make<Expr>(Expr{.kind = Expr::call, .place = last.place});
-  call->items = arena_.list(std::vector<Expr*>(std::begin(items), std::end(items)));
+  return hidden_call("__last_of_loop", {&last, number(least), number(most), &down});
+}
+
+// A call of a built-in function that is only there for the compiler, and answers a longlong.
+Expr* CodeWriter::hidden_call(const char* function, const std::vector<Expr*>& arguments) {
+  std::vector<GivenArgument> given;
+  for (const Expr* argument : arguments) given.push_back({.type = argument->type});
+  Binding* const binding = arena_.make<Binding>();
+  binding->kind = Binding::class_function;
+  binding->target = model_.find_routine(model_.system_functions(), names_.name_of(function), given).target;
+  Expr* const call = arena_.make<Expr>(Expr{.kind = Expr::call, .place = arguments[0]->place});
+  call->items = arena_.list(arguments);
   call->type = type_longlong;
   call->binding = binding;
   return call;
 }
 
-// Is for a loop that is about to run, in the direction `down`. When its variable can't reach the last value, the code
-// raises an error. Otherwise it puts the last value into `reached`, if that is given; a variable without a sign counts
-// down to 0 at most.
-void CodeWriter::check_last(Expr& last, Expr* reached, Expr& by, const Type& variable, bool down) {
-  const auto raise_if = [&](Expr& left, Act act, Expr& right) {
-    const PCode::Label fine = code_.label();
-    push(left, right.type);
-    push(right, right.type);
-    code_.add(opcode(act, right.type.id));
-    code_.jump(SM_JUMPFALSE, fine);
-    push(*last_of_loop(last, /*least=*/INT64_MAX, /*most=*/INT64_MIN, down), type_longlong);
-    code_.add(SM_LVALUE_EXPR);  // drops the result
-    code_.place(fine);
-  };
-  const bool may_stand_still = !by.constant && !down;  // a step of 0 counts as one upwards
-  if (may_stand_still) raise_if(by, Act::equal, *check_.number(by.place, 0, by.type));
-  if (!reached) return;
+// Raises the error for a loop that would never end.
+void CodeWriter::raise_endless(Expr& last) {
+  Expr& never = *check_.literal(last.place, {.type = type_boolean, .whole = false});
+  push(*last_of_loop(*check_.number(last.place, 0), /*least=*/INT64_MAX, /*most=*/INT64_MIN, never), type_longlong);
+  code_.add(SM_LVALUE_EXPR);  // drops the result
+}
 
-  const Ends ends = ends_of(variable);
-  const bool has_sign = ends.least < 0;
-  const bool ends_at_0 = !has_sign && down;
-  Expr* whole = &last;
-  if (!last.type.is_whole()) {
-    const int64_t least = has_sign ? ends.least : INT64_MIN;
-    whole = hold_value(*last_of_loop(last, least, ends.most, down), type_longlong);
-  } else if (!ends_at_0) {
-    const int64_t end = down ? ends.least : ends.most;
-    raise_if(last, down ? Act::less : Act::greater, *check_.literal(last.place, {.type = last.type, .whole = end}));
+// Writes the code for the direction of the step. If the step is only known when the script runs, writes code for both
+// directions. `write` gets the comparison that holds between the variable and the last value.
+template <class Write>
+void CodeWriter::by_direction(Expr& by, Write&& write) {
+  if (by.constant) {
+    Constant sign = *by.constant;
+    check_.convert(sign, type_double);
+    return write(sign.real < 0 ? Act::greater_equal : Act::less_equal);
   }
-  if (!ends_at_0) return assign(*reached, *whole);
-  const PCode::Label below = code_.label();
-  assign(*reached, *check_.number(last.place, 0, reached->type));
-  push(*whole, whole->type);
-  push(*check_.number(last.place, 0, whole->type), whole->type);
-  code_.add(opcode(Act::greater, whole->type.id));
-  code_.jump(SM_JUMPFALSE, below);
-  assign(*reached, *whole);
-  code_.place(below);
+  const PCode::Label down = code_.label();
+  const PCode::Label end = code_.label();
+  push_test(by, Act::greater_equal, *check_.number(by.place, 0, by.type));
+  code_.jump(SM_JUMPFALSE, down);
+  write(Act::less_equal);
+  code_.jump(SM_JUMP, end);
+  code_.place(down);
+  write(Act::greater_equal);
+  code_.place(end);
+}
+
+// The last value and the step are computed once. A loop has a round for each value of its variable that isn't beyond
+// the last value, and these are compared as they are, whatever their types.
+void CodeWriter::for_loop(ForLoop& s) {
+  const LoopScope loop{.again = code_.label(), .out = code_.label(), .tries = 0};
+  Type range;
+  if (!check_for_loop(s, range)) return loop_body(s.body, loop.again, loop.out);  // this reports the errors in the body
+  assign(*s.variable, *s.first);
+  if (range.is_whole()) count(s, range, loop);
+  else measure(s, range, loop);
+  code_.place(loop.out);
+}
+
+void CodeWriter::leave_if_null(Expr& value, PCode::Label out) {
+  push_test(value, Act::equal, value);  // which doesn't hold for a null
+  code_.jump(SM_JUMPFALSE, out);
+}
+
+// Goes to `out` unless the variable is within the last value. A null is neither within nor beyond.
+void CodeWriter::enter_loop(ForLoop& s, Expr& last, Expr& by, PCode::Label out) {
+  by_direction(by, [&](Act within) {
+    push_test(*s.variable, within, last);
+    code_.jump(SM_JUMPFALSE, out);
+  });
+}
+
+// A loop of whole numbers. The variable is compared before it is stepped, so that a loop up to the largest number of
+// its type ends, too.
+void CodeWriter::count(ForLoop& s, const Type& range, const LoopScope& loop) {
+  Expr& variable = *s.variable;
+  const Ends ends = ends_of(variable.type);
+  const auto boolean = [&](bool value) {
+    return check_.literal(s.last->place, {.type = type_boolean, .whole = value});
+  };
+  const auto is_below_0 = [&](Expr& number) {
+    Expr* less = operation(Op::less, number, *check_.number(number.place, 0, number.type));
+    check_.value(less);
+    return less;
+  };
+
+  // The last value, in a type that the variable is compared with.
+  Expr* last = s.last;
+  const bool is_number = last->constant && last->type.is_whole();
+  const bool fits = last->type.is_whole() && ends.holds(ends_of(last->type));
+  if (!is_number) last = hold_value(*last, fits ? range : last->type);
+  Expr* by = s.by;
+  if (!by->constant && by->type.is_whole()) {
+    by = hold_value(*by, by->type.id == type_ulong || by->type.id == type_longlong ? type_longlong : type_long);
+  } else if (!by->constant) {
+    by = hold_value(*hidden_call("__step_of_loop", {by}), type_longlong);
+  }
+  if (!by->constant) leave_if_null(*by, loop.out);
+  const bool is_down = by->constant && by->constant->whole < 0;
+  const bool ends_below_0 = is_number && last->constant->whole < 0 && ends.least == 0;
+  if (ends_below_0 && is_down) last = check_.number(last->place, 0, range);
+  const bool is_settled = is_number && (!ends_below_0 || by->constant);
+  if (!is_settled && !fits) {
+    Expr* const down = by->constant ? boolean(is_down) : is_below_0(*by);
+    last = hold_value(*last_of_loop(*last, ends.least, ends.most, *down), range);
+  }
+
+  enter_loop(s, *last, *by, loop.out);
+  if (!by->constant) {
+    const PCode::Label fine = code_.label();
+    push_test(*by, Act::equal, *check_.number(by->place, 0, by->type));
+    code_.jump(SM_JUMPFALSE, fine);
+    raise_endless(*last);
+    code_.place(fine);
+  }
+
+  // One step before the last value there is another round. Only numbers of 64 bits may have no such value.
+  const bool by_one = by->constant && by->constant->whole == 1;
+  const bool is_small = by->constant ? by->constant->whole == int32_t(by->constant->whole) : by->type.id == type_long;
+  const bool has_limit = is_small && variable.type.id != type_longlong;
+  Expr* limit = last;
+  if (has_limit && !by_one) limit = last_but_one(*last, *by, range);
+
+  const PCode::Label body = start_body(s, loop);
+  by_direction(*by, [&](Act within) {
+    const auto step = [&](Opcode op, Expr* value) {  // the comparison stays on the stack meanwhile
+      const Place place = push_place(variable);      // `form` says what lies on the stack: an address, or a package
+      if (value) push(*value, variable.type);
+      if (op == opcode(Act::assign, variable.type.id)) code_.add(op, place.form);
+      else code_.add(op, place.form, unused_word);
+    };
+    if (by_one) {
+      push_test(variable, Act::less, *limit);
+      step(opcode(Act::increment, variable.type.id), nullptr);
+    } else if (has_limit) {
+      push_test(variable, within, *limit);
+      step(opcode(Act::add_assign, variable.type.id), by);
+    } else {
+      Expr* sum = operation(Op::add, variable, *by);
+      sum->type = type_longlong;
+      sum = hold_value(*sum, type_longlong);
+      const bool up = within == Act::less_equal;
+      push_test(variable, up ? Act::less : Act::greater, *sum);  // else it has overflowed
+      push_test(*last, up ? Act::greater_equal : Act::less_equal, *sum);
+      code_.add(SM_AND);
+      step(opcode(Act::assign, variable.type.id), sum);
+    }
+    code_.jump(SM_JUMPTRUE, body);
+  });
 }
 
 // The last value less one step, in a type that is wide enough for it. As long as the variable hasn't passed this value,
 // there is another round.
 Expr* CodeWriter::last_but_one(Expr& last, Expr& by, const Type& range) {
-  if (range.is_whole() && last.constant && by.constant) {
-    // Unsigned, since the subtraction may overflow.
-    const int64_t number = int64_t(uint64_t(last.constant->whole) - uint64_t(by.constant->whole));
-    const Constant wide{.type = type_longlong, .whole = number};
+  if (last.constant && by.constant) {
+    const Constant wide{.type = type_longlong, .whole = last.constant->whole - by.constant->whole};
     Constant narrow = wide;
     check_.convert(narrow, range);
     return check_.literal(by.place, narrow.whole == wide.whole ? narrow : wide);
   }
   Expr* difference = operation(Op::subtract, last, by);
-  difference->type = range.is_whole() ? type_longlong : range;
-  return hold_value(*difference, difference->type);
+  difference->type = type_longlong;
+  return hold_value(*difference, type_longlong);
 }
 
-// The last value and the step are computed once. The variable is compared before it is stepped, so that a
-// loop up to the largest number of its type ends, too.
-void CodeWriter::for_loop(ForLoop& s) {
-  const PCode::Label body = code_.label();
-  const PCode::Label again = code_.label();
-  const PCode::Label out = code_.label();
-  Type range;
-  if (!check_for_loop(s, range)) return loop_body(s.body, again, out);  // this reports the errors in the body
+// A loop whose variable can have fractions.
+void CodeWriter::measure(ForLoop& s, const Type& range, const LoopScope& loop) {
   Expr& variable = *s.variable;
-  assign(variable, *s.first);
-  // The last value is compared as it is, so it is held in a type that is wide enough for it.
-  const bool is_whole = variable.type.is_whole();
-  const bool is_settled = s.last->constant && (!is_whole || s.last->type.is_whole());
-  Type held = range;
-  if (is_whole && width(s.last->type) > width(range)) held = s.last->type.is_whole() ? type_longlong : s.last->type;
-  Expr& last = is_settled ? *s.last : *hold_value(*s.last, held);
-  Expr& by = s.by->constant ? *s.by : *hold_value(*s.by, range);
-  const bool by_one = range.is_whole() && by.constant && by.constant->whole == 1;
-  const auto test = [&](Expr& left, Act act, Expr& right) {
-    push(left, right.type);
-    push(right, right.type);
-    code_.add(opcode(act, right.type.id));
-  };
-  // Writes the code for the direction of the step. If the step is only known when the script runs, writes code for both
-  // directions.
-  const auto by_direction = [&](auto&& write) {
-    if (by.constant) {
-      Constant sign = *by.constant;
-      check_.convert(sign, type_double);
-      return write(sign.real < 0 ? Act::greater_equal : Act::less_equal);
-    }
-    const PCode::Label down = code_.label();
-    const PCode::Label end = code_.label();
-    test(by, Act::greater_equal, *check_.number(by.place, 0, range));
-    code_.jump(SM_JUMPFALSE, down);
-    write(Act::less_equal);
-    code_.jump(SM_JUMP, end);
-    code_.place(down);
-    write(Act::greater_equal);
-    code_.place(end);
-  };
+  Expr& last = s.last->constant ? *s.last : *hold_value(*s.last, range);
+  Expr& by = s.by->constant ? *s.by : *hold_value(*s.by, variable.type);
+  if (!by.constant) leave_if_null(by, loop.out);
+  enter_loop(s, last, by, loop.out);
 
-  // Before the first round, the code tests whether there is one at all.
-  by_direction([&](Act within) {
-    test(variable, within, last);
-    code_.jump(SM_JUMPFALSE, out);
-  });
-  Expr* reached = &last;
-  if (is_settled && is_whole && ends_of(variable.type).least == 0)
-    reached = check_.literal(last.place, {.type = range, .whole = std::max<int64_t>(last.constant->whole, 0)});
-  const bool may_be_beyond = is_whole && !is_settled && (!variable.type.same(range) || !held.same(range));
-  if (may_be_beyond) reached = new_hidden_variable(range);
-  if (may_be_beyond || !by.constant) {
-    by_direction([&](Act within) {
-      check_last(last, may_be_beyond ? reached : nullptr, by, variable.type, within == Act::greater_equal);
-    });
-  }
-  Expr& limit = by_one ? *reached : *last_but_one(*reached, by, range);
-  code_.place(body);
-  loop_body(s.body, again, out);
-  code_.line(s.line - line_before_);
-  code_.place(again);
+  // The step may be too small for the variable, which then stays where it is. Only the variable itself knows how it
+  // rounds, since it may be another script's.
+  const auto step = [&] {
+    const Place place = push_place(variable);
+    push(by, variable.type);
+    code_.add(opcode(Act::add_assign, variable.type.id), place.form, unused_word);
+  };
+  Expr& first = *hold_value(variable, range);
+  const PCode::Label fine = code_.label();
+  step();
+  push_test(variable, Act::equal, first);
+  assign(variable, first);
+  code_.jump(SM_JUMPFALSE, fine);
+  raise_endless(last);
+  code_.place(fine);
 
-  // After each round: the comparison stays on the stack while the variable is stepped.
-  by_direction([&](Act within) {
-    test(variable, by_one ? Act::less : within, limit);
-    const Place place = push_place(variable);  // `form` says what lies on the stack: an address, or a package
-    if (!by_one) push(by, variable.type);
-    code_.add(opcode(by_one ? Act::increment : Act::add_assign, variable.type.id), place.form, unused_word);
+  const PCode::Label body = start_body(s, loop);
+  by_direction(by, [&](Act within) {
+    step();
+    push_test(variable, within, last);
     code_.jump(SM_JUMPTRUE, body);
   });
-  code_.place(out);
+}
+
+// Writes the statements of a `for` loop, and answers where they begin.
+PCode::Label CodeWriter::start_body(ForLoop& s, const LoopScope& loop) {
+  // A finally part goes on behind the loop when something has failed before the first round. The way there is the one
+  // of conditions that don't hold, so there has to be one. It costs nothing when the script runs.
+  code_.add(SM_PUSH_CONST_BOOL, true);
+  code_.jump(SM_JUMPFALSE, loop.out);
+  const PCode::Label body = code_.label();
+  code_.place(body);
+  loop_body(s.body, loop.again, loop.out);
+  code_.line(s.line - line_before_);
+  code_.place(loop.again);
+  return body;
 }
 
 void CodeWriter::leave_tries(size_t down_to) {

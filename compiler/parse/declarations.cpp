@@ -286,6 +286,7 @@ Prototype Parser::event_line() {
     p.has_parameters = true;
   } else if (at(Tok::name) && !at_word(u"throws")) {
     p.token = take().name;
+    if (at(Tok::open_round)) stop(p.place.line, result_without_type, p.name->text, p.token->text);
   }
   p.throws = throws_list();
   return p;

@@ -94,6 +94,9 @@ class Listener final : public SMI_DRIVER_LISTENER {
   bool startListening(const SMI_ADDRESS& address, SMI_DRIVER_ERROR& error) override {
     path_ = path_of(address);
     address_ = address.service;
+    const int probe = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (!with_address(::connect, probe, path_)) ::unlink(path_.c_str());  // left by a server that was killed
+    ::close(probe);
     constexpr int most_waiting = 64;
     if (with_address(::bind, socket_, path_) && ::listen(socket_, most_waiting) == 0) return true;
     return fail(error, SMI_DRIVER_ERROR::other, u"can't listen there");

@@ -10,6 +10,7 @@ event open
 end event
 
 function boolean save ()
+   string problem
    if rows.update(true, false) = 1 then       // false: it remembers what has changed, until that is stored
       commit;
       if sqlca.sqlcode = 0 then
@@ -17,9 +18,10 @@ function boolean save ()
          w_shop.refresh()
          return true
       end if
-      messagebox("Shop", sqlca.sqlerrtext, stopsign)
-   end if                                     // else the control has said why
-   rollback;
+      problem = sqlca.sqlerrtext
+   end if
+   rollback;                                  // the control now says what it has found wrong
+   if problem <> "" then messagebox("Shop", problem, stopsign)
    return false
 end function
 

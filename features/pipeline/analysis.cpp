@@ -98,6 +98,33 @@ std::vector<db::Column> result_columns(db::Connection& connection, std::u16strin
 
 bool is_blob(const db::Column& column) { return column.type == db::Type::blob; }
 
+// The end of a statement, from its FROM on, for a list of columns that lost its blobs: "order by 3" and "group by 3" go
+// on meaning the same column, which may now be the second one.
+std::u16string with_new_places(db::Connection& connection, std::u16string_view end,
+                               std::span<const db::Column> columns) {
+  std::u16string text;
+  size_t copied = 0;
+  bool is_list = false;  // of ORDER BY or GROUP BY
+  const db::TokenList tokens(end, connection.syntax(end));
+  for (size_t i = 1; i < tokens.size(); i++) {
+    const db::Token& token = tokens[i];
+    if (token.depth > 0) continue;
+    if (is_any(token, {u"having", u"window", u"limit", u"offset", u"fetch", u"for", u"union", u"except", u"intersect"}))
+      is_list = false;
+    if (tokens.is(i, u"by")) is_list = true;
+    const bool begins_item = tokens.is(i - 1, u"by") || tokens.is_sign(i - 1, u",");
+    const bool is_number = !token.text.empty() && token.text.find_first_not_of(u"0123456789") == token.text.npos;
+    if (!is_list || !begins_item || !is_number) continue;
+    const auto place = size_t(parse_longlong(token.text));
+    if (place == 0 || place > columns.size()) continue;  // for the database to refuse
+    text += end.substr(copied, token.at - copied);
+    copied = token.at + token.text.size();
+    if (is_blob(columns[place - 1])) text += connection.quote_name(columns[place - 1].origin);
+    else text += longlong_text(int64_t(place) - std::ranges::count_if(columns.first(place), is_blob));
+  }
+  return text.append(end.substr(copied));
+}
+
 // The statement without the columns that are blobs. `columns` are those of its result. A "*" in its list becomes the
 // names of the columns for which it stands.
 std::u16string without_blobs(db::Connection& connection, std::u16string_view statement,
@@ -139,7 +166,8 @@ std::u16string without_blobs(db::Connection& connection, std::u16string_view sta
     }
   }
   const size_t list_start = size_t(items[0].data() - statement.data());
-  return std::u16string(statement.substr(0, list_start)) + list + u" " + std::u16string(statement.substr(behind));
+  return std::u16string(statement.substr(0, list_start)) + list + u" " +
+         with_new_places(connection, statement.substr(behind), columns);
 }
 
 // A blob is read by the key of its row, which must be among the columns.

@@ -275,6 +275,7 @@ void DP_SetArguments(DPinfo* info, const char* const* values, size_t count) {
 
 int32_t DP_RTRunPipe(DPinfo* info, const char* definition) {
   return attempt(info, [&](HostPipe& host) {
+    host.record.rows_read = host.record.rows_written = host.record.rows_in_error = 0;
     // Without arguments the pipeline asks HostPipe::ask for them.
     if (host.pipe.run(host, text_of(definition), /*arguments=*/{}) != done) throw host.pipe.progress().failure;
   });

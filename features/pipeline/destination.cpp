@@ -64,10 +64,15 @@ void put_in_place(db::Connection& connection, const Definition& d, const Place& 
   exchange_attributes(connection, old, beside);
   bool is_exchanged = false;
   try {
-    throw_if_failed(Side::destination, connection.exchange_tables(old.name, beside.name));
-    is_exchanged = true;
-    throw_if_failed(Side::destination, connection.check_drop(beside.name));  // that is the old one, by now
-    throw_if_failed(Side::destination, connection.execute(u"DROP TABLE " + beside.in_sql));
+    if (old.exists) {
+      throw_if_failed(Side::destination, connection.exchange_tables(old.name, beside.name));
+      is_exchanged = true;
+      throw_if_failed(Side::destination, connection.check_drop(beside.name));  // that is the old one, by now
+      throw_if_failed(Side::destination, connection.execute(u"DROP TABLE " + beside.in_sql));
+    } else {
+      throw_if_failed(Side::destination,
+                      connection.rename_tables(std::vector{db::Connection::Renaming{beside.name, old.name}}));
+    }
   } catch (const Failure&) {
     if (connection.capabilities().transactional_ddl) throw;
     // A server that commits each of these statements can't undo them by itself.

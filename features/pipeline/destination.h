@@ -14,8 +14,8 @@ struct Described {
 // Makes the table with its key and its extended attributes. A table that is already there is dropped. After a failure
 // nothing new stays, if the caller then rolls back. Nothing is committed here.
 void make_table(const Described&, db::Connection&, const Definition&, const Place&);
-// Puts the table that was made `beside` the old one in its place, and drops the old one. After a failure the old one
-// stays, if the caller then rolls back.
+// Puts the table that was made `beside` the old one in its place, and drops the old one, if there is one. After a
+// failure the old one stays, if the caller then rolls back.
 void put_in_place(db::Connection&, const Definition&, const Place& old, const Place& beside);
 void drop_table(db::Connection&, const Place&);
 

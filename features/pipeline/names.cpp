@@ -63,10 +63,8 @@ std::u16string written_name(std::u16string_view stored) {
 bool Place::is_meant(db::Connection& connection, const db::TableName& found, const Name& written) const {
   const std::u16string owner = found.owner.empty() ? u"main" : found.owner;  // SQLite's word for the file itself
   if (!name.owner.empty() && !same_name(owner, name.owner)) return false;
-  if (!written.delimited || found.name == name.name) return true;
-  // Only the letter case differs. Where the server keeps the case of names, both names mean the same table. Where it
-  // changes the case of names without delimiters, there can be two such tables.
-  return connection.stored_name(u"Aa") == u"Aa";
+  const bool is_as_written = !written.delimited && found.name == written.text;
+  return is_as_written || found.name == name.name || !connection.tells_capitals_apart();
 }
 
 // Whether SQLite has a file by this name: an attached one, its main one, or that of temporary tables. Each attached
@@ -121,8 +119,11 @@ std::u16string working_name(std::u16string_view prefix, std::u16string_view name
   constexpr size_t longest = 63;  // bytes, on PostgreSQL
   std::u16string made(prefix);
   made += name;
-  while (to_utf8(made).size() > longest) made.pop_back();
-  return made;
+  if (to_utf8(made).size() <= longest) return made;
+  const std::u16string mark =
+      format_text(u"_%x", uint32_t(std::hash<std::u16string_view>()(name)));  // tells long names apart
+  while (to_utf8(made).size() + mark.size() > longest) made.pop_back();
+  return made + mark;
 }
 
 // A column of exactly this name comes first, then one in another letter case.

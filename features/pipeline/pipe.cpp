@@ -1,5 +1,8 @@
 #include "features/pipeline/pipe.h"
 
+#include <chrono>
+#include <thread>
+
 #include "platform/db/driver.h"
 #include "platform/text/errors.h"
 #include "platform/text/text.h"
@@ -21,8 +24,7 @@ Result Pipe::attempt(Host& host, bool repairing, const Body& body) {
     }
   } const at_end{*this};
   cancelled_ = false;
-  progress_.repairing = repairing;
-  progress_.failure = {};
+  progress_ = {.repairing = repairing};
   try {
     body();
   } catch (const Failure& failure) {
@@ -99,6 +101,23 @@ bool Work::goes_on() {
   return true;
 }
 
+// A pipeline that was killed has its table until the server notices, and most others are done in a moment.
+void Work::claim(const Place& place, bool alone) {
+  db::Connection& destination = connection(Side::destination);
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+  while (!destination.claim(place.name, alone).ok()) {
+    if (std::chrono::steady_clock::now() > deadline) throw failure_of(Side::destination, destination.outcome());
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  }
+  claimed_ = place.name;
+}
+
+void Work::give_up_claim() {
+  db::Connection* const destination = host_.connection(Side::destination);
+  if (destination && claimed_) destination->give_up_claim(*claimed_, /*work_is_open=*/!commits_);
+  claimed_.reset();
+}
+
 // Called before each writing, since an event may have ended the transaction.
 void Work::begin() {
   if (commits_) throw_if_failed(Side::destination, connection(Side::destination).begin());
@@ -129,29 +148,30 @@ void Work::roll_back() {
 }
 
 void Work::transfer(const std::function<bool()>& rows) {
-  progress_.read = 0;
-  progress_.written = 0;
-  progress_.in_error = 0;
   bool finished = false;
+  const auto end = [&](bool cancelled) {
+    result_ = nullptr;
+    db::Connection* const destination = host_.connection(Side::destination);
+    if (commits_ && destination) destination->rollback();  // nothing is open, and the claim ends outside a transaction
+    give_up_claim();
+    restore_mode();
+    report(Notice::end, cancelled ? Phase::cancelled : Phase::end);
+  };
   try {
     report(Notice::start, Phase::start);
     finished = rows();
     if (finished) commit();
   } catch (const Failure& failure) {
     roll_back();
-    result_ = nullptr;
     // Closing the table of error rows cancels a run. A repair has failed then.
-    const bool cancelled = failure.result == no_error_rows && !progress_.repairing;
-    report(Notice::end, cancelled ? Phase::cancelled : Phase::end);
+    end(failure.result == no_error_rows && !progress_.repairing);
     throw;
   } catch (...) {  // the application is ending
     roll_back();
     throw;
   }
   if (!finished) roll_back();
-  result_ = nullptr;
-  const bool cancelled = !finished && !progress_.repairing;
-  report(Notice::end, cancelled ? Phase::cancelled : Phase::end);
+  end(!finished && !progress_.repairing);
 }
 
 }  // namespace kx::pipeline

@@ -98,6 +98,10 @@ class Pipe {
 class Work {
  protected:
   Work(Pipe&, Host&, const Definition&);
+  ~Work() { give_up_claim(); }
+  // Keeps other pipelines from the destination's table: all of them, or only those that make, replace or empty it.
+  void claim(const Place&, bool alone);
+  void give_up_claim();
   db::Connection& connection(Side);  // looked up each time
   db::Connection* blob_source() { return definition_.blobs.empty() ? nullptr : &connection(Side::source); }
   void report(Notice, Phase);
@@ -121,6 +125,9 @@ class Work {
   const bool transactional_;  // else each statement is committed by itself
   const bool commits_;        // else the commits are left to the host
   int64_t committed_ = 0;     // rows that no rollback can take back
+
+ private:
+  std::optional<db::TableName> claimed_;
 };
 
 Failure failure_of(const SyntaxError&);

@@ -257,9 +257,16 @@ bool RowWriter::write(db::Connection* source, db::Connection& destination, Row s
   bool found = false;
   if (updates_ && !update(destination, found)) return false;
   if (found) return true;
-  if (destination.capabilities().binds) return run(destination, insert_);
-  Statement without_nulls = insert_for(values_);
-  return run(destination, without_nulls);
+  Statement without_nulls;
+  const bool binds = destination.capabilities().binds;
+  if (!binds) without_nulls = insert_for(values_);
+  if (run(destination, binds ? insert_ : without_nulls)) return true;
+  if (!updates_) return false;
+  // Somebody else may have inserted the row after our update had found none.
+  const std::u16string refusal = refusal_;
+  if (update(destination, found) && found) return true;
+  refusal_ = refusal;
+  return false;
 }
 
 size_t RowWriter::write_together(db::Connection& destination, Row rows, size_t width) {

@@ -34,14 +34,16 @@ class Run : Work {
   void go(std::optional<std::vector<Argument>> arguments);
 
  private:
-  void check_table(const Place&);
+  Place find_table();  // throws if the table doesn't suit the definition's type
   void check_blobs(const Place&);
+  bool works_alone(const Place&);
   std::vector<Argument> ask_arguments();
   void open_source(std::span<const Argument>);
+  void limit_waits(bool on);
   void in_own_transaction(const std::function<void()>& step);
   void empty_table(const Place&);
   bool copy_rows();
-  bool replace_table(const Place&);
+  bool replace_table();
   void give_up_table();
   bool fetch_batch();  // false at the end of the rows
   void write_batch();
@@ -49,7 +51,7 @@ class Run : Work {
 
   const size_t width_;  // how many columns a row of the source has
   const size_t batch_size_;
-  // Where the new table is filled while an old one stays. None when no table is replaced.
+  // Where the new table is filled, since an old one stays until then. None when no table is replaced.
   std::optional<Place> beside_;
   std::optional<RowWriter> writer_;
   std::vector<db::Value> batch_;       // rows of the source, one behind the other
@@ -59,12 +61,14 @@ class Run : Work {
   std::vector<db::Value> values_;      // of the row that is being written, for the destination's columns
 };
 
-void Run::check_table(const Place& place) {
+Place Run::find_table() {
+  Place place(connection(Side::destination), Side::destination, definition_.destination.name);
   if (place.exists && definition_.mode == Mode::create) throw Failure{table_exists};
   if (!place.exists && !definition_.makes_table()) throw Failure{table_missing};
   if (definition_.mode == Mode::update && std::ranges::none_of(definition_.destination.columns, &Column::key)) {
     throw Failure{no_key};
   }
+  return place;
 }
 
 // Blobs are read one by one while the rows are copied, so their table must not be the one that is emptied beforehand.
@@ -124,6 +128,13 @@ void Run::open_source(std::span<const Argument> arguments) {
   if (share_a_file(source, connection(Side::destination))) result_->read_ahead();
 }
 
+// The source, or another connection of this program, may have the table locked until the run ends. So the destination
+// mustn't wait for ever.
+void Run::limit_waits(bool on) {
+  auto* const patient = dynamic_cast<db::PatientServer*>(host_.connection(Side::destination));
+  if (patient) patient->limit_waits(on);  // else no statement waits for ever
+}
+
 // Runs a step that makes or drops tables, and commits it. Some databases end the open transaction then. For these it is
 // committed first, so that the step has one of its own. If the commits are left to the host, so is that of a table that
 // is replaced, as far as the database can undo it.
@@ -132,12 +143,6 @@ void Run::in_own_transaction(const std::function<void()>& step) {
   const bool is_undone = destination.capabilities().transactional_ddl;  // by a rollback
   const bool is_for_host = beside_ && is_undone && definition_.commit == -1 && !host_.autocommit();
   const auto run = [&](std::u16string_view text) { throw_if_failed(Side::destination, destination.execute(text)); };
-
-  // The source may have read the table and keep it locked until the run ends, so the destination mustn't wait for ever.
-  auto* const patient = dynamic_cast<db::PatientServer*>(&destination);  // null unless it lets statements wait for ever
-  const auto limit_waits = [patient](bool on) {
-    if (patient) patient->limit_waits(on);
-  };
   try {
     if (transactional_ && !is_undone) throw_if_failed(Side::destination, destination.commit());
     if (is_for_host) run(u"SAVEPOINT kx_table");
@@ -164,51 +169,58 @@ void Run::in_own_transaction(const std::function<void()>& step) {
 void Run::empty_table(const Place& place) {
   try {
     begin();
+    limit_waits(true);
     throw_if_failed(Side::destination, connection(Side::destination).check_emptying(place.name));
     throw_if_failed(Side::destination, connection(Side::destination).execute(u"DELETE FROM " + place.in_sql));
+    limit_waits(false);
     if (definition_.commit > 0) commit();
   } catch (const Failure&) {
     roll_back();
+    limit_waits(false);
     throw;
   }
 }
 
+// Others may append and update at the same time, as long as a key keeps two of them from inserting the same row.
+bool Run::works_alone(const Place& place) {
+  if (definition_.mode == Mode::append) return false;
+  std::vector<std::u16string> key;
+  if (definition_.mode == Mode::update) connection(Side::destination).key_columns(place.name, key);
+  return key.empty();
+}
+
 // Nothing is dropped or deleted before all that can be checked has been.
 void Run::go(std::optional<std::vector<Argument>> arguments) {
-  progress_.written = 0;  // else a commit before the first row would count those of the last run
-  Place place(connection(Side::destination), Side::destination, definition_.destination.name);
-  check_table(place);
-  check_blobs(place);
+  const Place found = find_table();
+  check_blobs(found);
   if (!arguments) arguments = ask_arguments();
   open_source(*arguments);
 
   db::Connection& destination = connection(Side::destination);
-  if (definition_.makes_table()) {
-    if (place.exists && destination.capabilities().renames_tables) beside_ = place.beside(destination);
-    place.columns.clear();  // those of an older table, which will be dropped
-  }
+  claim(found, works_alone(found));
+  Place place = find_table();  // another pipeline may have made or dropped it meanwhile
+  const bool can_rename = destination.capabilities().renames_tables;
+  if (definition_.mode == Mode::replace && can_rename) beside_ = place.beside(destination);
+  if (definition_.makes_table()) place.columns.clear();  // those of an older table, which will be dropped
   const Place& filled = beside_ ? *beside_ : place;
   writer_.emplace(definition_, filled, blob_source(), destination);
   const auto make = [&] {
-    if (beside_) {
-      throw_if_failed(Side::destination, destination.check_drop(place.name));
-      drop_table(destination, filled);  // left behind by a run whose link broke, say
-    }
+    if (beside_ && place.exists) throw_if_failed(Side::destination, destination.check_drop(place.name));
+    if (can_rename) drop_table(destination, place.beside(destination));  // left behind by a run that was killed, say
     make_table({connection(Side::source), result_->columns()}, destination, definition_, filled);
   };
   if (definition_.makes_table()) in_own_transaction(make);
   if (definition_.mode == Mode::refresh) empty_table(place);
-  transfer([&] { return beside_ ? replace_table(place) : copy_rows(); });
+  transfer([&] { return beside_ ? replace_table() : copy_rows(); });
 }
 
-// The old table only goes when the new one has all its rows.
-bool Run::replace_table(const Place& old) {
+// An old table only goes when the new one has all its rows.
+bool Run::replace_table() {
   try {
     const bool finished = copy_rows();
     if (finished) {
       result_ = nullptr;  // it may read the old table
-      db::Connection& destination = connection(Side::destination);
-      in_own_transaction([&] { put_in_place(destination, definition_, old, *beside_); });
+      in_own_transaction([&] { put_in_place(connection(Side::destination), definition_, find_table(), *beside_); });
     } else {
       give_up_table();
     }

@@ -64,6 +64,14 @@ std::shared_ptr<Record> record_of(ObThis* s, OB_OBJECT_BASE* object) {
   return found == all.end() ? nullptr : found->second;
 }
 
+void show_counts(OB_OBJECT_BASE* object, const Progress& progress) {
+  for (const auto& [field, count] : {std::pair{fields::rowsread, progress.read},
+                                     {fields::rowswritten, progress.written},
+                                     {fields::rowsinerror, progress.in_error}}) {
+    ob_set_long_field(object, field, int32_t(std::min<int64_t>(count, INT32_MAX)));
+  }
+}
+
 // The host of a script's pipeline. Events may destroy any of the objects, which then are null here.
 class ScriptHost final : public Host {
  public:
@@ -93,12 +101,7 @@ class ScriptHost final : public Host {
     OB_OBJECT_BASE* const object = pipeline_.value.object;
     if (!object || notice == Notice::error_rows) return;  // scripts have no event for error rows
 
-    // The fields have the counts before the event runs.
-    for (const auto& [field, count] : {std::pair{fields::rowsread, progress.read},
-                                       {fields::rowswritten, progress.written},
-                                       {fields::rowsinerror, progress.in_error}}) {
-      ob_set_long_field(object, field, int32_t(std::min<int64_t>(count, INT32_MAX)));
-    }
+    show_counts(object, progress);  // before the event runs
     SystemEvent event = kxm_pipemeter;
     if (notice == Notice::start) event = kxm_pipestart;
     if (notice == Notice::end) event = kxm_pipeend;
@@ -271,6 +274,7 @@ int32_t fnStart(ObThis* s, uint32_t count) {
   if (!object || has_null_argument) return answer_null(s);
   const std::shared_ptr<Record> record = record_of(s, object);
   if (record && record->pipe.busy()) return answer(s, already_running);
+  show_counts(object, /*progress=*/{});            // a run that fails early doesn't leave those of the last one
   std::optional<std::vector<Argument>> arguments;  // nothing: the user is asked for them
   if (given.more()) arguments.emplace();
   while (given.more()) {

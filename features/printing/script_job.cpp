@@ -92,14 +92,19 @@ void ScriptJob::write_paragraph(Text text, int32_t left) {
     const draw::TextLine& line = layout.lines()[i];
     const int32_t from = left + line.bounds.x;
     const int32_t to = left + line.bounds.right();
-    if (i || (line.end > line.start && is_filled(from, to))) end_line();
+    // Blanks at the end leave their room to other texts, unless a line shows them.
+    const Text shown = text.substr(line.start, line.end - line.start);
+    const Text blanks = font().underline ? Text() : shown.substr(shown.find_last_not_of(u' ') + 1);
+    const int32_t end_of_letters = to - (blanks.empty() ? 0 : width_of(blanks));
+    const bool has_letters = end_of_letters > from;
+    if (i || (has_letters && is_filled(from, end_of_letters))) end_line();
     // A line without enough room below the cursor begins a new page, unless the cursor is at the top of a page already.
     if (cursor_.y > 0 && cursor_.y + line.bounds.height > page.height) turn_page();
     if (line.end > line.start) {
       // text_line() takes the place of the whole layout's corner, and the line lies `bounds.y` below that corner.
       draw([&](draw::Canvas& canvas) { canvas.text_line(layout, i, {left, cursor_.y - line.bounds.y}, black); });
       cursor_.x = to;
-      filled_.emplace_back(from, to);
+      if (has_letters) filled_.emplace_back(from, end_of_letters);
     } else if (!cursor_.x) {
       cursor_.x = left;  // an empty line has its end where lines begin
     }

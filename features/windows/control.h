@@ -199,6 +199,8 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   bool wants_hit_tests() const override { return live && has_script(kxm_nchittest); }
 
   virtual DragShape drag_shape() { return {}; }
+  // Whether what a person has begun to drag is still there. Asked before the target hears of the drop; runs scripts.
+  virtual bool may_drop() { return true; }
   static constexpr int16_t no_drag_mode = -1;  // `drag` was called without one
   // The result of the function `drag` if the control drags the component that it shows, and not itself.
   virtual std::optional<int16_t> drag_content(int16_t /*mode*/) { return {}; }

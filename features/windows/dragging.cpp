@@ -159,6 +159,8 @@ bool FN_DragBegin(CtlData& control) {
 
 bool FN_DragDrop(ObThis* s) {
   if (!runs(s)) return false;
+  if (!source_of(s)->may_drop()) FN_DragCancel(s);
+  if (!runs(s)) return false;
   Drag& drag = state_of<Drag>(s);
   // Runs when this function is left, also by a halt in the event: the drag is over then.
   const std::shared_ptr<void> over(nullptr, [&](void*) {

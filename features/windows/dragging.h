@@ -10,7 +10,7 @@ enum DragMessage : uint32_t { drag_drop = 0x801, drag_enter, drag_leave, drag_wi
 
 bool FN_IsDragAuto(CtlData&);  // whether a press on the control begins a drag
 bool FN_DragBegin(CtlData&);   // false: a drag runs already
-bool FN_DragDrop(ObThis*);     // drops on the target that was told last. False: there is no drag
+bool FN_DragDrop(ObThis*);     // drops on the target that was told last. False: there is nothing to drop
 bool FN_DragCancel(ObThis*);   // ends the drag without a drop
 // For FN_ControlPreProcessMessage: the mouse messages of controls begin, move and end a drag. True: the control doesn't
 // get the message.

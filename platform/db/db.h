@@ -133,10 +133,11 @@ struct Capabilities {
   bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
   bool owners = false;        // table names can have an owner in front
   bool read_only = false;
-  bool long_integers = false;   // what is declared as an integer of 32 bits can hold 64
-  bool batches = false;         // one INSERT of many rows is much quicker than many
-  bool returning = false;       // INSERT can return the row as it was stored
-  bool renames_tables = false;  // check_drop(), exchange_tables() and rename_key() work
+  bool long_integers = false;    // what is declared as an integer of 32 bits can hold 64
+  bool batches = false;          // one INSERT of many rows is much quicker than many
+  bool returning = false;        // INSERT can return the row as it was stored
+  bool returns_changes = false;  // and so can UPDATE
+  bool renames_tables = false;   // check_drop(), rename_tables() and rename_key() work
   // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the rows
   // before the failure.
   bool fails_whole = true;
@@ -153,6 +154,7 @@ struct Column {
   int32_t scale = 0;
   bool nullable = true;
   bool generated = false;       // of a table: the database calculates its values, and takes no others
+  bool zoned = false;           // its moments come and go in the time zone of the session
   std::u16string table;         // where a result's column comes from, "" for an expression
   std::u16string owner;         // of that table
   std::u16string origin;        // its name in that table
@@ -286,17 +288,24 @@ class Connection {
   std::u16string with_literals(std::u16string_view text, std::vector<Value>& values);
   virtual bool has_literal(const Value& value, std::u16string_view statement);  // else it stays a value
 
-  // `literal` writes a value as it stands in SQL. `quote_name` writes a name, in the server's delimiters when it needs
-  // them. Names are taken as they are stored; `stored_name` says how the server stores a name that was written without
-  // delimiters.
+  // `literal` writes a value as it stands in SQL. `quote_name` writes a name, in the server's delimiters unless it
+  // surely needs none. Names are taken as they are stored; `stored_name` says how the server stores a name that was
+  // written without delimiters.
   virtual std::u16string literal(const Value& value);
   std::u16string quote_name(std::u16string_view name);
   virtual std::u16string stored_name(std::u16string_view name) { return std::u16string(name); }
+  // Whether there can be two tables whose names differ in nothing but capitals.
+  virtual bool tells_capitals_apart() { return stored_name(u"Aa") != u"Aa"; }
   // SQL that compares a table's column with the text for the marker "?", such as "city = ?". The case of letters and
   // accents must count. `name` is written as in SQL.
   virtual std::u16string text_condition(std::u16string_view name, const Column&) {
     return std::u16string(name).append(u" = ?");
   }
+  // SQL that gives a column's value as the text in which the server itself writes it, with all that it knows of it.
+  virtual std::u16string spelling(std::u16string_view name) { return std::u16string(name); }
+  // Whether the clocks of the session's time zone show this moment twice, as in the night in which summer time ends. A
+  // `zoned` column may then have either.
+  virtual bool comes_twice(const DateTime&) { return false; }
 
   // The catalog. `find_table` looks for the name as it is, then as it would be stored. When the owner has no such
   // table, or none is given, it looks where the server itself would.
@@ -305,9 +314,15 @@ class Connection {
   virtual const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) = 0;
   // The primary key, else a unique index; none when the table has neither.
   virtual const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) = 0;
+  // The type of a table's column. Where a column can be declared without one, as in SQLite, it suits all values in it.
+  virtual Type type_of_values(const Column& column) { return column.type; }
   // Whether a row may differ from what was written, since the table has triggers or calculates columns, or is a view,
   // which can stand for any table. Its defaults are told by `table_columns`.
   virtual bool rewrites_rows(const TableName&) { return false; }
+  // Whether the user may have rows of the table returned, as far as `capabilities` allows it.
+  virtual bool returns_rows(const TableName&) { return capabilities_.returning; }
+  // A hidden column with a number for each row, which stays when others are changed; "" if the table has none.
+  virtual std::u16string row_id(const TableName&) { return {}; }
 
   // Statements that make and drop tables. A column's type stands in `type_name`, with its length and scale beside it
   // when `types` says that it takes them. The key becomes a primary key or a unique index, by primary_keys in
@@ -317,18 +332,31 @@ class Connection {
   std::u16string key_text(const TableName& table, std::u16string_view key_name,
                           std::span<const std::u16string> columns);
 
-  // Fails if other tables would silently lose rows or references when all rows of this one are deleted.
+  // Fails if other tables would silently lose rows or references when all rows of this one are deleted. They can't get
+  // such rows before the transaction ends.
   virtual const Outcome& check_emptying(const TableName&) { return succeed(); }
   // For putting a new table in the place of an old one, if `capabilities` says that these work. Where a transaction can
   // undo changes to tables, they need an open one.
   //
   // Fails, with the reason, if the table can't be dropped, since other tables refer to it, say.
   virtual const Outcome& check_drop(const TableName&) { return succeed(); }
-  // Each of the two tables, which have the same owner, gets the name of the other. Both or none do.
-  virtual const Outcome& exchange_tables(const TableName& table, const TableName& other);
+  struct Renaming {
+    TableName from;
+    TableName to;  // of the same owner
+  };
+  virtual const Outcome& rename_tables(std::span<const Renaming>);  // one after the other; all or none of them
+  const Outcome& exchange_tables(const TableName& table, const TableName& other);  // each gets the other's name
   // Renames a key that was made by `key_text`.
   virtual const Outcome& rename_key(const TableName& table, std::u16string_view from, std::u16string_view to,
                                     std::span<const std::u16string> columns);
+
+  // Claims a table for work that takes several transactions, such as that of a pipeline. Only others who claim the
+  // table are kept out: all of them, or those who want it `alone`. Fails while somebody has it. The claim lasts until
+  // it is given up or the connection ends, also by the death of the program.
+  const Outcome& claim(const TableName&, bool alone);
+  // `work_is_open`: what was written in the open transaction keeps others out until that ends.
+  void give_up_claim(const TableName&, bool work_is_open = false);
+  void give_up_claims();
 
  protected:
   explicit Connection(const Settings& settings) : settings_(settings) {}
@@ -345,6 +373,11 @@ class Connection {
     transaction_ends();
   }
   bool is_work_watched() const { return !undo_.empty() || end_; }
+  // Claims against other connections, as far as the database knows a way. False while another one has the table.
+  virtual bool keep_others_out(const TableName&, bool /*alone*/) { return true; }
+  virtual void let_others_in(const TableName&, bool /*alone*/, bool /*work_is_open*/) {}
+  // Whether a name may be one of the server's own words, which it only takes in delimiters.
+  virtual bool is_keyword(std::u16string_view /*name*/) { return true; }
 
   Outcome outcome_;
   Capabilities capabilities_;
@@ -353,11 +386,16 @@ class Connection {
   bool lost_ = false;  // the database gave up the transaction by itself
   bool committed_ = false;
   bool short_of_room_ = false;
-  char16_t delimiter_ = u'"';  // of names
+  char16_t delimiter_ = u'"';  // of names; 0 for a server that knows none
 
  private:
   void transaction_ends();
 
+  struct Claim {
+    TableName table;
+    bool alone;
+  };
+  std::vector<Claim> claims_;
   std::vector<std::function<void()>> undo_;
   std::shared_ptr<bool> end_;  // see end_of_transaction(); null while nobody has asked for it
 };

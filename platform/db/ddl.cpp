@@ -48,12 +48,16 @@ std::u16string Connection::key_text(const TableName& table, std::u16string_view 
   return u"CREATE UNIQUE INDEX " + index + u" ON " + quote_name(table.name) + u" (" + list + u")";
 }
 
-const Outcome& Connection::exchange_tables(const TableName& table, const TableName& other) {
-  const TableName between = {.name = u"kx_exchange", .owner = table.owner};
-  for (const auto& [from, to] : {std::pair(table, between), std::pair(other, table), std::pair(between, other)}) {
+const Outcome& Connection::rename_tables(std::span<const Renaming> renamings) {
+  for (const auto& [from, to] : renamings) {
     if (!execute(u"ALTER TABLE " + table_text(from) + u" RENAME TO " + quote_name(to.name)).ok()) break;
   }
   return outcome_;
+}
+
+const Outcome& Connection::exchange_tables(const TableName& table, const TableName& other) {
+  const TableName between = {.name = u"kx_exchange", .owner = table.owner};
+  return rename_tables(std::vector<Renaming>{{table, between}, {other, table}, {between, other}});
 }
 
 const Outcome& Connection::rename_key(const TableName& table, std::u16string_view from, std::u16string_view to,

@@ -115,6 +115,9 @@ bool begins_with(std::u16string_view text, std::initializer_list<std::u16string_
 // Whether the whole statement is "commit" or "rollback", unlike "rollback to a".
 bool ends_transaction(std::u16string_view text);
 
+// "name", [name] and `name` without what encloses them.
+std::u16string_view without_delimiters(std::u16string_view name);
+
 // For each marker, a "?" that stands for a value: whether a division calculates with it. There the decimal 7 must be
 // sent as 7.0, or the server would drop the fraction of the quotient. Anywhere else it must be 7, since 7.0 would be
 // another text, and some functions only take whole numbers.

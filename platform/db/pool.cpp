@@ -64,6 +64,7 @@ ConnectionPtr Pool::take(const Settings& settings, Outcome& outcome) {
 }
 
 void Pool::give_back(ConnectionPtr connection, bool reusable) {
+  if (connection) connection->give_up_claims();
   std::unique_lock lock(mutex_);
   const auto entry = std::ranges::find(entries_, connection.get(), &Entry::used);
   if (entry == entries_.end()) return;

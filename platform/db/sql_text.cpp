@@ -10,7 +10,8 @@
 namespace kx::db {
 namespace {
 
-// Words that at least one server takes as a name only in delimiters. Sorted, for the binary search.
+// Words that mean something in a statement, so that they aren't taken for the names of columns or functions. Sorted,
+// for the binary search.
 // clang-format off
 constexpr std::u16string_view reserved[] = {
   u"add", u"all", u"alter", u"analyse", u"analyze", u"and", u"any", u"array", u"as", u"asc", u"asymmetric",
@@ -331,6 +332,11 @@ std::u16string Connection::with_literals(std::u16string_view text, std::vector<V
   return built.append(text.substr(copied));
 }
 
+std::u16string_view without_delimiters(std::u16string_view name) {
+  const bool has_delimiters = name.size() > 2 && std::u16string_view(u"\"'`[").find(name[0]) != name.npos;
+  return has_delimiters ? name.substr(1, name.size() - 2) : name;
+}
+
 std::u16string positioned_text(std::u16string_view text, std::u16string_view condition, Syntax syntax) {
   Tokens tokens(text, syntax);
   Token where;
@@ -348,8 +354,8 @@ std::u16string positioned_text(std::u16string_view text, std::u16string_view con
 
 std::u16string Connection::quote_name(std::u16string_view name) {
   // Without delimiters, a server that stores names in another letter case would look for the name in that case.
-  const bool can_stand_alone = is_plain(name) && !is_reserved(name) && stored_name(name) == name;
-  if (can_stand_alone) return std::u16string(name);
+  const bool can_stand_alone = is_plain(name) && stored_name(name) == name && !is_keyword(name);
+  if (can_stand_alone || !delimiter_) return std::u16string(name);
   std::u16string quoted(1, delimiter_);
   for (const char16_t c : name) {
     if (c == delimiter_) quoted += c;  // doubled

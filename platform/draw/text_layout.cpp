@@ -99,6 +99,18 @@ struct Encoded {
   }
 };
 
+// The text up to the end of a paragraph, which counts from 0, with an ellipsis for the rest.
+std::u16string cut_behind(std::u16string_view text, size_t paragraph) {
+  size_t end = 0;
+  for (;; ++end) {
+    end = text.find_first_of(u"\r\n\u2029", end);
+    if (end == text.npos) return std::u16string(text);
+    if (paragraph == 0) return std::u16string(text.substr(0, end)) + u'\u2026';
+    --paragraph;
+    if (text.substr(end, 2) == u"\r\n") ++end;  // which ends one paragraph, not two
+  }
+}
+
 // What Pango is told of ranges of the text that differ in font, colour or lines. `over` names the range to which the
 // following calls of `add` apply.
 class Attributes {
@@ -282,6 +294,15 @@ TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextSty
   }
   pango_layout_set_attributes(layout, attributes.list);
   shaped_->stack_lines(style);
+
+  // Pango shows a line of each paragraph, however low the room is.
+  const bool is_limited = style.wrap_width > 0 && style.ellipsis && style.most_height > 0;
+  if (!is_limited || shaped_->size.height <= style.most_height) return;
+  size_t paragraph = 0;  // the last one of which a line has room
+  for (size_t i = 1; i < lines().size() && lines()[i].bounds.bottom() <= style.most_height; ++i)
+    if (pango_layout_line_is_paragraph_start(shaped_->placed[i].line)) ++paragraph;
+  const std::u16string shorter = cut_behind(text, paragraph);
+  if (shorter != text) *this = TextLayout(shorter, font, style, runs);
 }
 
 TextLayout::TextLayout(TextLayout&&) noexcept = default;

@@ -1,6 +1,7 @@
 #include "platform/file/shared_file.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -47,8 +48,19 @@ bool claimed_by_others(int fd, Claim claim) {
   return ::fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
+// Of several who open a file at the same time, one at a time compares his use with those of the others. The turn ends
+// with LOCK_UN, or when the file is closed. Where a file system has no such locks, or a foreign program holds one, he
+// soon goes on without.
+void await_turn(int fd) {
+  constexpr int most_waits = 50;
+  for (int waits = 0; waits < most_waits; waits++) {
+    if (::flock(fd, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK) return;
+    ::usleep(1000);
+  }
+}
+
 // Whether this use and those of others go together. The use is announced first, and then the claims of others are
-// looked at. So of two that come at the same time both may be refused, but never both let in.
+// looked at. So even without turns two that exclude each other are never both let in.
 bool agree(int fd, const FileUse& use) {
   struct Rule {
     bool applies;
@@ -63,12 +75,14 @@ bool agree(int fd, const FileUse& use) {
       {!use.others_write, Claim::keeps_writers_out, Claim::writes},
   };
   // clang-format on
+  await_turn(fd);
   for (const Rule& rule : rules) {
     if (rule.applies) make_claim(fd, rule.own);
   }
   for (const Rule& rule : rules) {
     if (rule.applies && claimed_by_others(fd, rule.excluded)) return false;
   }
+  ::flock(fd, LOCK_UN);
   return true;
 }
 

@@ -31,6 +31,8 @@ char16_t capital_of(char16_t c) {
   return to_upper(c);
 }
 
+bool is_letter(char16_t c) { return to_lower(c) != to_upper(c); }
+
 void capitals_in_place(std::span<char16_t> text) { std::ranges::transform(text, text.begin(), capital_of); }
 void small_letters_in_place(std::span<char16_t> text) {
   end_greek_words(text);

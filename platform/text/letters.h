@@ -11,6 +11,7 @@ namespace kx {
 void capitals_in_place(std::span<char16_t> text);
 void small_letters_in_place(std::span<char16_t> text);
 char16_t capital_of(char16_t c);
+bool is_letter(char16_t c);  // of a script that has capitals
 
 // The same answer for a capital and its small letter, and for both kinds of a small Greek sigma.
 char16_t letter_of(char16_t c);

@@ -32,6 +32,16 @@ struct Key {
   bool operator==(const Key&) const = default;
 };
 
+// What a person means with the pointer: an item of the widget, such as a row of a list or an entry of a menu. A press
+// finds it before any script runs. It stays the same wherever scripts move the item, until the pointer leaves the place
+// where the item was then. So a gesture belongs to the item where it began.
+struct Aim {
+  uint32_t item = 0;  // from new_item_number(); 0: none
+  uint8_t part = 0;   // of the item, such as its check box, as the widget numbers them
+  Rect place;         // in the client area; empty: every movement of the pointer looks for an item again
+};
+uint32_t new_item_number();  // answers each number only once, and never 0
+
 struct Mouse {
   // A double click consists of down, up, double_click and up. `cancel` tells a widget that it has lost the captured
   // mouse.
@@ -40,6 +50,7 @@ struct Mouse {
   Point at;                                                           // in the widget's client area, in pixels
   Modifiers with;
   int32_t notches = 0;  // how far the wheel was turned up
+  Aim aim;
 
   bool presses(Button which = left) const { return (action == down || action == double_click) && button == which; }
   bool releases(Button which = left) const { return action == up && button == which; }

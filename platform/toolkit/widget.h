@@ -243,10 +243,11 @@ class Widget : public std::enable_shared_from_this<Widget> {
   int32_t notify(Ref<const Notice>);  // for notices of a derived type
 
   // ---- What the desktop asks
-  virtual Hit hit_test(Point in_client) const;  // `nothing` lets the mouse through to what lies behind
-  virtual Cursor cursor_at(Point) const;        // the cursor that was set
-  virtual std::u16string tip_at(Point) const;   // the tip that was set
-  virtual void describe(Accessible&) const {}   // text, focus and what set_accessible has said are filled in already
+  virtual Hit hit_test(Point in_client) const;    // `nothing` lets the mouse through to what lies behind
+  virtual Aim aim_at(Point) const { return {}; }  // in a widget with items: what a press there means
+  virtual Cursor cursor_at(Point) const;          // the cursor that was set
+  virtual std::u16string tip_at(Point) const;     // the tip that was set
+  virtual void describe(Accessible&) const {}     // text, focus and what set_accessible has said are filled in already
   virtual void on_invoke(uint16_t /*part*/) { focus(); }  // a screen reader presses it
   virtual void on_dismiss() { set_visible(false); }       // a popup: a press outside, or its window lost activation
 

@@ -154,6 +154,70 @@ class CompileSession {
   const BuildSession build_;
 };
 
+// The libraries that a compilation may write, locked from before it reads the first one until all are saved. So whoever
+// compiles meanwhile waits, and then sees what the first one has written.
+class LibrariesInWork {
+ public:
+  // All of the session's libraries, or only one. Those of `given`, which are going to be written, are made if they
+  // don't exist.
+  LibrariesInWork(ObThis*, std::span<const LibraryObject* const> given, std::u16string_view only = {});
+  ~LibrariesInWork();  // removes those that were made and have nothing in them
+  Library& to_write(std::u16string_view path);
+  void end() { open_.clear(); }
+
+ private:
+  struct Open {
+    std::unique_ptr<Library> library;
+    bool is_new = false;
+  };
+  // By the path of the file itself, since two names may lead to it. All compilations take the files in this order, so
+  // that two of them never wait for each other.
+  std::map<std::string, Open> open_;
+};
+
+std::string file_of(std::u16string_view library) {
+  std::error_code ignored;
+  const std::string path = native_path(library);
+  const std::filesystem::path file = std::filesystem::weakly_canonical(std::filesystem::absolute(path), ignored);
+  return ignored ? path : file.string();
+}
+
+LibrariesInWork::LibrariesInWork(ObThis* s, std::span<const LibraryObject* const> given, std::u16string_view only) {
+  if (only.empty())
+    for (const std::u16string& path : ob_get_liblist(s)) open_[file_of(path)];
+  for (const LibraryObject* object : given)
+    if (only.empty() || same_name(object->library, only)) open_[file_of(object->library)].is_new = true;
+  for (auto& [path, open] : open_) {
+    const bool is_made = std::exchange(open.is_new, false);
+    while (!open.library) try {
+        open.library = std::make_unique<Library>(path, Library::read_write);
+      } catch (const LibraryError& error) {
+        if (error.status == LibraryStatus::busy) continue;  // another compilation takes its time
+        if (error.status != LibraryStatus::missing || !is_made) break;
+        try {
+          Library::create(path);
+          open.is_new = true;
+        } catch (const LibraryError& other) {
+          if (other.status != LibraryStatus::exists) break;  // whoever needs it says why it can't be written
+        }
+      }
+  }
+  ob_liblist_free_cached_lists(s);  // while this one waited, they may have changed
+}
+
+LibrariesInWork::~LibrariesInWork() {
+  std::error_code ignored;
+  for (const auto& [path, open] : open_)
+    if (open.is_new && open.library) std::filesystem::remove(path, ignored);
+}
+
+Library& LibrariesInWork::to_write(std::u16string_view path) {
+  Open& open = open_[file_of(path)];
+  open.is_new = false;
+  if (!open.library) open.library = std::make_unique<Library>(native_path(path), Library::read_write);
+  return *open.library;
+}
+
 // Objects that are compiled together, from their sources to the entries of their libraries.
 //
 // First all are declared, as often as it takes for each to know the others. Their faces then tell which other objects
@@ -171,7 +235,7 @@ class Compilation {
   std::vector<LibraryObject> touched();      // to be written, but not marked yet
   bool write_scripts();
   std::vector<ObjectSource> changed_definitions();
-  void save(std::span<const ObjectSource> definitions, const FinishLibrary& finish);
+  void save(std::span<const ObjectSource> definitions, LibrariesInWork&, const FinishLibrary& finish);
   bool create_proxies();
   void forget_in(ObThis* caller);  // what the caller has loaded of earlier forms
 
@@ -390,26 +454,14 @@ void Compilation::stamp() {
     if (object.written) note_known_faces(s_, group_of(object), object.declared->consulted());
 }
 
-// Makes an empty library. Another compilation may be making the same library at this time.
-void create_if_missing(const std::string& path) try {
-  if (!std::filesystem::exists(path)) Library::create(path);
-} catch (const LibraryError& error) {
-  if (error.status != LibraryStatus::exists) throw;
-}
-
-// All libraries are written before the first one is committed. They are opened in the order of their names, so that two
-// compilations never wait for each other.
-void Compilation::save(std::span<const ObjectSource> definitions, const FinishLibrary& finish) {
+// All libraries are written before the first one is committed.
+void Compilation::save(std::span<const ObjectSource> definitions, LibrariesInWork& work, const FinishLibrary& finish) {
   stamp();
-  std::map<std::u16string, std::unique_ptr<Library>> libraries;
+  std::map<std::u16string, Library*> libraries;
   for (const Object& object : objects_)
     if (object.written) libraries[object.source.library];
   for (const ObjectSource& definition : definitions) libraries[definition.library];
-  for (auto& [name, library] : libraries) {
-    const std::string path = native_path(name);
-    create_if_missing(path);
-    library = std::make_unique<Library>(path, Library::read_write);
-  }
+  for (auto& [name, library] : libraries) library = &work.to_write(name);
   for (const Object& object : objects_) {
     if (!object.written) continue;
     std::optional<std::u16string_view> source;
@@ -421,7 +473,7 @@ void Compilation::save(std::span<const ObjectSource> definitions, const FinishLi
   for (auto& [name, library] : libraries)
     if (finish) finish(name, *library);
   for (auto& [name, library] : libraries) library->commit();
-  libraries.clear();
+  work.end();
   ob_liblist_free_cached_lists(s_);  // the session looks at the libraries anew
 }
 
@@ -527,9 +579,9 @@ std::vector<ObjectSource> Compilation::changed_definitions() {
 // that the changes touch and all that was out of date before, in the library `only` or in all libraries. `definitions`
 // are those of pipelines and data stores. They have no scripts, so they are only checked and written. `finish` may
 // change each library before it is committed.
-bool compile_all(ObThis* caller, std::span<const ObjectSource> edited, std::vector<LibraryObject> stored,
-                 std::vector<ObjectSource> definitions, std::u16string_view only = {},
-                 const FinishLibrary& finish = {}) {
+bool compile_all(ObThis* caller, LibrariesInWork& libraries, std::span<const ObjectSource> edited,
+                 std::vector<LibraryObject> stored, std::vector<ObjectSource> definitions,
+                 std::u16string_view only = {}, const FinishLibrary& finish = {}) {
   const CompileSession work(caller);
   ObThis* const s = work.session();
   Dependents dependents(s);
@@ -566,7 +618,7 @@ bool compile_all(ObThis* caller, std::span<const ObjectSource> edited, std::vect
   }
   const bool definitions_fit = check_definitions(s, definitions, /*scripts_compiled=*/compiled);
   if (!compiled || !definitions_fit) return false;
-  compilation.save(definitions, finish);
+  compilation.save(definitions, libraries, finish);
   const bool has_proxies = compilation.create_proxies();
   compilation.forget_in(caller);
   return has_proxies;
@@ -580,17 +632,18 @@ bool ob_compile_sources(ObThis* s, std::span<const ObjectSource> sources, std::u
   if (!compiler) return false;
   std::lock_guard lock(compiler->lock());
   std::vector<const LibraryObject*> given;
+  for (const ObjectSource& source : sources) given.push_back(&source);
+  LibrariesInWork libraries(s, given, only);
   std::vector<ObjectSource> edited;
   std::vector<ObjectSource> definitions;
   Shelves shelves;
   for (const ObjectSource& source : sources) {
-    given.push_back(&source);
     if (shelves.text(source) == source.text) continue;
     if (is_definition(source.source)) definitions.push_back(source);
     else edited.push_back(source);
   }
   choose_application(s, given);
-  return compile_all(s, edited, /*stored=*/{}, std::move(definitions), only, finish);
+  return compile_all(s, libraries, edited, /*stored=*/{}, std::move(definitions), only, finish);
 }
 
 bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
@@ -599,6 +652,7 @@ bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
   std::lock_guard lock(compiler->lock());
   std::vector<const LibraryObject*> given;
   for (const LibraryObject& object : objects) given.push_back(&object);
+  LibrariesInWork libraries(s, given);
   choose_application(s, given);
   std::vector<LibraryObject> scripts;
   std::vector<ObjectSource> definitions;
@@ -609,7 +663,7 @@ bool ob_compile_lib_entries(ObThis* s, std::span<const LibraryObject> objects) {
     if (text) definitions.push_back({object, std::move(*text)});
     else scripts.push_back(object);
   }
-  return compile_all(s, /*edited=*/{}, std::move(scripts), std::move(definitions));
+  return compile_all(s, libraries, /*edited=*/{}, std::move(scripts), std::move(definitions));
 }
 
 }  // namespace kx

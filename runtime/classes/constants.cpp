@@ -8,6 +8,7 @@
 #include "platform/number/number.h"
 #include "runtime/classes/groups.h"
 #include "runtime/classes/stored/stored.h"
+#include "runtime/h/statement.h"
 
 namespace kx {
 
@@ -36,6 +37,12 @@ std::span<const uint8_t> pooled_value(const ConstPool& pool, uint32_t reference,
     case type_datetime: return bytes(sizeof(DateTime));
     default: return {};
   }
+}
+
+std::u16string_view get_declaration(const ConstPool& pool, const OBDATA& first_value) {
+  const uint8_t* const stored = pool.at(uint32_t(first_value.u), sizeof(SqlRecord));
+  const uint32_t declaration = stored ? load<SqlRecord>(stored).declaration : no_offset;
+  return declaration == no_offset ? std::u16string_view() : pool.text(declaration);
 }
 
 // The payloads that nodes have borrowed from a pool so far.

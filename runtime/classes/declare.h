@@ -163,7 +163,7 @@ struct FieldFunction {
   Kind kind = get;
 };
 bool ob_field_decl_indattr_funcs(const ClassPlace&, uint16_t field, std::span<const FieldFunction>);
-std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace&, uint16_t field);
+std::vector<FieldFunction> ob_field_get_indattr_funcs(const OB_GROUP_DATA&, const OB_CLASS_ENTRY&, uint16_t field);
 
 struct FieldPlace {
   enum Status : uint8_t { found, unknown, not_accessible };

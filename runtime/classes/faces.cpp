@@ -32,9 +32,15 @@ class Hash {
   uint64_t value_ = 1;
 };
 
+// Who relies on a declaration. Code that was compiled before needs the numbers and types in it. A compiler also takes
+// texts from it: the names of an event's parameters, which scripts without a list of their own use, the functions of a
+// property, and the statement of a cursor. No compiler works with an old form of the built-in classes, so their faces
+// are for code only.
+enum class Reader : uint8_t { code, compiler };
+
 class FaceHash : public Hash {
  public:
-  explicit FaceHash(const OB_GROUP_DATA& group) : group_(group) {}
+  explicit FaceHash(const OB_GROUP_DATA& group, Reader reader = Reader::compiler) : group_(group), reader_(reader) {}
   void shape(const SymbolTable&, const LookupEntry&);
   void variables(const SymbolTable&);
   void declared_class(const OB_CLASS_ENTRY&);
@@ -42,8 +48,10 @@ class FaceHash : public Hash {
  private:
   void type(uint16_t id);
   void first_value(const OBDATA&);
+  void prototype(const OB_PROTOTYPE&);
 
   const OB_GROUP_DATA& group_;
+  const Reader reader_;
 };
 
 // A class counts by its name, since every group has its own number for it. A group calls an inner class of another file
@@ -73,6 +81,7 @@ void FaceHash::first_value(const OBDATA& stored) {
   const uint32_t at = uint32_t(stored.u);
   type(stored.type);
   number(stored.flags);
+  if (stored.type == type_cursor || stored.type == type_dbproc) return text(get_declaration(pool, stored));
   // Constants lie in the pool, at places that can differ between compiles: what lies there counts.
   if (stored.style() != style_constant) {
     if (!ot_type_loc(stored)) number(stored.u);  // an address would be another one each time
@@ -101,32 +110,50 @@ void FaceHash::variables(const SymbolTable& table) {
   }
 }
 
-// All that others can use of a class: its place among the classes, fields, enumerated values, functions and events.
+// All that others can use of a function or event. The list has every member of a prototype, so that the compiler asks
+// here about a new one. Not needed are: where things lie, and what a call finds in the class that declares the routine.
+void FaceHash::prototype(const OB_PROTOTYPE& p) {
+  const auto& [name, signature, parameters, alias, library, slot, module, routine, system_id, return_type, bits,
+               event_id, state, exception_count, exceptions] = p;
+  text(group_.types.names.text(name));
+  text(group_.types.arguments.text(signature));
+  number(bits);
+  number(event_id);
+  number(routine != no_entry);  // whether the class has a routine for it, or only declares it
+  // An event of a descendant rounds as this one does.
+  if (get_return_places(p) != any_places) number(uint64_t(get_return_places(p)));
+  for (int i = 0; i < p.parameter_count(); ++i) {
+    const int places = get_parameter_places(group_, p, i);
+    if (places != any_places) number(uint64_t(i) << 8 | uint64_t(places));
+    if (reader_ == Reader::compiler && p.is_event()) text(group_.types.names.text(get_parameter(group_, p, i).name));
+  }
+  // A function that replaces a built-in one has its slot; one that stands beside it has a slot of its own.
+  if (state & state_replaces_built_in) number(1);
+}
+
+// All that others can use of a class: its place among the classes, fields, enumerated values, functions and events. As
+// above, the list has every member of its record.
 void FaceHash::declared_class(const OB_CLASS_ENTRY& entry) {
-  type(entry.descriptor.id);
-  type(entry.header.ancestor);
-  type(entry.header.enclosing);
-  number(entry.descriptor.autoinstantiate());
-  variables(entry.fields);
-  for (const EnumValue& value : entry.values) {
+  const auto& [descriptor, header, fields, prototypes, modules, routines, vtable, event_map, compiled,
+               indirect_attributes, image, values, runtime, state] = entry;
+  type(descriptor.id);
+  type(header.ancestor);
+  type(header.enclosing);
+  number(descriptor.autoinstantiate());
+  variables(fields);
+  if (reader_ == Reader::compiler) {
+    for (uint16_t i = 0; i < fields.entries.size(); ++i) {
+      for (const FieldFunction& function : ob_field_get_indattr_funcs(group_, entry, i)) {
+        number(function.kind);
+        text(function.name);
+      }
+    }
+  }
+  for (const EnumValue& value : values) {
     text(group_.types.enum_values.names.text(value.name));
     number(value.value);
   }
-  for (const OB_PROTOTYPE& p : entry.prototypes) {
-    text(group_.types.names.text(p.name));
-    text(group_.types.arguments.text(p.signature));
-    number(p.bits);
-    number(p.event_id);
-    number(p.routine != no_entry);  // whether the class has a routine for it, or only declares it
-    // An event of a descendant rounds as this one does.
-    if (get_return_places(p) != any_places) number(uint64_t(get_return_places(p)));
-    for (int i = 0; i < p.parameter_count(); ++i) {
-      const int places = get_parameter_places(group_, p, i);
-      if (places != any_places) number(uint64_t(i) << 8 | uint64_t(places));
-    }
-    // A function that replaces a built-in one has its slot; one that stands beside it has a slot of its own.
-    if (p.state & state_replaces_built_in) number(1);
-  }
+  for (const OB_PROTOTYPE& p : prototypes) prototype(p);
 }
 
 uint64_t key_of(const OB_GROUP_DATA& group) { return ob_face_key(group.group_name()); }
@@ -173,7 +200,7 @@ uint32_t shape_of_entry(const OB_GROUP_DATA& group, const SymbolTable& table, co
 }
 
 uint32_t face_of_class(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, uint32_t ancestor_face) {
-  FaceHash hash(group);
+  FaceHash hash(group, Reader::code);
   hash.number(ancestor_face);
   hash.declared_class(type);
   return uint32_t(hash.value()) | 1;  // never 0, which means that there is no face

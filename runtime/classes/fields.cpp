@@ -283,9 +283,10 @@ bool ob_field_decl_indattr_funcs(const ClassPlace& type, uint16_t field, std::sp
   return true;
 }
 
-std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, uint16_t field) {
+std::vector<FieldFunction> ob_field_get_indattr_funcs(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type,
+                                                      uint16_t field) {
   std::vector<FieldFunction> result;
-  const SymbolTable& fields = type.entry->fields;
+  const SymbolTable& fields = type.fields;
   if (field >= fields.entries.size() || !(fields.entries[field].attributes & field_indirect)) return result;
   IndirectAttribute record[most_functions];
   const uint8_t* at = fields.names.at(uint32_t(fields.entries[field].node.u), sizeof record);
@@ -293,7 +294,7 @@ std::vector<FieldFunction> ob_field_get_indattr_funcs(const ClassPlace& type, ui
   std::memcpy(record, at, sizeof record);
   for (const IndirectAttribute& f : record) {
     if (f.name == no_offset || f.kind == FieldFunction::unused) continue;
-    result.push_back({type.group->constants.text(f.name), f.arguments, FieldFunction::Kind(f.kind)});
+    result.push_back({group.constants.text(f.name), f.arguments, FieldFunction::Kind(f.kind)});
   }
   return result;
 }

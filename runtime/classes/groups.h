@@ -50,6 +50,9 @@ struct ArrayConstant {
 };
 std::optional<ArrayConstant> get_array_constant(const ConstPool&, uint32_t reference);
 
+// The source of the `declare` of a cursor or procedure, to whose record the first value of its variable leads.
+std::u16string_view get_declaration(const ConstPool&, const OBDATA& first_value);
+
 // The bounds of an array variable or parameter; nothing when the reference leads to no such record.
 struct ArrayBounds {
   bool unbounded = true;

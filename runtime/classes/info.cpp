@@ -192,7 +192,8 @@ VariableInfo declared(ObThis* s, const ClassPlace& type, const FieldInfo& field)
   if (!info.indirect) return info;
 
   // What can be done with an indirect field depends on the functions that it has.
-  info.functions = ob_field_get_indattr_funcs(field.owner, uint16_t(field.entry - table.entries.data()));
+  info.functions =
+      ob_field_get_indattr_funcs(*field.owner.group, *field.owner.entry, uint16_t(field.entry - table.entries.data()));
   const auto has = [&](FieldFunction::Kind whole, FieldFunction::Kind item) {
     return std::ranges::any_of(info.functions,
                                [&](const FieldFunction& f) { return f.kind == whole || f.kind == item; });

@@ -10,7 +10,8 @@ namespace kx {
 
 PrototypePlace find_field_function(ObThis* s, const FieldPlace& field, FieldFunction::Kind kind) {
   if (!field) return {};
-  const std::vector<FieldFunction> functions = ob_field_get_indattr_funcs(field.owner, field.index);
+  const std::vector<FieldFunction> functions =
+      ob_field_get_indattr_funcs(*field.owner.group, *field.owner.entry, field.index);
   const auto function = std::ranges::find(functions, kind, &FieldFunction::kind);
   if (function == functions.end()) return {};
   // Only the function that sets the field takes an argument: the new value.

@@ -365,6 +365,7 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (reported(s, get.kind, send(get, /*arguments=*/{}, value)) < 0) return nullptr;
   if (!item_is_there(s, item, value)) return nullptr;
   if (value.is_object()) ob_insert_instance_ref(s, &value);
+  else fit_argument(s, value, class_->image()[field]);  // the value doesn't say how many places the field has
   // The new copy takes the place of the old one, which is to be freed. If the proxy has ended meanwhile, the new copy
   // has no place, and is itself to be freed.
   std::shared_ptr<FieldCopy> old = copy;

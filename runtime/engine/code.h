@@ -133,6 +133,9 @@ struct DecodedRoutine {
   uint16_t return_type = 0;
   uint16_t sig = 0;            // the signature of its parameters
   bool is_expression = false;  // the code ends with a value on the stack, which is its result
+  // If there are finally parts: the words at which statements begin, and those at which such a part ends. There a part
+  // can go on when a statement has failed.
+  std::vector<uint16_t> statements;
 
   // Stored p-code may have parts that were compiled for another group, and use the constants, variables and class ids
   // of that group. SM_ENTER_EMBEDDED begins such a part, and names a class of the other group. SM_EXIT_EMBEDDED leads

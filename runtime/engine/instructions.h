@@ -30,6 +30,12 @@ KX_INLINE void put(OBDATA& n, uint64_t word, uint64_t m) {
   std::memcpy(&n.flags, &m, sizeof m);
 }
 
+KX_INLINE OBDATA node_of(uint64_t word, uint64_t m) {
+  OBDATA n;
+  put(n, word, m);
+  return n;
+}
+
 constexpr uint64_t meta_of(uint16_t type) {
   return flags_of_type(type) | uint64_t(type) << 16 | uint64_t(no_group) << 32;
 }

@@ -7,6 +7,7 @@
 
 #include "runtime/classes/classes.h"
 #include "runtime/distrib/distrib.h"
+#include "runtime/engine/compute_numbers.h"
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"
@@ -143,17 +144,17 @@ bool own_argument(ObThis* s, OBDATA& n, bool callers_stay_lent) {
 
 // ---- Numbers
 
-// The result has been stored already. For a plain operator, only the very largest number is an overflow. For a compound
-// assignment, everything beyond that number is one. A sum of reals never overflows.
-bool check_overflow(ObThis* s, const Ins* ip, double result) {
-  const OBDATA& n = slot_at(s->engine.frame->base, ip->a).node;
+// For a plain operator, only the very largest number is an overflow. For a compound assignment, everything beyond that
+// number is one, and the variable keeps what it has. A sum of reals never overflows.
+bool store_large(ObThis* s, const Ins* ip, Slot* base, const OBDATA& result, double exact) {
   const uint16_t op = opcode_at(s, ip);
-  if (n.is_null() || op == SM_ADD_FLOAT || op == SM_SUB_FLOAT) return true;
-  const double largest = n.type == type_real ? FLT_MAX : DBL_MAX;
-  if (op == SM_DIV_FLOAT) result = n.real();  // a quotient of reals is judged as it was rounded
-  const bool fits = is_compound(op) ? std::fabs(result) <= largest : result != largest;
-  if (fits) return true;
-  return rt_error(s, err_overflow);
+  const double largest = result.type == type_real ? FLT_MAX : DBL_MAX;
+  if (op == SM_DIV_FLOAT) exact = result.real();  // a quotient of reals is judged as it was rounded
+  const bool compound = is_compound(op);
+  const bool may_fail = !result.is_null() && op != SM_ADD_FLOAT && op != SM_SUB_FLOAT;
+  const bool fits = !may_fail || (compound ? std::fabs(exact) <= largest : exact != largest);
+  if (fits || !compound) slot_at(base, ip->a).node = result;
+  return fits || rt_error(s, err_overflow);
 }
 
 // If an operand is null, so is the result, without an error: the 0 may only be what lies in the word of a null divisor.
@@ -326,6 +327,15 @@ bool add_to_field(ObThis* s, const Ins* ip, Slot* base) {
   return store_field(s, object, ip, sum);
 }
 
+// Takes the value that an object of another session gets. The code leaves it to whoever stores a decimal to make one of
+// another number; it then lies in `room`.
+static OBDATA take_for_far(Slot& value, uint16_t opcode, bool of_variable, Slot& room) {
+  const bool makes_decimal = opcode == SM_ASSIGN_DEC && !is_single(value.node, type_decimal);
+  if (!makes_decimal) return of_variable ? node_borrowed(value.node) : take(value);
+  to_decimal(value.node, value.node, 0, room);
+  return room.node;
+}
+
 bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
   OB_OBJECT_BASE* object = slot_at(base, ip->b).node.object;
   Slot& value = slot_at(base, ip->a);
@@ -344,8 +354,8 @@ bool assign_field(ObThis* s, const Ins* ip, Slot* base) {
     if (!change_value(s, now.node, value, opcode)) return false;
     if (object->setField(index, now.node) < 0) return field_failed(s);
   } else {
-    const OBDATA given = of_variable ? node_borrowed(value.node) : take(value);
-    if (object->setField(index, given) < 0) return field_failed(s);
+    Slot room;
+    if (object->setField(index, take_for_far(value, opcode, of_variable, room)) < 0) return field_failed(s);
   }
   if (!notify || !hooks.field_update) return true;
   return hooks.field_update(s, object, index, /*item=*/0) >= 0;
@@ -508,23 +518,21 @@ bool get_object(ObThis* s, const Ins* ip, Slot* base) {
   return rt_error(s, err_damaged_code);
 }
 
-static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, bool of_variable) {
+// Takes the value over.
+static bool store_far_item(ObThis* s, const Ins* ip, Slot* base, OBDATA value) {
   const Slot& array = slot_at(base, ip->b);
-  Slot& value = slot_at(base, ip->a);
   const OBDATA& subscript = slot_at(base, ip->c0).node;
   const std::optional<uint32_t> index = index_of(subscript);
   if (!index) {
-    const bool go_on = no_such_item(s, subscript);
-    if (!of_variable) drop_temporary(s, value);
-    return go_on;
+    if (owns_something(value)) ot_free_out_node(s, value);
+    return no_such_item(s, subscript);
   }
-  const OBDATA given = of_variable ? node_borrowed(value.node) : take(value);
-  const int32_t status = far_array(array)->setItem(uint32_t(array.payload.head), *index, given);
+  const int32_t status = far_array(array)->setItem(uint32_t(array.payload.head), *index, value);
   return status >= 0 || s->engine.pending_exception;
 }
 
 bool set_item(ObThis* s, const Ins* ip, Slot* base) {
-  if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, /*of_variable=*/true);
+  if (far_array(slot_at(base, ip->b))) return store_far_item(s, ip, base, slot_at(base, ip->a).node);
   const OBDATA array = slot_at(base, ip->b).node;
   if (!array.is_array() || !array.array) return true;  // an array that isn't there takes nothing
   const OBDATA& subscript = slot_at(base, ip->c0).node;
@@ -535,8 +543,8 @@ bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   return store_number(s, *item, slot_at(base, ip->a).node);
 }
 
-// The item to store into; null when there is none, and then `go_on` says whether the run goes on.
-static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, bool& go_on) {
+// The item to store the value in; null when there is none, and then `go_on` says whether the run goes on.
+static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, uint16_t opcode, bool& go_on) {
   const Slot& array = slot_at(base, ip->b);
   const OBDATA& subscript = slot_at(base, ip->c0).node;
   const bool far = far_array(array);
@@ -548,6 +556,11 @@ static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, bool& go_on) {
     go_on = no_such_item(s, subscript);
     return nullptr;
   }
+  const bool grows = !far && *index >= array.node.array->count;
+  if (grows && !takes_item(s, *array.node.array, slot_at(base, ip->a).node, opcode)) {
+    go_on = s->engine.pending_exception;
+    return nullptr;
+  }
   OBDATA* item = far ? far_item(array, *index, /*to_change=*/true) : ot_array_index(s, *array.node.array, *index);
   if (!item) go_on = s->engine.pending_exception;
   return item;
@@ -555,11 +568,11 @@ static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, bool& go_on) {
 
 bool add_to_item(ObThis* s, const Ins* ip, Slot* base) {
   bool go_on = true;
-  OBDATA* item = stored_item(s, ip, base, go_on);
-  if (!item) return go_on;
   uint16_t change = SM_ADDASSIGN_LONG;
   if (ip->c1 == type_double) change = SM_ADDASSIGN_DOUBLE;
   else if (ip->c1 == type_integer) change = SM_ADDASSIGN_INT;
+  OBDATA* item = stored_item(s, ip, base, change, go_on);
+  if (!item) return go_on;
   return change_value(s, *item, slot_at(base, ip->a), change);
 }
 
@@ -567,9 +580,12 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
   Slot& value = slot_at(base, ip->a);
   const bool of_variable = ip->c1 & assign_of_variable;
   const uint16_t opcode = ip->c1 & assign_opcode;
-  if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) return store_far_item(s, ip, base, of_variable);
+  if (far_array(slot_at(base, ip->b)) && !is_decimal_change(opcode)) {
+    Slot room;
+    return store_far_item(s, ip, base, take_for_far(value, opcode, of_variable, room));
+  }
   bool go_on = true;
-  if (OBDATA* item = stored_item(s, ip, base, go_on)) return assign_value(s, *item, value, opcode, of_variable);
+  if (OBDATA* item = stored_item(s, ip, base, opcode, go_on)) return assign_value(s, *item, value, opcode, of_variable);
   if (!of_variable) drop_temporary(s, value);
   return go_on;
 }

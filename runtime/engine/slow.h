@@ -75,8 +75,10 @@ bool force_type(ObThis*, Slot&, uint16_t type);
 
 // ---- Numbers
 
-bool check_overflow(ObThis*, const Ins*, double result);  // raises an error if the result is too large for its type
-bool divide_by_zero(ObThis*, const Ins*, Slot* base);     // raises the error, unless an operand is null
+// Stores the result of an instruction on reals, or raises an error if it is too large for its type. `exact`: the result
+// before it was rounded to that type.
+bool store_large(ObThis*, const Ins*, Slot* base, const OBDATA& result, double exact);
+bool divide_by_zero(ObThis*, const Ins*, Slot* base);  // raises the error, unless an operand is null
 // Whether a result is the largest number of its type, which counts as an overflow of the called routine.
 inline bool is_largest(const OBDATA& n) {
   const bool largest = (n.type == type_double && n.d == DBL_MAX) || (n.type == type_real && n.real() == FLT_MAX);
@@ -117,11 +119,15 @@ void put_place(Slot&, OBDATA& variable);
 void put_field_place(Slot&, OB_OBJECT_LOCAL&, uint32_t field);
 void free_reference(ObThis*, Slot&);  // empties a slot that has a package
 
-// The next three are in handlers/assign.cpp.
+// The next five are in handlers/assign.cpp.
 
 // The variable, field or item that a slot leads to: by its place, by an array with an item's number, or by the package
 // that an argument by reference is. Null when there is none.
 OBDATA* target_place(ObThis*, const Slot& target);
+// The array that grows when something is stored in the target, since it doesn't have that item yet; or null.
+const ScriptArray* growing_array(const Slot& target);
+// Whether the array may grow for the value. False after an error: the value is an object of another class.
+bool takes_item(ObThis*, const ScriptArray&, const OBDATA& value, uint16_t opcode);
 // Assigns the value, or changes the target by it, as the opcode of the p-code does. `of_variable`: the value belongs to
 // a variable, which keeps it; otherwise the target takes it over.
 bool assign_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);

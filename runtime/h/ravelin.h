@@ -23,6 +23,11 @@ enum class Author : uint8_t { person, program };
 // To a control: stops its printing.
 constexpr uint32_t cancel_printing_message = 1351;
 
+// Lies in a row for somebody who works on it, while scripts, timers or other people may change the rows. It stays with
+// that row wherever it goes, also when all rows are fetched anew and one of them has the same key. Null lies nowhere.
+struct RowIdentity;
+using Bookmark = std::shared_ptr<RowIdentity>;
+
 // The rows and the definition that a data store, a control or a child (the rows behind a lookup column) has at present.
 // Rows (those of the primary buffer) and columns count from 1. Scripts may replace or destroy the definition with its
 // rows at any time. A RavelinObject that is still held is then no longer attached(), and has no rows.
@@ -42,6 +47,10 @@ class RavelinObject {
   // An id stays with its row when rows are sorted, added or dropped. Both functions answer 0 if there is no such row.
   virtual int32_t row_id(int32_t row) const = 0;
   virtual int32_t row_of_id(int32_t id) = 0;
+  // Ids begin anew when all rows are fetched anew, so whoever lets scripts run uses a bookmark. Its row is 0 when that
+  // has gone, or isn't among those that are shown.
+  virtual Bookmark bookmark(int32_t row) const = 0;
+  virtual int32_t row_of(const Bookmark&) const = 0;
 
   // Null also if there is no such item. A text lives until the next call.
   virtual db::Value item(int32_t row, int column) = 0;

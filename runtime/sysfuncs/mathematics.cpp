@@ -70,29 +70,57 @@ double factorial(int n) {
 int32_t fnAbs(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return std::fabs(x); });
 }
-// The last whole number that a loop reaches which counts up or down to this value. The compiler calls it when the
-// loop's variable may not be able to hold that number, which is an error.
+// What a loop of whole numbers makes of its last value and its step, if these can have any type. A number that is too
+// large or too low becomes the largest or lowest one, with `is_beyond`. Nothing for a null, or after an error.
+struct LoopNumber {
+  int64_t whole;  // without the fraction
+  int fraction;   // above or below 0 if there was one, with the number's sign
+  bool is_beyond;
+};
+static std::optional<LoopNumber> loop_number(ObThis* s, const OBDATA& value) {
+  if (value.is_null()) return {};
+  if (!is_numeric(value.type) || value.is_array()) {
+    rt_error(s, err_any_conversion, ot_get_class_name(s, value), ot_get_class_name(s, type_longlong));
+    return {};
+  }
+  const bool is_real = value.type == type_double || value.type == type_real;
+  if (!is_real && value.type != type_decimal) return LoopNumber{ot_get_longlong_value(value), 0, false};
+  const double number = ot_get_double_value(value);
+  if (std::isnan(number)) return {};
+  if (std::fabs(number) > 0x1p63 || number == 0x1p63) return LoopNumber{number > 0 ? INT64_MAX : INT64_MIN, 0, true};
+  const int64_t whole = is_real ? int64_t(number) : ot_get_longlong_value(value);
+  const int fraction = is_real ? (number > double(whole)) - (number < double(whole))
+                               : dec_compare(ot_get_dec_value(value), dec_from_longlong(whole));
+  return LoopNumber{whole, fraction, false};
+}
+
+// The last whole number that a loop reaches which counts up or down to `last`, with a variable for the numbers from
+// `least` to `most`. Null if there is no round. An error if the variable can't get there, but without a sign it counts
+// down to 0 at most.
 int32_t fnLastOfLoop(ObThis* s, uint32_t) {
   Arguments in(s);
-  const OBDATA last = in.any();
+  const std::optional<LoopNumber> last = loop_number(s, in.any());
   const int64_t least = in.longlong();
   const int64_t most = in.longlong();
   const bool down = in.boolean();
-  const double number = ot_get_double_value(last);
-  bool fits = std::fabs(number) < 0x1p63;
-  int64_t whole = 0;
-  if (last.type == type_double || last.type == type_real) {
-    if (fits) whole = int64_t(down ? std::ceil(number) : std::floor(number));
-  } else {
-    whole = ot_get_longlong_value(last);  // without its fraction
-    const int rest = last.type == type_decimal ? dec_compare(ot_get_dec_value(last), dec_from_longlong(whole)) : 0;
-    if (down && rest > 0) ++whole;
-    if (!down && rest < 0) --whole;
-  }
-  fits &= down ? whole >= least : whole <= most;
-  if (!fits) rt_error(s, err_endless_loop);
-  return in.answer(node_longlong(whole));
+  if (!last) return in.answer(node_null(type_longlong));
+  int64_t whole = last->whole;
+  if (down && last->fraction > 0) ++whole;
+  if (!down && last->fraction < 0) --whole;
+  const bool is_above = whole > most || (last->is_beyond && whole > 0);
+  const bool is_below = whole < least || (last->is_beyond && whole < 0);
+  if (down && is_below && least == 0) return in.answer(node_longlong(0));
+  if (down ? is_below : is_above) rt_error(s, err_endless_loop);
+  const bool has_rounds = down ? !is_above : !is_below;
+  return in.answer(has_rounds ? node_longlong(whole) : node_null(type_longlong));
 }
+
+int32_t fnStepOfLoop(ObThis* s, uint32_t) {
+  Arguments in(s);
+  const std::optional<LoopNumber> step = loop_number(s, in.any());
+  return in.answer(step ? node_longlong(step->whole) : node_null(type_longlong));
+}
+
 int32_t fnCeiling(ObThis* s, uint32_t) {
   return answer_number(s, [](double x) { return std::ceil(x); });
 }

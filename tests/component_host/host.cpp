@@ -222,10 +222,12 @@ TEST_F(ComponentHost, VotesDecideOnTransactions) {
   add_component("alone/n_clerk", "clerk", "tests/component_host/clerk.kxs");
   start();
   const orb::Ref accounts = ask(factory("bank/n_accounts"), "create", {});
-  orb::Stream s;
-  s.put(std::string("ann"));
-  s.put(100);
-  ASSERT_EQ(orb::invoke(accounts, "deposit", s), orb::fine);
+  for (const char* owner : {"ann", "bob"}) {
+    orb::Stream s;
+    s.put(std::string(owner));
+    s.put(100);
+    ASSERT_EQ(orb::invoke(accounts, "deposit", s), orb::fine);
+  }
   const auto balance = [&] {
     orb::Stream answer;
     answer.put(std::string("ann"));

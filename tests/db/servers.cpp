@@ -52,7 +52,7 @@ TEST_P(AnyServer, ConnectsAgainAfterALostLink) {
   EXPECT_EQ(outcome.status, -1);
   EXPECT_THAT(narrow(outcome.message), testing::StartsWith("The connection to the server is lost"));
   EXPECT_FALSE(connection_->alive());
-  EXPECT_EQ(connection_->commit().status, -1);
+  EXPECT_EQ(connection_->commit().code, -20003);  // by which callers know that only a new connection helps
   connection_ = open();
   EXPECT_EQ(all(u"select count(*) from item"), "0");
 }

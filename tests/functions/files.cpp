@@ -6,7 +6,9 @@
 #include <sys/stat.h>
 #include <sys/wait.h>
 
+#include <barrier>
 #include <csignal>
+#include <thread>
 
 #include "platform/file/shared_file.h"
 #include "tests/functions/script.h"
@@ -139,6 +141,27 @@ TEST_F(Files, ThatAnotherProcessHoldsAreLeftAlone) {
   kill(holder, SIGKILL);
   waitpid(holder, nullptr, 0);
   EXPECT_EQ(run(lines), "true 8 0 1 1 2 1 1 false");
+}
+
+// As programs do that shall run only once.
+TEST_F(Files, ThatSeveralOpenAtTheSameTimeGoToOneOfThem) {
+  constexpr int people = 4, rounds = 200;
+  std::barrier together(people);
+  std::atomic<int> winners = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < people; i++) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < rounds; round++) {
+        together.arrive_and_wait();
+        const FileDescriptor file =
+            open_shared("running", {.write = true, .create = true, .others_read = false, .others_write = false});
+        if (file) winners++;
+        together.arrive_and_wait();  // all have tried before the file is free again
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(winners, rounds);
 }
 
 TEST_F(Files, KeepNoHalfOfWhatDoesNotFit) {

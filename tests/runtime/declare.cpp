@@ -385,8 +385,8 @@ TEST_F(Inheriting, LetsOnlyThoseUseMembersWhoMay) {
 
   const FieldPlace size = ob_type_field_ref(s, w_main, u"size");
   EXPECT_EQ(size.slot, 0xFFFF);
-  ASSERT_EQ(ob_field_get_indattr_funcs(size.owner, size.index).size(), 2u);
-  EXPECT_EQ(ob_field_get_indattr_funcs(size.owner, size.index)[1].name, u"of_set_size");
+  ASSERT_EQ(ob_field_get_indattr_funcs(*size.owner.group, *size.owner.entry, size.index).size(), 2u);
+  EXPECT_EQ(ob_field_get_indattr_funcs(*size.owner.group, *size.owner.entry, size.index)[1].name, u"of_set_size");
   // An inherited name can only be declared again with its own type.
   EXPECT_EQ(ob_type_field_decl(s, w_main, {.name = u"il_grid", .type = type_long}), 0xFFFF);
   EXPECT_EQ(ob_type_field_decl(s, w_main, {.name = u"idc_rate", .type = type_string}), 0xFFFF);

@@ -239,7 +239,8 @@ void Instance::list_members() {
     }
     ++last;
     member.id = last;
-    for (const FieldFunction& function : ob_field_get_indattr_funcs(place.owner, place.index)) {
+    for (const FieldFunction& function :
+         ob_field_get_indattr_funcs(*place.owner.group, *place.owner.entry, place.index)) {
       if (function.kind == FieldFunction::get) member.get = function.name;
       if (function.kind == FieldFunction::set) member.set = function.name;
     }

@@ -137,7 +137,7 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
   const auto* const bytes = std::get_if<db::Bytes>(&value);
   if (!bytes || s->restrictions || !ui::desktop().has_user()) return false;
   const std::vector<uint8_t> before = stored_form(*bytes);
-  const int32_t id = rows.row_id(row);  // the row keeps its id, but its number may change
+  const Bookmark bookmark = rows.bookmark(row);  // other people may change the rows while the dialog is open
   const auto view = std::make_shared<ItemView>(s, int16_t(verb));
   if (!view->control->SetBinary(before) || !view->control->component()) return false;
 
@@ -154,7 +154,7 @@ extern "C" bool kx_ole_activate_item(kx::RavelinObject& rows, kx::ObThis* s, int
   constexpr int32_t ok = 0;
   const int32_t button = dialog->run({u"OK", u"Cancel"}, /*preferred=*/ui::Dialog::none);  // the component gets Enter
   if (button != ok || !rows.attached()) return false;  // cancelled, or a script has taken the rows away
-  const int32_t row_now = rows.row_of_id(id);
+  const int32_t row_now = rows.row_of(bookmark);
   if (row_now == 0) return false;
   if (same_component(after, before)) return true;
   return rows.set_item(row_now, column, db::Bytes(after));

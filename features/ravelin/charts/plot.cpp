@@ -201,15 +201,20 @@ class Axis {
     double place;  // along the axis, from 0 to 1
   };
 
-  // Makes a label for one mark in `stride`, at most `widest` pixels long.
+  // Makes a label for one mark in `stride`, at most `widest` pixels long. Where the format makes the same text of
+  // several numbers or moments, only the first has it.
   void make_labels(const Scale& scale, size_t stride, int32_t widest, double degrees) {
     labels_.clear();
     widest_ = widest;
+    std::u16string before;
     for (size_t i = 0; i < scale.marks().size(); i += stride) {
       const double mark = scale.marks()[i];
       GraphHit hit{part_};
       if (scale.of_categories()) hit = {.part = GraphPart::category, .point = int32_t(i) + 1};
-      labels_.push_back({scene_.caption(scale.label(mark, look_.text), look_.text, widest, hit), scale.at(mark)});
+      const std::u16string text = scale.label(mark, look_.text);
+      if (!scale.of_categories() && !labels_.empty() && text == before) continue;
+      before = text;
+      labels_.push_back({scene_.caption(text, look_.text, widest, hit), scale.at(mark)});
       labels_.back().caption.degrees = degrees;
     }
   }

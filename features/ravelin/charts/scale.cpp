@@ -227,13 +227,18 @@ void Scale::mark_numbers(int steps, bool widen, const TextLook& look) {
   mark_evenly(step, /*offset=*/0, widen);
 }
 
-// A format without decimals makes the same text of .2 and .4. It may round a number up, so a mark must also differ from
-// what lies a little more than half a step further.
+// A format without decimals makes the same text of .2 and .4.
 bool Scale::can_tell_apart(double step, const TextLook& look) const {
   if (look.format.empty()) return true;  // then choose_number_format() finds one
-  const auto text_of = [&](double number) { return look.formatted(shown_number(number, look)); };
-  const double mark = std::floor(most_ / step) * step;
-  return text_of(mark) != text_of(mark + .6 * step) && text_of(mark) != text_of(mark + step);
+  const double first = std::floor(least_ / step + hair);
+  const double last = std::ceil(most_ / step - hair);
+  std::u16string before;
+  for (double mark = first; mark <= last; ++mark) {
+    const std::u16string text = look.formatted(shown_number(mark * step, look));
+    if (mark > first && text == before) return false;
+    before = text;
+  }
+  return true;
 }
 
 // A format with a % takes 1 for 100%, while marks are percentages.

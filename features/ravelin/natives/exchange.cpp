@@ -164,9 +164,10 @@ int32_t fnzqSetHTMLAction(ObThis* s, uint32_t count) {
   const bool needs_rights = action == Action::retrieve || action == Action::update || action == Action::print;
   if (needs_rights && refused_when_secured(s, u"SetHTMLAction", no_databases)) return 0;  // that has raised an error
   if (!apply_posted(*call.store, posted)) return call.status(false);
+  const Bookmark row = call->bookmark(call->current_row());  // the event's script may fetch the rows anew
   const bool is_refused = call->raise(kxm_zqnhtmlcontextapplied, {node_string(s, word)}) != 0;  // by its script
   if (is_refused) return call.status(false);
-  return call.integer_result(call->run_action(action));
+  return call.integer_result(call->run_action(action, row));
 }
 
 }  // namespace kx

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/date/infinity.h"
 #include "platform/db/driver.h"
 #include "platform/text/characters.h"
 #include "runtime/sql/host.h"
@@ -40,6 +41,9 @@ double to_double(const Value& number) {
 
 // ---- Dates and times
 
+// Stands in place of the microseconds, of which there are fewer.
+static constexpr int64_t infinite_fraction = 1'000'000;
+
 // From the highest bits to the lowest: year, month (4 bits), day (5), hour (5), minute (6), second (6), microseconds.
 int64_t pack(const DateTime& moment) {
   int64_t day = 0;
@@ -51,6 +55,7 @@ int64_t pack(const DateTime& moment) {
     second = (moment.hour * 64 + moment.minute) * 64 + moment.second;
     fraction = moment.microseconds;
   }
+  if (is_infinite(moment)) fraction = infinite_fraction;
   constexpr int second_bits = 5 + 6 + 6;
   return (day << second_bits | second) << fraction_bits | fraction;
 }
@@ -63,6 +68,10 @@ DateTime unpack(int64_t packed, uint16_t type) {
   };
   DateTime moment;
   moment.microseconds = uint32_t(take(fraction_bits));
+  if (moment.microseconds == infinite_fraction) {
+    moment.microseconds = 0;
+    moment.reserved = infinity_mark;
+  }
   moment.second = uint8_t(take(6));
   moment.minute = uint8_t(take(6));
   moment.hour = uint8_t(take(5));

@@ -60,6 +60,10 @@ void Exchange::note_own_value(int32_t id, int column, const Value& before) {
 
 Rows::Rows(std::span<const uint16_t> types) : columns_(types.begin(), types.end()) {}
 
+Rows::~Rows() {
+  each_bookmark([](const Bookmark& bookmark) { bookmark->rows = nullptr; });
+}
+
 std::vector<uint16_t> Rows::types() const {
   std::vector<uint16_t> types;
   for (const Column& column : columns_) types.push_back(column.type());
@@ -89,6 +93,71 @@ int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
   if (found == slots_of_ids_.end()) return 0;
   const size_t index = buffers_[size_t(buffer)].index_of(found->second);
   return index < list(buffer).size() ? int32_t(index + 1) : 0;  // else the row is in another buffer
+}
+
+// ---- Bookmarks
+
+template <class Visit>
+void Rows::each_bookmark(const Visit& visit) {
+  for (const std::weak_ptr<RowIdentity>& known : bookmarks_) {
+    if (const Bookmark bookmark = known.lock()) visit(bookmark);
+  }
+}
+
+Bookmark Rows::bookmark(RowSlot slot) {
+  const bool is_full = bookmarks_.size() == bookmarks_.capacity();
+  if (is_full) std::erase_if(bookmarks_, [](const auto& known) { return known.expired(); });
+  const auto bookmark = std::make_shared<RowIdentity>(this, slot);
+  bookmarks_.push_back(bookmark);
+  records_[slot].bookmarked = true;
+  return bookmark;
+}
+
+int32_t Rows::row_of(const Bookmark& bookmark, Buffer buffer, int32_t likely) {
+  if (!bookmark || bookmark->rows != this || bookmark->slot == no_slot) return 0;
+  if (has(buffer, likely) && slot(buffer, likely) == bookmark->slot) return likely;
+  return row_of_id(buffer, id(bookmark->slot));
+}
+
+// The row is about to go. If it is stored in the database, it may be fetched anew, and has the same key then.
+void Rows::lift(RowIdentity& row) {
+  const bool is_stored = !is_new(status(row.slot));
+  if (is_stored && !users.empty()) {
+    for (const int column : users.front()->key_columns()) row.key.emplace_back(original(row.slot, column));
+  }
+  if (std::ranges::any_of(row.key, &Kept::null)) row.key.clear();
+  row.slot = no_slot;
+}
+
+void Rows::return_bookmarks() {
+  if (users.empty()) return;  // a script has given the store other rows meanwhile
+  const std::vector<int> columns = users.front()->key_columns();
+  const auto search_key = [&](const auto& value_of) {
+    SearchKey all = key_of(value_of(0));
+    for (size_t i = 1; i < columns.size(); ++i) all = joined_key(all, key_of(value_of(i)));
+    return all;
+  };
+  std::unordered_multimap<SearchKey, Bookmark> lifted;
+  each_bookmark([&](const Bookmark& bookmark) {
+    const std::vector<Kept>& key = bookmark->key;
+    if (key.empty() || key.size() != columns.size()) return;
+    lifted.emplace(search_key([&](size_t i) -> Value { return key[i]; }), bookmark);
+  });
+  if (lifted.empty()) return;
+  for (RowSlot slot = 0; slot < slots(); ++slot) {
+    if (!id(slot)) continue;
+    const auto value_of = [&](size_t i) { return get(slot, columns[i]); };
+    const auto [first, last] = lifted.equal_range(search_key(value_of));
+    for (auto found = first; found != last; ++found) {
+      RowIdentity& row = *found->second;
+      bool has_key = row.slot == no_slot;  // else another row with this key has the bookmark already
+      for (size_t i = 0; has_key && i < columns.size(); ++i) has_key = same(row.key[i], value_of(i));
+      if (!has_key) continue;
+      row.slot = slot;
+      row.key.clear();
+      records_[slot].bookmarked = true;
+    }
+  }
 }
 
 // ---- Searching
@@ -253,6 +322,11 @@ void Rows::withdraw(RowSlot slot) {
 void Rows::drop(std::span<const RowSlot> slots) {
   for (const RowSlot slot : slots) {
     if (exchange.has_begun()) withdraw(slot);
+    if (records_[slot].bookmarked) {
+      each_bookmark([&](const Bookmark& bookmark) {
+        if (bookmark->slot == slot) lift(*bookmark);
+      });
+    }
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
     slots_of_ids_.erase(id(slot));
@@ -281,6 +355,9 @@ void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) 
 }
 
 void Rows::clear() {
+  each_bookmark([this](const Bookmark& bookmark) {
+    if (bookmark->slot != no_slot) lift(*bookmark);
+  });
   for (Column& column : columns_) column = Column(column.type());
   records_ = std::vector<Record>();
   free_ = std::vector<RowSlot>();

@@ -9,6 +9,22 @@
 
 #include "features/ravelin/rows/key_index.h"
 #include "features/ravelin/rows/slot_list.h"
+#include "runtime/h/ravelin.h"
+
+namespace kx {
+
+namespace ravelin {
+class Rows;
+}
+
+// What bookmarks point to. Once a row has gone, others may get its number, its id and its slot, but never this.
+struct RowIdentity {
+  const ravelin::Rows* rows;
+  ravelin::RowSlot slot;             // no_slot: the row has gone
+  std::vector<ravelin::Kept> key{};  // of a row that has gone, as the database knows it
+};
+
+}  // namespace kx
 
 namespace kx::ravelin {
 
@@ -44,8 +60,9 @@ struct Change {
 // A store that works on the rows, perhaps with others.
 class RowsUser {
  public:
-  virtual void rows_changed(const Change&) = 0;  // runs no script
-  virtual void sharing_ends() = 0;               // the owner of the rows no longer lends them
+  virtual void rows_changed(const Change&) = 0;      // runs no script
+  virtual void sharing_ends() = 0;                   // the owner of the rows no longer lends them
+  virtual std::vector<int> key_columns() const = 0;  // by which the database knows a row; they count from 0
 
  protected:
   ~RowsUser() = default;
@@ -102,6 +119,8 @@ struct Exchange {
 class Rows {
  public:
   explicit Rows(std::span<const uint16_t> types);
+  ~Rows();
+  Rows(const Rows&) = delete;
   std::vector<uint16_t> types() const;
   // Columns count from 0 here, and the numbers of rows from 1.
   int columns() const { return int(columns_.size()); }
@@ -132,6 +151,13 @@ class Rows {
   void remove(Buffer, int32_t row);                       // it goes to the deleted ones, or is dropped if it is new
   void arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered);  // the same rows in another order
   void clear();
+
+  // ---- Bookmarks. Rows without one need no memory for this.
+
+  Bookmark bookmark(RowSlot);
+  // 0: the row has gone, or is in another buffer. It is found sooner if it is still at `likely`.
+  int32_t row_of(const Bookmark&, Buffer, int32_t likely = 0);
+  void return_bookmarks();  // rows were fetched, and get the bookmarks of rows that had their keys and have gone
 
   // ---- Items. Texts live until the next change, and as long as the rows are held.
 
@@ -217,6 +243,7 @@ class Rows {
     Status status : 8 = Status::unchanged;
     bool selected : 1 = false;
     bool has_marks : 1 = false;  // items may be marked as changed
+    bool bookmarked : 1 = false;
     int32_t id = 0;
   } __attribute__((packed));
   struct Original {
@@ -242,6 +269,9 @@ class Rows {
   }
   void take_out(Buffer, int32_t first, std::span<const RowSlot>);
   void withdraw(RowSlot);
+  template <class Visit>
+  void each_bookmark(const Visit&);
+  void lift(RowIdentity&);
   void forget_originals(RowSlot);
   void note_storing(RowSlot);
   void give_id(RowSlot);
@@ -251,6 +281,7 @@ class Rows {
   std::vector<RowSlot> free_;    // slots of dropped rows
   // The originals of changed items, except those that were null, as most items of new rows were.
   std::unordered_map<RowSlot, std::vector<Original>> originals_;
+  std::vector<std::weak_ptr<RowIdentity>> bookmarks_;
   SlotList buffers_[3];
   int32_t last_id_ = 0;
   uint64_t edits_ = 0;

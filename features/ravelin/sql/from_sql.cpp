@@ -29,9 +29,12 @@ bool describe(db::Connection& connection, Text statement, std::vector<db::Column
   }
   text += statement.substr(copied);
   if (!connection.describe(text, columns).ok()) return false;
+  for (db::Column& column : columns) {
+    if (!column.table.empty()) column.type = connection.type_of_values(column);
+  }
   db::Token first;
   db::Tokens(text).next(first);
-  const auto untyped = [](const db::Column& column) { return column.type_name.empty(); };  // as calculated columns are
+  const auto untyped = [](const db::Column& column) { return column.type_name.empty() && column.table.empty(); };
   db::StatementPtr result;
   if (first.is(u"select") && std::ranges::any_of(columns, untyped)) connection.execute(text, nulls, &result);
   if (!result) return true;
@@ -65,13 +68,13 @@ bool mixes_rows(db::Connection& connection, Text statement, Text table) {
       if (!tokens.next(token)) break;
       name = token.text;
     }
-    if (same_name(name, table) || name == connection.quote_name(table)) ++uses;
+    if (same_name(db::without_delimiters(name), table)) ++uses;
   }
   return uses > 1;
 }
 
 // The key of the one table that the columns come from, if they include all of the key; else nothing. `table` gets the
-// name of the table.
+// name of the table. A key with a blob finds no rows, so such a table can only be read.
 std::vector<std::u16string> writable_key(db::Connection& connection, Text statement,
                                          std::span<const db::Column> columns, std::u16string& table) {
   const auto first = std::ranges::find_if(columns, [](const db::Column& column) { return !column.table.empty(); });
@@ -87,7 +90,8 @@ std::vector<std::u16string> writable_key(db::Connection& connection, Text statem
     const auto is_part = [&](const db::Column& column) {
       return !column.table.empty() && same_name(column.origin, part);
     };
-    if (std::ranges::none_of(columns, is_part)) return {};
+    const auto column = std::ranges::find_if(columns, is_part);
+    if (column == columns.end() || column_type(column->type) == ColumnType::blob) return {};
   }
   // The owner is named only where the table isn't found without the owner.
   const std::optional<db::TableName> plain = connection.find_table({first->table});
@@ -173,7 +177,7 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
   const bool long_integers = connection.capabilities().long_integers;
   for (auto column = columns.begin(); column != columns.end(); ++column) {
     const auto is_twin = [&](const db::Column& other) {
-      return other.table == column->table && other.origin == column->origin;
+      return other.table == column->table && other.origin == column->origin && !column->origin.empty();
     };
     // Of a table's column that comes twice, only the first one is written.
     const bool is_first = std::none_of(columns.begin(), column, is_twin);

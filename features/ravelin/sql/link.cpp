@@ -96,10 +96,14 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
     const db::Column known = column == stored.end() ? db::Column{.name = connection.stored_name(origin)} : *column;
     const std::u16string& quoted_name = names_.columns.emplace_back(connection.quote_name(known.name));
     names_.text_conditions.push_back(connection.text_condition(quoted_name, known));
+    names_.spellings.push_back(connection.spelling(quoted_name));
     names_.stored.push_back(known);
   }
   names_.rewrites_rows = found && connection.rewrites_rows(*found);
   names_.returning = connection.capabilities().returning;
+  names_.tells_new_keys = names_.rewrites_rows && connection.returns_rows(*found);
+  names_.tells_changed_keys = names_.tells_new_keys && connection.capabilities().returns_changes;
+  if (names_.tells_changed_keys) names_.row_id = connection.row_id(*found);
   names_of_ = std::move(all);
   return names_;
 }

@@ -10,10 +10,13 @@
 namespace kx::ravelin {
 namespace {
 
+constexpr int row_id_column = -1;  // stands for `SqlNames::row_id`
+
 // A part of a WHERE: the value that the row to be found has in a column.
 struct Condition {
   int column;
   Kept value;
+  bool is_spelt = false;  // the value is a text as the server itself writes it
 };
 
 // A real is written as the number that people see: 0.1, not 0.100000001.
@@ -53,9 +56,8 @@ bool keeps(const db::Column& column, const Field& field, const Value& value) {
 // the script rolls the transaction back, the item gets its old value back. Only an update that leaves its rows marked
 // as changed notes such items, since these rows can be written again.
 struct FilledItem {
-  RowSlot slot;
+  Bookmark row;
   int column;
-  int32_t row_id;
   bool row_is_new;  // this and `is_changed` as they were when noted: they tell whether the row was touched since
   bool is_changed;
   Kept before;
@@ -67,18 +69,16 @@ struct FilledItem {
 // The transaction was rolled back, and the database may give the keys of its new rows to other rows. So the items get
 // their old values back. An item that a script has set since keeps its value. So does a new row that a script has
 // marked as unchanged, which counts as written.
-void take_back(Rows& rows, uint64_t rows_number, std::span<const FilledItem> items) {
-  // When all rows were cleared, new rows may have the old ids.
-  if (rows.exchange.sender != rows_number) return;
+void take_back(Rows& rows, std::span<const FilledItem> items) {
   // Backwards, since an item that was filled twice must get its first value back.
   for (size_t i = items.size(); i-- > 0;) {
-    const auto& [slot, column, row_id, row_is_new, is_changed, before, now, author] = items[i];
-    const bool is_same_row = rows.id(slot) == row_id && is_new(rows.status(slot)) == row_is_new;
-    if (!is_same_row || rows.changed(slot, column) != is_changed) continue;
-    if (!same(rows.get(slot, column), now)) continue;
+    const auto& [row, column, row_is_new, is_changed, before, now, author] = items[i];
+    const RowSlot slot = row->slot;
+    if (slot == no_slot || is_new(rows.status(slot)) != row_is_new) continue;
+    if (rows.changed(slot, column) != is_changed || !same(rows.get(slot, column), now)) continue;
     rows.fill(slot, column, before);
-    if (author) rows.exchange.authors[{row_id, column}] = *author;
-    else rows.exchange.authors.erase({row_id, column});
+    if (author) rows.exchange.authors[{rows.id(slot), column}] = *author;
+    else rows.exchange.authors.erase({rows.id(slot), column});
   }
   rows.tell({Change::rows});
 }
@@ -90,16 +90,20 @@ class RowOperation : protected Operation {
   bool prepare();
   bool needs_key();
   std::vector<Condition> key_of(RowSlot) const;
+  bool has_clear_key(std::span<const Condition>);
   void write_where(std::span<const Condition>);
-  void write_select(std::span<const int> columns, std::span<const Condition> key);
+  // `with_spellings`: behind the columns come the same ones once more, as the server itself writes them.
+  void write_select(std::span<const int> columns, std::span<const Condition> key, bool with_spellings = false);
   // Runs the statement in `text_`, and answers the values of the one row that it gives, by these columns. They are
   // empty when there is no row. After a failure, of which the event dberror has told the script, there is no answer.
-  // `as_spelt`: dates and times come as texts and reals as doubles, so that nothing is rounded.
-  std::optional<std::vector<Kept>> fetch_one(std::span<const int> columns, bool as_spelt = false);
+  std::optional<std::vector<Kept>> fetch_one(std::span<const int> columns, bool with_spellings = false);
   // These two report a failure, and answer false.
   bool conflict() { return report(code_conflict, conflict_text); }
   bool ambiguous() { return report(db::code_refused, u"More than one row has this key"); }
   const Field& column(int index) const { return columns_[size_t(index)]; }
+  const std::u16string& name_of(int index) const {
+    return index == row_id_column ? names_.row_id : names_.columns[size_t(index)];
+  }
   // Whether the database calculates the column.
   bool is_generated(int index) const { return names_.stored[size_t(index)].generated; }
   // Whether the table rounds or cuts the row's value in this column.
@@ -133,26 +137,44 @@ std::vector<Condition> RowOperation::key_of(RowSlot slot) const {
   return key;
 }
 
+// Whether the key among the conditions can only mean one row; else reports a failure. In the night in which the clocks
+// are set back, two rows can have the same local time.
+bool RowOperation::has_clear_key(std::span<const Condition> conditions) {
+  for (const Condition& part : conditions) {
+    if (!column(part.column).key || !names_.stored[size_t(part.column)].zoned) continue;
+    const Value value = part.value;
+    const auto* const moment = std::get_if<DateTime>(&value);
+    if (!moment || !moment->has_time()) continue;
+    db::Connection* const connection = connect();
+    if (!connection) return false;
+    if (!connection->comes_twice(*moment)) continue;
+    return report(db::code_refused, format_text(u"The clocks show %s twice, so this key may mean another row",
+                                                plain_text(value, column(part.column).type)));
+  }
+  return true;
+}
+
 void RowOperation::write_where(std::span<const Condition> conditions) {
   Text joint = u" where ";
   for (const Condition& condition : conditions) {
     text_ += joint;
     joint = u" and ";
-    const std::u16string& name = names_.columns[size_t(condition.column)];
+    const std::u16string& name = name_of(condition.column);
     if (is_null(condition.value)) {
       text_.append(name).append(u" is null");
       continue;
     }
     // A text must be the same in case and accents, too, for which `text_conditions` has the server's words. Only a text
     // in a key is compared with a plain "=", as the index of the key does it.
-    const Field& field = column(condition.column);
-    if (field.type == type_string && !field.key) text_ += names_.text_conditions[size_t(condition.column)];
-    else text_.append(name).append(u" = ?");
+    const bool is_in_key = condition.column == row_id_column || column(condition.column).key;
+    if (condition.is_spelt) text_.append(names_.spellings[size_t(condition.column)]).append(u" = ?");
+    else if (is_in_key || column(condition.column).type != type_string) text_.append(name).append(u" = ?");
+    else text_ += names_.text_conditions[size_t(condition.column)];
     values_.push_back(condition.value);
   }
 }
 
-void RowOperation::write_select(std::span<const int> columns, std::span<const Condition> key) {
+void RowOperation::write_select(std::span<const int> columns, std::span<const Condition> key, bool with_spellings) {
   text_.clear();
   values_.clear();
   Text joint = u"select ";
@@ -160,22 +182,21 @@ void RowOperation::write_select(std::span<const int> columns, std::span<const Co
     text_.append(joint).append(names_.columns[size_t(index)]);
     joint = u", ";
   }
+  for (size_t i = 0; with_spellings && i < columns.size(); ++i)
+    text_.append(joint).append(names_.spellings[size_t(columns[i])]);
   text_.append(u" from ").append(names_.table);
   write_where(key);
 }
 
-std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> columns, bool as_spelt) {
+std::optional<std::vector<Kept>> RowOperation::fetch_one(std::span<const int> columns, bool with_spellings) {
   db::StatementPtr result;
   if (!execute(&result)) return {};
   std::vector<Kept> row;
-  if (!result || result->columns().size() != columns.size()) return row;
   std::vector<db::Type> types;
-  for (const int index : columns) {
-    uint16_t type = column(index).type;
-    if (as_spelt && is_moment(type)) type = type_string;
-    if (as_spelt && type == type_real) type = type_double;
-    types.push_back(database_type(type));
-  }
+  for (const int index : columns)
+    types.push_back(database_type(index == row_id_column ? uint16_t(type_longlong) : column(index).type));
+  if (with_spellings) types.resize(2 * columns.size(), db::Type::text);
+  if (!result || result->columns().size() != types.size()) return row;
   result->bind(types);
 
   // The first row is the answer only if the rows end behind it.
@@ -231,10 +252,14 @@ class Update final : RowOperation {
   bool write(const Step&);
   void write_insert(RowSlot, std::span<const int> given);
   bool insert(RowSlot);
+  std::vector<int> identity() const;
+  void write_returning(std::span<const int> columns);
+  void take_returned(RowSlot, std::span<const int> columns, std::vector<Kept> values);
   void expect_changes(RowSlot, std::vector<int> columns);
   void read_changes();
   std::vector<Condition> guards_of(RowSlot, bool for_delete) const;
   void write_change(RowSlot, std::span<const int> set, std::span<const Condition>);
+  bool execute_change(RowSlot, std::span<const int> set);
   bool change(RowSlot, StatementKind);
   bool change_again(RowSlot, std::span<const int> set, std::vector<Condition>);
   void finish(bool reset);
@@ -244,6 +269,7 @@ class Update final : RowOperation {
   std::vector<Step> steps_;  // in the order in which they are taken
   std::vector<ReadBack> read_back_;
   std::vector<Written> written_;  // rows in which the table may have changed something by itself
+  std::optional<Kept> row_id_;    // of the row that was written last, if the table has told it
   std::vector<FilledItem> filled_;
   std::vector<Rows::Edit> edits_;  // what scripts have set during the update, and no statement has written yet
   bool own_transaction_ = false;   // the update has begun a transaction, which is still open
@@ -295,8 +321,8 @@ bool Update::run(bool reset) {
   finish(reset);
   if (is_committed || filled_.empty()) return true;
   // The transaction was begun by a script, which may still roll it back.
-  connection->when_rolled_back([known = rows_.watch(), number = rows_->exchange.sender, items = std::move(filled_)] {
-    if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, number, items);
+  connection->when_rolled_back([known = rows_.watch(), items = std::move(filled_)] {
+    if (const std::shared_ptr<Rows> rows = known.lock()) take_back(*rows, items);
   });
   return true;
 }
@@ -339,9 +365,8 @@ void Update::finish(bool reset) {
       const auto found = authors.find({rows_->id(slot), index});
       std::optional<uint64_t> author;
       if (found != authors.end()) author = found->second;
-      filled_.push_back({.slot = slot,
+      filled_.push_back({.row = rows_->bookmark(slot),
                          .column = index,
-                         .row_id = rows_->id(slot),
                          .row_is_new = is_new(rows_->status(slot)),
                          .is_changed = rows_->changed(slot, index),
                          .before = rows_->get(slot, index),
@@ -386,6 +411,32 @@ void Update::write_insert(RowSlot slot, std::span<const int> given) {
   text_ += u')';
 }
 
+// The columns by which a row is found that the table itself may have changed when it was written.
+std::vector<int> Update::identity() const {
+  if (!names_.row_id.empty()) return {row_id_column};
+  std::vector<int> key;
+  for (int index = 0; index < count_; ++index) {
+    if (column(index).key) key.push_back(index);
+  }
+  return key;
+}
+
+void Update::write_returning(std::span<const int> columns) {
+  Text joint = u" returning ";
+  for (const int index : columns) {
+    text_.append(joint).append(name_of(index));
+    joint = u", ";
+  }
+}
+
+void Update::take_returned(RowSlot slot, std::span<const int> columns, std::vector<Kept> values) {
+  row_id_.reset();
+  for (size_t i = 0; i < values.size(); ++i) {
+    if (columns[i] != row_id_column) read_back_.push_back({slot, columns[i], std::move(values[i])});
+    else if (!values[i].null()) row_id_ = std::move(values[i]);  // a view has none
+  }
+}
+
 // Inserts a new row. The values that the database stores are read back: at once if the INSERT has to return something
 // anyway, else later.
 bool Update::insert(RowSlot slot) {
@@ -414,21 +465,22 @@ bool Update::insert(RowSlot slot) {
   write_insert(slot, given);
   // Not all servers and drivers know RETURNING, so it is only used where a key has to be returned. Then it also returns
   // the table's defaults.
+  if (names_.tells_new_keys) {
+    for (const int index : identity()) {
+      if (std::ranges::find(read, index) == read.end()) read.push_back(index);
+    }
+  }
   const bool returns = !read.empty();
   if (returns) {
     read.insert(read.end(), left_out.begin(), left_out.end());
     read.insert(read.end(), rounded.begin(), rounded.end());
   }
-  Text joint = u" returning ";
-  for (const int index : read) {
-    text_.append(joint).append(names_.columns[size_t(index)]);
-    joint = u", ";
-  }
+  write_returning(read);
   if (!preview(StatementKind::insert)) return false;
   if (returns) {
     std::optional<std::vector<Kept>> row = fetch_one(read);
     if (!row) return false;
-    for (size_t i = 0; i < row->size(); ++i) read_back_.push_back({slot, read[i], std::move((*row)[i])});
+    take_returned(slot, read, std::move(*row));
   } else if (!execute()) {
     return false;
   }
@@ -454,7 +506,9 @@ void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
     }
   }
   std::vector<Condition> key;
-  for (int index = 0; index < count_; ++index) {
+  const std::optional<Kept> row_id = std::exchange(row_id_, std::nullopt);
+  if (row_id) key.push_back({row_id_column, *row_id});
+  for (int index = 0; index < count_ && !row_id; ++index) {
     if (!column(index).key) continue;
     Value value = rows_->get(slot, index);
     // If the database has given the key, the key is among the last items that were read back.
@@ -506,6 +560,19 @@ void Update::write_change(RowSlot slot, std::span<const int> set, std::span<cons
     values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
   }
   write_where(conditions);
+  if (!set.empty() && names_.tells_changed_keys) write_returning(identity());
+}
+
+// Runs what `write_change` has written.
+bool Update::execute_change(RowSlot slot, std::span<const int> set) {
+  const bool returns = !set.empty() && names_.tells_changed_keys && !replaced_;
+  if (!returns) return execute();
+  const std::vector<int> returned = identity();
+  std::optional<std::vector<Kept>> row = fetch_one(returned);
+  if (!row) return false;
+  rows_affected_ = row->empty() ? 0 : 1;  // more than one are a failure
+  take_returned(slot, returned, std::move(*row));
+  return true;
 }
 
 // The statement must find exactly one row in the table.
@@ -519,8 +586,9 @@ bool Update::change(RowSlot slot, StatementKind kind) {
     if (set.empty()) return true;
   }
   std::vector<Condition> conditions = guards_of(slot, removes);
+  if (!has_clear_key(conditions)) return false;
   write_change(slot, set, conditions);
-  if (!preview(kind) || !execute()) return false;
+  if (!preview(kind) || !execute_change(slot, set)) return false;
   if (replaced_) {  // a script may have put any statement there
     // Only an UPDATE or DELETE must change a row. Nobody can tell how many rows a procedure should change.
     db::Token first;
@@ -541,14 +609,14 @@ bool Update::change(RowSlot slot, StatementKind kind) {
 }
 
 // The statement has found no row. That needn't be a conflict: the server may write a value in another form than we do,
-// or have more digits of it. So the row is read by its key, and if it has the same values, the statement is repeated
-// with the values as the server writes them.
+// or have more digits of it. So the row is read by its key, as it was read before. If it has the same values, the
+// statement is repeated with all that the server knows of them.
 bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Condition> conditions) {
   const std::u16string statement = text_;
   std::vector<int> wanted;
   for (const Condition& condition : conditions) wanted.push_back(condition.column);
-  write_select(wanted, key_of(slot));
-  const std::optional<std::vector<Kept>> now = fetch_one(wanted, /*as_spelt=*/true);
+  write_select(wanted, key_of(slot), /*with_spellings=*/true);
+  const std::optional<std::vector<Kept>> now = fetch_one(wanted, /*with_spellings=*/true);
   if (!now) return false;
   text_ = statement;
   if (now->empty()) return conflict();
@@ -559,10 +627,12 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
     const Field& field = column(wanted[i]);
     if (!fit(theirs, field, unused) || !fit(ours, field, unused)) return conflict();
     if (!same(theirs, ours)) return conflict();
-    conditions[i].value = (*now)[i];
+    if (field.key || is_null(theirs)) continue;
+    conditions[i].value = (*now)[conditions.size() + i];
+    conditions[i].is_spelt = true;
   }
   write_change(slot, set, conditions);
-  if (!execute()) return false;
+  if (!execute_change(slot, set)) return false;
   return rows_affected_ || conflict();
 }
 
@@ -582,7 +652,9 @@ class Reselection final : RowOperation {
       const bool is_stored = field.written || field.automatic || is_generated(index);
       if (is_stored || field.key) wanted.push_back(index);
     }
-    write_select(wanted, key_of(slot));
+    const std::vector<Condition> key = key_of(slot);
+    if (!has_clear_key(key)) return false;
+    write_select(wanted, key);
     if (!preview(StatementKind::select)) return false;
     const auto fresh = fetch_one(wanted);
     if (!fresh) return false;

@@ -29,10 +29,16 @@ bool Store::can_be_typed_in(int32_t row, int column, Buffer buffer) {
 
 // ---- Moving
 
+bool Store::is_current(const ItemInWork& item) const {
+  return current_row_ && row_of(item.row) == current_row_ && item.column == current_column_;
+}
+
 void Store::set_current(int32_t row, int column) {
   // Those who are told learn which item was the current one before.
   const Change change{.kind = Change::current, .row = current_row_, .count = 1, .column = current_column_};
-  if (row_id(row) != current_id_ || column != current_column_) settle();
+  const bool is_other_row = row_id(row) != current_id_;
+  if (is_other_row) announced_ = false;
+  if (is_other_row || column != current_column_) settle();
   current_row_ = row;
   current_id_ = row_id(row);
   current_column_ = column;
@@ -41,20 +47,19 @@ void Store::set_current(int32_t row, int column) {
 
 // Scripts hear of a row once, however it has become the current one.
 void Store::announce_current_row() {
-  const int32_t before = std::exchange(announced_id_, current_id_);
-  if (before != current_id_) raise(kxm_zqnrowchange, {node_long(current_row_)});
+  if (!std::exchange(announced_, true)) raise(kxm_zqnrowchange, {node_long(current_row_)});
 }
 
 bool Store::move_to(int32_t row, int column) {
-  const int32_t id = row_id(row);
   const bool needs_row = row || row_count();  // row 0 is right for a store without rows
-  if (!id && needs_row) return fail(u"there is no row %d", row);
+  if (!row_id(row) && needs_row) return fail(u"there is no row %d", row);
   if (column != current_column_ && !can_be_current(column)) return fail(u"column %d can't be the current one", column);
   if (row == current_row_ && column == current_column_) return true;
-  // Scripts may move rows in every event, so afterwards the row is found again by its id.
+  // Scripts may move rows in every event, or fetch them anew.
+  const Bookmark wanted = bookmark(row);
   const auto find_again = [&] {
-    if (row_id(row) == id) return true;
-    row = row_of_id(id);
+    if (!wanted) return true;
+    row = rows_->row_of(wanted, Buffer::primary, /*likely=*/row);
     if (!row) return fail(u"the row has gone");
     return true;
   };
@@ -62,7 +67,7 @@ bool Store::move_to(int32_t row, int column) {
   if (const std::shared_ptr<View> seen = view()) seen->end_word();
   // The text that is being typed has to be accepted before the move. Then a script may refuse to leave the row.
   if (!accept_text() || !find_again()) return false;
-  const bool changes_row = id != current_id_;
+  const bool changes_row = row != current_row_;
   if (changes_row && raise(kxm_zqnrowchanging, {node_long(current_row_), node_long(row)}))
     return fail(u"a script has refused the move");
   if (!find_again()) return false;
@@ -97,12 +102,17 @@ int32_t Store::scroll(Scroll how, int32_t row) {
   return current_row_;
 }
 
-int32_t Store::run_action(Action action) {
+int32_t Store::run_action(Action action, const Bookmark& of) {
   switch (action) {
     case Action::none: return 1;
     case Action::retrieve: return retrieve(arguments_);
     case Action::update: return update(/*accept=*/true, /*reset=*/true) ? 1 : -1;
-    case Action::deleterow: return delete_row(/*row=*/0) ? 1 : -1;
+    case Action::deleterow: {
+      const int32_t row = row_of(of);
+      if (row) return delete_row(row) ? 1 : -1;
+      fail(u"the row has gone");
+      return -1;
+    }
     case Action::print:
       // As when scripts call print(): a session that may not work with databases can't print either.
       if (refused_when_secured(session, u"Print", no_databases)) return -1;
@@ -165,9 +175,8 @@ bool Store::set_text(Text text, Author author) {
   if (!current_row_ || !current_column_) return fail(u"there is no current item");
   const Field& field = definition_->field(current_column_ - 1);
   if (field.automatic || field.type == type_blob) return fail(u"%s can't be typed in", field.name);
-  // A timer's own text is nothing that Escape would have to take back.
-  if (!before_typing_ && !TimerWork::goes_on()) before_typing_ = current_item();
   pending_ = text;
+  timer_has_set_ = TimerWork::goes_on();
   author_ = author;
   tell({Change::text, current_row_, 1, current_column_});
   return true;
@@ -301,25 +310,28 @@ bool Store::accept_pending() {
     Calculator calculator(*this);  // it ends here, since it holds the rows and the scripts below may move them
     text = unformatted(calculator, typed, author_);
   }
-  const int32_t id = current_id_;
-  const int column = current_column_;
-  // This number changes when a script retrieves other rows, whose ids begin anew. Then `id` is of no use any more.
-  const uint64_t rows_before = rows_->exchange.sender;
+  const ItemInWork item = current_item();
 
   // The definition decides first whether the text is right, and then the script.
   Value value;
   if (const auto reason = objection(text, value)) return refuse_text(text, *reason);
   if (stopped()) return false;
-  const Field& field = definition->field(column - 1);
+  const Field& field = definition->field(item.column - 1);
   std::u16string text_for_script = text;
   if (!is_null(value) && !reads_as(text, field, value)) text_for_script = plain_text(value, field.type);
-  const bool changes = !same(value, item(current_row_, column));
+  const bool changes = !same(value, current_value());
   if (changes && raise_for_item(kxm_zqnitemchange, current_row_, field.name, text_for_script)) {
     select_refused();
     return fail(u"a script has refused the value");
   }
 
-  if (rows_before == rows_->exchange.sender) store_typed(id, column, value);
+  const bool stays_open = TimerWork::goes_on() && !timer_has_set_ && is_current(item);  // somebody is still typing
+  if (stays_open) {
+    // What has come from elsewhere since the last such time isn't taken back.
+    const Kept before = has_timers_value() ? by_timer_->before : Kept(current_value());
+    by_timer_ = Accepted{before, value};
+  }
+  store_typed(item, value);
   if (pending_ == typed) drop_pending_text();  // else a script has set another text
   return true;
 }
@@ -327,30 +339,27 @@ bool Store::accept_pending() {
 // Scripts hear of this change as of any other. The column's rule isn't asked, since the value was there before.
 bool Store::take_back() {
   drop_pending_text();
-  const std::optional<Kept> kept = std::exchange(before_typing_, {});
-  if (!kept || !current_row_ || !current_column_ || same(*kept, current_item())) return true;
-  const Value before = *kept;
+  const bool has_value = has_timers_value();
+  const std::optional<Accepted> accepted = std::exchange(by_timer_, {});
+  if (!has_value || same(accepted->before, accepted->value)) return true;
+  const Value before = accepted->before;
   const DefinitionPtr definition = definition_;
-  const int32_t id = current_id_;
-  const int column = current_column_;
-  const uint64_t rows_before = rows_->exchange.sender;
-  const Field& field = definition->field(column - 1);
+  const ItemInWork item = current_item();
+  const Field& field = definition->field(item.column - 1);
   if (raise_for_item(kxm_zqnitemchange, current_row_, field.name, plain_text(before, field.type)))
     return fail(u"a script has refused the value");
-  if (rows_before == rows_->exchange.sender) store_typed(id, column, before);
+  store_typed(item, before);
   return true;
 }
 
-// Sets the item in the row with this id. The script that has agreed to the value may have moved the row, even behind
-// the filter.
-void Store::store_typed(int32_t id, int column, const Value& value) {
-  const int32_t row = id == current_id_ ? current_row_ : row_of_id(id);
-  if (row) {
-    rows_->set(rows_->slot(Buffer::primary, row), column - 1, value, row);
-    return;
+// The script that has agreed to the value may have moved the row, even behind the filter.
+void Store::store_typed(const ItemInWork& item, const Value& value) {
+  for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
+    const int32_t row = rows_->row_of(item.row, buffer, /*likely=*/current_row_);
+    if (!row) continue;
+    const int32_t told_row = buffer == Buffer::primary ? row : 0;
+    return rows_->set(rows_->slot(buffer, row), item.column - 1, value, told_row);
   }
-  const int32_t hidden = rows_->row_of_id(Buffer::filtered, id);
-  if (hidden) rows_->set(rows_->slot(Buffer::filtered, hidden), column - 1, value, 0);
 }
 
 // Other stores that share the rows may have a pending text, too. If one is refused, the answer is false, and the rows
@@ -368,8 +377,9 @@ bool Store::accept_if(const std::function<bool(int32_t row)>& goes) {
 }
 
 bool Store::type_into(int32_t row, int column, Text text, Author author) {
+  const ItemInWork item{bookmark(row), column};
   if (!move_to(row, column)) return false;
-  if (current_column_ != column) return fail(u"a script has moved to another item");
+  if (!is_current(item)) return fail(u"a script has moved to another item");
   return set_text(text, author) && accept_text();
 }
 

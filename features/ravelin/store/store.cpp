@@ -49,6 +49,8 @@ void Store::rows_changed(const Change& change) {
       return;
     }
   }
+  const bool has_cleared = !rows_->slots();  // and row ids begin anew
+  if (has_cleared) heights_.clear();
   follow_current_row(change);
   tell(change);
 }
@@ -116,11 +118,10 @@ void Store::follow_current_row(const Change& change) {
   }
   current_row_ = std::min(std::max(row, 1), row_count());  // 0 if there are no rows
   const int32_t before = std::exchange(current_id_, row_id(current_row_));
-  if (before != current_id_) {
-    pending_.reset();
-    settle();
-  }
-  if (!current_id_ && announced_id_) announced_id_ = gone;
+  if (before == current_id_) return;
+  announced_ = false;
+  pending_.reset();
+  settle();
 }
 
 std::shared_ptr<View> Store::view() const { return host ? host->view : child_view; }
@@ -165,6 +166,21 @@ int32_t Store::row_id(int32_t row) const {
   return rows_->id(rows_->slot(Buffer::primary, row));
 }
 
+Bookmark Store::bookmark(int32_t row) const {
+  return rows_->has(Buffer::primary, row) ? rows_->bookmark(rows_->slot(Buffer::primary, row)) : nullptr;
+}
+
+int32_t Store::row_of(const Bookmark& bookmark) const { return rows_->row_of(bookmark, Buffer::primary, current_row_); }
+
+std::vector<int> Store::key_columns() const {
+  std::vector<int> columns;
+  for (int index = 0; const Field& column : definition_->columns()) {
+    if (column.key) columns.push_back(index);
+    ++index;
+  }
+  return columns;
+}
+
 bool Store::has_initial_formulas() const {
   return std::ranges::any_of(definition_->columns(), [](const Field& column) { return column.initial_formula; });
 }
@@ -199,8 +215,8 @@ int32_t Store::put_row(int32_t before, RowSlot slot) {
 }
 
 std::optional<int32_t> Store::insert_plainly(int32_t before) {
-  if (before < 0 || !attached_ || rows_->held()) return {};             // insert_row() tells what is wrong
-  const bool announces = !current_id_ || current_id_ != announced_id_;  // scripts would be told of a new current row
+  if (before < 0 || !attached_ || rows_->held()) return {};  // insert_row() tells what is wrong
+  const bool announces = !current_id_ || !announced_;        // scripts would be told of a new current row
   if (announces || link || has_initial_formulas()) return {};
   return put_row(before, make_row());
 }
@@ -227,10 +243,10 @@ int32_t Store::insert_row(int32_t before) {
 
 bool Store::delete_plainly(int32_t row) {
   if (!attached_ || rows_->held() || !rows_->has(Buffer::primary, row)) return false;
-  const bool announces = row == current_row_ || current_id_ != announced_id_;
+  const bool announces = row == current_row_ || !announced_;
   if (announces && has_script(kxm_zqnrowchange)) return false;
   rows_->remove(Buffer::primary, row);
-  announced_id_ = current_id_;
+  announced_ = true;
   return true;
 }
 
@@ -258,9 +274,9 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   if (from == to && before > first) before = std::max(first, before - (last - first + 1));
   // When the current row is taken out, another one takes over for a moment.
   const int32_t current = current_id_;
-  const int32_t announced = announced_id_;
+  const bool announced = announced_;
   std::optional<std::u16string> pending = pending_;
-  std::optional<Kept> before_typing = before_typing_;
+  std::optional<Accepted> by_timer = by_timer_;
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   if (from == Buffer::deleted || to == Buffer::deleted) {  // deleting a row or bringing it back counts as an edit
     for (const RowSlot slot : slots) rows_->note_edit(slot);
@@ -268,10 +284,10 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   rows_->put(to, before, slots);
   const int32_t row = row_of_id(current);
   if (!row) return;  // the current row has left the primary buffer
-  pending_ = std::move(pending);
-  announced_id_ = announced;
   if (current != current_id_) set_current(row, current_column_);
-  before_typing_ = std::move(before_typing);
+  announced_ = announced;
+  pending_ = std::move(pending);
+  by_timer_ = std::move(by_timer);
 }
 
 bool Store::transfer_rows(Transfer how, int32_t first, int32_t last, Buffer from, Store& target, int32_t before,
@@ -303,6 +319,10 @@ bool Store::transfer_rows(Transfer how, int32_t first, int32_t last, Buffer from
         Value value = rows_->get(rows_->slot(from, row), index);
         if (column.type == type_decimal) fit(value, column, buffer);  // the target may have fewer places
         other.fill(copy, index, value);
+        // What is null in a row of the same table stays null in its copy, and doesn't become the table's default.
+        const bool is_known_null =
+            is_null(value) && &other == rows_.get() && !is_new(rows_->status(rows_->slot(from, row)));
+        if (is_known_null) other.mark_changed(copy, index, {});
         ++index;
       }
     }
@@ -344,16 +364,12 @@ int32_t Store::next_selected(int32_t after) const {
 bool Store::set_heights(int32_t first, int32_t last, int32_t height) {
   if (!row_id(first) || !row_id(last) || first > last) return fail(u"there are no rows %d to %d", first, last);
   if (height < 0) return fail(u"a height can't be negative");
-  // The heights are kept by row ids, which other rows may have, too. Each set of rows is known by its own `sender`.
-  if (heights_of_ != rows_->exchange.sender) heights_.clear();
-  heights_of_ = rows_->exchange.sender;
   for (int32_t row = first; row <= last; ++row) heights_[row_id(row)] = height;
   tell({Change::heights, first, last - first + 1});
   return true;
 }
 
 std::optional<int32_t> Store::height_of(int32_t row) const {
-  if (heights_of_ != rows_->exchange.sender) return {};  // the heights belong to rows that have gone
   const auto found = heights_.find(row_id(row));
   if (found == heights_.end()) return {};
   return found->second;
@@ -366,9 +382,10 @@ void Store::use_rows(std::shared_ptr<Rows> rows) {
   rows_ = std::move(rows);
   names_.forget();
   rows_->users.push_back(this);
+  heights_.clear();
   current_row_ = 0;
   current_id_ = 0;
-  announced_id_ = 0;
+  announced_ = true;
   pending_.reset();
   settle();
   rows_changed({Change::rows});

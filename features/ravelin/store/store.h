@@ -38,6 +38,12 @@ struct SqlStatus {
   bool cancelled = false;   // a script has ended the retrieve
 };
 
+// An item that somebody works on: a text is typed there, a list is open, an event runs for it.
+struct ItemInWork {
+  Bookmark row;
+  int column = 0;
+};
+
 class Store final : public RavelinObject, private RowsUser, public std::enable_shared_from_this<Store> {
  public:
   Store(ObThis*, DefinitionPtr);
@@ -81,6 +87,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t row_count() const override { return rows_->count(Buffer::primary); }
   int32_t row_id(int32_t row) const override;
   int32_t row_of_id(int32_t id) override { return rows_->row_of_id(Buffer::primary, id); }
+  Bookmark bookmark(int32_t row) const override;
+  int32_t row_of(const Bookmark&) const override;
   int32_t insert_row(int32_t before) override;
   // The functions with `plainly` in their names are quick, for script functions that are called in loops. They hold
   // nothing, so they do nothing where a script might run.
@@ -141,6 +149,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
   int32_t current_row() const override { return current_row_; }
   int current_column() const { return current_column_; }
+  ItemInWork current_item() const { return {bookmark(current_row_), current_column_}; }
+  bool is_current(const ItemInWork&) const;
   static bool can_be_current(const Definition&, int column);
   bool can_be_current(int column) const { return can_be_current(*definition_, column); }
   bool can_be_typed_in(int32_t row, int column, Buffer = Buffer::primary);  // by a person
@@ -159,12 +169,12 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool accept_text() override;
   // Drops the pending text, and what timers have accepted of it meanwhile. What a person has accepted stays.
   bool take_back();
-  bool can_take_back() { return pending_ || (before_typing_ && !same(*before_typing_, current_item())); }
-  void settle() { before_typing_.reset(); }  // from now on, what was accepted stays
-  bool is_typed(Text, Author);               // whether this text means the value of the current item
+  bool can_take_back() { return pending_ || has_timers_value(); }
+  void settle() { by_timer_.reset(); }  // from now on, what was accepted stays
+  bool is_typed(Text, Author);          // whether this text means the value of the current item
   bool type_into(int32_t row, int column, Text, Author) override;
   const std::u16string& message_text() const { return message_text_; }
-  int32_t run_action(Action);  // what a button with this action does
+  int32_t run_action(Action, const Bookmark&);  // what a button with this action does, in or for that row
 
   // ---- The database (sql/)
 
@@ -220,6 +230,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void tell_others(const Change&);
   void labels_changed();  // a child calls this
   void sharing_ends() override;
+  std::vector<int> key_columns() const override;
   void use_rows(std::shared_ptr<Rows>);
   void leave_rows();
   void follow_current_row(const Change&);
@@ -231,9 +242,11 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t put_row(int32_t before, RowSlot);
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
   std::u16string in_percent(Text number, int direction);
-  Value current_item() { return item(current_row_, current_column_); }
+  Value current_value() { return item(current_row_, current_column_); }
   bool accept_pending();
-  void store_typed(int32_t id, int column, const Value&);
+  void store_typed(const ItemInWork&, const Value&);
+  // Whether the current item still has what a timer has accepted of the typing.
+  bool has_timers_value() { return by_timer_ && same(by_timer_->value, current_value()); }
   void select_refused();  // selects a refused text, so that the next key replaces it
   // Accepts the pending text if `goes` says that its row is about to leave the store or be filtered out.
   bool accept_if(const std::function<bool(int32_t row)>& goes);
@@ -255,19 +268,22 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   uint64_t data_version_ = 1;
   Kept last_item_;                                // keeps the text of a formula that item() has answered
   std::unordered_map<int32_t, int32_t> heights_;  // by row id
-  uint64_t heights_of_ = 0;                       // the rows that have these ids, by their Exchange::sender
 
   int32_t current_row_ = 0;
   int32_t current_id_ = 0;
-  // The id of the last row that was announced to scripts as the current one. When there is no current row any more, it
-  // becomes `gone`: another row may get the same id, since ids begin anew when all rows go.
-  int32_t announced_id_ = 0;
-  static constexpr int32_t gone = -1;
+  bool announced_ = true;  // scripts have heard which row is the current one
   int current_column_ = 0;
+  // The pending text is always that of the current item, and so is what timers have accepted of it: both end when
+  // another item becomes the current one.
   std::optional<std::u16string> pending_;
-  Author author_ = Author::program;    // of the pending text
-  std::optional<Kept> before_typing_;  // what the current item held before the typing began, until a person accepts it
-  bool accepting_ = false;             // accept_text() is at work
+  Author author_ = Author::program;  // of the pending text
+  bool timer_has_set_ = false;       // the pending text, which so isn't anybody's typing
+  struct Accepted {
+    Kept before;  // what the item had until then
+    Kept value;
+  };
+  std::optional<Accepted> by_timer_;  // until a person accepts the text, too
+  bool accepting_ = false;            // accept_text() is at work
   std::u16string message_text_;
 
   std::vector<Argument> arguments_;

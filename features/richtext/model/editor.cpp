@@ -196,6 +196,16 @@ void Editor::type(Text plain) {
   typing_ = edits_ > before && !ends_word;
 }
 
+void Editor::erase_to(Place far_end) {
+  const Place before = caret_;
+  const uint64_t edits = edits_;
+  select(far_end, before);
+  insert(Text());
+  if (edits_ == edits) return;
+  undo_.back().anchor = before;
+  undo_.back().caret = before;
+}
+
 // ---- Formatting
 
 Style Editor::style() const {

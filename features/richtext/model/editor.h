@@ -43,6 +43,7 @@ class Editor {
   void insert(Text plain);
   void insert(ObjectRef);
   void type(Text plain);  // as insert(), but undo takes back a word at once
+  void erase_to(Place);   // from the caret; undo leaves the caret where it was
 
   // The style of the first selected character; without a selection, of what is typed next.
   Style style() const;

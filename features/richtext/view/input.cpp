@@ -213,7 +213,7 @@ void View::erase(int direction, bool by_word) {
   if (content_->selection().empty()) {
     const bool begins_page = caret.offset == 0 && content_->format().new_page;
     if (direction < 0 && begins_page) return content_->change_format([](Format& format) { format.new_page = false; });
-    content_->select(stepped(caret, direction, by_word), caret);
+    return content_->erase_to(stepped(caret, direction, by_word));
   }
   content_->insert(Text());
 }
@@ -382,8 +382,15 @@ int32_t View::paste() {
   } else {
     const std::u16string plain = clipboard_text().value_or(u"");
     if (plain.empty()) return 0;
-    content_->insert(plain);
+    return replace(plain);
   }
+  return int32_t(plain_text(content_->paragraphs(), {start, content_->caret()}, content_->document().values).size());
+}
+
+// Puts the text in place of the selection, and answers its length.
+int32_t View::replace(Text plain) {
+  const Place start = content_->selection().from;
+  content_->insert(plain);
   return int32_t(plain_text(content_->paragraphs(), {start, content_->caret()}, content_->document().values).size());
 }
 
@@ -416,6 +423,15 @@ int32_t View::on_other(const Message& m) {
     case WM_PASTE: result = paste(); break;
     case WM_UNDO: result = content_->undo(); break;
     case ask_format: return answer_format(m);
+    case request_text: {
+      const auto* const request = m.attached<TextRequest>();
+      if (!request) return 0;
+      request->selected = content_->selected_text();
+      request->can_undo = content_->can_undo();
+      if (!request->replacement) return 0;
+      result = replace(*request->replacement);
+      break;
+    }
     case WM_CONTEXTMENU: return offer_menu(m);
     default:
       if (take_errand(m)) return 0;

@@ -60,6 +60,7 @@ class View : public ui::Widget {
   void fetch_soon();                            // the rows have changed: posts an errand, a message to the view itself
   bool take_errand(const Message&);             // carries that errand out; false for other messages
   int32_t answer_format(const Message&) const;  // `ask_format` of outside.h
+  int32_t replace(Text plain);
 
   // Both answer the number of the first line that then shows, or in the preview the number of the first page. Numbers
   // count from 1.

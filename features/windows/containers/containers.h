@@ -15,6 +15,7 @@ class UserObject : public CtlData {
   bool has_controls = false;  // false: this page gets its controls when it is first shown
   draw::ImageRef picture;     // of its tab
   ui::Size designed_size;     // the area that its scroll bars reach
+  const uint32_t tab_number = ui::new_item_number();
   // What `opentabwithparm` gave to a page whose constructor has to wait.
   std::optional<HeldValue> parameter;
 

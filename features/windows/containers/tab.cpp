@@ -31,7 +31,8 @@ TabControl::Tab tab_of(const UserObject& page) {
           .back_color = page.color(page_field::tabbackcolor),
           .page_color = page.widget->back_color(),
           .visible = page.flag(page_field::visible),
-          .enabled = page.flag(page_field::enabled)};
+          .enabled = page.flag(page_field::enabled),
+          .number = page.tab_number};
 }
 
 // ---- Fields
@@ -248,9 +249,10 @@ void TabRecord::select_near(int32_t index) {
   int32_t heir = tabs().neighbour(index - 1, /*step=*/1);
   if (heir < index) heir = tabs().neighbour(std::min(index, tabs().count()), /*step=*/-1);
   if (heir < 0) return;  // no page can be selected
+  const Ref<UserObject> page = pages()[size_t(heir)];
   if (tabs().select(heir) || tabs().selected() >= 0) return;
   // A script has refused. But a refusal keeps the old page, and there is none, so the new page is shown all the same.
-  if (const std::vector<Ref<UserObject>> all = pages(); size_t(heir) < all.size()) selected_ = all[heir];
+  if (index_of(page.get()) >= 0) selected_ = page;
   pages_changed();
   show_selected();
 }

@@ -208,13 +208,7 @@ EventArguments dragged_to_item(CtlData& c, const ui::Notice& notice) {
 
 void delete_by_key(CtlData& c, const ui::Notice& key) {
   if (key.item != ui::key_delete || !c.flag(f::deleteitems)) return;
-  ListView& view = c.as<ListView>();
-  int32_t after = -1;
-  for (int32_t left = view.selected_count(); left > 0; --left) {
-    const int32_t index = view.next(after, ListView::selected);
-    if (!view.remove(index)) return;
-    after = index - 1;  // the items behind the removed one have moved up
-  }
+  c.as<ListView>().remove_selected();
 }
 
 void begin_drag(CtlData& c, const ui::Notice&) { record(c).drag_from_press(); }

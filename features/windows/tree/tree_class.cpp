@@ -107,8 +107,7 @@ void delete_by_key(CtlData& control, const ui::Notice& notice) {
   if (current) record_of(control).remove(current);
 }
 
-void begin_drag(CtlData& control, const ui::Notice& notice) {
-  control.as<TreeView>().select(notice.item);
+void begin_drag(CtlData& control, const ui::Notice&) {
   if (FN_IsDragAuto(control)) FN_DragBegin(control);
 }
 

@@ -94,6 +94,8 @@ void OdbcConnection::bind_columns(OdbcPrepared& prepared) {
     const Column& column = prepared.columns[i];
     Slot& slot = prepared.slots[i];
     slot.kind = c_type_of(column);
+    slot.is_single = column.type == Type::real32;
+    slot.is_uuid = column.type_name == u"uuid";
     const bool has_date = column.type == Type::date || column.type == Type::datetime;
     if (manners_.invents_dates && has_date) {
       slot.kind = SQL_C_CHAR;
@@ -112,6 +114,10 @@ std::u16string OdbcConnection::stored_name(std::u16string_view name) {
   if (name_case_ == SQL_IC_UPPER) return to_upper(name);
   if (name_case_ == SQL_IC_LOWER) return to_lower(name);
   return std::u16string(name);
+}
+
+bool OdbcConnection::is_keyword(std::u16string_view name) {
+  return keywords_.empty() || keywords_.find(u" " + to_lower(name) + u" ") != keywords_.npos;
 }
 
 // Most servers take the character 0 for the end of a text, and would drop the rest without a word.

@@ -61,7 +61,7 @@ void OdbcConnection::learn() {
   one_at_a_time_ = link.info(SQL_MAX_CONCURRENT_ACTIVITIES) == 1;
   free_columns_ = link.info(SQL_GETDATA_EXTENSIONS) & SQL_GD_ANY_COLUMN;
   const std::u16string quote = link.info_text(SQL_IDENTIFIER_QUOTE_CHAR);
-  if (!quote.empty() && quote != u" ") delimiter_ = quote[0];
+  if (!quote.empty()) delimiter_ = quote == u" " ? u'\0' : quote[0];
   capabilities_.fetch_first = static_cursors_;
   capabilities_.fetch_last = static_cursors_;
   capabilities_.fetch_prior = static_cursors_;
@@ -198,8 +198,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
   bool undone = how == SQL_ROLLBACK || link_broken_;  // what was written since the last commit is gone
   if (link_broken_) {
     // The server has undone the work.
-    if (how == SQL_COMMIT) fail(code_refused, not_committed_message);
-    else fail(code_closed, broken_message);
+    fail(code_closed, broken_message);
   } else if (!may_be_open) {
     succeed();
   } else if (how == SQL_ROLLBACK) {
@@ -384,7 +383,8 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
   bool is_first = true;
   while (is_first || answer != SQL_NO_DATA) {
     const bool works = SQL_SUCCEEDED(answer) || answer == SQL_NO_DATA;
-    if (!works) return fail_here(*prepared);  // the statement isn't kept: its plan may be what is wrong
+    const bool is_refused = answer == SQL_SUCCESS_WITH_INFO && hides_error();
+    if (!works || is_refused) return fail_here(*prepared);  // the statement isn't kept: its plan may be what is wrong
     if (answer == SQL_SUCCESS_WITH_INFO) take_notices(prepared->handle);
     SQLNumResultCols(prepared->handle, &columns);
     if (is_first && (columns == 0 || prepared->counts)) {

@@ -32,6 +32,8 @@ struct Slot {
     SQL_DATE_STRUCT date;
   };
   Type kind_of_moment = Type::none;  // what to make of a text that is a date or time
+  bool is_single = false;            // the double comes from a column of 32 bits
+  bool is_uuid = false;              // drivers write it in capitals, and all others in small letters
   std::u16string text;               // texts in UTF-16 or UTF-8, and blobs
   std::u16string decoded;            // a text that came as UTF-8
   std::string encoded;               // a text that goes as UTF-8
@@ -50,6 +52,8 @@ struct Slot {
   void bind(SQLHSTMT handle, size_t column);  // tells the driver to fill the slot by itself
   bool get(SQLHSTMT handle, size_t column);   // asks for a column that isn't bound
   bool value(Value& value);                   // what the slot holds; false for an impossible date
+  // The moment before or after all others, for which a driver has invented a date in the text of this bound slot.
+  std::optional<DateTime> infinity(SQLHSTMT handle, size_t column) const;
 
   // Whether its length can vary.
   bool varies() const { return kind == SQL_C_WCHAR || kind == SQL_C_CHAR || kind == SQL_C_BINARY; }
@@ -154,7 +158,7 @@ class OdbcConnection : public Connection {
     bool takes_zeros = false;     // texts can have the character 0
     size_t most_values = 32'767;  // of one statement, by ODBC's own count; more are written into its text
     bool types_texts = false;     // reads '5' as a number where it needs one
-    // Gives invented dates in place of infinity and of years beyond 9999, unless it is asked for a text.
+    // Gives invented dates in place of infinity and of years beyond 9999; the latter can be told from its text.
     bool invents_dates = false;
   } manners_;
   // Before each statement: readies the link for it. False after a failure.
@@ -173,6 +177,8 @@ class OdbcConnection : public Connection {
   virtual bool commits_first(std::u16string_view text);
   virtual bool runs_unprepared(std::u16string_view /*text*/) { return false; }
   virtual bool may_give_several_results(std::u16string_view /*text*/) { return true; }
+  // Whether the server has refused the last statement, although its driver tells a success with a notice.
+  virtual bool hides_error() { return false; }
   // A statement that was prepared earlier has failed, but a new one would run.
   virtual bool is_outdated(std::u16string_view /*text*/, const Outcome&) { return false; }
   // The text that runs with these values, if it is another one.
@@ -205,6 +211,7 @@ class OdbcConnection : public Connection {
   const Outcome& run_directly(std::u16string_view text);  // runs a statement that gives no rows
   void forget_statement(std::u16string_view text) { cache_.take(text); }
   bool takes_backslashes();  // as the beginning of an escape; that can change with each statement
+  bool is_keyword(std::u16string_view name) override;
 
   std::unique_ptr<Link> link_;
   // A statement such as "begin" has begun a transaction, which the driver doesn't know of.
@@ -212,6 +219,8 @@ class OdbcConnection : public Connection {
   bool fetched_ = false;  // rows were fetched since the last statement; PostgreSQL's driver then forgets its savepoint
   bool changed_ = false;  // a statement of this transaction may have written something
   bool failed_ = false;   // something in this transaction has failed
+  // The server's own words in small letters, each between two blanks. Empty where they aren't known.
+  std::u16string keywords_;
 
  private:
   void learn();                                                  // what the server can do

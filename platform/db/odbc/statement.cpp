@@ -1,10 +1,23 @@
 // Values and results of server databases.
 #include <algorithm>
+#include <charconv>
+#include <cmath>
 
+#include "platform/date/infinity.h"
 #include "platform/db/odbc/odbc.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
+
+// A number of 32 bits as people have written it: 9.8, where the same bits in a double are 9.800000190734863.
+static double written_form(double number) {
+  const auto single = float(number);
+  if (double(single) != number || number == std::trunc(number) || !std::isfinite(number)) return number;
+  char digits[32];
+  const auto end = std::to_chars(digits, std::end(digits), single).ptr;
+  std::from_chars(digits, end, number);
+  return number;
+}
 
 // Texts and blobs aren't copied: they must live until the statement has run, since the driver reads them only then.
 Slot::Parameter Slot::set(const Value& value, bool narrow) {
@@ -87,8 +100,11 @@ bool Slot::value(Value& value) {
   DateTime time;
   switch (kind) {
     case SQL_C_SBIGINT: value = whole; return true;
-    case SQL_C_DOUBLE: value = real; return true;
-    case SQL_C_WCHAR: value = std::u16string_view(text.data(), size_t(length) / 2); return true;
+    case SQL_C_DOUBLE: value = is_single ? written_form(real) : real; return true;
+    case SQL_C_WCHAR:
+      if (is_uuid) lower_in_place(std::span(text).first(size_t(length) / 2));
+      value = std::u16string_view(text.data(), size_t(length) / 2);
+      return true;
     case SQL_C_CHAR:
       if (read_utf8({reinterpret_cast<const char*>(text.data()), size_t(length)}, decoded)) {
         value = std::u16string_view(decoded);
@@ -109,6 +125,19 @@ bool Slot::value(Value& value) {
   }
   value = time;
   return true;
+}
+
+// As a number, the driver knows infinity.
+std::optional<DateTime> Slot::infinity(SQLHSTMT handle, size_t column) const {
+  const std::string_view written(reinterpret_cast<const char*>(text.data()), size_t(std::max<SQLLEN>(length, 0)));
+  const auto is_it = [&](std::string_view invented) { return written == invented; };
+  constexpr std::string_view invented[] = {"9999-12-31 23:59:59", "9999-01-01 00:00:00 BC"};
+  if (std::ranges::none_of(invented, is_it)) return {};
+  double number = 0;
+  SQLLEN size = 0;
+  const SQLRETURN answer = SQLGetData(handle, SQLUSMALLINT(column + 1), SQL_C_DOUBLE, &number, sizeof number, &size);
+  if (!SQL_SUCCEEDED(answer) || !std::isinf(number)) return {};
+  return infinite_moment(/*before_all=*/number < 0);
 }
 
 void Slot::bind(SQLHSTMT handle, size_t column) {
@@ -210,6 +239,12 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
     if (!is_taken) connection_->fail_here(*prepared_);  // first, since the next call makes the driver forget the reason
     if (is_cut) slot.bind(handle, i);                   // the slot's buffer has moved
     if (!is_taken) return connection_->outcome();
+    if (slot.kind_of_moment == Type::datetime && is_there) {
+      if (const std::optional<DateTime> infinity = slot.infinity(handle, i)) {
+        row_[i] = *infinity;
+        continue;
+      }
+    }
     if (!slot.value(row_[i]))
       return connection_->fail(code_conversion, conversion_message(columns_[i], columns_[i].type));
   }

@@ -1,5 +1,6 @@
 // The embedded database's columns, tables and keys.
 #include "platform/db/sqlite/sqlite.h"
+#include "platform/text/text.h"
 
 namespace kx::db {
 
@@ -42,6 +43,21 @@ void SqliteConnection::describe_columns(Prepared& prepared) {
 const Outcome& SqliteConnection::table_columns(const TableName& table, std::vector<Column>& columns) {
   if (!sqlite::table_columns(*this, table, columns)) return outcome_;
   return succeed(int64_t(columns.size()));
+}
+
+// In the order of their names, each of these types also suits the values of those before it.
+Type SqliteConnection::type_of_values(const Column& column) {
+  if (!column.type_name.empty() && !same_name(column.type_name, u"any")) return column.type;
+  const std::u16string name = quote_name(column.origin);
+  StatementPtr found;
+  execute(u"select max(typeof(" + name + u")) from " + table_text({column.table, column.owner}) + u" where " + name +
+              u" is not null",
+          {}, &found);
+  if (!found || !found->fetch().ok() || is_null(found->row()[0])) return Type::text;
+  const auto kind = std::get<std::u16string_view>(found->row()[0]);
+  if (kind == u"blob") return Type::blob;
+  if (kind == u"integer") return Type::int64;
+  return kind == u"real" ? Type::real64 : Type::text;
 }
 
 const Outcome& SqliteConnection::key_columns(const TableName& table, std::vector<std::u16string>& names) {

@@ -108,6 +108,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   capabilities_.positioned = true;
   capabilities_.batches = true;
   capabilities_.returning = true;
+  capabilities_.returns_changes = true;
   capabilities_.renames_tables = true;
   capabilities_.fails_whole = false;
   capabilities_.long_integers = true;
@@ -141,6 +142,11 @@ std::u16string SqliteConnection::literal(const Value& value) {
   std::u16string text = sqlite::literal(*this, value);
   outcome_ = before;
   return text;
+}
+
+bool SqliteConnection::is_keyword(std::u16string_view name) {
+  const std::string word = to_utf8(name);
+  return sqlite3_keyword_check(word.c_str(), int(word.size()));
 }
 
 // ---- Transactions

@@ -9,70 +9,134 @@
 namespace kx::db::sqlite {
 namespace {
 
-// Finds out where an INSERT or UPDATE puts the values of its markers, as far as it stores them as they are.
+// Finds out into which columns an INSERT or UPDATE puts the values of its markers, as far as it stores them as they
+// are. Places are those of tokens, and a range of them ends before `end`.
 class Writing {
  public:
-  struct Target {
-    size_t marker;
-    std::u16string_view column;  // as the statement names it; "" when it names none
-    size_t place;                // of the value in its row
-  };
+  using Names = std::vector<std::u16string_view>;  // of columns, as the statement has them
 
   explicit Writing(std::u16string_view statement) : tokens_(statement, {.bracketed_names = true}) {
-    size_t at = 0;
-    while (at < tokens_.size() && !is_any(at, {u"into", u"update"})) at++;  // "with" may stand in front
-    const bool updates = tokens_.is(at, u"update");
-    at++;
-    if (updates && tokens_.is(at, u"or")) at += 2;  // "update or ignore"
-    if (at >= tokens_.size()) return;
-    const size_t start = tokens_[at].at;
-    while (tokens_.is_sign(at + 1, u".") && at + 2 < tokens_.size()) at += 2;
-    table_ = statement.substr(start, tokens_[at].at + tokens_[at].text.size() - start);
-    for (at++; at < tokens_.size(); at++) read(at);
+    for (size_t i = 0; i < tokens_.size(); i++) numbers_.push_back(tokens_.is_sign(i, u"?") ? count_++ : count_);
+    at_ = find(0, last(), {u"into", u"update"});  // "with" may stand in front
+    is_update_ = tokens_.is(at_, u"update");
+    at_++;
+    if (is_update_ && tokens_.is(at_, u"or")) at_ += 2;  // "update or ignore"
+    if (at_ >= last()) return;
+    const size_t start = tokens_[at_].at;
+    while (tokens_.is_sign(at_ + 1, u".") && at_ + 2 < last()) at_ += 2;
+    table_ = statement.substr(start, tokens_[at_].at + tokens_[at_].text.size() - start);
+    at_++;
   }
   std::u16string_view table() const { return table_; }  // perhaps with its schema
-  const std::vector<Target>& targets() const { return targets_; }
+
+  // For each marker the column that gets its value as it is, or "". `all` are the table's columns, for a statement that
+  // names none.
+  Names markers(Names all) {
+    targets_.assign(count_, {});
+    const size_t end = find(at_, last(), {u"returning"});
+    if (is_update_) {
+      read_assignments(at_, end);
+      return std::move(targets_);
+    }
+    if (tokens_.is(at_, u"as")) at_ += 2;
+    if (tokens_.is_sign(at_, u"(")) {
+      const size_t list_end = closing(at_);
+      all.clear();
+      for (const auto& [begin, behind] : split(at_ + 1, list_end)) all.push_back(tokens_[begin].text);
+      at_ = list_end + 1;
+    }
+    size_t conflict = at_;
+    while (conflict < end && !(tokens_.is(conflict, u"on") && tokens_.is(conflict + 1, u"conflict"))) conflict++;
+    read_rows(at_, conflict, all);
+    read_assignments(conflict, end);
+    return std::move(targets_);
+  }
 
  private:
-  bool is_any(size_t i, std::initializer_list<std::u16string_view> words) const {
+  using Range = std::pair<size_t, size_t>;
+  using Words = std::initializer_list<std::u16string_view>;
+  size_t last() const { return tokens_.size() - 1; }  // the empty token at the end
+  bool is_any(size_t i, Words words) const {
     return std::ranges::any_of(words, [&](std::u16string_view word) { return tokens_.is(i, word); });
   }
-
-  void read(size_t at) {
-    const int depth = tokens_[at].depth;
-    if (depth == 0 && is_any(at, {u"values"})) part_ = Part::values;
-    if (depth == 0 && is_any(at, {u"set"})) part_ = Part::assignments;
-    if (depth == 0 && is_any(at, ending)) part_ = Part::rest;
-    if (depth == 0 && tokens_.is_sign(at, u"(")) place_ = 0;
-    if (depth == 1 && tokens_.is_sign(at, u",")) place_++;
-    const bool is_name = part_ == Part::columns && depth == 1 && !tokens_.is_sign(at, u",");
-    if (is_name) columns_.push_back(tokens_[at].text);
-    if (!tokens_.is_sign(at, u"?")) return;
-    const size_t marker = markers_++;
-    const bool ends = tokens_.is_sign(at + 1, u",);") || tokens_[at + 1].text.empty() || is_any(at + 1, ending);
-    if (!ends) return;  // it is calculated with
-    const bool is_assigned = part_ == Part::assignments && depth == 0 && tokens_.is_sign(at - 1, u"=");
-    const bool is_in_row = part_ == Part::values && depth == 1 && tokens_.is_sign(at - 1, u"(,");
-    if (is_assigned) targets_.push_back({marker, tokens_[at - 2].text, 0});
-    if (is_in_row) targets_.push_back({marker, place_ < columns_.size() ? columns_[place_] : u"", place_});
+  // The first of these words that isn't deeper in parentheses than the range itself; `end` if there is none.
+  size_t find(size_t begin, size_t end, Words words) const {
+    size_t i = begin;
+    while (i < end && (tokens_[i].depth != tokens_[begin].depth || !is_any(i, words))) i++;
+    return std::min(i, end);
+  }
+  size_t closing(size_t parenthesis) const { return find(parenthesis, last(), {u")"}); }
+  std::vector<Range> split(size_t begin, size_t end) const {  // at its commas
+    std::vector<Range> items;
+    while (begin < end) {
+      items.emplace_back(begin, find(begin, end, {u","}));
+      begin = items.back().second + 1;
+    }
+    return items;
   }
 
-  static constexpr std::initializer_list<std::u16string_view> ending = {u"where", u"from",  u"returning", u"on",
-                                                                        u"order", u"limit", u"select"};
-  const TokenList tokens_;
-  std::u16string_view table_;
-  std::vector<std::u16string_view> columns_;
-  std::vector<Target> targets_;
-  enum class Part { columns, values, assignments, rest } part_ = Part::columns;
-  size_t place_ = 0;    // in the row at hand
-  size_t markers_ = 0;  // so many were read
-};
+  // "a = ?, (b, c) = (?, ?)", perhaps with other words in front and behind.
+  void read_assignments(size_t begin, size_t end) {
+    begin = find(begin, end, {u"set"}) + 1;
+    if (begin >= end) return;
+    for (const auto& [item, behind] : split(begin, find(begin, end, {u"from", u"where", u"order", u"limit"}))) {
+      const size_t value = find(item, behind, {u"="}) + 1;
+      if (value >= behind) continue;
+      if (!tokens_.is_sign(item, u"(")) {
+        read_value(value, behind, tokens_[item].text);
+        continue;
+      }
+      Names names;
+      for (const auto& [name, unused] : split(item + 1, closing(item))) names.push_back(tokens_[name].text);
+      if (tokens_.is_sign(value, u"(")) read_rows(value + 1, closing(value), names);
+    }
+  }
 
-// "name", [name] and `name` without what encloses them.
-std::u16string_view without_delimiters(std::u16string_view name) {
-  const bool has_delimiters = name.size() > 2 && std::u16string_view(u"\"'`[").find(name[0]) != name.npos;
-  return has_delimiters ? name.substr(1, name.size() - 2) : name;
-}
+  // The rows of VALUES and SELECT, or a single one without either word.
+  void read_rows(size_t begin, size_t end, const Names& names) {
+    if (tokens_.is(begin, u"with")) begin = find(begin, end, {u"select", u"values"});
+    if (begin >= end) return;
+    const size_t next = find(begin, end, {u"union", u"except", u"intersect"});
+    if (tokens_.is(begin, u"values")) {
+      for (const auto& [row, unused] : split(begin + 1, next)) read_row(row + 1, closing(row), names);
+    } else if (tokens_.is(begin, u"select")) {
+      begin += is_any(begin + 1, {u"distinct", u"all"}) ? 2 : 1;
+      read_row(begin, find(begin, next, {u"from", u"where", u"group", u"window", u"order", u"limit"}), names);
+    } else {
+      read_row(begin, next, names);
+    }
+    if (next < end) read_rows(next + (tokens_.is(next + 1, u"all") ? 2 : 1), end, names);
+  }
+  void read_row(size_t begin, size_t end, const Names& names) {
+    const std::vector<Range> items = split(begin, end);
+    size_t place = 0;
+    for (const auto& [item, behind] : items) {
+      if (tokens_.is_sign(behind - 1, u"*"))
+        place += names.size() - std::min(names.size(), items.size());  // all columns
+      if (place < names.size()) read_value(item, find(item, behind, {u"as"}), names[place]);
+      place++;
+    }
+  }
+  void read_value(size_t begin, size_t end, std::u16string_view column) {
+    if (begin >= end) return;
+    const bool calls = is_any(begin, {u"coalesce", u"ifnull", u"nullif"});  // which pass a value on as it is
+    if (calls && closing(begin + 1) == end - 1) {
+      for (const auto& [item, behind] : split(begin + 2, end - 1)) read_value(item, behind, column);
+    } else if (tokens_.is_sign(begin, u"(") && closing(begin) == end - 1) {
+      read_rows(begin + 1, end - 1, {column});
+    } else if (tokens_.is_sign(begin, u"?") && end == begin + 1) {
+      targets_[numbers_[begin]] = column;
+    }
+  }
+
+  const TokenList tokens_;
+  std::vector<size_t> numbers_;  // by token: how many markers are in front of it
+  size_t count_ = 0;             // of all markers
+  std::u16string_view table_;
+  bool is_update_ = false;
+  size_t at_ = 0;  // behind the table
+  Names targets_;
+};
 
 // Whether we take the column for one of texts, but SQLite doesn't know its declared type as such.
 bool is_numeric(const Column& column) {
@@ -97,23 +161,21 @@ bool may_change(const Value& value) {
 }
 
 NumericColumns::Names NumericColumns::find(Connection& connection, std::u16string_view statement) {
-  const Writing writing(statement);
+  Writing writing(statement);
   std::vector<Column> columns;
-  if (writing.targets().empty()) return {};
+  if (writing.table().empty()) return {};
   // The statement may name the table alone, with its schema, or in delimiters, so the database says which one it is.
   if (!connection.describe(u"select * from " + std::u16string(writing.table()), columns).ok()) return {};
   connection.table_columns({columns[0].table, columns[0].owner}, columns);
   std::erase_if(columns, &Column::generated);  // they get no values
+  Writing::Names all;
+  for (const Column& column : columns) all.push_back(column.name);
   Names names;
-  for (const Writing::Target& target : writing.targets()) {
-    const auto is_meant = [&](const Column& column) {
-      return same_name(column.name, without_delimiters(target.column));
-    };
-    auto column = columns.begin() + ptrdiff_t(std::min(target.place, columns.size()));
-    if (!target.column.empty()) column = std::ranges::find_if(columns, is_meant);
-    if (column == columns.end() || !is_numeric(*column)) continue;
-    names.resize(std::max(names.size(), target.marker + 1));
-    names[target.marker] = column->name;
+  for (const std::u16string_view target : writing.markers(all)) {
+    const auto is_meant = [&](const Column& column) { return same_name(column.name, without_delimiters(target)); };
+    const auto column = std::ranges::find_if(columns, is_meant);
+    const bool may_change = column != columns.end() && is_numeric(*column);
+    names.push_back(may_change ? column->name : u"");
   }
   return names;
 }

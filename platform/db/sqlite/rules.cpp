@@ -197,40 +197,72 @@ bool key_columns(Connection& connection, const TableName& table, std::vector<std
 
 namespace {
 
-// Fails if foreign keys of another table refer to this one. `condition` says which keys count.
-Outcome check_references(Connection& connection, const TableName& table, const char16_t* condition) {
+// A foreign key of another table that refers to this one.
+struct Referring {
+  std::u16string table;
+  std::u16string refers;  // in SQL, what is true of a row that does refer to another one
+};
+
+// Those with the condition. After a failure, the connection's outcome says why.
+std::vector<Referring> find_referring(Connection& connection, const TableName& table, const char16_t* condition) {
   const std::u16string schema = schema_of(connection, table);
   StatementPtr found;
-  connection.execute(u"select t.name from " + connection.quote_name(schema) +
+  connection.execute(u"select t.name, group_concat('`' || replace(k.\"from\", '`', '``') || '` is not null', ' and ') "
+                     u"from " +
+                         connection.quote_name(schema) +
                          u".sqlite_schema t, pragma_foreign_key_list(t.name, ?) k, pragma_foreign_keys checked "
                          u"where t.type = 'table' and lower(k.\"table\") = lower(?) and lower(t.name) <> lower(?) "
                          u"and checked.foreign_keys" +
-                         condition,
+                         condition + u" group by t.name, k.id",
                      std::vector<Value>{schema, table.name, table.name}, &found);
-  if (!found) return {};
-  found->bind(std::vector{Type::text});
-  if (!found->fetch().ok()) return {};
-  return {.status = Outcome::failed,
-          .code = code_refused,
-          .message = referring_message(std::get<std::u16string_view>(found->row()[0]))};
+  std::vector<Referring> all;
+  if (!found) return all;
+  found->bind(std::vector{Type::text, Type::text});
+  while (found->fetch().ok()) {
+    all.push_back({std::u16string(std::get<std::u16string_view>(found->row()[0])),
+                   std::u16string(std::get<std::u16string_view>(found->row()[1]))});
+  }
+  return all;
+}
+
+Outcome refuse_for(const Referring& other) {
+  return {.status = Outcome::failed, .code = code_refused, .message = referring_message(other.table)};
 }
 
 }  // namespace
 
+// The transaction begins to write with the savepoint, so that nobody else can add rows that refer.
 Outcome check_emptying(Connection& connection, const TableName& table) {
-  return check_references(connection, table, u" and k.on_delete in ('CASCADE', 'SET NULL', 'SET DEFAULT')");
+  if (connection.in_transaction()) {
+    if (!connection.execute(u"savepoint kx_check").ok()) return connection.outcome();
+    connection.execute(u"release kx_check");
+  }
+  const std::u16string owner = schema_of(connection, table);
+  const char16_t* const changes_others = u" and k.on_delete in ('CASCADE', 'SET NULL', 'SET DEFAULT')";
+  for (const Referring& other : find_referring(connection, table, changes_others)) {
+    StatementPtr found;
+    const std::u16string from = connection.table_text({.name = other.table, .owner = owner});
+    connection.execute(u"select 1 from " + from + u" where " + other.refers + u" limit 1", {}, &found);
+    if (found && found->fetch().ok()) return refuse_for(other);
+  }
+  return connection.outcome().has_failed() ? connection.outcome() : Outcome{};
 }
-Outcome check_drop(Connection& connection, const TableName& table) { return check_references(connection, table, u""); }
 
-Outcome exchange_tables(Connection& connection, const TableName& table, const TableName& other) {
+Outcome check_drop(Connection& connection, const TableName& table) {
+  const std::vector<Referring> all = find_referring(connection, table, u"");
+  if (!all.empty()) return refuse_for(all[0]);
+  return connection.outcome().has_failed() ? connection.outcome() : Outcome{};
+}
+
+Outcome rename_tables(Connection& connection, std::span<const Connection::Renaming> renamings) {
   StatementPtr found;
   connection.execute(u"select 1 from pragma_legacy_alter_table where legacy_alter_table", {}, &found);
   const bool is_plain = found && found->fetch().ok();  // else SQLite would write the new names into views and triggers
   found = nullptr;
   if (!is_plain) connection.execute(u"pragma legacy_alter_table = on");
-  const Outcome exchanged = connection.Connection::exchange_tables(table, other);
+  const Outcome renamed = connection.Connection::rename_tables(renamings);
   if (!is_plain) connection.execute(u"pragma legacy_alter_table = off");
-  return exchanged;
+  return renamed;
 }
 
 // A trigger may also be one that only this connection has.

@@ -21,6 +21,8 @@ constexpr bool is_out_of_order(int32_t code) {
   return plain == 10 || plain == 11 || plain == 13;
 }
 
+inline std::u16string spelling(std::u16string_view name) { return u"cast(" + std::u16string(name) + u" as text)"; }
+
 const std::vector<TypeEntry>& types();
 // The type of a column, judged by its declaration; Type::none when the declaration says nothing.
 Type type_of_declaration(std::u16string_view declared);
@@ -31,11 +33,11 @@ void take_declaration(std::u16string_view declared, Column& column);
 std::optional<TableName> find_table(Connection& connection, const TableName& name);
 bool table_columns(Connection& connection, const TableName& table, std::vector<Column>& columns);
 bool key_columns(Connection& connection, const TableName& table, std::vector<std::u16string>& names);
-// These work as the functions of Connection with the same names. After exchange_tables, views and triggers of other
+// These work as the functions of Connection with the same names. After rename_tables, views and triggers of other
 // tables go on meaning the names that they have.
 Outcome check_emptying(Connection& connection, const TableName& table);
 Outcome check_drop(Connection& connection, const TableName& table);
-Outcome exchange_tables(Connection& connection, const TableName& table, const TableName& other);
+Outcome rename_tables(Connection& connection, std::span<const Connection::Renaming>);
 bool rewrites_rows(Connection& connection, const TableName& table);
 
 }  // namespace kx::db::sqlite

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "platform/db/rows.h"
+#include "platform/db/sqlite/claims.h"
 #include "platform/db/sqlite/numeric_columns.h"
 #include "platform/db/sqlite/rules.h"
 
@@ -119,6 +120,7 @@ class SqliteConnection final : public Connection {
   std::u16string text_condition(std::u16string_view name, const Column& column) override {
     return sqlite::text_condition(name, column);
   }
+  std::u16string spelling(std::u16string_view name) override { return sqlite::spelling(name); }
   bool has_literal(const Value& value, std::u16string_view statement) override {
     return sqlite::has_literal(value, statement) && Connection::has_literal(value, statement);
   }
@@ -130,6 +132,11 @@ class SqliteConnection final : public Connection {
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
+  Type type_of_values(const Column& column) override;
+  std::u16string row_id(const TableName& table) override {
+    std::vector<Column> columns;
+    return describe(u"select _rowid_ from " + table_text(table), columns).ok() ? u"_rowid_" : u"";
+  }
   const Outcome& check_emptying(const TableName& table) override {
     outcome_ = sqlite::check_emptying(*this, table);
     return outcome_;
@@ -138,14 +145,17 @@ class SqliteConnection final : public Connection {
     outcome_ = sqlite::check_drop(*this, table);
     return outcome_;
   }
-  const Outcome& exchange_tables(const TableName& table, const TableName& other) override {
-    outcome_ = sqlite::exchange_tables(*this, table, other);
+  const Outcome& rename_tables(std::span<const Renaming> renamings) override {
+    outcome_ = sqlite::rename_tables(*this, renamings);
     return outcome_;
   }
 
  private:
   friend class SqliteStatement;
+  bool is_keyword(std::u16string_view name) override;
   SqliteConnection(const Settings& settings, sqlite3* database);
+  bool keep_others_out(const TableName& table, bool alone) override { return claims_.take(*this, table, alone); }
+  void let_others_in(const TableName& table, bool, bool) override { claims_.drop(table); }
   std::unique_ptr<Prepared> prepare(std::u16string_view text);  // null: the outcome says why
   std::unique_ptr<Prepared> prepare_cursor(std::u16string_view text);
   // `conditions_end`: where ORDER BY, LIMIT and the like begin in the text, or its end.
@@ -180,6 +190,7 @@ class SqliteConnection final : public Connection {
   sqlite3* database_;
   StatementCache<Prepared> cache_;
   sqlite::NumericColumns numeric_columns_;
+  sqlite::Claims claims_;
   std::vector<SqliteStatement*> open_;  // the statements that may still read rows
   std::vector<Read> reads_;             // the columns that the statement being prepared uses
   TableName changes_;                   // the table that the statement being prepared changes

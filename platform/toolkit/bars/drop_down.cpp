@@ -33,13 +33,15 @@ class ChoiceGrid final : public GridPopup {
   }
 
   void chosen(size_t cell) override {
-    button_->current = choices_[cell];
+    const Ref<ToolItem> choice = choices_[cell];
+    if (!choice->chosen && !choice->command_now()) return;
+    button_->current = choice;
     if (button_->changed) button_->changed(*button_);
     if (button_->kind == ToolItem::palette) set_->set_down(*group_, *button_, /*down=*/true);
     set_->repaint();
-    if (tell_host(choices_[cell])) return;
+    if (tell_host(choice)) return;
     const Ref<Widget> owner = Widget::find(group_->owner);
-    if (owner) owner->post(WM_COMMAND, choices_[cell]->command);
+    if (owner) send_choice_later(*owner, [choice] { return choice->command_now(); });
   }
 
   const Ref<ToolSet> set_;

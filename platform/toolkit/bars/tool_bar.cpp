@@ -58,6 +58,27 @@ ToolBar::Spot ToolBar::spot_at(Point at) const {
   return {};
 }
 
+Aim ToolBar::aim_at(Point at) const {
+  const Spot spot = spot_at(at);
+  if (!spot.item) return {};
+  return {.item = spot.item->number, .part = spot.on_drop_part, .place = as_seen(spot.item->bounds)};
+}
+
+ToolBar::Spot ToolBar::spot_of(const Mouse& mouse) const {
+  if (!mouse.aim.item) return spot_at(mouse.at);
+  for (Spot& spot : spots()) {
+    if (spot.item->number != mouse.aim.item) continue;
+    spot.on_drop_part = mouse.aim.part;
+    return spot;
+  }
+  return {};
+}
+
+bool ToolBar::means_pressed(const Mouse& mouse) const {
+  const Spot spot = spot_of(mouse);
+  return spot.item && spot.item == pressed_.item && spot.on_drop_part == pressed_.on_drop_part;
+}
+
 // The last group in the point's row that begins before the point. The group may also end before the point. If there is
 // none, the first group of the bar.
 Ref<ToolGroup> ToolBar::nearest_group(Point at) const {
@@ -148,10 +169,10 @@ void ToolBar::on_timer(uint32_t) {
 void ToolBar::on_mouse(const Mouse& mouse) {
   if (mouse.action == Mouse::cancel) return cancel();
   if (mouse.action == Mouse::leave) return hover(nullptr);
-  if (mouse.releases()) return release(mouse.at);
+  if (mouse.releases()) return release(mouse);
   if (mouse.action == Mouse::move) {
     if (drag_) drag_->move(to_screen(mouse.at));
-    else if (pressed_.item) show_pressed(spot_at(mouse.at) == pressed_);
+    else if (pressed_.item) show_pressed(means_pressed(mouse));
     else hover(spot_at(mouse.at).item);
     return;
   }
@@ -165,9 +186,10 @@ void ToolBar::on_mouse(const Mouse& mouse) {
 }
 
 void ToolBar::press(const Mouse& mouse) {
-  const Spot spot = spot_at(mouse.at);
+  const Spot spot = spot_of(mouse);
   if (alignment_ == Alignment::floating) place_on_top();
   if (spot.item) return press_item(spot);
+  if (mouse.aim.item) return;  // the item has gone since it was pressed
   const Ref<ToolGroup> group = nearest_group(mouse.at);
   if (!group) return;
   set_->close_drop_down();
@@ -209,15 +231,16 @@ void ToolBar::show_pressed(bool down) {
   invalidate();
 }
 
-void ToolBar::release(Point at) {
+void ToolBar::release(const Mouse& mouse) {
   if (const std::unique_ptr<BarDrag> drag = std::move(drag_)) {
     release_mouse();
-    drag->drop(to_screen(at));
+    drag->drop(to_screen(mouse.at));
     return set_->tell(BarNotice::dropped, drag->group().id, ref());
   }
   if (!pressed_.item) return;
-  const bool hit = !refused_ && spot_at(at) == pressed_;
   const Spot spot = pressed_;
+  const bool can_press = spot.item->enabled && (spot.on_drop_part || spot.item->face().enabled);
+  const bool hit = !refused_ && can_press && means_pressed(mouse);
   const bool stays_down = !spot.on_drop_part && !spot.group->springs_back && spot.item->kind != ToolItem::color;
   show_pressed(hit && stays_down);
   pressed_ = {};
@@ -250,8 +273,7 @@ void ToolBar::click(const Spot& spot) {
   Widget& frame = set_->frame();
   if (item.kind == ToolItem::color) notify_color(frame, *this, item.command, item.color_value);
   if (item.path.empty() || !item.path.back()->has_popup()) {
-    frame.post(WM_COMMAND, item.command);
-    return;
+    return send_choice_later(frame, [shown] { return shown->command_now(); });
   }
   const Ref<MenuItem> menu = item.path.back();
   frame.post(WM_INITMENUPOPUP, menu->handle(), item.command, std::make_shared<MenuNotice>(menu));

@@ -21,6 +21,7 @@ class ToolBar : public Widget {
   // the screen, and back.
   Rect as_seen(Rect) const;
 
+  Aim aim_at(Point) const override;
   std::u16string tip_at(Point) const override;
   void describe(Accessible&) const override;
   void on_invoke(uint16_t part) override;
@@ -45,16 +46,17 @@ class ToolBar : public Widget {
     Ref<ToolGroup> group;
     Ref<ToolItem> item;
     bool on_drop_part = false;  // where a press opens the item's drop-down
-    bool operator==(const Spot&) const = default;
   };
   Spot spot_at(Point) const;
+  Spot spot_of(const Mouse&) const;  // the item that the mouse has pressed, if it is still there
+  bool means_pressed(const Mouse&) const;
   std::vector<Spot> spots() const;  // of all items that can be seen
   Ref<ToolGroup> nearest_group(Point) const;
   void hover(const Ref<ToolItem>&);
   void press(const Mouse&);
   void press_item(const Spot&);
   void show_pressed(bool down);
-  void release(Point);
+  void release(const Mouse&);
   void cancel();
   void click(const Spot&);
   void drop_down(const Spot&);

@@ -24,9 +24,17 @@ std::vector<Ref<ToolItem>> ToolGroup::choices_of(const ToolItem& drop_down) cons
   return choices;
 }
 
+// An item that has gone from its menu has no command any more. One with a popup never had any.
+uint16_t ToolItem::command_now() const {
+  const bool has_gone = !path.empty() && !path.back()->has_popup() && path.back()->command != command;
+  return visible && enabled && !has_gone ? command : uint16_t(0);
+}
+
 bool tell_host(const Ref<ToolItem>& item) {
   if (!item->chosen) return false;
-  MessageQueue::of_thread()->post(call_message([item] { item->chosen(*item); }));
+  MessageQueue::of_thread()->post(call_message([item] {
+    if (item->visible && item->enabled) item->chosen(*item);
+  }));
   return true;
 }
 

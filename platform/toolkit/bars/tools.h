@@ -31,6 +31,7 @@ struct ToolItem {
     control     // a widget, which is a child of the frame; in an upright bar a button stands in for it
   };
 
+  const uint32_t number = new_item_number();
   Kind kind = button;
   uint16_t command = 0;  // what the frame gets for a click
   std::u16string text;   // "label,tip"; without a comma the text is both
@@ -66,6 +67,7 @@ struct ToolItem {
   bool drops() const { return kind == drop_down || kind == palette || kind == color; }
   bool in_bar() const { return visible && offered_by.expired(); }
   const ToolItem& face() const { return current ? *current : *this; }  // the item whose picture and text are shown
+  uint16_t command_now() const;  // 0 if the item is hidden or disabled, or its menu item has gone
   std::u16string_view label() const { return std::u16string_view(text).substr(0, text.find(u',')); }
   std::u16string_view tip() const { return std::u16string_view(text).substr(text.find(u',') + 1); }
 };

@@ -14,8 +14,10 @@ Mouse::Button held_button(uint32_t flags) {
 }
 
 // The held keys and buttons are in the message, but Alt isn't.
-Mouse mouse_of(const Message& m) {
+Mouse mouse_of(const Widget& w, const Message& m) {
   Mouse mouse{.at = unpack_point(m.lparam)};
+  const auto* const aimed = m.attached<Aimed>();  // null if a script has sent the message
+  mouse.aim = aimed ? aimed->aim : w.aim_at(mouse.at);
   mouse.with.shift = m.wparam & shift_held;
   mouse.with.control = m.wparam & control_held;
   mouse.with.alt = desktop().modifiers().alt;
@@ -149,7 +151,7 @@ int32_t Widget::behave(const Message& m) {
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:
       if (takes_focus && !focused()) focus();
-      if (!ended()) on_mouse(mouse_of(m));
+      if (!ended()) on_mouse(mouse_of(*this, m));
       return 0;
     case WM_MOUSEMOVE:
     case WM_LBUTTONUP:
@@ -157,16 +159,16 @@ int32_t Widget::behave(const Message& m) {
     case WM_RBUTTONDBLCLK:
     case WM_MBUTTONDOWN:
     case WM_MBUTTONUP:
-    case WM_MBUTTONDBLCLK: on_mouse(mouse_of(m)); return 0;
+    case WM_MBUTTONDBLCLK: on_mouse(mouse_of(*this, m)); return 0;
     case WM_RBUTTONUP: {
       const Point at = to_screen(unpack_point(m.lparam));
-      on_mouse(mouse_of(m));
+      on_mouse(mouse_of(*this, m));
       send(WM_CONTEXTMENU, handle_, pack_words(at.x, at.y));
       return 0;
     }
     case WM_MOUSEWHEEL:
     case WM_MOUSEHWHEEL: {
-      Mouse mouse = mouse_of(m);
+      Mouse mouse = mouse_of(*this, m);
       mouse.action = Mouse::wheel;
       mouse.at = from_screen(mouse.at);  // messages of the wheel have the screen's point
       mouse.notches = high_half(m.wparam) / wheel_notch;

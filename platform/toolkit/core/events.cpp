@@ -176,18 +176,13 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   return true;
 }
 
-std::optional<Message> Desktop::State::translate(const Event& event, bool ends_word) {
+std::optional<Message> Desktop::State::translate(const Event& event) {
   const bool from_hand = event.kind <= Event::key_up;  // the kinds of the mouse and the keys come first
   if (!from_hand) return call_message([this, event] { handle(event); });
   if (event.unseen) {
     method_has_key = true;
     return call_message([this, event] { give_key(event); });
   }
-  if (event.kind == Event::pointer_down && ends_word && !composing.expired())
-    return call_message([this, event] {
-      end_composing(/*drops=*/false, presses_word(event));
-      if (const std::optional<Message> again = translate(event, /*ends_word=*/false)) next_messages.push_back(*again);
-    });
   // Here ends a cursor that was forced only until the next input.
   if (forced_until_input) {
     forced_until_input = false;
@@ -204,6 +199,12 @@ std::optional<Message> Desktop::State::translate(const Event& event, bool ends_w
     message->from_person = true;
     message->time = event.time;
   }
+  // The word may run scripts, so the press has found its widget and item before.
+  if (event.kind == Event::pointer_down && !composing.expired())
+    return call_message([this, event, message] {
+      end_composing(/*drops=*/false, presses_word(event));
+      if (message) next_messages.push_back(*message);
+    });
   return message;
 }
 
@@ -272,9 +273,9 @@ bool Desktop::State::taken_by_watcher(Widget& target, const Message& message) {
   return target.ended();
 }
 
-// The message goes to the widget itself without its attachment, so that it doesn't come here again.
+// The message goes to the widget itself without the Input, so that it doesn't come here again.
 int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
-  message.attachment.reset();
+  message.attachment = input.aimed;
   const bool is_key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
   if (is_key) {
     put_tip_away();

@@ -75,11 +75,19 @@ struct ButtonMessage {
   constexpr uint32_t number() const { return WM_LBUTTONDOWN + 3 * (button - Mouse::left) + (action - Mouse::down); }
 };
 
+// Is attached to a message of the mouse, also when the widget gets it.
+struct Aimed : Attachment {
+  Aimed(uint32_t widget, const Aim& aim) : widget(widget), aim(aim) {}
+  uint32_t widget;  // its handle
+  Aim aim;
+};
+
 // Is attached to a message of the keyboard or mouse on its way from the queue to the widget, and has what deliver()
 // needs.
 struct Input : Attachment {
   std::u16string typed;   // the text that the key types
   Hit hit = Hit::client;  // the part of the widget under the pointer
+  Ref<const Aimed> aimed;
 };
 
 // A key that a widget is handling now, perhaps with scripts. The characters that the key types wait until the widget
@@ -155,7 +163,7 @@ struct Desktop::State final : MessageSource {
   uint32_t refusal_timer = 0;         // runs until the time by which the desktop must have given us the keyboard
   void await_focus(uint32_t window);  // notices if the desktop doesn't give this window the keyboard
   bool next_input(Message&, bool remove) override;
-  std::optional<Message> translate(const display::Event&, bool ends_word = true);
+  std::optional<Message> translate(const display::Event&);
   void handle(const display::Event&);
   int32_t deliver(Widget&, Message, Input);
   bool taken_by_watcher(Widget&, const Message&);
@@ -193,6 +201,7 @@ struct Desktop::State final : MessageSource {
     Mouse::Button button = Mouse::none;
     Point at;
   } last_click;
+  Ref<const Aimed> aimed;  // what the pointer meant last
   int32_t wheel_rest = 0;  // how far the wheel has turned since the last whole notch; see wheel_notch
   uint32_t releases = 0;   // how often a mouse button has been released so far
   std::optional<Tracker> tracker;
@@ -200,6 +209,7 @@ struct Desktop::State final : MessageSource {
   Cursor forced_cursor;  // see Desktop::force_cursor
   bool forced_until_input = false;
   std::optional<Message> mouse_message(const display::Event&);
+  Ref<const Aimed> aim(const Widget&, Point, uint32_t message);
   bool move_to_frame(Widget&, Message&, Input&);  // makes the message one for the frame if a script wants that
   int32_t deliver_mouse(Widget&, const Message&, const Input&);
   void end_press(Widget& pressed);

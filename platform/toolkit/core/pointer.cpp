@@ -212,6 +212,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   if (capture.expired()) input->hit = target->hit_test(at);
   Message message{.window = target->handle(), .from_person = true, .attachment = input};
   if (input->hit == Hit::client) {
+    input->aimed = aim(*target, at, *number);
     message.message = *number;
     message.wparam = mouse_flags();
     message.lparam = pack_words(at.x, at.y);
@@ -221,6 +222,17 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
     message.lparam = pack_words(pointer.x, pointer.y);
   }
   return message;
+}
+
+// The second press of a double click means the same item as the first one.
+Ref<const Aimed> Desktop::State::aim(const Widget& target, Point at, uint32_t message) {
+  const std::optional<ButtonMessage> button = ButtonMessage::of(message);
+  const bool begins = button && button->action == Mouse::down;
+  const bool button_held = mouse_flags() & (left_held | right_held | middle_held);
+  const bool in_gesture = !begins && (button || button_held);
+  const bool means_same = in_gesture && aimed && aimed->widget == target.handle() && aimed->aim.place.contains(at);
+  if (!means_same) aimed = std::make_shared<Aimed>(target.handle(), target.aim_at(at));
+  return aimed;
 }
 
 // A script may say that a place in the client area counts as the caption or an edge of the frame. Then the message

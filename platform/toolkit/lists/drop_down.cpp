@@ -19,14 +19,22 @@ class DropDown::List : public ListBox {
   DropDown* field;  // null after the field has gone
 
   // The item that looks selected.
-  int32_t marked() const { return has(pointed_) ? pointed_ : current(); }
-  void mark(int32_t index) {
-    if (index == pointed_) return;
-    pointed_ = index;
+  int32_t marked() const {
+    if (pointed_) pointed_at_ = index_of(pointed_, pointed_at_);
+    if (pointed_at_ < 0) pointed_ = 0;  // the item has gone
+    return pointed_ ? pointed_at_ : current();
+  }
+  void mark(uint32_t item) {  // by its number
+    if (item == pointed_) return;
+    pointed_ = item;
     invalidate(client());
   }
-  void mark_chosen() { mark(-1); }
-  int32_t item_under(Point p) const { return client().contains(p) ? item_at(p) : -1; }
+  void mark_chosen() { mark(0); }
+  void pick(uint32_t item) {
+    const int32_t index = index_of(item, pointed_at_);
+    if (index >= 0) field->pick(index);
+  }
+  Aim aim_at(Point p) const override { return client().contains(p) ? ListBox::aim_at(p) : Aim(); }
 
   // While the list is open, a screen reader follows the marked item.
   void describe(Accessible& self) const override {
@@ -67,13 +75,14 @@ class DropDown::List : public ListBox {
       if (mouse.presses()) field->focus();
       return ListBox::on_mouse(mouse);
     }
-    const int32_t index = item_under(mouse.at);
-    if (index < 0) return;
-    if (mouse.action == Mouse::move || mouse.presses()) mark(index);
-    else if (mouse.releases()) field->pick(index);
+    if (!mouse.aim.item) return;
+    if (mouse.action == Mouse::move || mouse.presses()) mark(mouse.aim.item);
+    else if (mouse.releases()) pick(mouse.aim.item);
   }
 
-  int32_t pointed_ = -1;  // The item to which the pointer has come in the open list. After a key or a choice it is -1.
+  // The number of the item to which the pointer has come in the open list. After a key or a choice it is 0.
+  mutable uint32_t pointed_ = 0;
+  mutable int32_t pointed_at_ = -1;  // the index at which that item was last
 };
 
 // The window in which the list drops down, with a line of one pixel around it.
@@ -416,6 +425,15 @@ void DropDown::on_character(char16_t c) {
   else step_to(target);
 }
 
+// While the button that has opened the list is held, the field gets the mouse also over the list.
+Aim DropDown::aim_at(Point at) const {
+  if (!held_) return {};
+  const Point in_list = list_->from_screen(to_screen(at));
+  Aim aim = list_->aim_at(in_list);
+  aim.place = aim.place.moved(at - in_list);
+  return aim;
+}
+
 void DropDown::on_mouse(const Mouse& mouse) {
   const bool on_arrow = !editable_ || arrow().contains(mouse.at);  // without typing, the whole field opens the list
   if (mouse.presses() && !shows_list_ && on_arrow) {
@@ -424,12 +442,12 @@ void DropDown::on_mouse(const Mouse& mouse) {
     if (popup_) capture_mouse();
     held_ = popup_ && has_mouse();  // a script may have closed the list, or taken the mouse
   } else if (held_) {
-    const int32_t index = list_->item_under(list_->from_screen(to_screen(mouse.at)));
-    if (mouse.action == Mouse::move && index >= 0) list_->mark(index);
+    const uint32_t item = mouse.aim.item;
+    if (mouse.action == Mouse::move && item) list_->mark(item);
     if (!mouse.lets_go()) return;
     held_ = false;
     release_mouse();
-    if (mouse.releases() && index >= 0 && popup_) pick(index);
+    if (mouse.releases() && popup_) list_->pick(item);
   } else if (editable_) {
     if (mouse.presses()) close();
     Edit::on_mouse(mouse);

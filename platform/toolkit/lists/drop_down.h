@@ -58,6 +58,7 @@ class DropDown : public Edit {
   void open();
   void close(bool accept = false);  // with `accept`, the person has made a choice
 
+  Aim aim_at(Point) const override;
   Cursor cursor_at(Point) const override;
   void describe(Accessible&) const override;
   void on_invoke(uint16_t part) override;

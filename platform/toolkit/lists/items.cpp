@@ -25,13 +25,15 @@ bool TypeAhead::under_way() const {
 }
 
 // When the typed word gets longer, the search begins with the current item, which may also begin with the longer word.
-TypeAhead::Search TypeAhead::type(char16_t c, int32_t current) {
+int32_t TypeAhead::type(char16_t c, int32_t current, const Find& find) {
   if (!under_way()) typed_.clear();
   time_ = desktop().input_time();
   typed_ += letter_of(c);  // a capital and a small letter count as the same
+  const bool begins = typed_.size() == 1;
+  const int32_t found = find(typed_, std::max(begins ? current : current - 1, -1));
   const bool one_letter_again = typed_.find_first_not_of(typed_[0]) == typed_.npos;
-  if (one_letter_again) return {.prefix = typed_.substr(0, 1), .after = current};
-  return {.prefix = typed_, .after = current - 1};
+  if (found >= 0 || begins || !one_letter_again) return found;
+  return find(typed_.substr(0, 1), current);
 }
 
 bool begins_with(std::u16string_view text, std::u16string_view prefix) {

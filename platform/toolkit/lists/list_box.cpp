@@ -271,6 +271,18 @@ int32_t ListBox::item_at(Point p) const {
   return -1;
 }
 
+Aim ListBox::aim_at(Point p) const {
+  const int32_t index = item_at(p);
+  if (index < 0) return {};
+  return {.item = items_[index].number, .place = item_bounds(index)};
+}
+
+int32_t ListBox::index_of(uint32_t number, int32_t guess) const {
+  if (!number) return -1;
+  if (has(guess) && items_[guess].number == number) return guess;
+  return items_.find(0, [number](const Item& it) { return it.number == number; });
+}
+
 Rect ListBox::item_bounds(int32_t index) const {
   return {0, (index - top()) * row_height(), client().width, row_height()};
 }
@@ -392,11 +404,11 @@ int32_t ListBox::key_target(Key key, int32_t from) const {
   }
 }
 
-// The next item that begins with all typed letters, or -1.
+// The item to which the typed letters lead, or -1.
 int32_t ListBox::typed_target(char16_t c, int32_t from) {
   if (!type_ahead_.takes(c)) return -1;
-  const TypeAhead::Search search = type_ahead_.type(c, from);
-  return find(search.prefix, search.after);
+  return type_ahead_.type(c, from,
+                          [this](std::u16string_view beginning, int32_t after) { return find(beginning, after); });
 }
 
 // Called when a person goes to another item.
@@ -465,23 +477,27 @@ void ListBox::on_character(char16_t c) {
   tell(selection_changed);
 }
 
-// The mouse has moved with its button held, and the selection follows it. While the mouse is above or below the list, a
-// timer extends the selection by one row at a time.
-void ListBox::follow(Point at) {
-  pressed_ = at;
+// The mouse has moved with its button held, and the selection follows it to the item under it. While the mouse is above
+// or below the list, a timer extends the selection by one row at a time.
+void ListBox::follow(Point at, uint32_t item) {
+  press_->at = at;
   const int32_t page = scroll(Axis::vertical).page;
   const int32_t row = at.y < 0 ? -1 : std::min(at.y / row_height(), page);
   const bool outside = row < 0 || row == page;
   if (outside) start_timer(drag_timer, drag_interval);
   else stop_timer(drag_timer);
-  const int32_t index = std::min(std::max(top() + row, 0), count() - 1);
-  if (index < 0 || index == current_ || mode_ == Selection::multiple) return;
+  const bool stays = !outside && item == press_->item;  // even if a script has selected another item meanwhile
+  press_->item = item;
+  int32_t index = std::min(std::max(top() + row, 0), count() - 1);
+  if (item && !outside) index = index_of(item, index);
+  if (stays || index < 0 || index == current_ || mode_ == Selection::multiple) return;
+  anchor_ = index_of(press_->anchor, anchor_);
   go_to(index, {.shift = true});
 }
 
 void ListBox::finish_press() {
-  if (!pressed_) return;
-  pressed_.reset();
+  if (!press_) return;
+  press_.reset();
   stop_timer(drag_timer);
   tell(selection_changed);
 }
@@ -489,16 +505,18 @@ void ListBox::finish_press() {
 // The parent is told when the button is released.
 void ListBox::on_mouse(const Mouse& mouse) {
   if (mouse.presses()) {
-    const int32_t index = item_at(mouse.at);
-    if (index < 0) return;
-    if (mouse.action == Mouse::double_click && index == current_) return tell(double_clicked);
+    const auto pressed_item = [&] { return index_of(mouse.aim.item, item_at(mouse.at)); };
+    if (pressed_item() < 0) return;
+    if (mouse.action == Mouse::double_click && pressed_item() == current_) return tell(double_clicked);
     capture_mouse();  // the widget that loses the mouse may run a script that removes items
-    pressed_ = mouse.at;
-    if (has(index)) press(index, mouse.with);
-  } else if (!pressed_) {
+    const int32_t index = pressed_item();
+    if (index < 0) return release_mouse();
+    press(index, mouse.with);
+    press_ = {.at = mouse.at, .item = mouse.aim.item, .anchor = has(anchor_) ? items_[anchor_].number : 0};
+  } else if (!press_) {
     return;
   } else if (mouse.action == Mouse::move) {
-    if (mouse.at != *pressed_) follow(mouse.at);
+    if (mouse.at != press_->at) follow(mouse.at, mouse.aim.item);
   } else if (mouse.lets_go()) {
     release_mouse();
     finish_press();
@@ -506,7 +524,7 @@ void ListBox::on_mouse(const Mouse& mouse) {
 }
 
 void ListBox::on_timer(uint32_t) {
-  if (pressed_) follow(*pressed_);
+  if (press_) follow(press_->at, /*item=*/0);
 }
 
 }  // namespace kx::ui

@@ -60,6 +60,7 @@ class ListBox : public Widget {
   Size picture_room() const { return pictures_.room(); }
   int32_t widest();              // the width that the widest row needs
   int32_t item_at(Point) const;  // -1 if there is no item
+  Aim aim_at(Point) const override;
   Rect item_bounds(int32_t index) const;
   void reveal(int32_t index);
   void paint_item(Canvas&, int32_t index, Rect, Color ink) const;  // paints picture and text
@@ -73,6 +74,8 @@ class ListBox : public Widget {
   Rect scrolled(Rect row) const;                // where the row's contents lie when the list is scrolled across
   int32_t key_target(Key, int32_t from) const;  // the item to which a key leads, or -1
   int32_t typed_target(char16_t, int32_t from);
+  // The present index of the item with this number, or -1. It is first looked for at the index `guess`.
+  int32_t index_of(uint32_t number, int32_t guess) const;
   void forget_typing() { type_ahead_.end(); }  // the next letter begins a new word
   void tell(Code);
 
@@ -89,6 +92,7 @@ class ListBox : public Widget {
     std::u16string text;
     int16_t picture = 0;
     bool selected = false;  // not used with single selection, which uses current_
+    uint32_t number = new_item_number();
   };
   void measure_all();
   int32_t width_of(std::u16string_view);
@@ -97,7 +101,13 @@ class ListBox : public Widget {
   int32_t hidden_across() const;  // how many pixels of each row's beginning are scrolled away
   void go_to(int32_t index, Modifiers);
   void press(int32_t index, Modifiers);
-  void follow(Point);  // called when the mouse moves with its button held
+  void follow(Point, uint32_t item);  // called when the mouse moves with its button held
+  // While the mouse selects. Items are given by their numbers, since scripts may change the list.
+  struct Press {
+    Point at;             // where the mouse is
+    uint32_t item = 0;    // the one that the mouse means
+    uint32_t anchor = 0;  // the one where the selection begins
+  };
 
   Sequence<Item> items_;
   ItemPictures pictures_;
@@ -106,7 +116,7 @@ class ListBox : public Widget {
   std::optional<TextWidths> ruler_;      // measures texts; exists after the first call of widest()
   std::map<int32_t, int32_t> widths_;    // each width of a text, with the number of items that have it
   TypeAhead type_ahead_;
-  std::optional<Point> pressed_;  // where the mouse is while it selects
+  std::optional<Press> press_;
   int32_t current_ = -1;
   int32_t anchor_ = -1;              // where a selection with Shift begins
   int32_t selected_ = 0;             // how many are selected; not used with single selection

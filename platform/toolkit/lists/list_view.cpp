@@ -133,10 +133,10 @@ bool ListView::set_overlay(int32_t number, int32_t picture) {
 
 // ---- Items
 
-// The present index of an item, or -1. The item is first looked for at the index `guess`, where it was before.
-int32_t ListView::index_of(const Item* wanted, int32_t guess) const {
-  if (has(guess) && items_[guess].get() == wanted) return guess;
-  return items_.find(0, [=](const Ref<Item>& it) { return it.get() == wanted; });
+int32_t ListView::index_of(uint32_t number, int32_t guess) const {
+  if (!number) return -1;
+  if (has(guess) && items_[guess]->number == number) return guess;
+  return items_.find(0, [number](const Ref<Item>& it) { return it->number == number; });
 }
 
 // Scripts are told of the new item after it was inserted, and may move or remove it at once.
@@ -145,6 +145,7 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
 
   // The item gets the focus and the selection at the end, since the parent is told of these changes.
   const auto added = std::make_shared<Item>(std::move(given));
+  added->number = new_item_number();
   const uint16_t wanted = added->state & (has_focus | selected);
   added->state &= ~wanted;
   if (options_.check_boxes && !(added->state & state_picture)) added->state |= empty_box;
@@ -177,23 +178,23 @@ int32_t ListView::insert(int32_t index, Item given, std::optional<Order> order, 
 
   tell(inserted, index);
   if (wanted) {
-    index = index_of(added.get(), index);
+    index = index_of(added->number, index);
     set_state(index, wanted, wanted);
   }
   if (then) then();
-  return index_of(added.get(), index);
+  return index_of(added->number, index);
 }
 
 bool ListView::remove(int32_t index) {
   if (!has(index)) return false;
   const Ref<Item> gone = items_[index];
-  if (edited_.lock() == gone) cancel_edit();
+  if (edited_ == gone->number) cancel_edit();
   // The script that is told of the deletion may delete the item itself. In that case the parent isn't told again.
   if (!gone->leaving) {
     gone->leaving = true;
-    tell(deleting, index_of(gone.get(), index));
+    tell(deleting, index_of(gone->number, index));
   }
-  index = index_of(gone.get(), index);
+  index = index_of(gone->number, index);
   if (index < 0) return true;
   items_.remove(index);
   ++revision_;
@@ -202,6 +203,16 @@ bool ListView::remove(int32_t index) {
   set_scroll_ranges();
   invalidate(body());
   return true;
+}
+
+void ListView::remove_selected() {
+  std::vector<Held> leaving;
+  for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected)) hold(leaving, i);
+  int32_t removed = 0;
+  for (const Held& it : leaving) {
+    remove(index_of(it.number, it.index - removed));
+    ++removed;
+  }
 }
 
 // Items are removed from the end, so that the parent is told of each item by its old index. If a script clears the view
@@ -323,8 +334,8 @@ int32_t ListView::next(int32_t after, uint16_t states, std::optional<look::Direc
 void ListView::reorder(const std::vector<int32_t>& from) {
   std::vector<Ref<Item>> all = items_.take_all();
   for (const int32_t index : from) items_.insert(count(), std::move(all[size_t(index)]));
-  if (focus_ >= 0) focus_ = int32_t(std::ranges::find(from, focus_) - from.begin());
-  anchor_ = focus_;
+  for (int32_t* known : {&focus_, &anchor_})
+    if (*known >= 0) *known = int32_t(std::ranges::find(from, *known) - from.begin());
   hot_ = -1;
   ++revision_;
   arrange();
@@ -362,7 +373,7 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
   const auto wanted = [&] { return uint16_t((it->state & ~mask) | (state & mask)); };
   const auto gains = [&](State bit) { return wanted() & ~it->state & bit; };
   const auto has_gone = [&] {  // a script may have moved or removed the item
-    index = index_of(it.get(), index);
+    index = index_of(it->number, index);
     return index < 0;
   };
   if (wanted() == it->state && !contents) return true;
@@ -412,15 +423,29 @@ bool ListView::change(int32_t index, uint16_t mask, uint16_t state, const std::f
 
 bool ListView::set_state(int32_t index, uint16_t mask, uint16_t state) { return change(index, mask, state, {}); }
 
+void ListView::set_states(const std::vector<Held>& items, uint16_t mask, uint16_t state) {
+  int32_t moved = 0;  // by how much the item before has moved, since the next one has often moved as far
+  for (const Held& it : items) {
+    const int32_t index = index_of(it.number, it.index + moved);
+    if (index < 0) continue;
+    moved = index - it.index;
+    set_state(index, mask, state);
+  }
+}
+
 void ListView::deselect_except(int32_t first, int32_t last) {
+  std::vector<Held> others;
   for (int32_t i = next(-1, selected); i >= 0; i = next(i, selected))
-    if (i < first || i > last) set_state(i, selected, 0);
+    if (i < first || i > last) hold(others, i);
+  set_states(others, selected, 0);
 }
 
 // With single selection, set_state() itself deselects the item that was selected.
 void ListView::select_only(int32_t index) {
-  if (options_.selects_several || !has(index)) deselect_except(index, index);
-  if (set_state(index, has_focus | selected, has_focus | selected)) anchor_ = focus_;
+  const uint32_t number = number_of(index);
+  if (options_.selects_several || !number) deselect_except(index, index);
+  index = index_of(number, index);
+  if (set_state(index, has_focus | selected, has_focus | selected)) anchor_ = index_of(number, index);
 }
 
 // ---- Columns

@@ -67,6 +67,7 @@ class ListView : public Widget {
     Point place;                         // the place of an icon; used only after any icon was moved
     std::shared_ptr<void> data;          // belongs to the owner; releasing it may run a script
     std::vector<int16_t> more_pictures;  // pictures of the second and later columns
+    uint32_t number = 0;                 // from new_item_number(); the view sets it
 
     int32_t overlay_number() const { return (state & overlay) >> 8; }  // counts from 1; 0 is none
     int32_t state_number() const { return state >> 12; }               // the state picture, from 1; 0 is none
@@ -142,6 +143,7 @@ class ListView : public Widget {
   // Changes the states in the mask. The answer is false if the change was refused or the item has gone.
   bool set_state(int32_t index, uint16_t mask, uint16_t state);
   void select_only(int32_t index);  // also gives the item the focus
+  void remove_selected();
 
   // ---- Columns. When a column is added or removed, all labels gain or lose the text of that column. But the first
   // text is never lost.
@@ -160,6 +162,7 @@ class ListView : public Widget {
   void move_selected(Point by);             // `by` is the way of the pointer
   void arrange();                           // puts all icons back into rows
   int32_t item_at(Point) const;             // -1: none
+  Aim aim_at(Point) const override;
   void reveal(int32_t index);
   Rect picture_bounds(int32_t index) const { return seen(parts_of(index).picture); }
   Rect label_bounds(int32_t index) const { return seen(parts_of(index).text); }
@@ -205,16 +208,28 @@ class ListView : public Widget {
     Mouse::Button button = Mouse::none;
     Point at;                 // where the press was
     Point now;                // where the mouse is
-    int32_t index = -1;       // the index of the item or column
+    int32_t column = -1;      // of the header
+    uint32_t on = 0;          // the number of the item
     bool was_chosen = false;  // before the press, only this item was selected, and it had the focus
     bool narrows = false;     // several items are selected; a release leaves only this one
     Point corner;             // where the band begins; doesn't depend on scrolling
     Rect covered;             // what the band covers; empty until the mouse has moved
   };
 
+  enum AimPart : uint8_t { beside_label, on_label, on_box };
+
   // ---- list_view.cpp
   int32_t tell(Code, int32_t item = -1, int32_t column = -1);
-  int32_t index_of(const Item*, int32_t guess) const;
+  // The present index of the item with this number, or -1. It is first looked for at the index `guess`.
+  int32_t index_of(uint32_t number, int32_t guess) const;
+  uint32_t number_of(int32_t index) const { return has(index) ? items_[index]->number : 0; }
+  // Items whose indexes may change, since scripts run.
+  struct Held {
+    uint32_t number;
+    int32_t index;  // where it was
+  };
+  void hold(std::vector<Held>& all, int32_t index) const { all.push_back({number_of(index), index}); }
+  void set_states(const std::vector<Held>&, uint16_t mask, uint16_t state);
   bool change(int32_t index, uint16_t mask, uint16_t state, const std::function<void(Item&)>& contents);
   void deselect_except(int32_t first, int32_t last);
   void deselect_all() { deselect_except(-1, -1); }
@@ -268,7 +283,7 @@ class ListView : public Widget {
   void press_body(const Mouse&);
   void drag(Point);
   void stretch_band();
-  void release(const Press&, Point);
+  void release(const Press&, const Mouse&);
   Press end_press();
 
   Sequence<std::shared_ptr<Item>> items_;
@@ -298,8 +313,9 @@ class ListView : public Widget {
   TypeAhead type_ahead_;
   bool clearing_ = false;  // true while clear() removes the items one by one
   Press press_;
-  Ref<Edit> editor_;            // the field over a label that a person edits
-  std::weak_ptr<Item> edited_;  // the item whose label is edited
+  Ref<Edit> editor_;        // the field over a label that a person edits
+  uint32_t edited_ = 0;     // the number of the item whose label is edited
+  uint32_t to_rename_ = 0;  // the number of an item whose label is edited soon, unless a second click follows
 };
 
 }  // namespace kx::ui

@@ -45,10 +45,10 @@ bool ListView::edit_label(int32_t index) {
   const Ref<Item> it = items_[index];
   set_state(index, /*mask=*/has_focus, has_focus);
   // Scripts are told of the focus and then of the editing. Each time they may move or remove the item.
-  index = index_of(it.get(), index);
+  index = index_of(it->number, index);
   if (index < 0) return false;
   const bool refused = tell(edit_begins, index);
-  index = index_of(it.get(), index);
+  index = index_of(it->number, index);
   if (refused || index < 0 || editor_) return false;
   if (!showing() || !usable()) return false;
   reveal(index);
@@ -64,7 +64,7 @@ bool ListView::edit_label(int32_t index) {
   };
   edit->done = [this](bool accept) { end_edit(accept); };
   editor_ = edit;
-  edited_ = it;
+  edited_ = it->number;
   place_editor();
   edit->set_visible(true);
   edit->focus();
@@ -78,7 +78,7 @@ void ListView::end_edit(bool accept) {
   const Ref<Edit> edit = std::exchange(editor_, nullptr);
   if (!edit) return;
   const Ref<Widget> keep = ref();
-  const Ref<Item> it = std::exchange(edited_, {}).lock();
+  const uint32_t edited = std::exchange(edited_, 0);
   Notice notice;
   notice.code = edit_ends;
   if (accept) notice.text = edit->text();
@@ -86,10 +86,10 @@ void ListView::end_edit(bool accept) {
   if (edit->focused()) focus();
   edit->end();
   invalidate(client());
-  notice.item = index_of(it.get(), focus_);
+  notice.item = index_of(edited, focus_);
   if (notice.item < 0) return;
   const bool refused = notify(notice);
-  if (accept && !refused) set_text(index_of(it.get(), notice.item), 0, *notice.text);
+  if (accept && !refused) set_text(index_of(edited, notice.item), 0, *notice.text);
 }
 
 // ---- Keys
@@ -102,12 +102,15 @@ void ListView::go_to(int32_t index, Modifiers with) {
   } else if (with.shift) {
     if (anchor_ < 0 && has(focus_)) anchor_ = focus_;
     if (anchor_ < 0) anchor_ = index;
+    const uint32_t number = number_of(index);
     const int32_t first = std::min(anchor_, index);
     const int32_t last = std::max(anchor_, index);
-    if (!with.control) deselect_except(first, last);
+    std::vector<Held> between;
     for (int32_t i = first; i <= last; ++i)
-      if (i != index) set_state(i, selected, selected);
-    set_state(index, has_focus | selected, has_focus | selected);
+      if (i != index) hold(between, i);
+    if (!with.control) deselect_except(first, last);
+    set_states(between, selected, selected);
+    set_state(index_of(number, index), has_focus | selected, has_focus | selected);
   } else {
     set_state(index, has_focus, has_focus);
   }
@@ -193,8 +196,9 @@ bool ListView::on_key(Key key) {
   }
   if (key == Key{key_f2}) return edit_label(focus_);
   if (key == Key{'A', {.control = true}} && options_.selects_several) {
-    const int32_t end = count();
-    for (int32_t i = 0; i < end; ++i) set_state(i, selected, selected);
+    std::vector<Held> all;
+    for (int32_t i = 0; i < count(); ++i) hold(all, i);
+    set_states(all, selected, selected);
     return true;
   }
   return false;
@@ -202,8 +206,9 @@ bool ListView::on_key(Key key) {
 
 void ListView::on_character(char16_t c) {
   if (!type_ahead_.takes(c)) return;
-  const TypeAhead::Search search = type_ahead_.type(c, focus_);
-  const int32_t found = find(search.prefix, std::max(search.after, -1), /*partly=*/true, /*round=*/true);
+  const int32_t found = type_ahead_.type(c, focus_, [this](std::u16string_view beginning, int32_t after) {
+    return find(beginning, after, /*partly=*/true, /*round=*/true);
+  });
   if (found >= 0) go_to(found, {});
 }
 
@@ -255,7 +260,7 @@ void ListView::press_header(const Mouse& mouse) {
   capture_mouse();
   if (size_t(column) >= columns_.size()) return;  // the widget that lost the mouse may have run a script
   const Press::Kind kind = edge >= 0 ? Press::header_edge : Press::header;
-  press_ = {.kind = kind, .button = Mouse::left, .at = mouse.at, .now = mouse.at, .index = column};
+  press_ = {.kind = kind, .button = Mouse::left, .at = mouse.at, .now = mouse.at, .column = column};
   invalidate(client().cut_top(header_height()));
 }
 
@@ -264,21 +269,24 @@ void ListView::press_header(const Mouse& mouse) {
 void ListView::press_body(const Mouse& mouse) {
   const bool left = mouse.button == Mouse::left;
   const bool several = options_.selects_several;
-  const int32_t index = item_at(mouse.at);
-  bool on_box = false;
-  if (left && index >= 0 && options_.check_boxes) on_box = seen(parts_of(index).state).contains(mouse.at);
+  const uint32_t number = mouse.aim.item;
+  const bool on_box = left && mouse.aim.part == AimPart::on_box;
   if (mouse.action == Mouse::double_click && !on_box) {
-    tell(left ? double_clicked : right_double_clicked, index);
-    if (left && has(index) && !options_.one_click) tell(activated, index);
+    const int32_t under = item_at(mouse.at);
+    tell(left ? double_clicked : right_double_clicked, under);
+    const int32_t index = index_of(number, under);
+    if (left && index >= 0 && !options_.one_click) tell(activated, index);
     return;
   }
+  capture_mouse();  // the widget that loses the mouse may run a script
+  const int32_t index = index_of(number, item_at(mouse.at));
+  if (number && index < 0) return release_mouse();  // the item has gone since it was pressed
   const bool was_selected = index >= 0 && item(index).state & selected;
   const bool adds = mouse.with.control || mouse.with.shift;
-  capture_mouse();
   const bool begins_band = index < 0 && several && left;
   const Press::Kind kind = begins_band ? Press::band : Press::item;
-  press_ = {.kind = kind, .button = mouse.button, .at = mouse.at, .now = mouse.at, .index = index};
-  if (on_box) press_.index = -1;             // from a check box, the item can't be dragged or renamed
+  press_ = {.kind = kind, .button = mouse.button, .at = mouse.at, .now = mouse.at};
+  if (!on_box) press_.on = number;           // from a check box, the item can't be dragged or renamed
   press_.corner = seen(mouse.at) - shift();  // in the layout of cells, which scrolls within the client area
   const bool only_selected = was_selected && selected_ == 1;
   press_.was_chosen = only_selected && index == focus_ && !adds;
@@ -306,15 +314,18 @@ void ListView::stretch_band() {
   const Rect band{std::min(a.x, b.x), std::min(a.y, b.y), std::abs(a.x - b.x) + 1, std::abs(a.y - b.y) + 1};
   const Rect before = std::exchange(press_.covered, band);
   invalidate(body());
+  std::vector<Held> reached;
+  std::vector<Held> left;
   for (const int32_t index : cells_in(band.united(before))) {
-    if (!has(index)) break;  // a script that was told of a selection may have removed items
     const Parts parts = parts_of(index);
     Rect mark = options_.view == View::report ? parts.cell : parts.text.united(parts.picture);
     mark = mark.moved(Point() - shift());  // converts from the client area to the layout of cells
     const bool covered = mark.intersects(band);
     const bool was_covered = mark.intersects(before);
-    if (covered != was_covered) set_state(index, selected, covered ? selected : 0);
+    if (covered != was_covered) hold(covered ? reached : left, index);
   }
+  set_states(left, selected, 0);
+  set_states(reached, selected, selected);
 }
 
 // If a person drags an item, this press ends, and the parent is told to begin the drag.
@@ -323,7 +334,7 @@ void ListView::drag(Point at) {
   const Point way = at - press_.at;
   const bool is_drag = std::abs(way.x) > drag_reach || std::abs(way.y) > drag_reach;
   if (press_.kind == Press::header_edge) {
-    columns_[press_.index].width = std::clamp(seen(at).x - header_bounds(press_.index).x, 0, widest_column);
+    columns_[press_.column].width = std::clamp(seen(at).x - header_bounds(press_.column).x, 0, widest_column);
     restyled();
   } else if (press_.kind == Press::header || press_.kind == Press::header_drag) {
     if (is_drag && options_.header_dragging) press_.kind = Press::header_drag;
@@ -332,9 +343,10 @@ void ListView::drag(Point at) {
     if (body().contains(at)) stop_timer(band_timer);  // outside of the body, the timer scrolls the view
     else start_timer(band_timer, band_interval);
     stretch_band();
-  } else if (is_drag && has(press_.index)) {
+  } else if (is_drag && press_.on) {
     const Press ended = end_press();
-    tell(ended.button == Mouse::left ? drag_begins : right_drag_begins, ended.index);
+    const int32_t index = index_of(ended.on, focus_);
+    if (index >= 0) tell(ended.button == Mouse::left ? drag_begins : right_drag_begins, index);
   }
 }
 
@@ -351,21 +363,22 @@ ListView::Press ListView::end_press() {
 
 // Called when the button is released. After dragging an edge or a band, nothing is left to do. Otherwise a title was
 // clicked or dragged, or an item was clicked.
-void ListView::release(const Press& press, Point at) {
+void ListView::release(const Press& press, const Mouse& mouse) {
+  const Point at = mouse.at;
   if (press.kind == Press::header_edge || !press.covered.empty()) return;
   const bool on_title = press.kind == Press::header || press.kind == Press::header_drag;
-  if (on_title && size_t(press.index) >= columns_.size()) return;  // a script that ran meanwhile has removed it
+  if (on_title && size_t(press.column) >= columns_.size()) return;  // a script that ran meanwhile has removed it
   if (press.kind == Press::header) {
     if (!options_.header_buttons) return;
-    if (seen(header_bounds(press.index)).contains(at)) tell(column_clicked, /*item=*/-1, press.index);
+    if (seen(header_bounds(press.column)).contains(at)) tell(column_clicked, /*item=*/-1, press.column);
     return;
   }
   if (press.kind == Press::header_drag) {
     const int32_t target = column_at(seen(at).x);
     size_t to = shown_order_.size() - 1;  // used if the mouse is beyond the last column
     if (target >= 0) to = size_t(std::ranges::find(shown_order_, target) - shown_order_.begin());
-    std::erase(shown_order_, press.index);
-    shown_order_.insert(shown_order_.begin() + to, press.index);
+    std::erase(shown_order_, press.column);
+    shown_order_.insert(shown_order_.begin() + to, press.column);
     return;
   }
   if (press.button == Mouse::right) {
@@ -375,12 +388,16 @@ void ListView::release(const Press& press, Point at) {
 
   // This was a click on an item or beside all items. If only this item was selected before the click, its label may be
   // edited now.
-  if (press.narrows && has(press.index)) select_only(press.index);
+  const auto pressed = [&] { return index_of(press.on, focus_); };  // -1: it has gone
+  if (press.narrows && pressed() >= 0) select_only(pressed());
   const bool activates = options_.one_click || (options_.two_clicks && press.was_chosen);
   const bool may_edit = options_.edits_labels && press.was_chosen && !activates;
-  if (may_edit && has(press.index) && label_bounds(press.index).contains(at)) start_timer(edit_timer, edit_delay);
+  if (may_edit && mouse.aim.item == press.on && mouse.aim.part == on_label) {
+    to_rename_ = press.on;
+    start_timer(edit_timer, edit_delay);
+  }
   tell(clicked, item_at(at));
-  if (activates && has(press.index)) tell(activated, press.index);
+  if (activates && pressed() >= 0) tell(activated, pressed());
 }
 
 // While a button is held, all movements of the mouse belong to that press.
@@ -388,7 +405,7 @@ void ListView::on_mouse(const Mouse& mouse) {
   const bool in_header = mouse.at.y < header_height();
   if (press_.kind != Press::none) {
     if (mouse.action == Mouse::move) drag(mouse.at);
-    else if (mouse.releases(press_.button)) release(end_press(), mouse.at);
+    else if (mouse.releases(press_.button)) release(end_press(), mouse);
     else if (mouse.action == Mouse::cancel) end_press();
   } else if (mouse.presses() || mouse.presses(Mouse::right)) {
     stop_timer(edit_timer);
@@ -409,7 +426,7 @@ void ListView::on_mouse(const Mouse& mouse) {
 
 void ListView::on_timer(uint32_t id) {
   if (id != band_timer) stop_timer(id);
-  if (id == edit_timer && focused()) edit_label(focus_);
+  if (id == edit_timer && focused() && to_rename_ == number_of(focus_)) edit_label(focus_);
   const bool at_rest = !editor_ && press_.kind == Press::none;
   if (id == hover_timer && has(hot_) && at_rest) select_only(hot_);
   if (id != band_timer || press_.kind != Press::band) return;

@@ -188,6 +188,16 @@ int32_t ListView::item_at(Point p) const {
   return -1;
 }
 
+Aim ListView::aim_at(Point p) const {
+  const int32_t index = item_at(p);
+  if (index < 0 || p.y < header_height()) return {};
+  const Parts parts = parts_of(index);
+  Aim aim{.item = item(index).number, .part = beside_label, .place = seen(parts.cell)};
+  if (seen(parts.text).contains(p)) aim.part = on_label;
+  if (options_.check_boxes && seen(parts.state).contains(p)) aim.part = on_box;
+  return aim;
+}
+
 // The next item in that direction, or -1. If icons have been moved, this is the nearest icon in that direction.
 int32_t ListView::neighbour(int32_t index, look::Direction to) const {
   using enum look::Direction;
@@ -359,7 +369,7 @@ void ListView::invalidate_item(int32_t index) {
 
 // Lays the field for a label over the label. It is wider than its text, and grows with it as far as there is room.
 void ListView::place_editor() {
-  const int32_t index = index_of(edited_.lock().get(), /*guess=*/focus_);
+  const int32_t index = index_of(edited_, /*guess=*/focus_);
   if (index < 0) return;
   const Parts parts = parts_of(index);
   const int32_t wanted = std::max(ruler_.of(editor_->seen_text()) + 2 * line_height_, parts.text.width);

@@ -58,7 +58,7 @@ void ListView::paint_item(Canvas& canvas, int32_t index) const {
   const bool whole_row = report && options_.full_rows;
   const Rect mark = seen(whole_row ? parts.cell : parts.text);
   const double radius = whole_row ? 0 : 2;  // pixels: a label's mark has round corners
-  const bool edited = editor_ && edited_.lock().get() == &it;
+  const bool edited = editor_ && edited_ == it.number;
   const bool covered_by_edit = edited && !whole_row;
   const unsigned mark_state = covered_by_edit ? look::normal : state;
   const Color ink = look::row(canvas, mark, mark_state, ground(), usual, radius);
@@ -174,7 +174,7 @@ void ListView::paint_header(Canvas& canvas) const {
     if (!canvas.shows(place)) continue;
     unsigned state = usual;
     if (options_.header_buttons) {
-      if (title_held && press_.index == number) state |= look::pressed;
+      if (title_held && press_.column == number) state |= look::pressed;
       else if (number == hot_column_) state |= look::hot;
     }
     look::Sorted sorted = look::Sorted::no;
@@ -186,7 +186,7 @@ void ListView::paint_header(Canvas& canvas) const {
     look::header(canvas, place, column.title, label_style(column.align).align, font(), state, sorted);
   }
   if (press_.kind == Press::header_drag)
-    look::drag_outline(canvas, seen(header_bounds(press_.index)).moved(press_.now.x - press_.at.x, 0));
+    look::drag_outline(canvas, seen(header_bounds(press_.column)).moved(press_.now.x - press_.at.x, 0));
 }
 
 // The picture has twice the usual resolution, for screens with very small pixels.

@@ -2,6 +2,7 @@
 #include "platform/toolkit/menus/menu.h"
 
 #include "platform/memory/memory.h"
+#include "platform/message/queue.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/menus/menu_view.h"
 
@@ -55,6 +56,14 @@ void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item
   const int32_t id = item->has_popup() ? menu.position_of(*item) : item->command;
   const auto about = uint32_t(pack_words(id, item->flags() | more_flags));
   owner.send(WM_MENUSELECT, about, int32_t(menu.handle()), std::make_shared<MenuNotice>(item));
+}
+
+void send_choice_later(Widget& window, std::function<uint16_t()> command) {
+  const auto send = [to = window.ref(), command = std::move(command)] {
+    const uint16_t chosen = command();
+    if (chosen) to->send(WM_COMMAND, chosen);
+  };
+  MessageQueue::of_thread()->post(call_message(send));
 }
 
 // ---- Shortcuts

@@ -20,6 +20,7 @@ class MenuItem {
   MenuItem(const MenuItem&) = delete;
   virtual ~MenuItem();
 
+  const uint32_t number = new_item_number();
   uint16_t command = 0;  // goes to the owner in WM_COMMAND and WM_MENUSELECT
   // "&" stands before the mnemonic. Text behind a tab character is shown at the right. In a popup, "-" is a line.
   std::u16string text;
@@ -69,6 +70,10 @@ struct MenuNotice : Attachment {
 void send_popup_opening(Widget& owner, const Ref<MenuItem>& item, int32_t position);  // WM_INITMENUPOPUP
 // Sends WM_MENUSELECT with the item's own flags and `more_flags`.
 void send_item_selected(Widget& owner, MenuItem& menu, const Ref<MenuItem>& item, uint16_t more_flags);
+
+// Sends the command that a person has chosen when the window's thread takes its next message. `command` is asked only
+// then, and answers 0 if the item has been disabled, hidden or taken away since.
+void send_choice_later(Widget& window, std::function<uint16_t()> command);
 
 // If the key is the shortcut of an item, the owner gets the item's command, unless the item or a popup around it is
 // disabled. Before that, the owner gets the same messages as if the popups around the item were opened, since scripts

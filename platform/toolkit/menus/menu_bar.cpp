@@ -69,7 +69,8 @@ Ref<MenuTracker> MenuBar::enter() {
   if (tracker_) return tracker_;
   const Ref<Widget> window = parent();
   const auto tracker = std::make_shared<MenuTracker>(*window, [window](const Ref<MenuItem>& chosen) {
-    if (chosen) window->post(WM_COMMAND, chosen->command);
+    if (!chosen) return;
+    send_choice_later(*window, [chosen] { return chosen->visible && chosen->enabled ? chosen->command : uint16_t(0); });
   });
   hot_.reset();
   tracker->begin_in_bar({ref(), this});  // a reference to the MenuView in this widget, which keeps the widget
@@ -89,6 +90,11 @@ bool MenuBar::open_by_key(char16_t mnemonic) {
   return true;
 }
 
+Aim MenuBar::aim_at(Point at) const {
+  if (tracker_) return MenuWidget::aim_at(at);
+  return aim_in(at);
+}
+
 void MenuBar::on_mouse(const Mouse& mouse) {
   if (tracker_) return MenuWidget::on_mouse(mouse);
   const Ref<MenuItem> item = mouse.action == Mouse::leave ? nullptr : item_at(mouse.at);
@@ -96,7 +102,7 @@ void MenuBar::on_mouse(const Mouse& mouse) {
     hot_ = item;
     invalidate();
   }
-  if (item && mouse.presses()) enter()->mouse(mouse, to_screen(mouse.at));
+  if (mouse.aim.item && mouse.presses()) enter()->mouse(mouse, to_screen(mouse.at));
 }
 
 void MenuBar::describe(Accessible& node) const {

@@ -16,6 +16,7 @@ class MenuBar final : public MenuWidget<MenuStrip> {
   bool is_bar() const override { return true; }
   void describe(Accessible&) const override;
   void on_invoke(uint16_t part) override;
+  Aim aim_at(Point) const override;
 
  private:
   void paint(Canvas&) override;

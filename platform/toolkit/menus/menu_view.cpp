@@ -37,6 +37,18 @@ Ref<MenuItem> MenuView::item_at(Point at) const {
   return nullptr;
 }
 
+Aim MenuView::aim_in(Point at) const {
+  const Ref<MenuItem> item = item_at(at);
+  if (!item) return {};
+  return {.item = item->number, .place = bounds_of(*item)};
+}
+
+Ref<MenuItem> MenuView::item_numbered(uint32_t number) const {
+  for (const Row& row : rows_)
+    if (row.item->number == number) return row.item;
+  return nullptr;
+}
+
 Rect MenuView::bounds_of(const MenuItem& item) const {
   for (const Row& row : rows_)
     if (row.item.get() == &item) return row.bounds;

@@ -28,7 +28,9 @@ class MenuView {
   const std::vector<Row>& rows() const { return rows_; }
   const Ref<MenuItem>& current() const { return current_; }
   void set_current(Ref<MenuItem>);
-  Ref<MenuItem> item_at(Point) const;  // also null on a line between items
+  Ref<MenuItem> item_at(Point) const;           // also null on a line between items
+  Aim aim_in(Point) const;                      // at the item there
+  Ref<MenuItem> item_numbered(uint32_t) const;  // null if the view doesn't show it any more
   Rect bounds_of(const MenuItem&) const;
   // The first item follows the last. From null, the answer is the first or the last item.
   Ref<MenuItem> neighbour(const Ref<MenuItem>& from, Direction) const;

@@ -160,7 +160,17 @@ void MenuTracker::activate(size_t level, Ref<MenuItem> item) {
   const bool still_open = select(level, item);
   if (!still_open || !item->enabled) return;
   if (item->has_popup()) enter_current(level);
-  else finish(item);
+  else if (offers(level, *item)) finish(item);
+}
+
+// A person can choose the item, since it and all the menus around it are still shown and enabled.
+bool MenuTracker::offers(size_t level, const MenuItem& chosen) const {
+  const MenuItem* item = &chosen;
+  for (; level < levels_.size(); --level) {  // beyond level 0 follows a huge number
+    if (!item->enabled || !levels_[level]->item_numbered(item->number)) return false;
+    item = levels_[level]->menu().get();
+  }
+  return true;
 }
 
 void MenuTracker::invoke(const MenuView& view, const Ref<MenuItem>& item) { activate(level_of(view), item); }
@@ -284,14 +294,27 @@ size_t MenuTracker::level_at(Point at) const {
   return levels_.size();
 }
 
-// The item is null if the pointer is between rows or outside of all views.
+Aim MenuTracker::aim_at(Point at) const {
+  const size_t level = level_at(at);
+  if (level == levels_.size()) return {};
+  const Point of_view = levels_[level]->widget().to_screen({});
+  Aim aim = levels_[level]->aim_in(at - of_view);
+  aim.place = aim.place.moved(of_view);
+  return aim;
+}
+
+// The item is null if the pointer is between rows or outside of all views. While a button is held, scripts may change
+// the menu, so the item isn't always the one under the pointer. If it has gone, nothing happens.
 void MenuTracker::mouse(const Mouse& mouse, Point at) {
   if (mouse.action == Mouse::cancel) return cancel();
   if (levels_.empty()) return;
-  const size_t level = level_at(at);
-  const bool inside = level < levels_.size();
+  size_t level = level_at(at);
   Ref<MenuItem> item;
-  if (inside) item = levels_[level]->item_at(levels_[level]->widget().from_screen(at));
+  if (mouse.aim.item) {
+    for (level = levels_.size(); level > 0 && !item; --level) item = levels_[level - 1]->item_numbered(mouse.aim.item);
+    if (!item) return;
+  }
+  const bool inside = level < levels_.size();
   switch (mouse.action) {
     case Mouse::move: return move(level, item, at);
     case Mouse::down:
@@ -337,7 +360,7 @@ void MenuTracker::release(size_t level, const Ref<MenuItem>& item) {
   const bool still_open = select(level, item, MF_MOUSESELECT);
   if (!still_open) return;
   if (item->has_popup() && !levels_[level]->is_bar()) open_current(level);
-  else if (item->enabled && !item->has_popup()) finish(item);
+  else if (!item->has_popup() && offers(level, *item)) finish(item);
   else if (in_bar() && levels_.size() == 1) cancel();  // the item of the bar has no popup to open
 }
 

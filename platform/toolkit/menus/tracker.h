@@ -19,6 +19,7 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   void key_released(Key);
   void character(char16_t);
   void mouse(const Mouse&, Point on_screen);
+  Aim aim_at(Point on_screen) const;  // its place is on the screen, too
   void timer();
   void select(const MenuView&, const Ref<MenuItem>&);
   void invoke(const MenuView&, const Ref<MenuItem>&);  // does the same as Enter on this item
@@ -46,6 +47,7 @@ class MenuTracker : public std::enable_shared_from_this<MenuTracker> {
   void press(size_t level, const Ref<MenuItem>&);
   void release(size_t level, const Ref<MenuItem>&);
   void finish(Ref<MenuItem> chosen);
+  bool offers(size_t level, const MenuItem&) const;
   bool in_bar() const { return !levels_.empty() && levels_[0]->is_bar(); }
 
   Ref<Widget> owner_;
@@ -86,6 +88,12 @@ class MenuWidget : public Base, public MenuView {
   }
   void on_mouse(const Mouse& mouse) override {
     if (const auto tracker = tracker_) tracker->mouse(mouse, this->to_screen(mouse.at));
+  }
+  Aim aim_at(Point at) const override {
+    if (!tracker_) return {};
+    Aim aim = tracker_->aim_at(this->to_screen(at));
+    aim.place = aim.place.moved(this->from_screen({}));
+    return aim;
   }
   bool on_wheel(Axis, const Mouse&) override { return true; }
   void on_timer(uint32_t) override {

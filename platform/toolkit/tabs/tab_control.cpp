@@ -9,6 +9,8 @@ using look::Direction;
 
 void TabControl::set_tabs(std::vector<Tab> tabs, int32_t selected) {
   tabs_ = std::move(tabs);
+  for (Tab& tab : tabs_)
+    if (!tab.number) tab.number = new_item_number();
   selected_ = selected < count() ? selected : -1;
   hot_ = -1;
   lay_out(/*show_selected=*/true);
@@ -45,12 +47,22 @@ int32_t TabControl::tell(Code code, int32_t item, int32_t other_item) {
   return notify(notice);
 }
 
-// The script that gets the notice `changing` may refuse the change, and may also remove or hide the tab.
+int32_t TabControl::index_of(uint32_t number, int32_t guess) const {
+  if (guess >= 0 && guess < count() && tabs_[guess].number == number) return guess;
+  const auto found = std::ranges::find(tabs_, number, &Tab::number);
+  return found == tabs_.end() ? -1 : int32_t(found - tabs_.begin());
+}
+
+// The script that gets the notice `changing` may refuse the change. It may also remove, hide or move any tab, and
+// select another one.
 bool TabControl::select(int32_t index, int32_t told_as_old) {
   const auto is_visible = [&] { return index >= 0 && index < count() && tabs_[index].visible; };
   if (!is_visible()) return false;
+  const uint32_t number = tabs_[index].number;
   const bool refused = tell(changing, index, told_as_old);
+  index = index_of(number, index);
   if (refused || !is_visible()) return false;
+  if (told_as_old >= 0) told_as_old = selected_;
   selected_ = index;
   lay_out(/*show_selected=*/true);
   tell(changed, index, told_as_old);
@@ -72,16 +84,25 @@ std::u16string TabControl::tip_at(Point p) const {
   return tabs_[index].tip;
 }
 
-void TabControl::press(Point at) {
-  for (const Arrow& arrow : arrows_) {
-    if (!arrow.bounds.contains(at)) continue;
-    skipped_[arrow.strip] += arrow.step;
-    return lay_out(/*show_selected=*/false);
+Aim TabControl::aim_at(Point p) const {
+  const int32_t index = tab_at(p);
+  if (index < 0) return {};
+  return {.item = tabs_[index].number, .place = places_[index].bounds};
+}
+
+void TabControl::press(const Mouse& mouse) {
+  if (!mouse.aim.item) {
+    for (const Arrow& arrow : arrows_) {
+      if (!arrow.bounds.contains(mouse.at)) continue;
+      skipped_[arrow.strip] += arrow.step;
+      return lay_out(/*show_selected=*/false);
+    }
+    return;
   }
-  const int32_t index = tab_at(at);
-  if (!selectable(index)) return;
-  if (style_.focus_on_press || index == selected_) focus();
-  if (index != selected_) select(index);
+  const auto pressed = [&] { return index_of(mouse.aim.item, tab_at(mouse.at)); };
+  if (!selectable(pressed())) return;
+  if (style_.focus_on_press || pressed() == selected_) focus();
+  if (selectable(pressed()) && pressed() != selected_) select(pressed());
 }
 
 // The parent is told of every click, even if the click selects nothing.
@@ -95,7 +116,7 @@ void TabControl::on_mouse(const Mouse& mouse) {
     // The first press may have moved another row under the pointer, so the second press of a double click selects no
     // tab. But each press on an arrow beside the tabs counts.
     pressed_ = mouse.action == Mouse::down;
-    if (pressed_ || index < 0) press(mouse.at);
+    if (pressed_ || index < 0) press(mouse);
     if (mouse.action == Mouse::double_click) tell(double_clicked, index);
   } else if (mouse.action == Mouse::cancel) {
     pressed_ = false;

@@ -31,6 +31,8 @@ class TabControl : public Widget {
     Color page_color = look::face;  // between the page and the line around it
     bool visible = true;
     bool enabled = true;
+    // An owner who sets all tabs anew gives each tab the same number again, so that it is known: see new_item_number().
+    uint32_t number = 0;
   };
 
   // With two sides, the tabs up to the selected one lie on the first side, and all later tabs on the second.
@@ -69,6 +71,7 @@ class TabControl : public Widget {
   // selected.
   bool select(int32_t index, int32_t told_as_old);
   int32_t tab_at(Point) const;
+  Aim aim_at(Point) const override;
   Rect page_area() const { return frame_.inset(margin); }
 
   std::u16string tip_at(Point) const override;
@@ -116,7 +119,8 @@ class TabControl : public Widget {
 
   void paint_tab(Canvas&, int32_t index) const;
   void paint_label(Canvas&, Rect, int32_t index, Color) const;
-  void press(Point);
+  int32_t index_of(uint32_t number, int32_t guess) const;  // -1: the tab has gone
+  void press(const Mouse&);
   int32_t tell(Code, int32_t item = -1, int32_t other_item = -1);
 
   std::vector<Tab> tabs_;

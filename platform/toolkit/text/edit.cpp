@@ -201,21 +201,50 @@ void Edit::describe(Accessible& self) const {
 
 void Edit::change_case(std::u16string& text) const {
   if (case_ == Case::upper) capitals_in_place(text);
-  if (case_ == Case::lower) small_letters_in_place(text);
+  if (case_ != Case::lower) return;
+  small_letters_in_place(text);
+  for (size_t i = 0; i < text.size(); ++i)
+    if (text[i] == u'ς' && is_letter(text[i + 1])) text[i] = u'σ';
+}
+
+// The Greek sigma has a small form of its own, ς, at the end of a word. So if the word in front of a change now goes
+// on, or ends there, its last sigma changes, too.
+void Edit::change_sigma_before(Change& change) const {
+  const std::u16string& text = editor_.text();
+  const auto [start, end] = change.replaced;
+  if (case_ != Case::lower || start == 0) return;
+  const char16_t sigma = text[start - 1];
+  const char16_t next = change.text.empty() ? text[end] : change.text[0];  // 0 behind the text
+  const bool in_word = start > 1 && is_letter(text[start - 2]);
+  const bool goes_on = sigma == u'ς' && is_letter(next);
+  const bool ends = sigma == u'σ' && in_word && is_letter(text[start]) && !is_letter(next);
+  if (!goes_on && !ends) return;
+  --change.replaced.start;
+  change.text.insert(0, 1, goes_on ? u'σ' : u'ς');
 }
 
 // Cuts the new text to the limit. The answer is false if nothing of the text fits.
 bool Edit::admit(Change& change) {
-  change_case(change.text);
-  if (!limit_ || change.text.empty()) return true;
+  if (case_ != Case::any && !change.text.empty()) {
+    // The form of a sigma depends on the letters beside it.
+    const auto [start, end] = change.replaced;
+    const size_t before = start > 0 ? 1 : 0;
+    std::u16string context = editor_.text().substr(start - before, before) + change.text + editor_.text()[end];
+    change_case(context);
+    change.text = context.substr(before, change.text.size());
+  }
   const size_t kept = editor_.text().size() - change.replaced.size();  // how much of the old text stays
-  if (kept + change.text.size() <= limit_) return true;
+  if (!limit_ || change.text.empty() || kept + change.text.size() <= limit_) {
+    change_sigma_before(change);
+    return true;
+  }
   size_t room = limit_ - std::min(kept, limit_);
   const bool splits_pair = room > 0 && ends_pair(change.text[room]);
   const bool splits_line_end = room > 0 && change.text.substr(room - 1, 2) == u"\r\n";
   if (splits_pair || splits_line_end) --room;
   change.text.resize(room);
   editor_.overflowed = true;
+  if (room > 0) change_sigma_before(change);
   return room > 0;
 }
 

@@ -81,6 +81,7 @@ class Edit : public Widget {
   // Sets the text that the edit shows. A derived class may get another text in on_text().
   void show_text(std::u16string_view);
   void change_case(std::u16string&) const;  // changes the letters as set_case() has asked
+  void change_sigma_before(Change&) const;
   // Must be called after each change in the editor. It shows the change and tells the parent, which may run a script.
   void settle();
   void tell(Code);

@@ -58,10 +58,18 @@ std::u16string_view TextEditor::selected_text() const {
   return std::u16string_view(text_).substr(selection().start, selection().size());
 }
 
-// What is typed after this is a new step of undo. The keys up and down start from the column of the new caret.
+// What is typed after this is a new step of undo. The keys up and down start from the column of the new caret. Neither
+// end may lie inside a character of two units: the later end moves behind it, and the earlier one, or a caret alone, in
+// front.
 void TextEditor::select(size_t anchor, size_t caret) {
-  anchor_ = std::min(anchor, text_.size());
-  caret_ = std::min(caret, text_.size());
+  const auto valid = [&](size_t position, bool is_end) {
+    position = std::min(position, text_.size());
+    const bool is_inside = position > 0 && has_pair(text_, position - 1);
+    if (!is_inside) return position;
+    return is_end ? position + 1 : position - 1;
+  };
+  anchor_ = valid(anchor, anchor > caret);
+  caret_ = valid(caret, caret > anchor);
   column_.reset();
   typing_ = false;
 }
@@ -120,8 +128,9 @@ void TextEditor::carry_out(const Change& change, bool joins) {
     modified = true;
   }
   const size_t caret = change.caret.value_or(start + change.text.size());
+  const bool goes_on = typing_;
   select(caret, caret);
-  typing_ = joins;
+  typing_ = joins && (differs || goes_on);  // a key that has changed nothing begins no step, and the next one does
   reveal_caret();
 }
 

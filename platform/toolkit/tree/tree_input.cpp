@@ -133,11 +133,29 @@ void TreeView::on_timer(uint32_t timer) {
 
 // ---- The mouse
 
-TreeView::Item TreeView::item_hit(Point p) const {
+Aim TreeView::aim_at(Point p) const {
   const Item item = item_at(p);
-  if (!item) return none;
-  if (style_.full_row || row(item).holds(p)) return item;
-  return none;
+  if (!item) return {};
+  const Row r = row(item);
+  Aim aim{.item = entries_[item].birth, .part = on_row, .place = r.whole};
+  if (style_.full_row || r.picture.contains(p)) aim.part = on_picture;
+  if (r.label.contains(p)) aim.part = on_label;
+  if (r.button.contains(p)) aim.part = on_button;
+  if (style_.check_boxes && r.state.contains(p)) aim.part = on_box;
+  return aim;
+}
+
+TreeView::Item TreeView::item_hit(Point p) const {
+  const Aim aim = aim_at(p);
+  return style_.full_row || aim.part >= on_picture ? item_at(p) : none;
+}
+
+TreeView::Mark TreeView::born_as(uint32_t birth, Item guess) const {
+  if (!birth) return {};
+  if (entries_[guess].birth == birth) return mark(guess);
+  const auto found = std::ranges::find(entries_, birth, &Entry::birth);
+  if (found == entries_.end()) return {};
+  return mark(Item(found - entries_.begin()));
 }
 
 Cursor TreeView::cursor_at(Point p) const {
@@ -178,26 +196,24 @@ void TreeView::press(const Mouse& mouse) {
   stop_timer(rename_timer);
   if (!left) focus();   // a press of the left button has given the focus already
   if (ended()) return;  // a script that has heard of the focus may have ended the tree
-  const Mark under = mark(item_at(mouse.at));
-  const Mark hit = mark(item_hit(mouse.at));
-  Row r;
-  if (under.item) r = row(under.item);
-  const bool on_button = r.button.contains(mouse.at);
-  const bool on_box = style_.check_boxes && r.state.contains(mouse.at);
-  if (left && (on_button || on_box)) {
-    const bool refused = tell(twice ? double_clicked : clicked, under.item);
-    if (refused || !alive(under)) return;
-    if (on_button) toggle(under.item);
-    else next_state(under.item);
+  const AimPart part = AimPart(mouse.aim.part);
+  const Mark aimed = born_as(mouse.aim.item, item_at(mouse.at));
+  if (mouse.aim.item && !aimed.item) return;  // the item has gone since it was pressed
+  if (left && (part == on_button || part == on_box)) {
+    const bool refused = tell(twice ? double_clicked : clicked, item_at(mouse.at));
+    if (refused || !alive(aimed)) return;
+    if (part == on_button) toggle(aimed.item);
+    else next_state(aimed.item);
     return;
   }
+  const Mark hit = style_.full_row || part >= on_picture ? aimed : Mark();
   if (twice) {
-    const bool refused = tell(left ? double_clicked : right_double_clicked, under.item);
+    const bool refused = tell(left ? double_clicked : right_double_clicked, item_at(mouse.at));
     if (!refused && left && alive(hit)) toggle(hit.item);
     return;
   }
   const bool on_current = hit.item && hit.item == current_;
-  const bool renames = left && had_focus && on_current && r.label.contains(mouse.at);
+  const bool renames = left && had_focus && on_current && part == on_label;
   press_ = {.button = mouse.button, .at = mouse.at, .on = hit, .renames = renames};
   capture_mouse();
   invalidate(client());
@@ -240,7 +256,8 @@ void TreeView::follow(const Mouse& mouse) {
   press_.reset();
   release_mouse();
   invalidate(client());
-  tell(press.button == Mouse::left ? drag_begun : right_drag_begun, press.on.item);
+  select(press.on.item);
+  if (alive(press.on)) tell(press.button == Mouse::left ? drag_begun : right_drag_begun, press.on.item);
 }
 
 // From the press until the release, one button has the mouse.
@@ -345,15 +362,16 @@ void TreeView::on_character(char16_t c) {
   constexpr std::u16string_view commands = u" +-*";  // on_key has a use for these, unless they belong to a word
   const bool is_command = commands.find(c) != commands.npos && !type_ahead_.under_way();
   if (c < u' ' || is_command) return;
-  const TypeAhead::Search search = type_ahead_.type(c, branches_.row_of(current_));
-  const int32_t from = std::max(search.after + 1, 0);
-  const int32_t count = branches_.rows();
-  for (int32_t i = 0; i < count; ++i) {
-    const Item item = branches_.at_row((from + i) % count);
-    if (!begins_with(content(item).label, search.prefix)) continue;
-    select(item);
-    return;
-  }
+  const auto find = [this](std::u16string_view beginning, int32_t after) {
+    const int32_t count = branches_.rows();
+    for (int32_t i = 0; i < count; ++i) {
+      const int32_t row = (after + 1 + i) % count;
+      if (begins_with(content(branches_.at_row(row)).label, beginning)) return row;
+    }
+    return -1;
+  };
+  const int32_t found = type_ahead_.type(c, branches_.row_of(current_), find);
+  if (found >= 0) select(branches_.at_row(found));
 }
 
 }  // namespace kx::ui

@@ -93,8 +93,7 @@ Item TreeView::insert(Item parent, Where where, Content content, Item after) {
   keeping_top([&] {
     item = branches_.add(parent, after);
     entries_.resize(size_t(branches_.limit()));  // the item may have a number that is new
-    ++births_;
-    entries_[item] = {.content = std::move(content), .birth = births_};
+    entries_[item] = {.content = std::move(content), .birth = new_item_number()};
   });
   return item;
 }

@@ -120,6 +120,7 @@ class TreeView : public Widget {
   bool edit_label(Item);
 
   Item item_at(Point) const;  // on its row
+  Aim aim_at(Point) const override;
   draw::ImageRef drag_image(Item, Rect& bounds) const;
 
   Cursor cursor_at(Point) const override;
@@ -148,7 +149,7 @@ class TreeView : public Widget {
   // What the tree keeps of an item, besides its place in `branches_`.
   struct Entry {
     Content content;
-    uint32_t birth = 0;         // differs for any two items, although numbers are used again
+    uint32_t birth = 0;         // from new_item_number(), since the numbers of `branches_` are used again
     Order order = Order::any;   // the order in which its children are known to be
     bool doomed = false;        // it is being removed, and takes no more children
     bool told_deleted = false;  // the notice `deleted` has been sent
@@ -168,6 +169,8 @@ class TreeView : public Widget {
     Rect label;
     bool holds(Point p) const { return picture.contains(p) || label.contains(p); }
   };
+  // From `picture` on, a press there selects the item.
+  enum AimPart : uint8_t { on_row, on_button, on_box, on_picture, on_label };
   // A button that is held. It may still become a click or a drag.
   struct Press {
     Mouse::Button button;
@@ -204,7 +207,8 @@ class TreeView : public Widget {
   void paint_pictures(Canvas&, Item, const Row&) const;
 
   // ---- tree_input.cpp
-  Item item_hit(Point) const;  // the item that a press there selects
+  Item item_hit(Point) const;                      // the item that a press there selects
+  Mark born_as(uint32_t birth, Item guess) const;  // an empty mark: the item has gone
   void press(const Mouse&);
   void release(const Mouse&);
   void follow(const Mouse&);
@@ -219,8 +223,7 @@ class TreeView : public Widget {
 
   Branches branches_;
   std::deque<Entry> entries_;  // by number, with one for `none`, the top level. Growing moves no entry
-  uint32_t births_ = 0;
-  Item current_ = none;  // the selected one
+  Item current_ = none;        // the selected one
   Item drop_target_ = none;
   Item hot_ = none;  // under the pointer, if the tree tracks it
 

@@ -196,9 +196,7 @@ class GroupDump : public DumpWriter {
   // "string get of_get set of_set"
   std::u16string accessor_text(const OB_CLASS_ENTRY& type, uint16_t field) const {
     std::u16string text = type_text(type.fields.entries[field].node.type);
-    // A ClassPlace lets others change the class, but here it is only read.
-    const ClassPlace place{const_cast<OB_GROUP_DATA*>(&group), const_cast<OB_CLASS_ENTRY*>(&type)};
-    for (const FieldFunction& f : ob_field_get_indattr_funcs(place, field)) {
+    for (const FieldFunction& f : ob_field_get_indattr_funcs(group, type, field)) {
       if (f.kind == FieldFunction::get) text.append(u" get ");
       else if (f.kind == FieldFunction::set) text.append(u" set ");
       else text.append(u" through ");  // a function for single items or for the bounds of an array

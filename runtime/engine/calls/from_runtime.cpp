@@ -90,7 +90,8 @@ CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t cou
     } catch (const std::exception& thrown) {
       raise_thrown(s, thrown);
     }
-    const Ins* next = unwind(s, nullptr);  // where a script catches the error
+    const Ins* const thrower = s->engine.frame->ip;
+    const Ins* next = unwind(s, thrower ? thrower + 1 : nullptr);  // where a script catches the error
     if (!next) return how_run_ended(s->engine);
     s->engine.frame->ip = next;
   }

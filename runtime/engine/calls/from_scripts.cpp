@@ -583,7 +583,7 @@ const Ins* enter_call(ObThis* s, const Ins* call) {
   // The limit is restored before `attention` is read, so that a wish which comes in between isn't lost.
   if (!e.limit.load(std::memory_order_relaxed)) e.limit = e.real_limit;
   const uint32_t attention = e.attention;
-  if (attention & attention_stop) return unwind(s, nullptr);
+  if (attention & attention_stop) return unwind(s, call + 1);
   if (attention) e.limit = nullptr;  // every call comes here while somebody watches
 
   // A signature counts arguments up to most_counted. The p-code has the count of longer lists.
@@ -801,7 +801,7 @@ const Ins* look_up(ObThis* s, const Ins* next, bool failed) {
     if (!(attention & attention_stop)) return continue_with_lines(s, next);
   }
   if (!e.pending_exception) e.run_stopped = true;
-  return unwind(s, failed ? nullptr : next);
+  return unwind(s, next);
 }
 
 }  // namespace kx

@@ -68,9 +68,9 @@ void release_frame(ObThis*, OB_OBJECT_BASE*);
 
 // Errors and try statements (unwinding.cpp).
 const Ins* raise(ObThis*, const Ins* at, uint32_t message);
-// Finds where the script goes on when an exception is pending or the run is to stop. A finally part goes on at `next`.
-// If `next` is null, the failed instruction has left no result, and the finally part ends.
-const Ins* unwind(ObThis*, const Ins* next);
+// Finds where the script goes on when an exception is pending or the run is to stop. The instruction that has failed or
+// was interrupted ends at `behind`.
+const Ins* unwind(ObThis*, const Ins* behind);
 
 const Ins* ob_push_exception(ObThis*, const Ins* at);
 const Ins* ob_pop_exception(ObThis*, const Ins* at);

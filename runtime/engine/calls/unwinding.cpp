@@ -3,6 +3,9 @@
 // While an exception looks for a try statement, it is the session's `pending_exception`. When it has found one, it is
 // the session's `last_exception`. Finally parts are called as subroutines, whichever way leads out of the try
 // statement: `gosubs` lists the finally parts that run, each with the exception that waits until the part has ended.
+//
+// An exception in a finally part ends only the statement that has failed. The part goes on with the next one, and the
+// exception waits like any other.
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
@@ -18,7 +21,7 @@ namespace kx {
 
 const Ins* raise(ObThis* s, const Ins* at, uint32_t message) {
   rt_error(s, message);
-  return look_up(s, at, /*failed=*/true);  // sees the error, and calls unwind() to find where the script goes on
+  return look_up(s, at + 1, /*failed=*/true);  // sees the error, and calls unwind() to find where the script goes on
 }
 
 // The instruction may have been interrupted anywhere, so every temporary is looked at. A temporary that is out of use
@@ -69,39 +72,58 @@ void replace_lost(ObThis* s) {
   if (!s->engine.pending_exception) rt_error(s, err_null_object);
 }
 
-// Ends the finally parts and expressions that have begun within the try statement.
-void cut_to(ObThis* s, const TryBlock& block) {
+// Ends the expressions that have begun within the try statement, and all finally parts but the first `parts`.
+void cut_to(ObThis* s, const TryBlock& block, size_t parts) {
   const ExceptionAside aside(s);
-  s->engine.gosubs.resize(std::min<size_t>(block.gosubs, s->engine.gosubs.size()));
+  s->engine.gosubs.resize(std::min(parts, s->engine.gosubs.size()));
   cut_stack(s, block.slots);
 }
 
-// Where the running routine goes on after the exception; null when none of its try statements handles it.
-const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
+// The statement of a finally part that follows the one with the instruction in front of `behind`. The way there is the
+// one that the script takes when no condition holds: a loop or `if` whose condition fails is over. Null: there is none.
+const Ins* next_statement(const DecodedRoutine& routine, const Ins* behind) {
+  const DecodedCode& code = routine.code_of(behind - 1);
+  const std::vector<uint16_t>& words = routine.source->code.code;
+  size_t at = code.where(behind - 1).pc;
+  for (size_t steps = 0; steps < words.size(); ++steps) {  // damaged code could lead round in a circle
+    const uint16_t op = words[at];
+    const bool jumps = op == SM_JUMP || op == SM_JUMPFALSE;
+    at = jumps ? words[at + 1] / 2u : at + 1 + opcode_info(op)->operands;
+    if (!std::ranges::binary_search(routine.statements, at)) continue;
+    // Code that was repeated further behind comes from earlier words, so the first instruction from here on is the one.
+    const auto first = std::ranges::find_if(code.at, [at](const At& each) { return each.pc >= at; });
+    return first == code.at.end() ? nullptr : &code.code[size_t(first - code.at.begin())];
+  }
+  return nullptr;
+}
+
+// Where the running routine goes on after the exception; null when none of its try statements handles it. The
+// instruction that has failed ends at `behind`.
+const Ins* rt_dispatch_exception(ObThis* s, const Ins* behind) {
   EngineState& e = s->engine;
   while (!e.tries.empty() && e.tries.back().frame == e.frame) {
     const TryBlock block = e.tries.back();
+    size_t parts = block.gosubs;
     const Ins* to = nullptr;
     if (block.state < TryBlock::in_finally) {  // the body leads to the catch clauses, and these to the finally part
       const bool in_body = block.state == TryBlock::in_body;
       s->debug_trace.write(/*level=*/30, in_body ? u"Jumping to Catch block.\n" : u"Jumping to Finally block.\n");
       e.tries.back().state = in_body ? TryBlock::in_catch : TryBlock::in_finally;
       to = in_body ? block.catchLoc : block.finallyLoc;
-    } else if (e.gosubs.size() > block.gosubs) {  // its finally part runs: the exception waits until that has ended
-      Gosub& part = e.gosubs[block.gosubs];
-      e.pending_exception->stacked = true;  // so that it lives while the finally part keeps it
-      if (next) {
-        part.exception = std::exchange(e.pending_exception, nullptr);
-        return next;
-      }
-      to = part.back;  // the part ends here
-    } else {           // this try statement is over, but one around it may handle the exception
+    } else if (e.gosubs.size() > parts) {  // its finally part runs, and goes on unless nothing of it is left
+      to = next_statement(*e.frame->routine, behind);
+      if (to) ++parts;
+      else to = e.gosubs[parts].back;
+    } else {  // this try statement is over, but one around it may handle the exception
       e.tries.pop_back();
       continue;
     }
-    cut_to(s, block);
+    cut_to(s, block, parts);
     replace_lost(s);
-    e.last_exception = std::exchange(e.pending_exception, nullptr);
+    OB_OBJECT_BASE* const exception = std::exchange(e.pending_exception, nullptr);
+    exception->stacked = true;  // so that it lives while a finally part keeps it
+    if (parts > block.gosubs) e.gosubs.back().exception = exception;
+    else e.last_exception = exception;
     return to;
   }
   return nullptr;
@@ -110,7 +132,7 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* next) {
 }  // namespace
 
 // Ends one routine after the other until somebody handles the exception.
-const Ins* unwind(ObThis* s, const Ins* next) {
+const Ins* unwind(ObThis* s, const Ins* behind) {
   const MemoryEmergency emergency;  // clearing up may need memory before it frees any
   EngineState& e = s->engine;
   bool stop = std::exchange(e.run_stopped, false);  // if so, no try statement is asked
@@ -120,7 +142,7 @@ const Ins* unwind(ObThis* s, const Ins* next) {
       e.run_stopped = stop;
       return nullptr;
     }
-    const Ins* const handler = stop ? nullptr : rt_dispatch_exception(s, next);
+    const Ins* const handler = stop ? nullptr : rt_dispatch_exception(s, behind);
     if (handler) return handler;
     {  // the routine ends
       const ExceptionAside aside(s);
@@ -133,7 +155,7 @@ const Ins* unwind(ObThis* s, const Ins* next) {
     }
     if (!stop) replace_lost(s);
     --e.frame;
-    next = e.frame->ip;  // behind the call
+    behind = e.frame->ip;  // the call
   }
 }
 

@@ -113,6 +113,21 @@ void Decoder::lay_out_frame() {
   frame_.bytes = uint32_t((first_temp_ + verified_.depth + above_stack) * sizeof(Slot));
 }
 
+void Decoder::list_statements() {
+  const auto add = [&](size_t word) {
+    const auto label = verified_.labels.find(uint32_t(word));
+    const bool is_between_values = label != verified_.labels.end() && !label->second.slots.empty();
+    if (verified_.reached[word] && !is_between_values) routine_.statements.push_back(uint16_t(word));
+  };
+  for (const OB_PCODE_BLK::Line& line : block_.lines) {
+    if (line.pc % 2 == 0 && line.pc / 2u < block_.code.size()) add(line.pc / 2u);
+  }
+  for (size_t at = 0; at < block_.code.size(); at += 1 + opcode_info(block_.code[at])->operands) {
+    if (block_.code[at] == SM_RETURN_SUB) add(at);
+  }
+  std::ranges::sort(routine_.statements);
+}
+
 // The slot of a parameter or variable: what it begins as, and what has to be done with it when the routine ends.
 void Decoder::lay_out_variable(uint16_t number) {
   const LookupEntry& variable = routine_.source->locals.entries[number];
@@ -359,6 +374,7 @@ void Decoder::finish() {
     routine_.watched = true;
     return;
   }
+  if (has_finally_) list_statements();
   routine_.frame = std::move(frame_);
   const std::vector<OBDATA>& all = routine_.frame.initial;
   if (all.size() > routine_.parameters) {

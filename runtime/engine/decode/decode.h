@@ -124,6 +124,7 @@ class Decoder {
   void lay_out_frame();
   void lay_out_constants();
   void lay_out_variable(uint16_t number);
+  void list_statements();
   void emit_prologue();
   void begin_parameter(uint16_t number);
   void begin_variable(uint16_t number);
@@ -177,8 +178,11 @@ class Decoder {
   void protect(size_t except = SIZE_MAX);     // does so for all operands but one
   void before_change(uint16_t slot);          // before that variable changes: flushes the operands that still lie there
   void move_to(size_t index, uint16_t slot);  // puts the operand's value there; its description stays as it is
+  // Who owns the value in a slot. In a temporary, whoever takes the value takes it over; all other slots belong to a
+  // variable or constant of the frame, which keeps its value.
+  bool is_temporary(uint16_t slot) const { return slot >= first_temp_; }
   // Whether there is nothing to release when the operand has been read.
-  static bool stays(const Operand& operand) {
+  bool stays(const Operand& operand) const {
     if (operand.where == Operand::constant || operand.lies_in_frame()) return true;
     if (operand.self_contained || held_in_node(operand.type)) return true;
     return operand.type == unknown_type && !operand.may_own;
@@ -285,7 +289,9 @@ class Decoder {
   void subscript(const uint16_t* op);
   void subscript_of_several(const uint16_t* op);
   bool joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_t upper, uint32_t stride);
+  void check_subscript(const uint16_t* op);
   void use_item(const uint16_t* next, bool reads);
+  void before_growth(const uint16_t* next, size_t array);
   bool refer_to_item(const uint16_t* next);
   void needs_only_part(const Operand& array);  // notes that only an item or the bounds of the array are needed
   void assign(const uint16_t* op);
@@ -326,7 +332,7 @@ class Decoder {
   void take_result(size_t drop);
   void free_argument(const uint16_t* op);
   uint16_t signature(size_t arguments) const;
-  void keep_operands(size_t holders = 0);
+  void keep_operands(size_t holders = 0, size_t end = SIZE_MAX);
   void release_operands();
   void create(const uint16_t* op);
 

@@ -185,6 +185,7 @@ void Decoder::general(const uint16_t* op) {
   // Some instructions work on a slot further below as well; op[1] says how far down.
   if (info.works_below()) first = std::min(first, depth - op[1]);
   const bool calls = info.is(OpFact::runs_scripts);
+  if (uses_item) before_growth(op, first);
   if (calls) protect();
   flush(first);
   if (calls) keep_operands();  // the values that stay below get copies of their own
@@ -830,7 +831,7 @@ void Decoder::return_value(const uint16_t* op) {
   }
   const uint16_t slot = slot_of(stack_.size() - 1);
   const Operand& value = top();
-  const bool is_decimal = value.type == type_decimal && (value.lies_in_frame() || value.self_contained);
+  const bool is_decimal = value.type == type_decimal && (!is_temporary(slot) || value.self_contained);
   const bool may_end_simply = how_it_ends() != ends_slowly;
   if (is_decimal && may_end_simply) {
     emit(ins_RETURN_DECIMAL, offset(slot), how_it_ends(), may_end_simply);
@@ -851,7 +852,7 @@ InsCode Decoder::return_ins(uint16_t type) const {
 
 // Whether what is returned belongs to a variable, and if so, whether the variable ends with the routine.
 uint16_t Decoder::whose_result(const Operand& value) const {
-  if (!value.lies_in_frame()) return 0;
+  if (is_temporary(value.slot)) return 0;
   const auto first_own = frame_.release.begin() + read_only_;  // read-only objects stay the caller's
   const bool ends = std::count(first_own, frame_.release.end(), value.slot);
   return ends ? return_ending : return_staying;
@@ -877,8 +878,8 @@ void Decoder::concatenate(const uint16_t* op) {
   const uint16_t b = slot_of(right);
   const uint16_t a = slot_of(left);
   uint32_t how = blobs ? join_blobs : 0;
-  if (stack_[left].lies_in_frame()) how |= join_left_stays;
-  if (stack_[right].lies_in_frame()) how |= join_right_stays;
+  if (!is_temporary(a)) how |= join_left_stays;
+  if (!is_temporary(b)) how |= join_right_stays;
   if (into_variable) {
     emit(ins_APPEND, offset(stack_[0].slot), offset(a), offset(b), how);
     pop(3);

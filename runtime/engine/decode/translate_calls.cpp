@@ -46,13 +46,13 @@ uint16_t Decoder::signature(size_t arguments) const {
 }
 
 // Before a call, each value that stays on the stack is made safe: it may belong to a variable that the called routine
-// changes, so KEEP gives the operand a value of its own.
+// changes, so KEEP gives the operand a value of its own. Operands from `end` on don't stay.
 //
 // The first `holders` operands also hold their objects. These are the ones below a script that is called directly:
 // while it runs, the caller's frame isn't searched for objects that are still needed. During other calls it is.
-void Decoder::keep_operands(size_t holders) {
+void Decoder::keep_operands(size_t holders, size_t end) {
   held_.clear();
-  for (size_t i = 0; i < stack_.size(); ++i) {
+  for (size_t i = 0; i < std::min(end, stack_.size()); ++i) {
     Operand& operand = stack_[i];
     if (operand.steady) continue;
     const bool is_field = operand.where == Operand::field;

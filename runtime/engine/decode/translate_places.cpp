@@ -124,10 +124,22 @@ void Decoder::subscript(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   const bool reads = reads_item(next);
   const bool stores = next && next[0] == SM_INDEX_LV;
+  if (next && !hooked_ && next[0] == SM_POP) return check_subscript(op);
   if (next && !hooked_ && refer_to_item(next)) return;
   if (hooked_ || (!reads && !stores)) return general(op);
   if (top(1).may_own) return general(op);  // nobody else may have the array, and the ordinary handler frees it
   use_item(next, reads);
+}
+
+// The subscript is only to be checked. The stack: the subscript.
+void Decoder::check_subscript(const uint16_t* op) {
+  constexpr uint64_t from_1 = uint64_t(1) << 32 | 1;  // the stride, and the lower bound
+  const size_t i = stack_.size() - 1;
+  emit(ins_SUBSCRIPT, offset(own_slot(i)), offset(slot_of(i)), /*before=*/0, /*counted_from=*/0);
+  emit_pointer(reinterpret_cast<const void*>(from_1));
+  code_.code.back().c = op[0] == SM_CALC_SIMPLE_ARRAY_BOUND ? int32_t(operand32(op)) : INT32_MAX;
+  pop();
+  push_fixed_result(type_long);
 }
 
 // One of several subscripts. The stack: an array, the item's number so far unless this is the first subscript, then the
@@ -233,9 +245,27 @@ bool Decoder::refer_to_item(const uint16_t* next) {
   return true;
 }
 
+// `op` may let the array grow that lies in that place of the stack, for a new structure of which a part is passed by
+// reference. The constructors of structures are scripts, which can change what the values below belong to. And if one
+// of these values is the object of the call, the call has to fail before the array has grown when there is no object.
+void Decoder::before_growth(const uint16_t* op, size_t array) {
+  const bool may_grow = opcode_info(op[0])->is(OpFact::grows_array) && op[-1] == SM_CALC_UNBOUNDED_ARRAY_BOUND;
+  if (!may_grow || !array) return;
+  protect();
+  const auto taker = [&](size_t i) { return taker_of(op, array + 1, i); };
+  for (size_t i = 0; i < array; ++i) {
+    const uint16_t* const call = taker(i);
+    const bool of_call = call && opcode_info(call[0])->is(OpFact::calls_object);
+    const bool is_lowest = i == 0 || taker(i - 1) != call;
+    if (of_call && is_lowest) emit(ins_CHECK_OBJECT, offset(stack_[i].slot));
+  }
+  keep_operands(/*holders=*/0, /*end=*/array);
+}
+
 // Reads an item, or describes it as the place of an assignment. The stack: an array and the item's number, from 1.
 void Decoder::use_item(const uint16_t* next, bool reads) {
   const size_t array = stack_.size() - 2;
+  before_growth(next, array);
   const uint16_t item = stack_[array].items;
   needs_only_part(stack_[array]);
   const uint16_t result = own_slot(array);
@@ -293,7 +323,7 @@ void Decoder::assign(const uint16_t* op) {
     const uint16_t value = value_slot(op);
     const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
     const InsCode store = is_decimal ? ins_SET_DECIMAL_ITEM : ins_ASSIGN_ITEM;
-    const uint32_t how = opcode_ | (top().lies_in_frame() ? assign_of_variable : 0);
+    const uint32_t how = opcode_ | (is_temporary(value) ? 0 : assign_of_variable);
     emit(store, offset(value), offset(target.slot), offset(target.index), how);
     return pop(2);
   }
@@ -345,7 +375,7 @@ void Decoder::assign_variable(const uint16_t* op) {
   }
   const uint16_t value = value_slot(op);
   if (op[0] == SM_ASSIGN_DEC && computes_into(variable)) return pop(2);
-  const bool of_variable = top().lies_in_frame();
+  const bool of_variable = !is_temporary(value);
   const bool copies = opcode_ != op[0];  // assign_copy: a structure is copied
   const bool is_object = op[0] == SM_ASSIGN_OBINST && slot_types_[variable] == known_object && !copies;
   const bool value_is_object = top().type == known_object;
@@ -432,7 +462,7 @@ void Decoder::assign_field(const uint16_t* op) {
   }
   uint32_t how = opcode_;
   if (field.notify && op[0] != SM_ASSIGN_ARRAY) how |= assign_notify;
-  if (top().lies_in_frame()) how |= assign_of_variable;
+  if (!is_temporary(value)) how |= assign_of_variable;
   const uint16_t object = field.slot;
   const uint32_t index = uint32_t(field.value);
   const bool is_decimal = op[0] == SM_ASSIGN_DEC || is_decimal_change(op[0]);
@@ -539,7 +569,7 @@ void Decoder::change_variable(const uint16_t* op, InsCode ins, bool has_value) {
   const bool is_number = operand.where == Operand::number && operand.value != INT32_MIN;
   const bool carries_number = has_value && is_sum && is_number;
   const uint16_t value = has_value && !carries_number ? value_slot(op) : 0;
-  const bool of_variable = has_value && top().lies_in_frame();
+  const bool of_variable = has_value && !is_temporary(value);
   pop(1 + has_value);
   before_change(variable);
   if (ins == ins_EXIT) {

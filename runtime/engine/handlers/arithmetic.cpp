@@ -93,7 +93,7 @@ int32_t power_double(ObThis* s, Slot* top, const uint16_t*) {
   if (!has_power(base, exponent)) return rt_error(s, err_negative_power);
   const double result = std::pow(base, exponent);
   top[-2].node = node_double(result);
-  // Infinity is no error: plain operators only object to the very largest number (check_overflow).
+  // Infinity is no error: plain operators only object to the very largest number (store_large).
   if (result == DBL_MAX) return rt_error(s, err_overflow);
   return 1;
 }

@@ -101,29 +101,23 @@ int32_t change_decimal(ObThis* s, OBDATA& target, const OBDATA& value, TargetCha
   if (change == TargetChange::subtract || change == TargetChange::decrement) fits = dec_sub(result, current, by);
   else if (change == TargetChange::multiply) fits = dec_mul(result, current, by);
   else fits = dec_add(result, current, by);
+  if (!fits) return rt_error(s, err_overflow);
   ot_assign_lvalue_dec(s, target, result);
-  if (fits) return 1;
-  return rt_error(s, err_overflow);
+  return 1;
 }
 
-// For reals and doubles. The result is stored in any case, also when it is too large.
+// For reals and doubles.
 int32_t change_real(ObThis* s, OBDATA& target, const OBDATA& value, const Action& action) {
-  double result;
-  double largest;
-  if (action.stored == type_real) {
-    result = combine(action.change, double(target.real()), double(value.real()));
-    largest = FLT_MAX;
-    target.u = std::bit_cast<uint32_t>(float(result));
-  } else {
-    result = combine(action.change, target.d, value.d);
-    largest = DBL_MAX;
-    target.u = std::bit_cast<uint64_t>(result);
-  }
+  const bool real = action.stored == type_real;
+  const double current = real ? double(target.real()) : target.d;
+  const double by = real ? double(value.real()) : value.d;
+  const double result = combine(action.change, current, by);
   // A step of 1 never makes a number too large: so near to the largest number, it is lost in rounding.
   const bool step = action.change == TargetChange::increment || action.change == TargetChange::decrement;
-  const bool too_large = std::fabs(result) > largest;
-  if (step || !too_large) return 1;
-  return rt_error(s, err_overflow);
+  const bool too_large = std::fabs(result) > (real ? FLT_MAX : DBL_MAX);
+  if (too_large && !step) return rt_error(s, err_overflow);
+  target.u = real ? std::bit_cast<uint32_t>(float(result)) : std::bit_cast<uint64_t>(result);
+  return 1;
 }
 
 // ---- Targets on the stack: the place of a variable, an item of an array, or a package
@@ -154,6 +148,9 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
   if (package && package->notify && op[0] != SM_ASSIGN_ARRAY) {
     // An object isn't taken out of its slot, since end_if_refused looks for it there.
     go_on = ot_assign_ref_any(s, package, value.node.is_object() ? value.node : take(value));
+    end_if_refused(s, value);
+  } else if (const ScriptArray* array = growing_array(target); array && !takes_item(s, *array, value.node, op[0])) {
+    go_on = can_be_caught(s);
     end_if_refused(s, value);
   } else if (OBDATA* place = target_place(s, target)) {
     go_on = assign_value(s, *place, value, op[0], /*of_variable=*/false);
@@ -201,6 +198,19 @@ OBDATA* target_place(ObThis* s, const Slot& target) {
   const uint64_t item = target.payload.head;
   const bool exists = item < INT32_MAX;  // after an error, the number stands for no item
   return exists ? ot_array_index(s, *node.array, uint32_t(item)) : nullptr;
+}
+
+const ScriptArray* growing_array(const Slot& target) {
+  const OBDATA& node = target.node;
+  const bool is_item = node.is_array() && !node.is_reference() && node.mark != mark_place && node.array;
+  const uint64_t item = target.payload.head;
+  const bool is_missing = is_item && node.array->unbounded && item >= node.array->count && item < INT32_MAX;
+  return is_missing ? node.array : nullptr;
+}
+
+bool takes_item(ObThis* s, const ScriptArray& array, const OBDATA& value, uint16_t opcode) {
+  const bool is_checked = (opcode & ~assign_copy) == SM_ASSIGN_ANCESTOR && both_objects(array.empty, value);
+  return !is_checked || ot_check_obinst_assign(s, value.object, array.item_class());
 }
 
 // Structures are copied, into the one that the target has if that can take it. `checked`: the source may be of another

@@ -1,4 +1,10 @@
 // Timers of timing objects. Each ticks on the thread that started it.
+#include <map>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <utility>
+
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/sessions/events.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -18,26 +24,23 @@ class TimerObjects {
     const std::shared_ptr<MessageQueue>& queue = MessageQueue::of_thread();
     bind_to_thread(s);  // else another thread could be in the session when the timer is due here
     const std::lock_guard lock(mutex_);
-    Timer& timer = timers_[{queue, queue->set_timer(0, 0, milliseconds, call)}];
+    const Key key{queue, queue->set_timer(0, 0, milliseconds, call)};
+    Timer& timer = timers_[key];
     timer.session = s;
+    timer.address = object;
     refer_from_outside(s, &timer.object, object);
+    keys_[object] = key;
   }
-  // Ends the object's timer, or without an object all timers of the session. Those whose objects have been destroyed go
-  // in any case.
-  void remove(ObThis* s, const OB_OBJECT_BASE* object) {
+  void remove(const OB_OBJECT_BASE* object) {
     const std::lock_guard lock(mutex_);
-    for (auto at = timers_.begin(); at != timers_.end();) {
-      auto& [key, timer] = *at;
-      const bool is_of_another = object && timer.object.object && timer.object.object != object;
-      if (timer.session != s || is_of_another) {
-        ++at;
-        continue;
-      }
-      const auto& [queue, id] = key;
-      if (queue == MessageQueue::of_thread()) queue->kill_timer(0, id);
-      ob_clear_instance_ref_no_del(s, &timer.object);
-      at = timers_.erase(at);
-    }
+    const auto key = keys_.find(object);
+    if (key == keys_.end()) return;
+    const auto timer = timers_.find(key->second);
+    if (timer->second.object.object == object) end(timer);
+  }
+  void remove_all(const ObThis* s) {
+    const std::lock_guard lock(mutex_);
+    for (auto at = timers_.begin(); at != timers_.end();) at = at->second.session == s ? end(at) : std::next(at);
   }
   // The object whose event is due, or null if this thread may not run it. A timer that nobody wants any more ends here.
   OB_OBJECT_BASE* due(uint32_t id) {
@@ -46,19 +49,36 @@ class TimerObjects {
     if (found != timers_.end()) {
       if (!on_owner_thread(found->second.session)) return nullptr;
       if (found->second.object.object) return found->second.object.object;
-      timers_.erase(found);
+      erase(found);
     }
     MessageQueue::of_thread()->kill_timer(0, id);
     return nullptr;
   }
 
  private:
+  using Key = std::pair<std::shared_ptr<MessageQueue>, uint32_t>;
   struct Timer {
     ObThis* session;
-    OBDATA object;  // holds the timing object; empty when that was destroyed
+    OBDATA object;                  // holds the timing object; empty when that was destroyed
+    const OB_OBJECT_BASE* address;  // where it is or was; another one may be there now
   };
+  using Timers = std::map<Key, Timer>;
+
+  Timers::iterator end(Timers::iterator at) {
+    const auto& [queue, id] = at->first;
+    if (queue == MessageQueue::of_thread()) queue->kill_timer(0, id);
+    ob_clear_instance_ref_no_del(at->second.session, &at->second.object);
+    return erase(at);
+  }
+  Timers::iterator erase(Timers::iterator at) {
+    const auto key = keys_.find(at->second.address);
+    if (key != keys_.end() && key->second == at->first) keys_.erase(key);
+    return timers_.erase(at);
+  }
+
   std::mutex mutex_;
-  std::map<std::pair<std::shared_ptr<MessageQueue>, uint32_t>, Timer> timers_;
+  Timers timers_;
+  std::unordered_map<const OB_OBJECT_BASE*, Key> keys_;  // by the objects' addresses
 };
 
 TimerObjects& ob_get_timer_object_mgr() {
@@ -91,7 +111,7 @@ bool start(ObThis* s, OB_OBJECT_BASE* object, double seconds) {
 
 }  // namespace
 
-void stop_timers(ObThis* s) { ob_get_timer_object_mgr().remove(s, /*object=*/nullptr); }
+void stop_timers(ObThis* s) { ob_get_timer_object_mgr().remove_all(s); }
 
 int32_t timer_Start(ObThis* s, uint32_t) {
   bool null = false;
@@ -104,7 +124,7 @@ int32_t timer_Start(ObThis* s, uint32_t) {
 int32_t timer_Stop(ObThis* s, uint32_t) {
   OB_OBJECT_BASE* const object = ot_get_curr_obinst_expr(s);
   const bool running = object && ob_get_field(object, ids::timing::running).u;
-  if (running) ob_get_timer_object_mgr().remove(s, object);
+  if (running) ob_get_timer_object_mgr().remove(object);
   const bool stopped = running && ob_set_field(object, ids::timing::running, node_boolean(false)) >= 0;
   ot_set_return_val(s, node_integer(stopped ? 1 : -1));
   return 1;

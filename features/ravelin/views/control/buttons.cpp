@@ -53,7 +53,7 @@ bool Viewer::key_for_button(ui::Key key) {
     case ui::key_enter:
       // A button that is hidden in this row is no stop, and can't be pressed.
       if (std::ranges::count(tab_stops(band, store_->current_row()), button))
-        push_button({*button, layout, &band, /*band_row=*/row, /*row=*/row});
+        push_button({*button, layout, &band, /*band_row=*/row, /*row=*/row}, store_->bookmark(store_->current_row()));
       return true;
     case ui::key_left:
     case ui::key_right: go_to_stop(button_.band, store_->current_row(), backward, button); return true;
@@ -63,15 +63,22 @@ bool Viewer::key_for_button(ui::Key key) {
   }
 }
 
+// The button works for the row where it was pressed, whatever a timer does until it is let go, or while the event asks
+// "Really delete it?". Outside of the rows, that is the row which was the current one.
+//
 // A button whose action moves to another row keeps the keys, so that it can be pressed again. But a new row wants to be
 // filled in, so the keys go there.
-void Viewer::push_button(const Found& button) {
+void Viewer::push_button(Found button, const Bookmark& row) {
   const StorePtr store = store_;
   const Ref<Widget> keep = ref();  // scripts may close the window
+  const bool in_row = button.row;
+  if (in_row) button.row = store->row_of(row);
+  if (in_row && !button.row) return;
+  if (in_row && button.row != store->current_row() && !move_to(button.row, store->current_column())) return;
   if (raise_at(kxm_zqnbuttonclicking, button, {}) || !shows(store)) return;
   const Action action = button.block->choice<Action>(u"runs");
   const ButtonPlace focused = action == Action::insertrow ? ButtonPlace() : button_;
-  const int32_t result = store->run_action(action);
+  const int32_t result = store->run_action(action, row);
   if (!shows(store)) return;
   button_ = focused;
   make_stale();

@@ -1,6 +1,5 @@
 // The editor that lies over the current item, and the items that are chosen rather than typed.
 #include "features/ravelin/views/control/viewer.h"
-#include "platform/toolkit/lists/drop_down.h"
 #include "platform/toolkit/services.h"
 #include "platform/toolkit/text/mask_edit.h"
 
@@ -155,8 +154,7 @@ void Viewer::load_editor(const Item& item) {
   if (item.mask) text = store->text();
   else if (writable || waits) text = store->text_to_edit();
   else text = store->shown(row, item.column());
-  const bool same_item =
-      edited_.editor == edit && edited_.row_id == store->row_id(row) && edited_.column == item.column();
+  const bool same_item = edited_.editor == edit && store->is_current(edited_.item);
   // "1.50" stays as it was typed, though the accepted value may be written "1.5".
   bool same_text = same_item && edited_.text == text;
   if (same_item && !same_text && writable && !waits)
@@ -165,7 +163,7 @@ void Viewer::load_editor(const Item& item) {
   // A script may have put another row under the editor without moving there. Then the word that an input method
   // composes and `work_` are still those of the old row.
   if (!same_item && edit->focused()) ui::desktop().drop_composed();
-  if (edited_.row_id && edited_.row_id != store->row_id(row)) work_ = Work::none;
+  if (edited_.item.row && store->row_of(edited_.item.row) != row) work_ = Work::none;
   loading_ = true;
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
@@ -182,8 +180,7 @@ void Viewer::load_editor(const Item& item) {
   }
   loading_ = false;
   edited_.editor = edit;
-  edited_.row_id = store->row_id(row);
-  edited_.column = item.column();
+  if (!same_item) edited_.item = store->current_item();
   edited_.layout = scene_.layout;
 }
 
@@ -275,16 +272,16 @@ bool Viewer::give_to_editor(const Message& m) {
 void Viewer::typed() {
   const StorePtr store = store_;
   if (!shows(store) || !editor_) return;
-  if (edited_.row_id != store->row_id(store->current_row()) || edited_.column != store->current_column()) return;
+  if (!store->is_current(edited_.item)) return;
   const DefinitionPtr definition = store->hold_definition();
-  const Field& field = definition->field(edited_.column - 1);
+  const Field& field = definition->field(edited_.item.column - 1);
   const bool is_masked = editor_ == mask_edit_;
   std::u16string text = editor_->text();
   // A text that is no value of the mask goes to the store as it is shown, and is refused.
   if (is_masked) text = static_cast<const ui::MaskEdit&>(*editor_).value().value_or(text);
   // A mask may show less than the value has. While it shows what it would show for the stored value, nobody has changed
   // anything, and that value stays whole.
-  const std::u16string before = plain_text(store->item(store->current_row(), edited_.column), field.type);
+  const std::u16string before = plain_text(store->item(store->current_row(), edited_.item.column), field.type);
   if (is_masked && field.mask && editor_->editor().text() == field.mask->show(before)) text = before;
   const bool rounded = is_masked && is_rounded(text, field);
   if (rounded) text = editor_->text();  // as a person's own writing, which the store refuses rather than rounds
@@ -348,16 +345,19 @@ void Viewer::choose(const Value& value) {
 }
 
 // The chosen row of a lookup becomes the current row of the lookup's store, so that the event `itemchanged` can read
-// its other columns.
+// its other columns. The lookup may have other rows by now than when they were offered.
 void Viewer::choose_from(const Choices& all, size_t index) {
   const StorePtr store = store_;
   if (!shows(store)) return;
-  const int32_t row = int32_t(index) + 1;
+  const Kept value = all[index].first;
   if (const StorePtr child = store->child(store->current_column())) {  // not held while choose() runs scripts
-    const bool is_there = child->row_id(row) != 0;
-    if (is_there) child->set_current(row, child->current_column());
+    const Choices now = choices();
+    const auto has_value = [&](const auto& choice) { return same(choice.first, value); };
+    if (index >= now.size() || !has_value(now[index]))
+      index = size_t(std::ranges::find_if(now, has_value) - now.begin());
+    if (index < now.size()) child->set_current(int32_t(index) + 1, child->current_column());
   }
-  choose(all[index].first);
+  choose(value);
 }
 
 void Viewer::open_list() {
@@ -368,19 +368,15 @@ void Viewer::open_list() {
 
 void Viewer::show_list() {
   const StorePtr store = store_;
-  const int32_t id = store->row_id(store->current_row());
-  const int column = store->current_column();
-  const auto is_current = [store, id, column] {
-    return store->row_id(store->current_row()) == id && store->current_column() == column;
-  };
+  const ItemInWork item = store->current_item();
   reveal_ = Reveal::item;
   reveal_across_ = true;
   make_stale();
   refresh();
-  if (list_ || !shows(store) || !is_current()) return;  // scripts may have run in refresh()
+  if (list_ || !shows(store) || !store->is_current(item)) return;  // scripts may have run in refresh()
   const auto [strip, piece] = current_piece();
   if (!piece || !piece->arrow) return;
-  const auto all = std::make_shared<const Choices>(choices());
+  opened_ = {.item = item, .choices = choices()};
 
   const auto list = std::make_shared<ItemList>();
   list->set_font(piece->look.font);
@@ -390,22 +386,29 @@ void Viewer::show_list() {
   list->set_list_width(-1);  // as its widest item needs
   list->begin(this);
   list->set_visible(true);
-  const Value now = store->item(store->current_row(), column);
-  for (const auto& [value, label] : *all) {
+  const Value now = store->item(store->current_row(), item.column);
+  for (const auto& [value, label] : opened_.choices) {
     const int32_t index = list->list().add(label);
     if (!is_null(now) && same(value, now)) list->choose(index);
   }
-  list->on_code = [this, all, is_current](ui::DropDown::Code code) {
-    const bool is_done = code == ui::DropDown::accepted || code == ui::DropDown::cancelled;
-    if (!list_ || !is_done) return;
-    const Ref<Widget> keep = ref();
-    const int32_t index = list_->chosen();
-    close_list();
-    if (code == ui::DropDown::cancelled || index < 0) return;
-    if (is_current()) choose_from(*all, size_t(index));
-  };
+  list->on_code = [this](ui::DropDown::Code code) { list_tells(code); };
+  opened_.shown = list->chosen();
   list_ = list;
   list->open();
+}
+
+// Enter in a list where nobody has marked anything only closes it: the item may have got another value meanwhile.
+void Viewer::list_tells(ui::DropDown::Code code) {
+  if (!list_) return;
+  if (code == ui::DropDown::selection_changed) opened_.has_choice = true;
+  if (code != ui::DropDown::accepted && code != ui::DropDown::cancelled) return;
+  const Ref<Widget> keep = ref();
+  const int32_t index = list_->chosen();
+  close_list();
+  if (code == ui::DropDown::cancelled || index < 0) return;
+  const Choices all = std::move(opened_.choices);
+  const bool is_chosen = opened_.has_choice || !opened_.gets_key || index != opened_.shown;
+  if (is_chosen && store_->is_current(opened_.item)) choose_from(all, size_t(index));
 }
 
 void Viewer::close_list() {
@@ -415,13 +418,14 @@ void Viewer::close_list() {
 
 // Letters that were typed for another item are forgotten.
 ui::TypeAhead& Viewer::type_ahead() {
-  const std::pair item(store_->row_id(store_->current_row()), store_->current_column());
-  if (type_ahead_item_ != item) type_ahead_.end();
-  type_ahead_item_ = item;
+  if (!store_->is_current(type_ahead_item_)) {
+    type_ahead_.end();
+    type_ahead_item_ = store_->current_item();
+  }
   return type_ahead_;
 }
 
-// Chooses the next value whose label begins with what has been typed; the search goes round.
+// Chooses the next value whose label begins with what has been typed.
 void Viewer::choose_by_letter(char16_t letter) {
   const StorePtr store = store_;
   const auto all = choices();
@@ -429,13 +433,15 @@ void Viewer::choose_by_letter(char16_t letter) {
   const Value now = store->item(store->current_row(), store->current_column());
   const auto chosen = std::ranges::find_if(all, [&](const auto& one) { return same(one.first, now); });
   const int32_t chosen_index = chosen == all.end() ? -1 : int32_t(chosen - all.begin());
-  const ui::TypeAhead::Search search = type_ahead().type(letter, chosen_index);
-  const size_t first = size_t(search.after + 1);
-  for (size_t step = 0; step < all.size(); ++step) {
-    const size_t index = (first + step) % all.size();
-    if (ui::begins_with(all[index].second, search.prefix)) return choose_from(all, index);
-  }
-  ui::beep();
+  const int32_t found = type_ahead().type(letter, chosen_index, [&](std::u16string_view beginning, int32_t after) {
+    for (size_t step = 0; step < all.size(); ++step) {
+      const size_t index = (size_t(after + 1) + step) % all.size();
+      if (ui::begins_with(all[index].second, beginning)) return int32_t(index);
+    }
+    return -1;
+  });
+  if (found >= 0) choose_from(all, size_t(found));
+  else ui::beep();
 }
 
 // The keys of items that aren't typed: they set and clear check marks and open lists, and Delete leaves no value.

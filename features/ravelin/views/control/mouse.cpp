@@ -88,6 +88,7 @@ void Viewer::on_mouse(const Mouse& mouse) {
   if (mouse.releases()) {
     drag_.to = mouse.at;
     end_drag();
+    dragged_ = nullptr;
     raise_for_mouse(kxm_zqnlbuttonup, mouse.at);
   }
   if (mouse.action == Mouse::cancel) {
@@ -99,21 +100,25 @@ void Viewer::on_mouse(const Mouse& mouse) {
 // First the event, then the current item moves to what was clicked, and last a drag begins or the item is worked on.
 void Viewer::press(const Mouse& mouse) {
   const StorePtr store = store_;
+  Bookmark row;
   const auto begin_drag = [&](Drag::Kind kind, const Found& target) {
     if (ui::desktop().capture() || ended()) return;  // an event's script has begun something else
-    drag_ = {.kind = kind, .target = target, .from = mouse.at, .to = mouse.at};
+    if (store && !row) row = store->bookmark(target.row ? target.row : store->current_row());
+    drag_ = {.kind = kind, .target = target, .row = row, .from = mouse.at, .to = mouse.at};
     capture_mouse();
     invalidate(client());
   };
   close_list();
   if (const Drag grip = grip_at(mouse.at); grip.kind != Drag::none) return begin_drag(grip.kind, grip.target);
   Found found = at(mouse.at);
-  const int32_t id = store ? store->row_id(found.row) : 0;
+  if (store) row = store->bookmark(found.row);
   const SystemEvent event = mouse.action == Mouse::down ? kxm_zqnlbuttonclk : kxm_zqnlbuttondblclk;
+  dragged_ = nullptr;
   if (raise_for_mouse(event, mouse.at)) return;  // the script wants nothing else to happen
   if (!shows(store) || !found.band) return;
-  if (id) {  // the event may have moved rows
-    found.row = store->row_of_id(id);
+  dragged_ = row;
+  if (row) {  // the event may have moved rows, or fetched them anew
+    found.row = store->row_of(row);
     if (!found.row) return;
   }
   // A script that sorts changes the definition, and the heading that is dragged afterwards must be of the new one.
@@ -124,10 +129,10 @@ void Viewer::press(const Mouse& mouse) {
   const bool was_current = found.row == store->current_row() && column == store->current_column();
   if (found.row) {
     active_pane_ = std::min(found.pane, panes() - 1);  // the event may have ended the second pane
-    // Shift selects from the anchor. If there is none, or its row has gone, that is the row that was current until now.
-    const bool has_anchor = store->row_of_id(anchor_id_);
-    if (!has_anchor) anchor_id_ = store->row_id(store->current_row());
+    // Shift selects from the anchor. At first, that is the row that was current until now.
+    if (!anchor_) anchor_ = store->bookmark(store->current_row());
     if (!move_to(found.row, column, Reveal::item)) return;
+    found.row = store->current_row();  // its number by now
     if (mouse.action == Mouse::down) select_rows(store->current_row(), mouse.with);
   }
   const Block& root = found.layout->definition->root();
@@ -190,8 +195,8 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
   const StorePtr store = store_;
   if (!shows(store) || !store->row_id(row)) return;
   if (!store->definition().root().on(u"selected.mouse")) return;
-  const int32_t anchor = with.shift ? store->row_of_id(anchor_id_) : 0;
-  if (!anchor) anchor_id_ = store->row_id(row);
+  const int32_t anchor = with.shift ? store->row_of(anchor_) : 0;
+  if (!anchor) anchor_ = store->bookmark(row);
   Rows& rows = store->rows();
   const bool was_selected = rows.selected(rows.slot(Buffer::primary, row));
   const bool turns = with.control && !anchor;  // Control alone selects a row or takes it out again
@@ -204,6 +209,15 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
 }
 
 // ---- Dragging
+
+// A script that drags the grid finds the dragged row as the current one, also when a timer has fetched the rows anew
+// meanwhile. False: the row has gone, or never became the current one.
+bool Viewer::find_dragged() {
+  const StorePtr store = store_;
+  if (!shows(store) || !dragged_) return true;
+  const int32_t row = store->row_of(dragged_);
+  return row && (row == store->current_row() || move_to(row, store->current_column()));
+}
 
 // Rows are selected while the pointer moves; everything else changes when the button is released.
 void Viewer::follow_drag(Point to) {
@@ -222,7 +236,7 @@ void Viewer::follow_drag(Point to) {
   else stop_timer(scroll_timer);
   const int32_t row = beyond ? store->current_row() + beyond : under;
   if (row == store->current_row() || !store->row_id(row)) return;
-  if (move_to(row, store->current_column(), Reveal::item)) select_rows(row, {.shift = true});
+  if (move_to(row, store->current_column(), Reveal::item)) select_rows(store->current_row(), {.shift = true});
 }
 
 void Viewer::on_timer(uint32_t) {
@@ -237,7 +251,7 @@ void Viewer::end_drag() {
   release_mouse();
   invalidate(client());
   if (!shows(store)) return;
-  if (drag.kind == Drag::button && drag.target.box.contains(drag.to)) return push_button(drag.target);
+  if (drag.kind == Drag::button && drag.target.box.contains(drag.to)) return push_button(drag.target, drag.row);
   if (!drag.moved()) return;
   if (drag.kind == Drag::divider) {
     // The first pane's width. It is on the right for those who read from the right, hence `mirrored`.
@@ -246,7 +260,8 @@ void Viewer::end_drag() {
   } else if (drag.kind == Drag::height) {
     const int32_t pixels = std::max(drag.to.y - drag.target.band_area.y, least_size);
     const int32_t height = int32_t(std::lround(pixels / store->definition().pixels_per_unit()));
-    store->set_heights(drag.target.row, drag.target.row, height);
+    const int32_t row = store->row_of(drag.row);
+    if (row) store->set_heights(row, row, height);
   } else if (drag.kind == Drag::width || drag.kind == Drag::column) {
     arrange_columns(drag);
   }

@@ -76,16 +76,14 @@ void Viewer::changed(const Change& change) {
       break;
     case Change::rows:
       if (store_->row_count()) break;
-      // No rows are left, and new ones will be seen from the first on.
-      top_ = {};
-      edited_ = {};
+      top_ = {};  // no rows are left, and new ones will be seen from the first on
       break;
     case Change::current:
       button_ = {};
       work_ = Work::none;
       reveal_ = Reveal::row;
       if (change.column != store_->current_column()) reveal_across_ = true;
-      type_ahead();  // forgets the letters that were typed for another item
+      if (!store_->is_current(type_ahead_item_)) type_ahead_.end();
       break;
     default: break;
   }
@@ -103,7 +101,8 @@ void Viewer::replaced(const StorePtr& store) {
   button_ = {};
   clicked_row_ = 0;
   clicked_column_ = 0;
-  anchor_id_ = 0;
+  anchor_ = nullptr;
+  dragged_ = nullptr;
   for (Pane& pane : panes_) {
     pane.left = 0;
     pane.told = 0;
@@ -162,7 +161,10 @@ bool Viewer::set_lookup_redraw(Store& child, bool on) {
   return child.fail(u"there is no window");
 }
 
+// An open list ends when another item becomes the current one. It follows the rows of its lookup, and what a person has
+// marked stays marked.
 void Viewer::follow_with_list() {
+  if (list_ && !(store_ && store_->is_current(opened_.item))) close_list();
   const auto found = store_ ? lookups_.find(store_->current_column()) : lookups_.end();
   if (found == lookups_.end() || !found->second->redraws) return;
   LookupWatch& watch = *found->second;
@@ -170,8 +172,15 @@ void Viewer::follow_with_list() {
   const bool other_rows = std::exchange(watch.other_rows, false);
   const bool moved = std::exchange(watch.moved, false);
   if (list_ && other_rows) {
+    const bool had_choice = opened_.has_choice;
+    Kept marked;
+    if (list_->chosen() >= 0) marked = opened_.choices[size_t(list_->chosen())].first;
     close_list();
     show_list();
+    const auto is_marked = [&](const auto& choice) { return same(choice.first, marked); };
+    const auto again = std::ranges::find_if(opened_.choices, is_marked);
+    opened_.has_choice = list_ && had_choice && again != opened_.choices.end();
+    if (opened_.has_choice) list_->choose(int32_t(again - opened_.choices.begin()));
   }
   if (list_ && moved && child) list_->choose(child->current_row() - 1);
 }

@@ -13,12 +13,8 @@
 #pragma once
 #include "features/ravelin/views/control/viewport.h"
 #include "platform/toolkit/frames/window.h"
+#include "platform/toolkit/lists/drop_down.h"
 #include "platform/toolkit/lists/items.h"
-#include "platform/toolkit/text/edit.h"
-
-namespace kx::ui {
-class DropDown;
-}
 
 namespace kx::ravelin {
 
@@ -93,6 +89,7 @@ class Viewer final : public ui::Window, public View {
   Ref<Widget> document() const { return document_; }  // of `processing=document`, else null
   void enter(bool backward);                          // the focus comes by Tab
   bool take_mnemonic(char16_t);
+  bool find_dragged();
   void close_list();
   bool use_key(ui::Key);  // false: it is the window's, or the editor's
   void focus_moved();
@@ -138,6 +135,7 @@ class Viewer final : public ui::Window, public View {
   struct Drag {
     enum Kind : uint8_t { none, rows, button, width, column, height, divider } kind = none;
     Found target;
+    Bookmark row;  // where it began; for a button outside of the rows, the current one
     Point from;
     Point to;
     // Whether the pointer has moved so far that this is no mere click.
@@ -216,6 +214,7 @@ class Viewer final : public ui::Window, public View {
   Choices choices();
   void choose(const Value&);
   void choose_from(const Choices&, size_t index);
+  void list_tells(ui::DropDown::Code);
   void open_list();  // unless an event refuses
   void show_list();
   void choose_by_letter(char16_t);
@@ -245,7 +244,7 @@ class Viewer final : public ui::Window, public View {
   void focus_button(Band Layout::*, const Item&, int32_t row);
   void leave_button();
   bool key_for_button(ui::Key);
-  void push_button(const Found&);
+  void push_button(Found, const Bookmark& row);
 
   // mouse.cpp
   Drag grip_at(Point) const;
@@ -288,28 +287,35 @@ class Viewer final : public ui::Window, public View {
   Ref<ui::Edit> plain_edit_;
   Ref<ui::Edit> mask_edit_;
   Ref<ui::Edit> editor_;  // which of these two the current item has; null: none
-  // The item that the editor was last given.
+  // What the editor was last given.
   struct {
     Ref<ui::Edit> editor;
-    int32_t row_id = 0;
-    int column = 0;
+    ItemInWork item;
     LayoutPtr layout;
     std::u16string text;  // the text that the editor was given, or that was typed since
   } edited_;
   // How far a person has come in the text of the current cell, which begins selected: each click does something else
   // there, and arrows leave it until somebody works within the text.
   enum class Work : uint8_t { none, clicked, within, all_selected } work_ = Work::none;  // the last: by Ctrl+A just now
-  bool loading_ = false;      // the editor and the store are being brought in line, so neither needs to tell the other
-  bool had_focus_ = false;    // when the focus last moved
-  Ref<ui::DropDown> list_;    // the open list of the current item; null: none is open
-  ui::TypeAhead type_ahead_;  // letters that search for a choice
-  std::pair<int32_t, int> type_ahead_item_;  // the item that they were typed for: the row's id, and the column
+  bool loading_ = false;    // the editor and the store are being brought in line, so neither needs to tell the other
+  bool had_focus_ = false;  // when the focus last moved
+  Ref<ui::DropDown> list_;  // an open list; null: none is open
+  struct {
+    ItemInWork item;
+    Choices choices;
+    int32_t shown = -1;         // the choice that the item had then
+    bool has_choice = false;    // a person has marked one by a key
+    bool gets_key = false;      // a key is on its way to the list
+  } opened_;                    // what the open list offers, and for which item
+  ui::TypeAhead type_ahead_;    // letters that search for a choice
+  ItemInWork type_ahead_item_;  // where they were typed
 
   ButtonPlace button_;
   Drag drag_;
   int32_t clicked_row_ = 0;  // where the last press was, for scripts
   int clicked_column_ = 0;
-  int32_t anchor_id_ = 0;  // the row from which Shift selects
+  Bookmark anchor_;   // the row from which Shift selects
+  Bookmark dragged_;  // the row where the mouse button is held, which a script may drag
   Indicator indicator_ = Indicator::none;
   draw::ImageRef indicator_image_;
   Point indicator_offset_;

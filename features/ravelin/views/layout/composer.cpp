@@ -86,7 +86,7 @@ void widen_total(Piece& total, std::span<const Piece> pieces) {
   total.box.width += more;
 }
 
-// A text that can't grow is cut short at the foot of its box.
+// A text that can't grow is cut short at the foot of its box, between two lines.
 void wrap(Piece& piece, bool grows) {
   const int32_t room = std::max(piece.inner().width, 1);
   if (surely_fits(piece.text, piece.look.font, room)) return;
@@ -94,8 +94,8 @@ void wrap(Piece& piece, bool grows) {
   draw::TextStyle style{
       .align = piece.look.align, .wrap_width = room, .right_to_left = piece.right_to_left, .for_paper = true};
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
-  // A text may stick out by a third of a line before it is cut.
-  const int32_t most_height = piece.box.height + draw::metrics(piece.look.font).height / 3;
+  // The tails of the last line's letters may stick out.
+  const int32_t most_height = piece.box.height + draw::metrics(piece.look.font).descent;
   if (grows || piece.lines->size().height <= most_height) return;
   style.ellipsis = true;
   style.most_height = most_height;
@@ -103,10 +103,20 @@ void wrap(Piece& piece, bool grows) {
 }
 
 // Headings end at the same height, just above the rows, however many lines their neighbours have.
-void stand_at_foot(Piece& heading) {
-  int32_t spare = heading.box.height - heading.first_height;
-  if (heading.lines) spare -= heading.lines->size().height - draw::metrics(heading.look.font).height;
-  heading.box.cut_top(std::max(spare, 0));
+void stand_at_foot(std::vector<Piece>& pieces) {
+  const auto room_below = [](const Piece& heading) {
+    int32_t height = draw::metrics(heading.look.font).height;
+    if (heading.lines) height = heading.lines->size().height;
+    return heading.box.bottom() - heading.lines_top() - height;
+  };
+  std::map<int32_t, int32_t> least;  // for each line of headings, by its foot
+  const auto is_heading = [](const Piece& piece) { return piece.caption && piece.cell; };
+  for (const Piece& piece : pieces | std::views::filter(is_heading)) {
+    int32_t& room = least.emplace(piece.box.bottom(), INT32_MAX).first->second;
+    room = std::min(room, room_below(piece));
+  }
+  for (Piece& piece : pieces | std::views::filter(is_heading))
+    piece.box.cut_top(room_below(piece) - least[piece.box.bottom()]);
 }
 
 // A formula that stands under a column and has its width.
@@ -157,17 +167,18 @@ Rect Piece::inner() const {
 }
 
 // A single line stands in the middle of its box. A box for many lines is filled from the top, as is a very tall one, so
-// that addresses beside each other begin alike.
+// that addresses beside each other begin alike. Lines that hardly have room move up.
 int32_t Piece::lines_top() const {
+  const int32_t highest = lines ? std::max(box.height - lines->size().height, 0) : INT32_MAX;
   const int32_t line = draw::metrics(look.font).height;
   const int32_t spare = first_height - line;
   const bool for_lines = editor == Editor::lines;
   const bool has_grown = box.height != first_height;
   if (lines && !cell && !has_grown && !for_lines)
-    return box.y + std::clamp((first_height - lines->size().height + 1) / 2, 0, 4);
+    return box.y + std::clamp((first_height - lines->size().height + 1) / 2, 0, top_of_lines);
   const int32_t most_spare = for_lines || lines ? line : 4 * line;
-  if (spare > most_spare) return box.y + 4;
-  return box.y + ((spare + 1) >> 1);  // half of it, rounded up also when it is negative
+  if (spare > most_spare) return box.y + std::min(top_of_lines, highest);
+  return box.y + std::min((spare + 1) >> 1, highest);  // half of it, rounded up also when it is negative
 }
 
 Value check_value(const Field& field, bool on) {
@@ -286,10 +297,8 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
     if (can_widen) widen_total(piece, stripe.pieces);
     fit_whole(piece, medium_);
   }
-  if (!grown) return stripe;
-  stripe.height += push_down(stripe.pieces);
-  for (Piece& piece : stripe.pieces)
-    if (piece.caption && piece.cell) stand_at_foot(piece);
+  if (grown) stripe.height += push_down(stripe.pieces);
+  if (medium_ == Medium::paper) stand_at_foot(stripe.pieces);
   return stripe;
 }
 

@@ -162,7 +162,9 @@ void Painter::paint_text(const Piece& piece) {
   if (piece.lines) {
     // Letters of another script can be higher; the text still stands level with the cells beside it.
     top += measures.ascent - piece.lines->lines()[0].baseline;
-    const Canvas::Clipped clipped(canvas_, piece.box.inset(1));
+    Rect room = piece.box.inset(1, 0);
+    room.height += measures.descent;  // as much as the composer lets the last line stick out
+    const Canvas::Clipped clipped(canvas_, room);
     const Rect seen = canvas_.clip();
     for (size_t index = 0; const draw::TextLine& line : piece.lines->lines()) {
       const Rect place = line.bounds.moved(inner.x, top);

@@ -284,9 +284,12 @@ void Placer::add_caption(const Item& field, bool first) {
   band_.items.push_back(std::move(caption));
 }
 
-// The height at which the letters of the first line stand. The lines lie in the middle of the item.
+// The height at which the letters of the first line stand. The lines lie in the middle of the item, unless that is for
+// many lines.
 int32_t base_line_of(const Item& item) {
   const draw::FontMetrics font = draw::metrics(item.look.font);
+  const bool for_lines = item.editor == Editor::lines && !item.caption && item.bounds.height > 2 * font.height;
+  if (for_lines) return item.bounds.y + top_of_lines + font.ascent;
   const int32_t lines = 1 + int32_t(std::ranges::count(item.text, u'\n'));
   const int32_t spare = item.bounds.height - lines * font.height;
   return item.bounds.y + ((spare + 1) >> 1) + font.ascent;  // half of it, rounded up also when it is negative

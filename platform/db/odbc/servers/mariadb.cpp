@@ -1,7 +1,9 @@
 // What MariaDB and its driver need done differently.
 #include <algorithm>
+#include <array>
 
 #include "platform/db/odbc/odbc.h"
+#include "platform/db/odbc/servers/mariadb_floats.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -69,6 +71,31 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
            (has_blanks ? u"utf8mb4_nopad_bin" : u"utf8mb4_bin");
   }
 
+  std::u16string spelling(std::u16string_view name) override {
+    return u"cast(" + std::u16string(name) + u" as char character set utf8mb4) collate utf8mb4_nopad_bin";
+  }
+
+  // The offsets of a day before and a day after are tried. Where the clocks are set back in between, both may lead to a
+  // moment that has this local time.
+  bool comes_twice(const DateTime& local) override {
+    DateTime second = local;
+    second.microseconds = 0;
+    const Value value = second;
+    StatementPtr found;
+    execute(
+        u"select 1 from (select u - (timestampdiff(second, '1970-01-01', from_unixtime(u + day)) - (u + day)) "
+        u"as moment, l from (select timestampdiff(second, '1970-01-01', l) as u, l from (select ? as l) given) utc, "
+        u"(select 86400 as day union select -86400) days) moments "
+        u"where from_unixtime(moment) = l having count(distinct moment) = 2",
+        {&value, 1}, &found);
+    return found && found->fetch().ok();
+  }
+
+  bool has_literal(const Value& value, std::u16string_view statement) override {
+    if (as_single(value) && std::ranges::count(compared_floats_.find(statement, syntax(statement)), true)) return false;
+    return OdbcConnection::has_literal(value, statement);
+  }
+
   std::u16string literal(const Value& value) override {
     const std::u16string text = Connection::literal(value);
     if (const auto* moment = std::get_if<DateTime>(&value))
@@ -93,22 +120,27 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   bool was_overtaken() const override { return outcome_.has_failed() && outcome_.code == 1020; }
 
   std::u16string stored_name(std::u16string_view name) override { return std::u16string(name); }
+  bool tells_capitals_apart() override { return ask(u"select @@lower_case_table_names") == u"0"; }  // as on Linux
   const std::vector<TypeEntry>& types() override { return mariadb_types; }
   std::optional<TableName> find_table(const TableName& wanted) override;
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override;
-  const Outcome& check_drop(const TableName& table) override { return check_references(table, u""); }
-  const Outcome& check_emptying(const TableName& table) override {
-    return check_references(table, u" and r.delete_rule in ('CASCADE', 'SET NULL', 'SET DEFAULT')");
+  bool returns_rows(const TableName& table) override {
+    const StatementPtr found =
+        about(u"select 1 from information_schema.columns where table_schema = coalesce(?, database()) "
+              u"and table_name = ? having min(privileges like '%select%')",
+              table);
+    return found && found->fetch().ok();
   }
+  const Outcome& check_drop(const TableName& table) override;
+  const Outcome& check_emptying(const TableName& table) override;
   // In one statement, since no transaction undoes the first half of it.
-  const Outcome& exchange_tables(const TableName& table, const TableName& other) override {
-    const std::u16string first = table_text(table);
-    const std::u16string second = table_text(other);
-    const std::u16string between = table_text({.name = u"kx_exchange", .owner = table.owner});
-    return execute(u"RENAME TABLE " + first + u" TO " + between + u", " + second + u" TO " + first + u", " + between +
-                   u" TO " + second);
+  const Outcome& rename_tables(std::span<const Renaming> renamings) override {
+    std::u16string text;
+    for (const auto& [from, to] : renamings)
+      text += (text.empty() ? u"RENAME TABLE " : u", ") + table_text(from) + u" TO " + table_text(to);
+    return execute(text);
   }
   const Outcome& rename_key(const TableName&, std::u16string_view, std::u16string_view,
                             std::span<const std::u16string>) override {
@@ -117,7 +149,9 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result) override;
 
  private:
-  const Outcome& check_references(const TableName& table, std::u16string_view condition);
+  StatementPtr find_referring(const TableName& table, std::u16string_view condition);
+  bool keep_others_out(const TableName& table, bool alone) override;
+  void let_others_in(const TableName& table, bool alone, bool work_is_open) override;
   // LOAD DATA LOCAL INFILE reads a file of this machine. The driver itself only heeds it as the whole statement, which
   // may stand in the braces of ODBC.
   bool make_ready(std::u16string_view text) override {
@@ -159,11 +193,32 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return outcome.code == other_columns && begins_with(text, {u"select", u"with", u"("});
   }
 
+  // An error of the class "01", such as 1265 for a text that a column can't take, passes for a warning with the driver.
+  bool hides_error() override { return ask(u"select @@error_count") != u"0"; }
+
+  bool is_keyword(std::u16string_view name) override {
+    if (keywords_.empty()) {
+      keywords_ =
+          ask(u"select concat(' ', lower(group_concat(word separator ' ')), ' ') from information_schema.keywords")
+              .value_or(u"");
+    }
+    return OdbcConnection::is_keyword(name);
+  }
+
+  void forget_catalog() override {
+    OdbcConnection::forget_catalog();
+    compared_floats_.forget();
+  }
+
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override;
 
-  // Decimals are sent as whole numbers if they are whole. Other decimals, and moments, are sent as texts: see `adapt`.
+  // This is called once for each marker, in their order. Decimals are sent as whole numbers if they are whole. Other
+  // decimals, and moments, are sent as texts: see `adapt`.
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
     Value sent = value;
+    const bool meets_float = is_compared_to_float(next_marker_++);
+    if (const std::optional<double> single = meets_float ? as_single(value) : std::nullopt)
+      return slot.set(*single, /*narrow=*/true);
     const auto* number = std::get_if<Decimal>(&value);
     if (number && is_whole(*number)) sent = dec_to_longlong(*number);
     else if (number || std::holds_alternative<DateTime>(value)) convert(sent, Type::text, slot.text);
@@ -175,6 +230,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     SQLLEN is_unsigned = 0;
     SQLColAttribute(handle, SQLUSMALLINT(number + 1), SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &is_unsigned);
     if (is_unsigned) widen(column);
+    column.zoned = column.type_name == u"timestamp";
     if (!column.table.empty()) column.owner = link_->column_text(handle, number, SQL_DESC_CATALOG_NAME);
   }
   // An unsigned number may need the next larger type.
@@ -211,7 +267,18 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return found;
   }
 
+  bool is_compared_to_float(size_t marker) const { return marker < float_markers_.size() && float_markers_[marker]; }
+
   std::unique_ptr<KeptRows> given_;  // what the last procedure gave back
+  ComparedFloats compared_floats_{[this](std::u16string_view query) {
+    const Outcome before = outcome_;
+    std::vector<Column> columns;
+    const bool is_float = describe(query, columns).ok() && columns.size() == 1 && columns[0].type == Type::real32;
+    outcome_ = before;
+    return is_float;
+  }};
+  std::vector<bool> float_markers_;  // of the statement at hand: those that are compared with a `float`
+  size_t next_marker_ = 0;           // the marker whose value is set next
 };
 
 // Decimals and moments travel as texts, with which the server would calculate as with floating numbers. So their
@@ -227,12 +294,17 @@ std::optional<std::u16string> MariaDb::adapt(std::u16string_view text, std::span
     if (moment->microseconds) type += u"(6)";
     return type;
   };
+  next_marker_ = 0;
+  float_markers_.clear();
+  if (std::ranges::any_of(values, [](const Value& value) { return as_single(value).has_value(); }))
+    float_markers_ = compared_floats_.find(text, syntax(text));
   if (std::ranges::all_of(values, [&](const Value& value) { return type_of(value).empty(); })) return {};
   const std::vector<size_t> places = markers(text);
   std::u16string adapted(text);
   for (size_t i = std::min(places.size(), values.size()); i-- > 0;) {  // backwards, so that the places in front stay
     const std::u16string type = type_of(values[i]);
-    if (!type.empty()) adapted.replace(places[i], 1, u" cast(? as " + type + u")");
+    const bool is_sent_as_double = is_compared_to_float(i) && as_single(values[i]);
+    if (!type.empty() && !is_sent_as_double) adapted.replace(places[i], 1, u" cast(? as " + type + u")");
   }
   return adapted;
 }
@@ -331,18 +403,94 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
   return succeed(int64_t(names.size()));
 }
 
+// The foreign keys of other tables that refer to this one: for each its table in SQL, what is true of a row that refers
+// to another one, and the table's name.
+StatementPtr MariaDb::find_referring(const TableName& table, std::u16string_view condition) {
+  return about(
+      std::u16string(u"select concat('`', replace(r.constraint_schema, '`', '``'), '`.`', "
+                     u"replace(r.table_name, '`', '``'), '`'), "
+                     u"(select group_concat(concat('`', replace(column_name, '`', '``'), '` is not null') "
+                     u"separator ' and ') from information_schema.key_column_usage k where "
+                     u"k.constraint_schema = r.constraint_schema and k.constraint_name = r.constraint_name "
+                     u"and k.table_name = r.table_name), r.table_name "
+                     u"from (select coalesce(?, database()) as place, ? as name) as wanted "
+                     u"join information_schema.referential_constraints r on r.unique_constraint_schema = place "
+                     u"and r.referenced_table_name = name where @@foreign_key_checks "
+                     u"and not (r.constraint_schema = place and r.table_name = name)")
+          .append(condition),
+      table);
+}
+
 // The server refuses to drop a table to which others refer, but by then it may have another name.
-const Outcome& MariaDb::check_references(const TableName& table, std::u16string_view condition) {
-  const StatementPtr found =
-      about(std::u16string(u"select r.table_name from (select coalesce(?, database()) as place, ? as name) as wanted "
-                           u"join information_schema.referential_constraints r on r.unique_constraint_schema = place "
-                           u"and r.referenced_table_name = name where @@foreign_key_checks "
-                           u"and not (r.constraint_schema = place and r.table_name = name)")
-                .append(condition),
-            table);
+const Outcome& MariaDb::check_drop(const TableName& table) {
+  const StatementPtr found = find_referring(table, u"");
   if (!found) return outcome_;
-  if (found->fetch().ok()) return fail(code_refused, referring_message(text_at(*found, 0)));
+  if (found->fetch().ok()) return fail(code_refused, referring_message(text_at(*found, 2)));
   return succeed();
+}
+
+// The search also locks the place where a row that refers would stand.
+const Outcome& MariaDb::check_emptying(const TableName& table) {
+  StatementPtr found = find_referring(table, u" and r.delete_rule in ('CASCADE', 'SET NULL', 'SET DEFAULT')");
+  if (!found) return outcome_;
+  std::vector<std::array<std::u16string, 3>> all;
+  while (found->fetch().ok())
+    all.push_back(
+        {std::u16string(text_at(*found, 0)), std::u16string(text_at(*found, 1)), std::u16string(text_at(*found, 2))});
+  for (const auto& [other, refers, name] : all) {
+    execute(u"select 1 from " + other + u" where " + refers + u" limit 1 lock in share mode", {}, &found);
+    if (!found) return outcome_;
+    if (found->fetch().ok()) return fail(code_refused, referring_message(name));
+  }
+  return succeed();
+}
+
+// ---- Claims. The server has locks that mean nothing to itself, and drops them with the connection. Each has a name
+// and one holder. So whoever wants a table alone holds its lock, and whoever shares the table holds one of many others.
+// Each takes his own first, and then looks for those of the others: both may be refused, but never both let in.
+
+namespace {
+
+constexpr int most_sharers = 500;
+
+std::u16string lock_of(Connection& connection, const TableName& table) {
+  const std::u16string owner = table.owner.empty() ? u"database()" : connection.literal(table.owner);
+  const std::u16string name = u"concat('kx pipeline ', " + owner + u", '.', " + connection.literal(table.name) + u")";
+  return u"md5(if(@@lower_case_table_names, lower(" + name + u"), " + name + u"))";
+}
+
+// `question` is about the lock of one who shares the table.
+std::u16string ask_about_sharers(std::u16string_view question, const std::u16string& lock) {
+  return format_text(u"with recursive n(i) as (select 1 union all select i + 1 from n where i < %d) select count(*) "
+                     u"from (select concat(%s, i) as lock_name from n) as locks where %s",
+                     most_sharers, lock, question);
+}
+
+}  // namespace
+
+bool MariaDb::keep_others_out(const TableName& table, bool alone) {
+  const std::u16string lock = lock_of(*this, table);
+  const auto takes = [&](const std::u16string& name) { return ask(u"select get_lock(" + name + u", 0)") != u"0"; };
+  bool is_free = true;
+  if (alone) {
+    if (!takes(lock)) return false;
+    is_free = ask(ask_about_sharers(u"is_used_lock(lock_name)", lock)).value_or(u"0") == u"0";
+  } else {
+    const auto takes_one = [&](int i) {  // which others try first depends on their connections
+      return takes(format_text(u"concat(%s, 1 + (connection_id() + %d) %% %d)", lock, i, most_sharers));
+    };
+    int i = 0;
+    while (i < most_sharers && !takes_one(i)) i++;
+    is_free = i < most_sharers && ask(u"select is_free_lock(" + lock + u")") != u"0";
+  }
+  if (!is_free) let_others_in(table, alone, /*work_is_open=*/false);
+  return is_free;
+}
+
+void MariaDb::let_others_in(const TableName& table, bool alone, bool) {
+  const std::u16string lock = lock_of(*this, table);
+  if (alone) ask(u"select release_lock(" + lock + u")");
+  else ask(ask_about_sharers(u"is_used_lock(lock_name) = connection_id() and release_lock(lock_name)", lock));
 }
 
 bool MariaDb::rewrites_rows(const TableName& table) {

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "platform/date/infinity.h"
 #include "platform/db/odbc/odbc.h"
 #include "platform/db/odbc/servers/postgres_types.h"
 #include "platform/text/text.h"
@@ -28,6 +29,8 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
                                                {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
                                                {u"bool", SQL_BIT, Type::boolean, false, false}};
 
+std::u16string infinity_text(const DateTime& moment) { return moment.year > 0 ? u"infinity" : u"-infinity"; }
+
 class Postgres final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
@@ -39,6 +42,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     capabilities_.array_arguments = true;
     capabilities_.batches = true;
     capabilities_.returning = true;
+    capabilities_.returns_changes = true;
     capabilities_.renames_tables = true;
     capabilities_.truths_are_texts = true;
   }
@@ -49,7 +53,10 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
         u"set_config('tcp_keepalives_count', '6', false) where current_setting('tcp_keepalives_idle')::integer > 60");
 
     // Where a comma stands before the decimals, the point in '1.50' parts thousands.
-    has_commas_ = ask(u"select ('1.50'::money <> 1.5::numeric::money)::integer") == u"1";
+    const auto told = ask(u"select ('1.50'::money <> 1.5::numeric::money)::integer || ' ' || string_agg(word, ' ') "
+                          u"|| ' ' from pg_get_keywords() where catcode <> 'U'");
+    has_commas_ = told && told->starts_with(u'1');
+    if (told) keywords_ = told->substr(std::min<size_t>(told->size(), 1));
     return true;
   }
 
@@ -66,6 +73,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (const auto* characters = std::get_if<std::u16string_view>(&value)) return postgres_literal(*characters);
     const std::u16string text = Connection::literal(value);
     if (const auto* moment = std::get_if<DateTime>(&value)) {
+      if (is_infinite(*moment)) return u"'" + infinity_text(*moment) + u"'::timestamp";
       return text + word_for(*moment, u"::date", u"::time", u"::timestamp");
     }
     // The general form is X'..'.
@@ -84,6 +92,22 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (is_comparable) return OdbcConnection::text_condition(name, column);
     const std::u16string own(name);
     return own + u"::text = coalesce(?, " + own + u")::text";
+  }
+
+  std::u16string spelling(std::u16string_view name) override { return std::u16string(name) + u"::text"; }
+
+  // The offsets of a day before and a day after are tried. Where the clocks are set back in between, both may lead to a
+  // moment that has this local time.
+  bool comes_twice(const DateTime& local) override {
+    const Value value = local;
+    StatementPtr found;
+    execute(
+        u"select 1 from (select cast(? as timestamp) as l) given, (values (interval '1 day'), ('-1 day')) days(day), "
+        u"lateral (select l at time zone 'UTC' as u) utc, "
+        u"lateral (select u - ((u + day)::timestamp - ((u + day) at time zone 'UTC')) as moment) moments "
+        u"where moment::timestamp = l having count(distinct moment) = 2",
+        {&value, 1}, &found);
+    return found && found->fetch().ok();
   }
 
   // A limit that the user has set stays.
@@ -113,7 +137,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
 
   // For columns without a declared size the driver tells a usual one: 28 digits with 6 places, or 255 characters. Only
   // the server's catalog tells whether that was declared (if not, atttypmod is -1). A column without a declared size
-  // gets the length 0.
+  // gets the length 0. Of columns with bits the driver tells neither the size nor the name in the table.
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
     // The server can't describe "day + ?" without a type for the marker. Any value will do to find one that fits.
     const std::vector<Value> values(markers(text).size(), int64_t(1));
@@ -124,14 +148,18 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
       if (column.table.empty()) continue;
       const bool may_be_number = column.type == Type::decimal && column.length == 28 && column.scale == 6;
       const bool may_be_text = column.type == Type::text && column.length == 255;
-      if (!may_be_number && !may_be_text) continue;
+      if (!may_be_number && !may_be_text && !column.origin.empty()) continue;
       const std::u16string table = table_text({column.table, column.owner});
-      const Value place[] = {std::u16string_view(table), std::u16string_view(column.origin)};
+      const bool has_bits = column.origin.empty();
+      const Value place[] = {std::u16string_view(table), std::u16string_view(has_bits ? column.name : column.origin)};
       StatementPtr found;
-      execute(u"select 1 from pg_attribute where attrelid = to_regclass(?) and attname = ? and atttypmod = -1", place,
-              &found);
+      execute(u"select attname::text, atttypmod from pg_attribute where attrelid = to_regclass(?) and attname = ?",
+              place, &found);
       if (!found || !found->fetch().ok()) continue;
-      column.length = 0;
+      const int64_t declared = number_at(*found, 1);
+      if (has_bits) column.origin = text_at(*found, 0);
+      else if (declared != -1) continue;
+      column.length = int32_t(std::max<int64_t>(declared, 0));
       column.scale = 0;
     }
     outcome_ = described;
@@ -182,15 +210,36 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return found && found->fetch().ok();
   }
 
+  // Where a rule takes the place of a change, as with many an old view, nothing may be returned.
+  bool returns_rows(const TableName& table) override {
+    const std::u16string place = table_text(table);
+    const Value value = std::u16string_view(place);
+    StatementPtr found;
+    execute(u"select 1 from pg_class c where oid = to_regclass(?) and has_table_privilege(oid, 'select') and "
+            u"not exists (select from pg_rewrite where ev_class = c.oid and ev_type in ('2', '3'))",
+            {&value, 1}, &found);
+    return found && found->fetch().ok();
+  }
+
   const Outcome& check_emptying(const TableName& table) override {
     const std::u16string place = table_text(table);
     const Value value = std::u16string_view(place);
     StatementPtr found;
-    execute(u"select conrelid::regclass::text from pg_constraint where contype = 'f' and confrelid = to_regclass(?) "
-            u"and conrelid <> confrelid and confdeltype in ('c', 'n', 'd')",
+    execute(u"select conrelid::regclass::text, (select string_agg(quote_ident(attname) || ' is not null', ' and ') "
+            u"from pg_attribute where attrelid = conrelid and attnum = any (conkey)) from pg_constraint "
+            u"where contype = 'f' and confrelid = to_regclass(?) and conrelid <> confrelid "
+            u"and confdeltype in ('c', 'n', 'd')",
             {&value, 1}, &found);
     if (!found) return outcome_;
-    if (found->fetch().ok()) return fail(code_refused, referring_message(text_at(*found, 0)));
+    std::vector<std::pair<std::u16string, std::u16string>> referring;  // tables, with what is true of rows that refer
+    while (found->fetch().ok()) referring.emplace_back(text_at(*found, 0), text_at(*found, 1));
+    found = nullptr;
+    for (const auto& [other, refers] : referring) {
+      if (in_transaction_ && !execute(u"lock table " + other + u" in share mode").ok()) return outcome_;
+      execute(u"select 1 from " + other + u" where " + refers + u" limit 1", {}, &found);
+      if (!found) return outcome_;
+      if (found->fetch().ok()) return fail(code_refused, referring_message(other));
+    }
     return succeed();
   }
 
@@ -204,6 +253,24 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
  private:
+  // The server has locks that mean nothing to itself. It knows them by numbers, and drops them with the connection.
+  std::u16string lock_call(std::u16string_view function, const TableName& table, bool alone) {
+    const std::u16string owner = table.owner.empty() ? u"current_schema()" : postgres_literal(table.owner);
+    return std::u16string(function) + (alone ? u"" : u"_shared") + u"(('x' || left(md5('kx pipeline ' || " + owner +
+           u" || '.' || " + postgres_literal(table.name) + u"), 16))::bit(64)::bigint)";
+  }
+  bool keep_others_out(const TableName& table, bool alone) override {
+    StatementPtr found;
+    execute(u"select " + lock_call(u"pg_try_advisory_lock", table, alone) + u"::integer", {}, &found);
+    return !found || !found->fetch().ok() || number_at(*found, 0) == 1;  // after a failure the next statement tells why
+  }
+  void let_others_in(const TableName& table, bool alone, bool work_is_open) override {
+    std::u16string calls = lock_call(u"pg_advisory_unlock", table, alone);
+    if (work_is_open && in_transaction_)  // a lock of the transaction takes over
+      calls = lock_call(u"pg_try_advisory_xact_lock", table, alone) + u", " + calls;
+    execute(u"select " + calls);
+  }
+
   // The driver's own attributes of a connection, named as the options that set them. `fetch` is how many rows it reads
   // at once from a cursor on the server.
   enum : SQLINTEGER { use_declare_fetch = 65539, use_server_side_prepare, fetch };
@@ -295,6 +362,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     } else if (std::holds_alternative<Decimal>(value) || std::holds_alternative<DateTime>(value)) {
       Value written = value;
       convert(written, Type::text, slot.text);
+      const auto* moment = std::get_if<DateTime>(&value);
+      if (moment && is_infinite(*moment)) slot.text = infinity_text(*moment);
       to_utf8(slot.text, slot.encoded);
     } else {
       return slot.set(value, /*narrow=*/false);
@@ -305,7 +374,10 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   void refine(Column& column, SQLHSTMT, size_t) override {
-    if (column.type_name == u"bool") column.type = Type::boolean;  // the driver shows it as a text
+    if (column.type_name == u"bool") column.type = Type::boolean;     // the driver shows it as a text
+    else if (column.type == Type::boolean) column.type = Type::text;  // and some texts of bits as a truth
+    else if (column.type_name == u"oid") column.type = Type::int64;   // which has no sign
+    column.zoned = column.type_name == u"timestamptz";
   }
 
   // Whether the driver writes values into the text, since the statement isn't prepared on the server. The driver can be

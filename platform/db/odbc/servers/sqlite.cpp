@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "platform/db/odbc/odbc.h"
+#include "platform/db/sqlite/claims.h"
 #include "platform/db/sqlite/numeric_columns.h"
 #include "platform/db/sqlite/rules.h"
 #include "platform/text/text.h"
@@ -62,6 +63,7 @@ class SqliteOdbc final : public OdbcConnection {
   std::u16string text_condition(std::u16string_view name, const Column& column) override {
     return sqlite::text_condition(name, column);
   }
+  std::u16string spelling(std::u16string_view name) override { return sqlite::spelling(name); }
   bool has_literal(const Value& value, std::u16string_view statement) override {
     return sqlite::has_literal(value, statement) && Connection::has_literal(value, statement);
   }
@@ -105,8 +107,8 @@ class SqliteOdbc final : public OdbcConnection {
     outcome_ = sqlite::check_drop(*this, table);
     return outcome_;
   }
-  const Outcome& exchange_tables(const TableName& table, const TableName& other) override {
-    outcome_ = sqlite::exchange_tables(*this, table, other);
+  const Outcome& rename_tables(std::span<const Renaming> renamings) override {
+    outcome_ = sqlite::rename_tables(*this, renamings);
     return outcome_;
   }
 
@@ -136,6 +138,13 @@ class SqliteOdbc final : public OdbcConnection {
   // rolled back when the caller ends the lost one.
   bool gave_up(const Diagnostic&) override { return ask(u"begin").has_value(); }
   bool may_give_several_results(std::u16string_view) override { return false; }
+  // The database's own list of its words is out of reach, but it says whether it takes the name.
+  bool is_keyword(std::u16string_view name) override {
+    const std::u16string word(name);
+    return !ask(u"select 1 from (select 1 as " + word + u") where " + word + u" = 1");
+  }
+  bool keep_others_out(const TableName& table, bool alone) override { return claims_.take(*this, table, alone); }
+  void let_others_in(const TableName& table, bool, bool) override { claims_.drop(table); }
 
   // Takes the comments out of a statement, since the driver would look for markers and quotes in them.
   std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value>) override {
@@ -204,6 +213,7 @@ class SqliteOdbc final : public OdbcConnection {
   SQLSMALLINT c_type_of(const Column& column) override { return column.type == Type::blob ? SQL_C_BINARY : SQL_C_CHAR; }
 
   sqlite::NumericColumns numeric_columns_;
+  sqlite::Claims claims_;
   std::map<std::u16string, std::vector<Column>> tables_;  // the columns of the tables that results have named
   std::vector<bool> divided_;  // which markers of the statement at hand stand in a division (divided_markers)
   size_t next_marker_ = 0;     // the marker whose value is set next

@@ -1,0 +1,30 @@
+global type w_both from w_sheet
+   title = "Customers and their orders"; width = 2600; height = 1100; center = true
+end type
+
+event open
+   orders.settransobject(sqlca)
+   customers.settransobject(sqlca)
+   customers.retrieve()                             // its first row becomes the current one
+end event
+
+public function boolean save ()
+   return f_save(customers)
+end function
+
+type customers from n_grid within w_both
+   x = 32; y = 32; width = 1500; height = 900; taborder = 10; dataobject = "d_customers"; vscrollbar = true
+end type
+
+event rowfocuschanged
+   if currentrow > 0 then
+      orders.retrieve(getitemnumber(currentrow, "id"))
+   else
+      orders.reset()                                // no customer is left
+   end if
+   commit;
+end event
+
+type orders from ravelin within w_both
+   x = 1564; y = 32; width = 950; height = 900; taborder = 20; dataobject = "d_theirs"; vscrollbar = true
+end type

@@ -1,0 +1,55 @@
+// The short scripts of docs/recipes/data.md, databases.md and language.md that need a database
+global type w_data from window
+   string folder
+end type
+
+function long add_customer (string name)
+   long id
+   insert into customer (name) values (:name);
+   select last_insert_rowid() into :id;                 // PostgreSQL and MariaDB: see below
+   return id
+end function
+
+function boolean back_up ()
+   string statement = "vacuum into '" + folder + "/shop-" + string(today(), "yyyy-mm-dd") + ".db'"
+   commit;
+   execute immediate :statement;
+   if sqlca.sqlcode < 0 then messagebox("Backup", sqlca.sqlerrtext)
+   return sqlca.sqlcode = 0
+end function
+
+subroutine show_any ()
+   string definition, problem
+   definition = sqlca.syntaxfromsql(mle_sql.text, "ravelin(processing=grid)", problem)
+   if definition = "" then
+      messagebox("SQL", problem)
+   else
+      rows.create(definition)
+      rows.settransobject(sqlca)
+      rows.retrieve()
+      commit;
+   end if
+end subroutine
+
+subroutine limit_time ()                                // of PostgreSQL
+   string statement = "set statement_timeout = '30s'"  // PostgreSQL; MariaDB: set max_statement_time = 30
+   execute immediate :statement;
+   statement = "set lock_timeout = '5s'"               // for rows that others are changing; MariaDB: set innodb_lock_wait_timeout = 5
+   execute immediate :statement;
+   commit;
+end subroutine
+
+type mle_sql from multilineedit within w_data
+   x = 32; y = 32; width = 1800; height = 300; taborder = 10
+end type
+
+type rows from ravelin within w_data
+   x = 32; y = 360; width = 1800; height = 600; taborder = 20
+end type
+
+event sqlpreview
+   int file = fileopen("sql.log", linemode, write, shared, append)
+   filewrite(file, sqlsyntax)                           // update sale set finish = ? where id = ? ...
+   fileclose(file)
+   return 0                                             // 1 would stop it
+end event

@@ -1,0 +1,2 @@
+// The example is C and C++ alike.
+#include "../../examples/host/call.c"
