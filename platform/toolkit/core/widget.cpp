@@ -5,6 +5,7 @@
 #include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
+
 uint32_t new_item_number() {
   static std::atomic<uint32_t> last = 0;
   return ++last;
