@@ -2,6 +2,7 @@
 #include <kx/extension.h>
 
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -35,6 +36,12 @@ class Gauge final : public IKX_VisualObject, IKX_Window {
     constexpr uint32_t pressed = 0x201, typed = 0x102;
     if (message != pressed && message != typed) return false;
     level_ = message == pressed ? int16_t(lparam) : int32_t(wparam - '0') * 10;
+    std::thread([this] {  // the site does nothing for another thread
+      site_->Invalidate();
+      site_->Notify(0);
+      if (site_->Attach(nullptr, false)) *nowhere = 1;
+    })
+        .join();
     site_->Invalidate();
     site_->Notify(level_ >= 90);
     return level_ >= 0;  // it is still there, though the window may not be
