@@ -42,17 +42,42 @@ bool is_for_extension(uint32_t message) {
 
 class ExtensionControl;
 
-// What the extension does with its window. Only the window's thread is served, and only until the window has closed.
-class Site final : public IKX_WindowSite, public ForForeignCode {
+// What the extension calls of its control: the place for its window, and the canvas. Only the window's thread is
+// served, and only until the window has closed.
+class Site final : public IKX_WindowSite, public IKX_Canvas, public ForForeignCode {
  public:
   Site(Context& context, ExtensionControl& control) : ForForeignCode(context), control_(control) {}
+  IKX_Canvas* canvas = nullptr;  // what is painted on; null while the extension isn't asked to paint
+
   uint32_t Attach(IKX_Window*, bool takes_focus) override;
   void Invalidate() override;
   void Notify(uint16_t code) override;
+  void FillRectangle(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t color) override {
+    paint([&](IKX_Canvas& c) { c.FillRectangle(x, y, width, height, color); });
+  }
+  void DrawLine(int32_t x1, int32_t y1, int32_t x2, int32_t y2, uint32_t color, int32_t width) override {
+    paint([&](IKX_Canvas& c) { c.DrawLine(x1, y1, x2, y2, color, width); });
+  }
+  void DrawText(int32_t x, int32_t y, int32_t width, int32_t height, const char16_t* text, uint32_t color) override {
+    paint([&](IKX_Canvas& c) { c.DrawText(x, y, width, height, text, color); });
+  }
+  void DrawPixels(int32_t x, int32_t y, int32_t width, int32_t height, const uint32_t* pixels) override {
+    paint([&](IKX_Canvas& c) { c.DrawPixels(x, y, width, height, pixels); });
+  }
 
  private:
+  template <class Operation>
+  void paint(Operation&& operation) {
+    const WindowTurn turn(*this);
+    if (turn && canvas) operation(*canvas);
+  }
   // A session may let several threads work in turn, but its windows stay with one.
-  bool is_on_window_thread() const { return thread_ == ::pthread_self(); }
+  struct WindowTurn {
+    explicit WindowTurn(const Site& site) : turn(site), is_on_thread(site.thread_ == ::pthread_self()) {}
+    explicit operator bool() const { return turn && is_on_thread; }
+    const ForeignTurn turn;
+    const bool is_on_thread;
+  };
   ExtensionControl& control_;
   const pthread_t thread_ = ::pthread_self();
 };
@@ -79,7 +104,11 @@ class ExtensionControl final : public UserObject {
       widget->takes_focus = false;
     }
     as<Adapter>().painter = [this](IKX_Canvas& canvas) {
-      if (window_) call([&] { window_->Paint(&canvas, widget->client().width, widget->client().height); });
+      if (!window_) return;
+      Site& site = *site_;  // it stays when a script closes the window meanwhile
+      IKX_Canvas* const outer = std::exchange(site.canvas, &canvas);
+      call([&] { window_->Paint(&site, widget->client().width, widget->client().height); });
+      site.canvas = outer;
     };
   }
 
@@ -183,18 +212,18 @@ class ExtensionControl final : public UserObject {
 };
 
 uint32_t Site::Attach(IKX_Window* window, bool takes_focus) {
-  const ForeignTurn turn(*this);
-  return turn && is_on_window_thread() ? control_.attach(window, takes_focus) : 0;
+  const WindowTurn turn(*this);
+  return turn ? control_.attach(window, takes_focus) : 0;
 }
 
 void Site::Invalidate() {
-  const ForeignTurn turn(*this);
-  if (turn && is_on_window_thread()) control_.widget->invalidate();
+  const WindowTurn turn(*this);
+  if (turn) control_.widget->invalidate();
 }
 
 void Site::Notify(uint16_t code) {
-  const ForeignTurn turn(*this);
-  if (turn && is_on_window_thread()) control_.notify(code);
+  const WindowTurn turn(*this);
+  if (turn) control_.notify(code);
 }
 
 }  // namespace
