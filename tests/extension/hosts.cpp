@@ -93,6 +93,41 @@ TEST_F(Host, DrivesAnImportedClassOfEitherTextMode) {
   }
 }
 
+TEST_F(Host, WhatItKeepsOfAnEndedSessionRefuses) {
+  ASSERT_THAT(import("sample"), testing::HasSubstr("Succeeded"));
+  const auto begin = [this](KXCallInfo& call) {
+    IKX_Session* s = nullptr;
+    EXPECT_EQ(vm->CreateSession(nullptr, libraries, 1, &s), KXR_OK);
+    KXClass* const type = s->FindClass(s->FindGroup(u"n_calc", KXG_USER_OBJECT), u"n_calc");
+    EXPECT_EQ(s->InitCallInfo(type, s->GetMethodID(type, u"of_add", false, u"", true), &call), KXR_OK);
+    call.args->GetAt(0)->SetLong(7);
+    return s;
+  };
+  KXCallInfo old, call;
+  IKX_Session* s = begin(old);
+  IKX_Value* const argument = old.args->GetAt(0);
+  IKX_Value* const acquired = s->AcquireValue(argument);
+  argument->SetLong(7);
+  s->Release();
+  s = begin(call);  // takes nothing over that the first session has had
+  const auto use = [&] {
+    EXPECT_EQ(old.args->GetCount(), 0);
+    EXPECT_EQ(old.args->GetAt(0), nullptr);
+    for (IKX_Value* const value : {argument, acquired, old.result}) {
+      EXPECT_EQ(value->GetLong() + value->GetType() + value->IsByRef(), 0);
+      EXPECT_EQ(value->GetString(), nullptr);
+      EXPECT_EQ(value->GetClass(), nullptr);
+      EXPECT_LT(value->SetLong(1), 0);
+      EXPECT_LT(value->SetStringText(u"late"), 0);
+      EXPECT_LT(value->SetToNull(), 0);
+    }
+  };
+  use();
+  std::thread(use).join();
+  EXPECT_EQ(call.args->GetAt(0)->GetLong(), 7);
+  s->Release();
+}
+
 // The fault happens in one of the session's own operations, which reads a wild text.
 TEST_F(InFolder, AFaultLeavesTheRuntimeToOthers) {
   import("faulty");

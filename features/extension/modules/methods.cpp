@@ -66,7 +66,7 @@ CallInfo::CallInfo(Context& context, const ExtensionRoutine& routine)
 
 // If the routine declares no parameter for the argument, the argument keeps its type.
 bool CallInfo::add(const OBDATA& argument) {
-  const int index = list_.GetCount();
+  const int index = int(list_.values().size());
   const bool declared = parameters_ && index < routine_.prototype->parameter_count();
   Parameter parameter;  // without a declaration, its type stays void, which no argument has
   if (declared) std::memcpy(static_cast<void*>(&parameter), parameters_ + index * sizeof parameter, sizeof parameter);
@@ -124,7 +124,7 @@ bool CallInfo::add_converted(const OBDATA& argument, const Parameter& parameter,
 }
 
 bool CallInfo::is_complete() {
-  if (list_.GetCount() >= routine_.prototype->parameter_count()) return true;
+  if (int(list_.values().size()) >= routine_.prototype->parameter_count()) return true;
   rt_error(context_.s, err_argument_count);
   return false;
 }

@@ -129,7 +129,7 @@ void free_call(Context& context, KXCallInfo* info) {
 int32_t add_argument(Context& context, KXCallInfo* info, std::optional<OBDATA> value, bool null) {
   ValueList* const list = context.list(info);
   if (!value) return KXR_INVALID_ARGUMENT;
-  if (!list || list->GetCount() == INT16_MAX) {
+  if (!list || list->values().size() == INT16_MAX) {
     drop(context, *value);
     return KXR_NO_MEMORY;
   }

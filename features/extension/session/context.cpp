@@ -17,20 +17,27 @@
 
 namespace kx::extension {
 
+ForForeignCode::ForForeignCode(Context& context) : session_use(context.s->use), context(&context) {}
+
 Context::Context(ObThis* s) : s(s), wide_session(new_wide_session(*this)), ansi_session(new_ansi_session(*this)) {}
 
 // The objects have gone by now, but modules may still use the session when they hear of its end.
 Context::~Context() {
   discard_proxies(*this);
   leave_modules(*this);
-  for (size_t i = 0; i < values_.size(); ++i) values_[i].clear();
+  for (size_t i = 0; i < values_.size(); ++i) values_[i]->clear();
   proxies.clear();
   end_sessions(*this);
+  for (const auto& [known, list] : lists_) {
+    list->clear();
+    Lasting<ValueList>::end(*list);
+  }
+  for (Value* value : values_) Lasting<Value>::end(*value);
 }
 
 void Context::mark(ObThis*) {
-  for (const Value& value : values_)
-    if (value.owner) ob_mark_value_references(s, value.own);
+  for (const Value* value : values_)
+    if (value->owner) ob_mark_value_references(s, value->own);
   mark_proxies(*this);
 }
 
@@ -54,7 +61,8 @@ Value& Context::new_value(Value::Owner owner) {
     value = spare_values_.front();
     spare_values_.pop_front();
   } else {
-    value = &values_.emplace_back(*this);
+    value = &Lasting<Value>::make(*this);
+    values_.push_back(value);
     all_values_.insert(value);
   }
   value->own = node_null(type_any);
@@ -79,22 +87,27 @@ KXObject* Context::give_to_frame(OB_OBJECT_BASE* object) {
   return handle(object);
 }
 
-ValueList::ValueList(Context& context) : result(context.new_value(Value::nobody)), context_(context) {}
+ValueList::ValueList(Context& context) : ForForeignCode(context), result(context.new_value(Value::nobody)) {}
+
+// A list is empty once its session has ended.
+int16_t ValueList::GetCount() {
+  const SessionTurn turn(*session_use);
+  return turn ? int16_t(count_) : int16_t(0);
+}
 
 IKX_Value* ValueList::GetAt(int32_t index) {
-  const SessionTurn turn(*context_.s->use);
+  const SessionTurn turn(*session_use);
   return turn && uint32_t(index) < count_ ? all_[index] : nullptr;
 }
 
-void ValueList::grow() { all_.push_back(&context_.new_value(Value::nobody)); }
+void ValueList::grow() { all_.push_back(&context->new_value(Value::nobody)); }
 
 // Lists of arguments are used again, too, but the last one first.
 ValueList& Context::new_list(ValueList::Use use) {
   if (spare_lists_.empty()) {
-    auto made = std::make_unique<ValueList>(*this);
-    ValueList* const list = made.get();
-    spare_lists_.push_back(list);
-    lists_[list] = std::move(made);
+    ValueList* const made = &Lasting<ValueList>::make(*this);
+    spare_lists_.push_back(made);
+    lists_[made] = made;
   }
   ValueList& list = *spare_lists_.back();
   spare_lists_.pop_back();

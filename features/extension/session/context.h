@@ -8,6 +8,7 @@
 #pragma once
 #include <deque>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <unordered_map>
 #include <unordered_set>
@@ -39,6 +40,50 @@ struct Part {
   bool operator==(const Part&) const = default;
 };
 
+// The base of all objects that foreign code calls, such as sessions and values. It may keep them, and call at any time,
+// on any thread. So each of them asks for a turn first (ForeignTurn), outlives its session, and then refuses everything
+// (Lasting).
+struct ForForeignCode {
+  explicit ForForeignCode(Context&);
+  const std::shared_ptr<SessionUse> session_use;
+  Context* context;  // null when the session has ended; only who has a turn may look
+};
+
+// The memory of such objects of one class, which is never freed. The oldest object that has ended gives way to a new
+// one only when there are many, so that a late call finds an ended object, and not one of another session.
+template <class Object>
+class Lasting {
+ public:
+  template <class... Arguments>
+  static Object& make(Arguments&&... arguments) {
+    Object* const oldest = all().take();
+    if (!oldest) return *new Object(std::forward<Arguments>(arguments)...);
+    std::destroy_at(oldest);
+    return *std::construct_at(oldest, std::forward<Arguments>(arguments)...);
+  }
+  static void end(Object& object) {
+    object.context = nullptr;
+    const std::lock_guard lock(all().mutex_);
+    all().ended_.push_back(&object);
+  }
+
+ private:
+  static Lasting& all() {
+    static auto* const all = new Lasting;  // hosts may call as late as at exit
+    return *all;
+  }
+  Object* take() {
+    constexpr size_t resting = 10000;  // so many, about 1 MB, wait before the oldest is used again
+    const std::lock_guard lock(mutex_);
+    if (ended_.size() < resting) return nullptr;
+    Object* const oldest = ended_.front();
+    ended_.pop_front();
+    return oldest;
+  }
+  std::mutex mutex_;
+  std::deque<Object*> ended_;
+};
+
 // Where a value lies; good until a script runs.
 struct Place {
   OBDATA* node = nullptr;  // null: there is no such place
@@ -51,14 +96,14 @@ struct Place {
 };
 
 // An argument, a result, or what an extension keeps of a script's values. Extensions know it as an IKX_Value.
-class Value final : public IKX_Value {
+class Value final : public IKX_Value, public ForForeignCode {
  public:
   // Who ends the value object: the frame, the list of arguments, the extension that has acquired it, or the reference
   // to an object. Without an owner, a value object waits to be used again, and foreign code that still uses it gets an
   // error.
   enum Owner : uint8_t { nobody, frame, list, extension, reference };
 
-  explicit Value(Context& context) : context_(context) {}
+  using ForForeignCode::ForForeignCode;
   ~Value() override = default;
 
   // The value object stands for the caller's variable `ref` if there is one, else for `part` if that has a whole, else
@@ -87,7 +132,7 @@ class Value final : public IKX_Value {
   KXBool IsArray() override;
   KXBool IsObject() override;
   KXBool IsEnum() override;
-  KXBool IsByRef() override { return by_reference; }
+  KXBool IsByRef() override;
   KXBool IsNull() override;
   KXBool IsReadOnly() override;
   int32_t SetToNull() override;
@@ -108,11 +153,10 @@ class Value final : public IKX_Value {
   T get_as();
   template <uint16_t type, class T>
   int32_t set_as(T);
-  Context& context_;
 };
 
 // Arguments and the result of one call.
-class ValueList final : public IKX_ValueList {
+class ValueList final : public IKX_ValueList, public ForForeignCode {
  public:
   // Incoming: a script calls the extension. Outgoing: the extension calls a script. None: the list waits for its next
   // use.
@@ -134,16 +178,15 @@ class ValueList final : public IKX_ValueList {
     result.clear();
   }
 
-  int16_t GetCount() override { return int16_t(count_); }
+  int16_t GetCount() override;
   IKX_Value* GetAt(int32_t index) override;
-  void* GetNodes() override { return all_.data(); }
+  void* GetNodes() override { return this; }
 
   Value& result;
   Use use = none;
 
  private:
   void grow();
-  Context& context_;
   std::vector<Value*> all_;  // value objects beyond the count wait for the next call
   uint32_t count_ = 0;
 };
@@ -340,11 +383,11 @@ class Context final : public FeatureState {
   void end_framed(size_t first);
   void release(References&);
 
-  std::deque<Value> values_;
+  std::vector<Value*> values_;
   // The oldest value object is used first, so that a stale one stays stale for a while.
   std::deque<Value*> spare_values_;
   std::unordered_set<const IKX_Value*> all_values_;
-  std::unordered_map<const IKX_ValueList*, std::unique_ptr<ValueList>> lists_;
+  std::unordered_map<const IKX_ValueList*, ValueList*> lists_;
   std::vector<ValueList*> spare_lists_;
   std::vector<Value*> framed_;  // the values of all frames, the innermost frame's last
   std::vector<size_t> frames_;  // for each frame that was pushed: where its values begin in framed_
@@ -375,15 +418,13 @@ class ModuleText {
   std::string bytes_;
 };
 
-// A turn in the session for an operation that reads what foreign code points to. Within a NativeCall the thread has the
-// session anyway, so the turn ends at once: a fault may jump out of the operation, and another thread could then never
-// have a turn.
+// A turn in the session for what foreign code calls. Within a NativeCall the thread has the session anyway, so the turn
+// ends at once: a fault may jump out of the operation, and another thread could then never have a turn.
 class ForeignTurn {
  public:
-  // `context` is null if the session has ended. Only who has a turn may look.
-  ForeignTurn(SessionUse& use, Context* const& context) : turn_(std::in_place, use) {
-    may_work_ = *turn_ && context;
-    if (may_work_ && context->call()) turn_.reset();
+  explicit ForeignTurn(const ForForeignCode& called) : turn_(std::in_place, *called.session_use) {
+    may_work_ = *turn_ && called.context;
+    if (may_work_ && called.context->call()) turn_.reset();
   }
   explicit operator bool() const { return may_work_; }
 

@@ -1,30 +1,18 @@
 // What extensions and hosts have as their session. It passes each operation on to the session (session.cpp), unless
 // that has ended or another thread is at work there: foreign code may call at any time, and gets a refusal, not a
 // crash.
-#include <deque>
-#include <mutex>
-
 #include "features/extension/session/context.h"
 
 namespace kx::extension {
 namespace {
 
 template <class Char>
-class Face final : public KXSessionOf<Char> {
+class Face final : public KXSessionOf<Char>, public ForForeignCode {
   using Session = KXSessionOf<Char>;
 
  public:
-  void begin(Context& context, Session& session) {
-    use_ = context.s->use;
-    context_ = &context;
-    session_ = &session;
-  }
-  Session& end() {
-    context_ = nullptr;
-    return *std::exchange(session_, nullptr);
-  }
-  // context_of() also asks the faces for the other kind of text.
-  [[gnu::no_sanitize("undefined")]] Context& context() const { return *context_; }
+  Face(Context& context, Session& session) : ForForeignCode(context), session(session) {}
+  Session& session;  // only for who has a turn
 
   void Release() override { pass<&Session::Release>(); }
   KXClass* GetClass(KXObject* a) override { return pass<&Session::GetClass>(a); }
@@ -236,63 +224,32 @@ class Face final : public KXSessionOf<Char> {
   // Answers `refused` where the thread can't use the session.
   template <auto operation, auto refused = 0, class... Arguments>
   auto pass(Arguments... arguments) {
-    using Result = decltype((session_->*operation)(arguments...));
-    const ForeignTurn turn(*use_, context_);
+    using Result = decltype((session.*operation)(arguments...));
+    const ForeignTurn turn(*this);
     if constexpr (std::is_void_v<Result>) {
-      if (turn) (session_->*operation)(arguments...);
+      if (turn) (session.*operation)(arguments...);
     } else {
-      if (turn) return (session_->*operation)(arguments...);
+      if (turn) return (session.*operation)(arguments...);
       if constexpr (refused != 0) return Result(refused);
       else return Result();
     }
   }
-
-  std::shared_ptr<SessionUse> use_;
-  Context* context_ = nullptr;  // both are null when the session has ended
-  Session* session_ = nullptr;
 };
-
-// The faces of sessions that have ended. The oldest is used again only when there are many, so that a late call finds
-// an ended session and not a new one.
-template <class Char>
-struct Ended {
-  std::mutex mutex;
-  std::deque<Face<Char>*> all;
-};
-template <class Char>
-Ended<Char>& ended() {
-  static auto* const faces = new Ended<Char>;  // hosts may call as late as at exit
-  return *faces;
-}
 
 }  // namespace
 
 template <class Char>
 KXSessionOf<Char>* new_face(Context& context, KXSessionOf<Char>& session) {
-  constexpr size_t resting = 10000;  // so many faces, 400 KB, wait before the oldest is used again
-  Face<Char>* face = nullptr;
-  {
-    const std::lock_guard lock(ended<Char>().mutex);
-    std::deque<Face<Char>*>& all = ended<Char>().all;
-    if (all.size() >= resting) {
-      face = all.front();
-      all.pop_front();
-    }
-  }
-  if (!face) face = new Face<Char>;
-  face->begin(context, session);
-  return face;
+  return &Lasting<Face<Char>>::make(context, session);
 }
 template IKX_SessionAnsi* new_face<char>(Context&, IKX_SessionAnsi&);
 template IKX_Session* new_face<char16_t>(Context&, IKX_Session&);
 
 template <class Char>
 KXSessionOf<Char>& end_face(KXSessionOf<Char>* session) {
-  auto* const face = static_cast<Face<Char>*>(session);
-  KXSessionOf<Char>& ending = face->end();
-  const std::lock_guard lock(ended<Char>().mutex);
-  ended<Char>().all.push_back(face);
-  return ending;
+  auto& face = static_cast<Face<Char>&>(*session);
+  Lasting<Face<Char>>::end(face);
+  return face.session;
 }
 template IKX_SessionAnsi& end_face<char>(IKX_SessionAnsi*);
 template IKX_Session& end_face<char16_t>(IKX_Session*);
@@ -300,7 +257,7 @@ template IKX_Session& end_face<char16_t>(IKX_Session*);
 [[gnu::no_sanitize("undefined")]] Context& context_of(IKX_Session* session) {
   // `session` may be the one for multibyte texts. Both kinds of faces have the same members, so the context is found in
   // both.
-  return static_cast<Face<char16_t>*>(session)->context();
+  return *static_cast<Face<char16_t>*>(session)->context;
 }
 
 }  // namespace kx::extension

@@ -189,7 +189,7 @@ Value* Context::value(IKX_Value* given) {
 ValueList* Context::list(const KXCallInfo* info) {
   if (!info || !info->args) return nullptr;
   const auto found = lists_.find(info->args);
-  if (found != lists_.end() && found->second->use != ValueList::none) return found->second.get();
+  if (found != lists_.end() && found->second->use != ValueList::none) return found->second;
   refuse(u"it has used the arguments of a call that is over");
   return nullptr;
 }

@@ -282,19 +282,19 @@ OBDATA empty_value(ObThis* s, const OB_GROUP_DATA& group, uint16_t type) {
 // The place is looked up at each use, since a script may have moved or ended the variable.
 Place Value::place() {
   if (!owner) {
-    context_.refuse(u"it has used a value that doesn't exist");
+    context->refuse(u"it has used a value that doesn't exist");
     return Place();
   }
-  if (ref) return {.node = referred_place(context_.s, *ref), .value = this, .ref = ref};
-  if (part.whole) return context_.place(part);
+  if (ref) return {.node = referred_place(context->s, *ref), .value = this, .ref = ref};
+  if (part.whole) return context->place(part);
   return {.node = &own, .value = this, .readonly = readonly};
 }
 
 // The new value is copied before the old one is freed, since both may be the same, and since freeing the old one may
 // run a script.
 void Value::take(OBDATA value) {
-  const KeptValue kept(context_.s, own_value(context_.s, value));
-  ot_free_out_node(context_.s, own);
+  const KeptValue kept(context->s, own_value(context->s, value));
+  ot_free_out_node(context->s, own);
   own = kept.value;
   own.flags &= uint16_t(~flags_of_place);
   const bool is_object = own.is_class() && !own.is_array() && !own.is_enumerated();
@@ -304,12 +304,12 @@ void Value::take(OBDATA value) {
 
 void Value::clear_slowly() {
   if (handle) {
-    context_.handles.drop(*context_.handles.find(handle));
+    context->handles.drop(*context->handles.find(handle));
     handle = 0;
   }
   ref = nullptr;
   part = {};
-  ot_free_out_node(context_.s, own);
+  ot_free_out_node(context->s, own);
   own = node_null(type_any);
 }
 
@@ -318,24 +318,24 @@ void Value::clear_slowly() {
 
 // The class of the object that is there now, which may be a descendant of the declared one.
 KXClass* Value::GetClass() {
-  const SessionTurn turn(*context_.s->use);
+  const ForeignTurn turn(*this);
   if (!turn) return nullptr;
   const OBDATA* const value = place().node;
   if (!value || !value->is_class()) return nullptr;
   const bool has_object = value->is_object() && value->object;
   const OBDATA typed = has_object ? node_of(value->object) : *value;
-  return Context::handle(class_place(context_.s, class_handle(typed.group, typed.type)));
+  return Context::handle(class_place(context->s, class_handle(typed.group, typed.type)));
 }
 
 uint16_t Value::GetType() {
-  const SessionTurn turn(*context_.s->use);
+  const ForeignTurn turn(*this);
   if (!turn) return KXT_VOID;
   const OBDATA* const value = place().node;
   return value ? value->type : uint16_t(type_void);
 }
 
 KXBool Value::IsArray() {
-  const SessionTurn turn(*context_.s->use);
+  const ForeignTurn turn(*this);
   if (!turn) return 0;
   const OBDATA* const value = place().node;
   return value && value->is_array();
@@ -344,7 +344,7 @@ KXBool Value::IsArray() {
 KXBool Value::IsObject() { return GetType() >= first_class_type && !IsEnum(); }
 
 KXBool Value::IsEnum() {
-  const SessionTurn turn(*context_.s->use);
+  const ForeignTurn turn(*this);
   if (!turn) return 0;
   const OBDATA* const value = place().node;
   if (!value) return false;
@@ -352,22 +352,27 @@ KXBool Value::IsEnum() {
   return value->is_enumerated();
 }
 
+KXBool Value::IsByRef() {
+  const ForeignTurn turn(*this);
+  return turn && by_reference;
+}
+
 KXBool Value::IsNull() {
-  const SessionTurn turn(*context_.s->use);
+  const ForeignTurn turn(*this);
   if (!turn) return 0;
   const OBDATA* const value = place().node;
   return !value || value->is_null();
 }
 
 KXBool Value::IsReadOnly() {
-  const SessionTurn turn(*context_.s->use);
+  const ForeignTurn turn(*this);
   return turn && place().readonly;
 }
 
 int32_t Value::SetToNull() {
-  const SessionTurn turn(*context_.s->use);
+  const ForeignTurn turn(*this);
   if (!turn) return KXR_NO_RUNTIME;
-  return store_null(context_, place());
+  return store_null(*context, place());
 }
 
 // A value object that stands for no variable keeps the first type that it gets. Once it has an object, it takes objects
@@ -377,47 +382,49 @@ int32_t Value::set(std::optional<OBDATA> value) {
     OBDATA typed = own;
     typed.flags &= uint16_t(~flag_any);
     const bool both_objects = typed.is_object() && value->is_object();
-    if (!both_objects && !fits(context_, typed, *value)) {
-      drop(context_, *value);
+    if (!both_objects && !fits(*context, typed, *value)) {
+      drop(*context, *value);
       return KXR_TYPE_MISMATCH;
     }
   }
-  return store(context_, place(), value);
+  return store(*context, place(), value);
 }
 
 int32_t Value::SetStringText(const char16_t* text) {
-  const ForeignTurn turn(*context_.s->use, &context_);
+  const ForeignTurn turn(*this);
   if (!turn) return KXR_NO_RUNTIME;
-  if (context_.wide()) return set(given(context_, text, type_string));
-  return set(given(context_, reinterpret_cast<const char*>(text), type_string));
+  if (context->wide()) return set(given(*context, text, type_string));
+  return set(given(*context, reinterpret_cast<const char*>(text), type_string));
 }
 
-// Most values are numbers that already have this type, and these are read directly.
+// Most values are numbers that already have this type, and these are read and written directly. Such a value has an
+// owner, so its session hasn't ended.
 template <uint16_t type, class T>
 T Value::get_as() {
-  const SessionTurn turn(*context_.s->use);
-  if (!turn) return T();
   if constexpr (std::is_integral_v<T>) {
-    const bool has_number = own.type == type && !(own.flags & (flag_null | flag_array));
-    if (is_plain() && has_number) return T(own.u);
+    const SessionTurn turn(*session_use);
+    if (turn && is_plain() && own.type == type && !(own.flags & (flag_null | flag_array))) return T(own.u);
   }
+  const ForeignTurn turn(*this);
+  if (!turn) return T();
   const Place where = place();
   if (where && where.node->is_null()) return T();
-  return read<T>(context_, where, type);
+  return read<T>(*context, where, type);
 }
 
 template <uint16_t type, class T>
 int32_t Value::set_as(T value) {
-  const SessionTurn turn(*context_.s->use);
-  if (!turn) return KXR_NO_RUNTIME;
   if constexpr (std::is_arithmetic_v<T>) {
-    if (is_plain() && !readonly && own.type == type && !own.is_array()) {
+    const SessionTurn turn(*session_use);
+    if (turn && is_plain() && !readonly && own.type == type && !own.is_array()) {
       own.u = number_node(value, type).u;
       own.flags &= uint16_t(~flag_null);
       return KXR_OK;
     }
   }
-  return set(given(context_, value, type));
+  const ForeignTurn turn(*this);
+  if (!turn) return KXR_NO_RUNTIME;
+  return set(given(*context, value, type));
 }
 
 #define KX_BOTH(Name, Type)                                      \

@@ -1,5 +1,5 @@
 // A user object that an extension paints and operates. On the screen it is an Adapter, a widget that lets the extension
-// paint. Its record, ExtensionControl, passes messages on to the extension, and is the "site" that the extension calls.
+// paint. Its record, ExtensionControl, passes messages on to the extension, which calls the control through its Site.
 #include "features/extension/modules/module.h"
 #include "features/windows/containers/containers.h"
 #include "features/windows/painter.h"
@@ -40,14 +40,57 @@ bool is_for_extension(uint32_t message) {
   return is_key || is_mouse || message >= WM_USER;
 }
 
+class ExtensionControl;
+
+// What the extension calls of its control: the place for its window, and the canvas. Only the window's thread is
+// served, and only until the window has closed.
+class Site final : public IKX_WindowSite, public IKX_Canvas, public ForForeignCode {
+ public:
+  Site(Context& context, ExtensionControl& control) : ForForeignCode(context), control_(control) {}
+  IKX_Canvas* canvas = nullptr;  // what is painted on; null while the extension isn't asked to paint
+
+  uint32_t Attach(IKX_Window*, bool takes_focus) override;
+  void Invalidate() override;
+  void Notify(uint16_t code) override;
+  void FillRectangle(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t color) override {
+    paint([&](IKX_Canvas& c) { c.FillRectangle(x, y, width, height, color); });
+  }
+  void DrawLine(int32_t x1, int32_t y1, int32_t x2, int32_t y2, uint32_t color, int32_t width) override {
+    paint([&](IKX_Canvas& c) { c.DrawLine(x1, y1, x2, y2, color, width); });
+  }
+  void DrawText(int32_t x, int32_t y, int32_t width, int32_t height, const char16_t* text, uint32_t color) override {
+    paint([&](IKX_Canvas& c) { c.DrawText(x, y, width, height, text, color); });
+  }
+  void DrawPixels(int32_t x, int32_t y, int32_t width, int32_t height, const uint32_t* pixels) override {
+    paint([&](IKX_Canvas& c) { c.DrawPixels(x, y, width, height, pixels); });
+  }
+
+ private:
+  template <class Operation>
+  void paint(Operation&& operation) {
+    const WindowTurn turn(*this);
+    if (turn && canvas) operation(*canvas);
+  }
+  // A session may let several threads work in turn, but its windows stay with one.
+  struct WindowTurn {
+    explicit WindowTurn(const Site& site) : turn(site), is_on_thread(site.thread_ == ::pthread_self()) {}
+    explicit operator bool() const { return turn && is_on_thread; }
+    const ForeignTurn turn;
+    const bool is_on_thread;
+  };
+  ExtensionControl& control_;
+  const pthread_t thread_ = ::pthread_self();
+};
+
 // The native object (what the extension has made for the script object) stays as long as the control, even if a script
 // destroys the script object first: the control counts as one of the native object's running calls.
-class ExtensionControl final : public UserObject, private IKX_WindowSite {
+class ExtensionControl final : public UserObject {
  public:
   void created() override {
     native_ = obj() ? context().native(obj()) : nullptr;
     if (!native_) return;
     ++native_->calls;  // until ended()
+    site_ = &Lasting<Site>::make(context(), *this);
     std::u16string name;
     call([&] {
       const char16_t* const given = visual().GetWindowClassName();
@@ -61,7 +104,11 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
       widget->takes_focus = false;
     }
     as<Adapter>().painter = [this](IKX_Canvas& canvas) {
-      if (window_) call([&] { window_->Paint(&canvas, widget->client().width, widget->client().height); });
+      if (!window_) return;
+      Site& site = *site_;  // it stays when a script closes the window meanwhile
+      IKX_Canvas* const outer = std::exchange(site.canvas, &canvas);
+      call([&] { window_->Paint(&site, widget->client().width, widget->client().height); });
+      site.canvas = outer;
     };
   }
 
@@ -100,7 +147,23 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
     if (last_window) call([last_window] { last_window->OnClose(); });
     NativeObject* const last_native = std::exchange(native_, nullptr);
     if (last_native) end_call(context(), *last_native);
+    Site* const last_site = std::exchange(site_, nullptr);
+    if (last_site) Lasting<Site>::end(*last_site);
     UserObject::ended();
+  }
+
+  // ---- For the site
+
+  uint32_t attach(IKX_Window* window, bool takes_focus) {
+    window_ = widget->ended() ? nullptr : window;  // a script may have closed the window meanwhile
+    widget->takes_focus = takes_focus;
+    return widget->handle();
+  }
+  void notify(uint16_t code) {
+    const Ref<CtlData> keep = self();
+    const bool outer = std::exchange(notifying_, true);
+    widget->command(code);
+    notifying_ = outer;
   }
 
  private:
@@ -130,7 +193,7 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
     uint32_t made = 0;
     call([&] {
       made = visual().CreateControl(/*extendedStyle=*/0, title, style, place.x, place.y, place.width, place.height,
-                                    parent_handle(), this);
+                                    parent_handle(), site_);
     });
     return made;
   }
@@ -142,25 +205,26 @@ class ExtensionControl final : public UserObject, private IKX_WindowSite {
     return id;
   }
 
-  // ---- What the extension does with its window
-
-  uint32_t Attach(IKX_Window* window, bool takes_focus) override {
-    window_ = widget->ended() ? nullptr : window;  // a script may have closed the window meanwhile
-    widget->takes_focus = takes_focus;
-    return widget->handle();
-  }
-  void Invalidate() override { widget->invalidate(); }
-  void Notify(uint16_t code) override {
-    const Ref<CtlData> keep = self();
-    const bool outer = std::exchange(notifying_, true);
-    widget->command(code);
-    notifying_ = outer;
-  }
-
   NativeObject* native_ = nullptr;
+  Site* site_ = nullptr;          // from created() to ended()
   IKX_Window* window_ = nullptr;  // null when the extension has made no window, and after the control has ended
   bool notifying_ = false;        // the extension is telling the parent something (Notify)
 };
+
+uint32_t Site::Attach(IKX_Window* window, bool takes_focus) {
+  const WindowTurn turn(*this);
+  return turn ? control_.attach(window, takes_focus) : 0;
+}
+
+void Site::Invalidate() {
+  const WindowTurn turn(*this);
+  if (turn) control_.widget->invalidate();
+}
+
+void Site::Notify(uint16_t code) {
+  const WindowTurn turn(*this);
+  if (turn) control_.notify(code);
+}
 
 }  // namespace
 

@@ -96,7 +96,7 @@ s->Release();
     bool refused = false;
     std::thread([&] {
       const bool made = s->NewString(T("elsewhere")) || s->GetClass(self) || s->PushLocalFrame();
-      const bool used = call->args->GetAt(0) || call->result->SetLong(1) == KXR_OK;
+      const bool used = call->args->GetCount() || call->args->GetAt(0) || call->result->SetLong(1) == KXR_OK;
       refused = !made && !used && s->SetLongField(self, 0, 1) < 0;
     }).join();
     return refused && s->GetClass(self) ? KXR_OK : KXR_INVOKE_FAILED;

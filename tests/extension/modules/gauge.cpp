@@ -2,6 +2,7 @@
 #include <kx/extension.h>
 
 #include <string>
+#include <thread>
 
 namespace {
 
@@ -30,11 +31,19 @@ class Gauge final : public IKX_VisualObject, IKX_Window {
     canvas->DrawLine(level_, 0, level_, height, 0x0000FF, 1);
     canvas->DrawText(4, 0, width, height, u"level", 0);
     canvas->DrawPixels(width - 2, 0, 2, 1, dots);
+    canvas_ = canvas;
   }
   bool OnMessage(uint32_t message, uint32_t wparam, int32_t lparam) override {
     constexpr uint32_t pressed = 0x201, typed = 0x102;
     if (message != pressed && message != typed) return false;
     level_ = message == pressed ? int16_t(lparam) : int32_t(wparam - '0') * 10;
+    if (canvas_) canvas_->FillRectangle(0, 0, 100, 100, 0);  // too late: it paints nothing
+    std::thread([this] {                                     // the site does nothing for another thread
+      site_->Invalidate();
+      site_->Notify(0);
+      if (site_->Attach(nullptr, false)) *nowhere = 1;
+    })
+        .join();
     site_->Invalidate();
     site_->Notify(level_ >= 90);
     return level_ >= 0;  // it is still there, though the window may not be
@@ -45,6 +54,7 @@ class Gauge final : public IKX_VisualObject, IKX_Window {
   const KXId changed_, full_;
   const bool broken_;
   IKX_WindowSite* site_ = nullptr;
+  IKX_Canvas* canvas_ = nullptr;
   int32_t level_ = 0;
 };
 
