@@ -169,6 +169,9 @@ gboolean on_focus(GtkWidget*, GdkEventFocus* event, Window* w) {
 Event with_device(Event event, GdkEvent* origin) {
   GdkDevice* device = gdk_event_get_source_device(origin);
   const GdkInputSource source = device ? gdk_device_get_source(device) : GDK_SOURCE_MOUSE;
+  // Over an open menu, X11 makes a mouse of a finger.
+  const bool presses_or_moves = event.kind <= Event::pointer_up;
+  if (source == GDK_SOURCE_TOUCHSCREEN && presses_or_moves) event.device = Event::finger;
   if (source != GDK_SOURCE_PEN && source != GDK_SOURCE_ERASER) return event;
   event.device = source == GDK_SOURCE_PEN ? Event::pen : Event::eraser;
   double pressure = 0;

@@ -100,8 +100,8 @@ void Desktop::State::follow_finger(const Event& event) {
   as_mouse(Event::pointer_leave, 0);  // nothing stays lit up under a finger that is gone
 }
 
-// Where nothing scrolls, a movement draws, selects or drags as that of a mouse does. But rows and other items are held
-// before they are dragged, also in a list that is short.
+// Where nothing scrolls, a movement draws, selects or drags as that of a mouse does. But what may have scroll bars, or
+// has items, is held before anything in it is dragged, however little there is in it now.
 void Desktop::State::begin_swipe(Point way) {
   const Ref<Widget> touched = finger.touched.lock();
   if (!touched) return;
@@ -110,7 +110,8 @@ void Desktop::State::begin_swipe(Point way) {
   const Ref<Widget> scrolled = scrolled_by_swipe(touched, finger.axis, on);
   const Ref<Widget> window = touched->top_level();
   const Point at = Inside::content(*window).origin() + finger.down.at.origin();
-  if (!scrolled && !touched->aim_at(touched->from_screen(at)).item) return;
+  const bool may_scroll = touched->bar(Axis::horizontal) != Bar::never || touched->bar(Axis::vertical) != Bar::never;
+  if (!scrolled && !may_scroll && !touched->aim_at(touched->from_screen(at)).item) return;
   finger.doing = Finger::scrolls;
   finger.scrolled = scrolled;
   if (scrolled) finger.start = finger.position = scrolled->scroll(finger.axis).position;
