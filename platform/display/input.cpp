@@ -197,7 +197,9 @@ void send_wheel(GdkEvent* event, const std::function<void(int32_t code, uint32_t
 // A finger on the screen. GTK would make a mouse of it, but not where an input method listens for fingers.
 void on_finger(GdkEvent* event, Window& w) {
   const bool begins = event->type == GDK_TOUCH_BEGIN;
-  if (begins && !finger) finger = event->touch.sequence;
+  // Nobody tells when a finger comes up that the desktop has taken for a drag, or whose window has closed.
+  const bool is_down = finger && press && find_window(pressed_window);
+  if (begins && !is_down) finger = event->touch.sequence;
   else if (begins || event->touch.sequence != finger) return;  // a further finger
   Event::Kind kind = Event::pointer_move;
   if (begins) {
