@@ -177,8 +177,11 @@ struct Event {
     int32_t filter = 0;  // which one of FileRequest::filters, from 0
     Color color;
   } choice;
-  enum Device : uint8_t { mouse, pen, eraser } device = mouse;  // of the pointer
-  uint8_t pressure = 128;                                       // of a pen
+  // What moves the pointer. A finger tells where it goes down, moves and comes up, as the left button does; what it
+  // means by that is for the receiver to find out. When the desktop takes a finger away for itself, `pointer_leave`
+  // comes.
+  enum Device : uint8_t { mouse, pen, eraser, finger } device = mouse;
+  uint8_t pressure = 128;  // of a pen
 };
 
 struct Monitor {
@@ -202,7 +205,9 @@ struct Theme {
 struct Screen {
   std::vector<Monitor> monitors;  // at least one. The first is the main one, whose corner is at 0, 0
   double text_size = 1;  // the desktop's; everything grows with it, since a form with only larger letters would burst
-  bool has_positions = true;  // false: the desktop places windows and doesn't tell where
+  bool has_positions = true;        // false: the desktop places windows and doesn't tell where
+  int32_t double_click_time = 500;  // milliseconds from one press to the next
+  bool caret_blinks = true;
   Theme theme;
   bool operator==(const Screen&) const = default;
 };

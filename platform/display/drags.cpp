@@ -69,8 +69,8 @@ bool begin_drag(Window& w, const std::vector<Clip>& forms, const Image& picture,
   ours.forms.push_back({Receipt::type, ours.receipt->form()});
   GtkTargetList* const targets = targets_of(ours.forms);
   // The drag begins where the press was: -1 stands for that.
-  ours.context = gtk_drag_begin_with_coordinates(w.canvas, targets, GdkDragAction(actions), int(press->button.button),
-                                                 press, -1, -1);
+  const int button = press->type == GDK_BUTTON_PRESS ? int(press->button.button) : GDK_BUTTON_PRIMARY;
+  ours.context = gtk_drag_begin_with_coordinates(w.canvas, targets, GdkDragAction(actions), button, press, -1, -1);
   gtk_target_list_unref(targets);
   if (!ours.context) return false;
   forget_press();

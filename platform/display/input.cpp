@@ -16,11 +16,12 @@ struct {
   guint32 time = 0;   // of its last press or repetition, in milliseconds
 } held_key;
 
-GdkEvent* press = nullptr;  // the press of the button that is held; null when none is
+GdkEvent* press = nullptr;  // the press of the button that is held, or of the finger; null when there is none
 WindowId pressed_window{};  // the window where the button was pressed
 // The buttons that GDK still reports as held, since nobody told it that they came up. They are the bits that GDK's
 // modifiers have for these buttons.
 guint swallowed = 0;
+GdkEventSequence* finger = nullptr;  // the finger that works as the pointer: the first one that went down
 
 // The values of the enumeration `keycode` for keys that are neither letters, digits nor function keys.
 // clang-format off
@@ -140,7 +141,7 @@ Rect place_of(double x, double y) {
 // gives the button's release to nobody, and GTK believes the button to be held until the next press. Without this, the
 // mouse would select what is typed meanwhile.
 void end_press_before(const Window& focused) {
-  if (is_on_x11() || !press || pressed_window == focused.id) return;
+  if (is_on_x11() || !press || press->type != GDK_BUTTON_PRESS || pressed_window == focused.id) return;
   const GdkEventButton button = press->button;
   forget_press();
   swallowed |= modifier_of(button);
@@ -168,6 +169,9 @@ gboolean on_focus(GtkWidget*, GdkEventFocus* event, Window* w) {
 Event with_device(Event event, GdkEvent* origin) {
   GdkDevice* device = gdk_event_get_source_device(origin);
   const GdkInputSource source = device ? gdk_device_get_source(device) : GDK_SOURCE_MOUSE;
+  // Over an open menu, X11 makes a mouse of a finger.
+  const bool presses_or_moves = event.kind <= Event::pointer_up;
+  if (source == GDK_SOURCE_TOUCHSCREEN && presses_or_moves) event.device = Event::finger;
   if (source != GDK_SOURCE_PEN && source != GDK_SOURCE_ERASER) return event;
   event.device = source == GDK_SOURCE_PEN ? Event::pen : Event::eraser;
   double pressure = 0;
@@ -188,6 +192,36 @@ void send_wheel(GdkEvent* event, const std::function<void(int32_t code, uint32_t
   }
   if (std::abs(across) > std::abs(down)) send(int32_t(-120 * across), shift);
   else if (down != 0) send(int32_t(-120 * down), /*more_modifiers=*/0);
+}
+
+// A finger on the screen. GTK would make a mouse of it, but not where an input method listens for fingers.
+void on_finger(GdkEvent* event, Window& w) {
+  const bool begins = event->type == GDK_TOUCH_BEGIN;
+  // Nobody tells when a finger comes up that the desktop has taken for a drag, or whose window has closed.
+  const bool is_down = finger && press && find_window(pressed_window);
+  if (begins && !is_down) finger = event->touch.sequence;
+  else if (begins || event->touch.sequence != finger) return;  // a further finger
+  Event::Kind kind = Event::pointer_move;
+  if (begins) {
+    kind = Event::pointer_down;
+    key_was_last = false;
+    forget_press();
+    press = gdk_event_copy(event);
+    pressed_window = w.id;
+  } else if (event->type != GDK_TOUCH_UPDATE) {
+    kind = event->type == GDK_TOUCH_END ? Event::pointer_up : Event::pointer_leave;
+    finger = nullptr;
+    forget_press();
+    give_up_drag();
+  }
+  uint32_t modifiers = modifiers_of(event->touch.state) & ~(left_button | middle_button | right_button);
+  if (!begins) modifiers |= left_button;
+  w.send({.kind = kind,
+          .at = place_of(event->touch.x, event->touch.y),
+          .code = 1,
+          .modifiers = modifiers,
+          .age = age_of(event->touch.time),
+          .device = Event::finger});
 }
 
 // All that the pointer does over the content. GTK's double clicks are passed over, since the toolkit counts clicks
@@ -233,6 +267,10 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
     case GDK_SCROLL:
       send_wheel(event, [&](int32_t code, uint32_t more_modifiers) { send(Event::wheel, code, more_modifiers); });
       return true;
+    case GDK_TOUCH_BEGIN:
+    case GDK_TOUCH_UPDATE:
+    case GDK_TOUCH_END:
+    case GDK_TOUCH_CANCEL: on_finger(event, *w); return true;
     default: return false;
   }
 }
@@ -240,7 +278,7 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
 // A press beside the content closes menus: on a title bar that GTK draws, or on another program while a menu has the
 // pointer.
 gboolean on_press_outside(GtkWidget*, GdkEvent* event, Window* w) {
-  if (event->type == GDK_BUTTON_PRESS) w->send({Event::dismiss});
+  if (event->type == GDK_BUTTON_PRESS || event->type == GDK_TOUCH_BEGIN) w->send({Event::dismiss});
   return false;
 }
 
@@ -276,10 +314,13 @@ void drag_by_pointer(Window& w, Edge edge) {
                                      GDK_WINDOW_EDGE_SOUTH_WEST, GDK_WINDOW_EDGE_SOUTH_EAST};
   if (!press) return;
   GtkWindow* const top = GTK_WINDOW(w.top);
-  const int button = int(press->button.button);
-  const int x = int(press->button.x_root);
-  const int y = int(press->button.y_root);
-  const guint time = press->button.time;
+  const int button = press->type == GDK_BUTTON_PRESS ? int(press->button.button) : GDK_BUTTON_PRIMARY;
+  double root_x = 0;
+  double root_y = 0;
+  gdk_event_get_root_coords(press, &root_x, &root_y);
+  const int x = int(root_x);
+  const int y = int(root_y);
+  const guint32 time = gdk_event_get_time(press);
   if (edge == Edge::none) gtk_window_begin_move_drag(top, button, x, y, time);
   else gtk_window_begin_resize_drag(top, edges[size_t(edge) - 1], button, x, y, time);
   forget_press();  // the desktop has the button now
@@ -287,7 +328,7 @@ void drag_by_pointer(Window& w, Edge edge) {
 
 void listen_to_input(Window& w) {
   int events = GDK_POINTER_MOTION_MASK | GDK_BUTTON_PRESS_MASK | GDK_BUTTON_RELEASE_MASK | GDK_ENTER_NOTIFY_MASK |
-               GDK_LEAVE_NOTIFY_MASK | GDK_SCROLL_MASK;
+               GDK_LEAVE_NOTIFY_MASK | GDK_SCROLL_MASK | GDK_TOUCH_MASK;
   // X11 turns a touchpad's movement into notches, and loses the first turn of smooth scrolling; Wayland does neither.
   if (!is_on_x11()) events |= GDK_SMOOTH_SCROLL_MASK;
   gtk_widget_add_events(w.canvas, events);

@@ -72,8 +72,8 @@ double read_text_size() {
 void listen_to_settings(void (*changed)()) {
   follow_color_scheme();
   GtkSettings* const settings = gtk_settings_get_default();
-  for (const char* signal :
-       {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme", "notify::gtk-xft-dpi"})
+  for (const char* signal : {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme",
+                             "notify::gtk-xft-dpi", "notify::gtk-double-click-time", "notify::gtk-cursor-blink"})
     g_signal_connect(settings, signal, G_CALLBACK(changed), nullptr);
   if (desktop_interface())
     g_signal_connect(desktop_interface(), "changed::color-scheme", G_CALLBACK(follow_color_scheme), nullptr);

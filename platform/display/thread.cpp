@@ -93,9 +93,15 @@ bool read_screen() {
   GdkRectangle main_place;
   gdk_monitor_get_geometry(main, &main_place);
   const double text_size = read_text_size();
+  int double_click_time = 0;
+  gboolean caret_blinks = true;
+  g_object_get(gtk_settings_get_default(), "gtk-double-click-time", &double_click_time, "gtk-cursor-blink",
+               &caret_blinks, nullptr);
   Screen screen{.monitors = {read_monitor(main, {main_place.x, main_place.y}, text_size)},
                 .text_size = text_size,
                 .has_positions = !GDK_IS_WAYLAND_DISPLAY(display),
+                .double_click_time = double_click_time,
+                .caret_blinks = bool(caret_blinks),
                 .theme = read_theme()};
   for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
     GdkMonitor* const other = gdk_display_get_monitor(display, i);

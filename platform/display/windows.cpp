@@ -240,9 +240,13 @@ void map_popup(Window& w) {
   // lose the focus. On Wayland, a menu that was opened by a key does without, since the compositor closes a menu if a
   // key has come up before the pointer is held.
   const bool may_hold = owner && !owner->is_popup() && (is_on_x11() || !worked_by_keys());
+  // X11 would give a finger that is held for the owner to nobody else, not even to the menu under it. Without that, it
+  // sends what a mouse would have done, and to the right window.
+  int held = GDK_SEAT_CAPABILITY_ALL_POINTING;
+  if (is_on_x11()) held &= ~GDK_SEAT_CAPABILITY_TOUCH;
   if (may_hold && seat() && w.spec.role == Role::menu)
-    gdk_seat_grab(seat(), gtk_widget_get_window(owner->top), GDK_SEAT_CAPABILITY_ALL_POINTING, true, nullptr, nullptr,
-                  nullptr, nullptr);
+    gdk_seat_grab(seat(), gtk_widget_get_window(owner->top), GdkSeatCapabilities(held), true, nullptr, nullptr, nullptr,
+                  nullptr);
   gtk_widget_show(w.top);
 }
 

@@ -376,5 +376,73 @@ TEST_F(Toolkit, LateReportsOfTheFocusUndoNothing) {
   EXPECT_EQ(report(Input::focus_in, second, 2100), second);
 }
 
+// What a finger does becomes clicks, scrolling and drags of a mouse.
+TEST_F(Toolkit, TellsTapsFromSwipesAndHolding) {
+  frame = add<Window>(nullptr, {0, 0, 300, 200});
+  const Ref<ListBox> list = add<ListBox>(frame.get(), {0, 0, 100, 100});
+  for (int i = 0; i < 50; ++i) list->add(u"item");
+  list->set_vscrollbar(true);
+  const Ref<TrackBar> slider = add<TrackBar>(frame.get(), {0, 120, 100, 30}, Axis::horizontal);
+  const Ref<PushButton> button = add<PushButton>(frame.get(), {120, 0, 80, 30});
+  desktop().activate(*frame);
+  button->focus();
+  settle();
+
+  std::string seen;
+  before_message = [&](const Message& m) {
+    static const std::map<uint32_t, const char*> names{{WM_LBUTTONDOWN, "down "},     {WM_LBUTTONUP, "up "},
+                                                       {WM_LBUTTONDBLCLK, "double "}, {WM_RBUTTONDOWN, "rightdown "},
+                                                       {WM_RBUTTONUP, "rightup "},    {WM_CONTEXTMENU, "menu "},
+                                                       {WM_SETFOCUS, "focus "},       {WM_CAPTURECHANGED, "lost "}};
+    if (names.contains(m.message)) seen += names.at(m.message);
+  };
+  const auto touch = [&](Input::Kind kind, Point at, int32_t after = 0) {
+    desk.queue->advance_clock(milliseconds(after));
+    const uint32_t held = kind == Input::pointer_down ? 0u : display::left_button;
+    at = frame->to_screen(at) - Inside::content(*frame).origin();
+    desk.inbox->put({.kind = kind,
+                     .window = frame->handle(),
+                     .at = {at.x, at.y},
+                     .code = 1,
+                     .modifiers = held,
+                     .device = Input::finger});
+    settle();
+  };
+  using enum Input::Kind;
+  const auto said = [&] { return std::exchange(seen, {}); };
+
+  touch(pointer_down, {20, 80});
+  touch(pointer_move, {20, 60}, 50);
+  touch(pointer_move, {20, 30}, 50);
+  touch(pointer_up, {20, 30}, 50);
+  EXPECT_EQ(said(), "") << "a swipe only scrolls";
+  EXPECT_GT(list->scroll(Axis::vertical).position, 0);
+
+  touch(pointer_down, {20, 30}, 1000);
+  EXPECT_EQ(said(), "") << "it may still become a swipe";
+  touch(pointer_move, {23, 28}, 50);
+  touch(pointer_up, {23, 28}, 50);
+  EXPECT_EQ(said(), "down focus up lost ");
+  touch(pointer_down, {26, 36}, 100);
+  touch(pointer_up, {26, 36}, 50);
+  EXPECT_EQ(said(), "double up ") << "nobody meets the same pixel twice";
+
+  touch(pointer_down, {20, 30}, 1000);
+  touch(pointer_up, {20, 30}, 800);
+  EXPECT_EQ(said(), "rightdown rightup menu menu ");
+  touch(pointer_down, {20, 30}, 1000);
+  touch(pointer_move, {20, 60}, 800);
+  EXPECT_EQ(said(), "down ") << "what was held is dragged";
+  touch(pointer_leave, {20, 60}, 50);
+  EXPECT_EQ(said(), "lost ") << "the desktop has taken the finger";
+  touch(pointer_down, {20, 30}, 1000);
+  touch(pointer_leave, {20, 30}, 50);
+  EXPECT_EQ(said(), "");
+
+  touch(pointer_down, {50, 135}, 1000);
+  EXPECT_TRUE(said().starts_with("down ")) << "a slider follows at once";
+  touch(pointer_up, {80, 135}, 50);
+}
+
 }  // namespace
 }  // namespace kx::ui

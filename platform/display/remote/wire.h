@@ -21,8 +21,8 @@ inline auto members(Clip& v) {
   return std::tie(a, b);
 }
 inline auto members(Screen& v) {
-  auto& [a, b, c, d] = v;
-  return std::tie(a, b, c, d);
+  auto& [a, b, c, d, e, f] = v;
+  return std::tie(a, b, c, d, e, f);
 }
 inline auto members(FileRequest::Filter& v) {
   auto& [a, b] = v;

@@ -1,6 +1,7 @@
 // A scroll bar as a control. It tells its parent what a person asks for, by WM_HSCROLL or WM_VSCROLL, and moves only
 // when the parent then calls `set_position`.
 #pragma once
+#include "platform/toolkit/fingers.h"
 #include "platform/toolkit/widget.h"
 
 namespace kx::ui {
@@ -8,7 +9,7 @@ namespace kx::ui {
 // What a key asks of a scroll bar or track bar.
 std::optional<ScrollCode> scroll_code_of(Key);
 
-class ScrollBar : public Widget {
+class ScrollBar : public Widget, public FollowsFinger {
  public:
   explicit ScrollBar(Axis axis) : axis_(axis), scroller_(axis) { repaints_when_hot = true; }
   Axis axis() const { return axis_; }

@@ -1,11 +1,12 @@
 // A thumb on a rail, with the least position at the left or at the top. When the user moves the thumb, the parent gets
 // WM_HSCROLL or WM_VSCROLL.
 #pragma once
+#include "platform/toolkit/fingers.h"
 #include "platform/toolkit/widget.h"
 
 namespace kx::ui {
 
-class TrackBar : public Widget {
+class TrackBar : public Widget, public FollowsFinger {
  public:
   enum class Ticks : uint8_t { after, before, both, none };  // after: below or at the right
 

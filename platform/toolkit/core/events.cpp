@@ -160,10 +160,11 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   }
   std::unique_lock lock(inbox->mutex);
   const bool answered = !inbox->answers.empty();
-  if (!answered && (method_has_key || inbox->events.empty())) return false;
+  std::deque<Event>& others = next_events.empty() ? inbox->events : next_events;
+  if (!answered && (method_has_key || others.empty())) return false;
   message = {};
   if (!remove) return true;
-  std::deque<Event>& events = answered ? inbox->answers : inbox->events;
+  std::deque<Event>& events = answered ? inbox->answers : others;
   const Event event = std::move(events.front());
   events.pop_front();
   lock.unlock();
@@ -177,6 +178,7 @@ bool Desktop::State::next_input(Message& message, bool remove) {
 }
 
 std::optional<Message> Desktop::State::translate(const Event& event) {
+  if (event.device == Event::finger) return call_message([this, event] { follow_finger(event); });
   const bool from_hand = event.kind <= Event::key_up;  // the kinds of the mouse and the keys come first
   if (!from_hand) return call_message([this, event] { handle(event); });
   if (event.unseen) {

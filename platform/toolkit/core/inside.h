@@ -209,6 +209,7 @@ struct Desktop::State final : MessageSource {
   Cursor forced_cursor;  // see Desktop::force_cursor
   bool forced_until_input = false;
   std::optional<Message> mouse_message(const display::Event&);
+  Ref<Widget> under_pointer(Widget& window);  // `window` is the one for which the event came
   Ref<const Aimed> aim(const Widget&, Point, uint32_t message);
   bool move_to_frame(Widget&, Message&, Input&);  // makes the message one for the frame if a script wants that
   int32_t deliver_mouse(Widget&, const Message&, const Input&);
@@ -218,6 +219,23 @@ struct Desktop::State final : MessageSource {
   void end_tracking(Mouse::Action);
   void choose_cursor();
   void dismiss_popups(const Widget* pressed = nullptr);  // but not those that a press on `pressed` leaves open
+
+  // ---- fingers.cpp
+  struct Finger {
+    // It waits while it may still become a tap, a swipe or a drag.
+    enum Doing : uint8_t { nothing, waits, presses, scrolls } doing = nothing;
+    display::Event down;  // how it has touched the screen
+    std::weak_ptr<Widget> touched;
+    std::weak_ptr<Widget> scrolled;
+    Axis axis = Axis::vertical;
+    int32_t start = 0;     // where `scrolled` stood before
+    int32_t position = 0;  // where the finger has moved it
+  } finger;
+  std::deque<display::Event> next_events;  // what a mouse would have done: it comes before all that waits in the inbox
+  void follow_finger(const display::Event&);
+  void press_by_finger(int32_t button, const display::Event& when);
+  void begin_swipe(Point way);
+  void swipe(Point way, ScrollCode);
 
   // ---- drops.cpp
   std::weak_ptr<Filter> drop_target;    // the control over which something is dragged

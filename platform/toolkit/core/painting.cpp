@@ -179,14 +179,14 @@ void Desktop::State::restart_caret() {
   const Ref<Widget> w = focus.lock();
   if (!w || !w->extras_ || !w->extras_->caret) return;
   damage_caret(*w);
-  if (display && !test_user) w->start_timer(caret_timer, blink_interval);
+  if (display && !test_user && screen->caret_blinks) w->start_timer(caret_timer, blink_interval);
 }
 
 void Desktop::State::blink() {
   const Ref<Widget> w = focus.lock();
   if (!w) return;
   --blinks_left;
-  const bool at_rest = blinks_left <= 0;
+  const bool at_rest = blinks_left <= 0 || !screen->caret_blinks;
   caret_lit = at_rest || !caret_lit;
   if (at_rest) w->stop_timer(caret_timer);
   damage_caret(*w);

@@ -11,8 +11,7 @@ namespace kx::ui {
 namespace {
 
 using display::Event;
-constexpr int32_t double_click_time = 500;  // milliseconds
-constexpr int32_t double_click_reach = 4;   // pixels
+constexpr int32_t double_click_reach = 4;  // pixels
 
 // The display's numbers of the buttons are in another order than ours.
 Mouse::Button button_of(int32_t code) {
@@ -65,18 +64,6 @@ KeyCode key_of(Mouse::Button button) {
   return key_middle_button;
 }
 
-// The widget under the pointer. `window` is the window for which the event came. The desktop knows better than we do
-// which window lies on top, so `window` counts if the pointer is over it. While a popup has grabbed the pointer, the
-// pointer may be over another window. Then our own order of the windows counts.
-Ref<Widget> under_pointer(Widget& window) {
-  const Point at = state().pointer;
-  const Ref<Widget> found = desktop().widget_at(at);
-  const bool in_popup = found && never_active(*found->top_level());
-  if (in_popup || !window.bounds().contains(at)) return found;
-  if (!window.enabled() || !window.visible()) return nullptr;
-  return Inside::descendant_at(window, at);
-}
-
 // After a double click, the next press counts as a first click again.
 bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) {
   Desktop::State& s = state();
@@ -86,7 +73,7 @@ bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) 
   const bool near = std::abs(way.x) <= double_click_reach && std::abs(way.y) <= double_click_reach;
   const auto passed = int32_t(now.time - last.time);  // can be negative, since the display guesses the times
   if (last.widget != now.widget || last.button != button) return false;
-  if (!near || passed > double_click_time) return false;
+  if (!near || passed > s.screen.value_or(display::Screen()).double_click_time) return false;
   s.last_click = {};
   return true;
 }
@@ -170,6 +157,17 @@ std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& t
 }
 
 }  // namespace
+
+// The desktop knows better than we do which window lies on top, so `window` counts if the pointer is over it. While a
+// popup has grabbed the pointer, the pointer may be over another window. Then our own order of the windows counts.
+Ref<Widget> Desktop::State::under_pointer(Widget& window) {
+  const Point at = pointer;
+  const Ref<Widget> found = desktop.widget_at(at);
+  const bool in_popup = found && never_active(*found->top_level());
+  if (in_popup || !window.bounds().contains(at)) return found;
+  if (!window.enabled() || !window.visible()) return nullptr;
+  return Inside::descendant_at(window, at);
+}
 
 // The event goes to a tracker, else to the widget that has captured the mouse, else to the widget under the pointer.
 std::optional<Message> Desktop::State::mouse_message(const Event& event) {

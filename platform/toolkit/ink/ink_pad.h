@@ -1,13 +1,14 @@
 // A widget with a picture, on which people draw with a pen or the mouse. Strokes can be erased, selected, moved and
 // deleted.
 #pragma once
+#include "platform/toolkit/fingers.h"
 #include "platform/toolkit/ink/strokes.h"
 #include "platform/toolkit/widget.h"
 
 namespace kx::ui {
 
 // `pen` has the style of the next strokes. The ink lies over the picture, and doesn't change it.
-class InkPad : public Widget {
+class InkPad : public Widget, public FollowsFinger {
  public:
   // The parent gets `pressed` by WM_COMMAND, and all other codes in notices. An answer other than 0 refuses a stroke,
   // which is dropped, or a gesture, which becomes a plain stroke. The `item` of `gestured` is 1 for a tap, 2 for the
