@@ -149,7 +149,7 @@ end event
     for name, printed in PROGRAMS.items():
         words = {"input": "hello\n"} if name == "loop" else {"stdin": subprocess.DEVNULL}
         expect(printed, programs / f"example_{name}", **words)
-        if all(valgrind):
+        if valgrind and valgrind[0]:
             Path("archive.db").unlink(missing_ok=True)
             options = ["-q", "--error-exitcode=9", "--suppressions=ignored", *([] if name == "button" else LEAKS)]
             expect(printed, *valgrind, *options, programs / f"example_{name}", **words)

@@ -42,14 +42,6 @@ std::string folder_of(const std::string& path) {
   return path.substr(0, slash + 1);
 }
 
-// Whether the name still leads to the open file.
-bool is_file_at(int fd, const std::string& path) {
-  struct stat opened;
-  struct stat named;
-  if (::fstat(fd, &opened) != 0 || ::stat(path.c_str(), &named) != 0) return false;
-  return opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
-}
-
 using Deadline = std::chrono::steady_clock::time_point;
 Deadline in_seconds(int seconds) { return std::chrono::steady_clock::now() + std::chrono::seconds(seconds); }
 
@@ -66,6 +58,13 @@ void take_lock(int fd, const std::string& path, Deadline deadline) {
 }
 
 }  // namespace
+
+bool is_file_at(int fd, const std::string& path) {
+  struct stat opened;
+  struct stat named;
+  if (::fstat(fd, &opened) != 0 || ::stat(path.c_str(), &named) != 0) return false;
+  return opened.st_dev == named.st_dev && opened.st_ino == named.st_ino;
+}
 
 // Whoever had the lock before us may have replaced the file. Then the file that we have opened is the old version, and
 // the new one is opened instead.
@@ -259,7 +258,7 @@ struct AclEntry {
 constexpr uint16_t acl_owning_group = 4;  // a tag
 
 // Gives the new version the owner, group and rights of the old one. A user may only give his files to groups to which
-// he belongs. Where the group can't be kept, its rights go to no other one.
+// he belongs. Where the group can't be kept, its rights go to no other one: the new one may do what everybody may.
 void keep_rights(int old, int fresh, const std::string& path) {
   struct stat status;
   if (::fstat(old, &status) != 0) fail(errno, path);
@@ -268,25 +267,26 @@ void keep_rights(int old, int fresh, const std::string& path) {
 
   std::vector<std::byte> acl(size_t(std::max<ssize_t>(0, ::fgetxattr(old, acl_name, /*value=*/nullptr, /*size=*/0))));
   const bool has_acl = !acl.empty() && ::fgetxattr(old, acl_name, acl.data(), acl.size()) == ssize_t(acl.size());
-  for (size_t at = sizeof(uint32_t);
-       has_acl && !same_group && at + sizeof(AclEntry) <= acl.size();) {  // behind a version
+  size_t at = sizeof(uint32_t);  // behind a version
+  while (has_acl && !same_group && at + sizeof(AclEntry) <= acl.size()) {
     AclEntry entry;
     std::memcpy(&entry, &acl[at], sizeof entry);
-    if (entry.tag == acl_owning_group) entry.rights = 0;
+    if (entry.tag == acl_owning_group) entry.rights = status.st_mode & S_IRWXO;
     std::memcpy(&acl[at], &entry, sizeof entry);
     at += sizeof entry;
   }
 
   // With another owner or group the bits that lend their rights to who runs the file would mean something else.
-  mode_t kept = 01777;
-  if (same_owner) kept |= S_ISUID;
-  if (same_group) kept |= S_ISGID;
-  else if (!has_acl) kept &= ~mode_t(S_IRWXG);  // with a list these are the most that anybody in it may do
+  mode_t mode = status.st_mode & 01777;
+  if (same_owner) mode |= status.st_mode & S_ISUID;
+  if (same_group) mode |= status.st_mode & S_ISGID;
+  const mode_t for_others = (mode & ~mode_t(S_IRWXG)) | (mode & S_IRWXO) << 3;
+  if (!same_group && !has_acl) mode = for_others;  // with a list, these bits are the most that anybody in it may do
   // The folder may have given the new file a list of its own.
   if (!has_acl) ::fremovexattr(fresh, acl_name);
-  if (::fchmod(fresh, status.st_mode & kept) != 0) fail(errno, path);
+  if (::fchmod(fresh, mode) != 0) fail(errno, path);
   if (has_acl && ::fsetxattr(fresh, acl_name, acl.data(), acl.size(), /*flags=*/0) != 0 &&
-      ::fchmod(fresh, status.st_mode & kept & ~mode_t(S_IRWXG)) != 0)
+      ::fchmod(fresh, for_others) != 0)
     fail(errno, path);
 }
 

@@ -14,6 +14,8 @@ namespace kx {
 // after a second. The lock ends with the descriptor. A program that is running can be locked too, but then only be
 // replaced.
 FileDescriptor open_locked(const std::string& path, int flags);
+// Whether the name still leads to the open file, and not to a newer version.
+bool is_file_at(int fd, const std::string& path);
 // Takes the same lock for a file that is open already, for as long as this object lives. errc::device_or_resource_busy:
 // another file has its name by now.
 class FileLock {

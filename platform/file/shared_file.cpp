@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -140,19 +141,26 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
   int flags = O_CLOEXEC | O_NONBLOCK;  // nobody waits for the other end of a pipe, which is refused below
   if (use.create) flags |= O_CREAT;
   const int access = use.write ? O_RDWR : O_RDONLY;
-  FileDescriptor file(::open(path.c_str(), flags | access, 0666));
-  // Locks need a file that can be read. One that can only be written is opened without them.
-  if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
-  struct stat status;
-  if (!file || ::fstat(file.get(), &status) != 0) return FileDescriptor();
-  if (S_ISDIR(status.st_mode) || S_ISFIFO(status.st_mode)) return FileDescriptor();
-  if (S_ISREG(status.st_mode)) {
-    if (!agree(file.get(), use)) return FileDescriptor();
-    return file;
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  while (true) {
+    FileDescriptor file(::open(path.c_str(), flags | access, 0666));
+    // Locks need a file that can be read. One that can only be written is opened without them.
+    if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
+    struct stat status;
+    if (!file || ::fstat(file.get(), &status) != 0) return FileDescriptor();
+    if (S_ISDIR(status.st_mode) || S_ISFIFO(status.st_mode)) return FileDescriptor();
+    if (!S_ISREG(status.st_mode)) {
+      // Everybody may use a device at the same time. Calls wait until the device is ready.
+      ::fcntl(file.get(), F_SETFL, ::fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);
+      return file;
+    }
+    const bool agreed = agree(file.get(), use);
+    if (agreed && is_file_at(file.get(), path)) return file;
+    // Whoever replaces the file has its lock meanwhile, and keeps writers out. The new version is there in a moment.
+    const bool is_being_replaced = agreed || (::flock(file.get(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK);
+    if (!is_being_replaced || std::chrono::steady_clock::now() >= deadline) return FileDescriptor();
+    ::usleep(1000);
   }
-  // Everybody may use a device at the same time. Calls wait until the device is ready.
-  ::fcntl(file.get(), F_SETFL, ::fcntl(file.get(), F_GETFL) & ~O_NONBLOCK);
-  return file;
 }
 
 bool delete_file(const std::string& path) {

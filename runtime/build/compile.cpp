@@ -175,11 +175,14 @@ class LibrariesInWork {
   std::map<std::string, Open> open_;
 };
 
+// The file may come and go meanwhile, so only its folder and a link of that name are followed.
 std::string file_of(std::u16string_view library) {
+  namespace fs = std::filesystem;
   std::error_code ignored;
-  const std::string path = native_path(library);
-  const std::filesystem::path file = std::filesystem::weakly_canonical(std::filesystem::absolute(path), ignored);
-  return ignored ? path : file.string();
+  const fs::path path = fs::absolute(native_path(library));
+  const fs::path target = fs::is_symlink(path, ignored) ? fs::canonical(path, ignored) : fs::path();
+  if (!target.empty()) return target.string();
+  return (fs::weakly_canonical(path.parent_path(), ignored) / path.filename()).string();
 }
 
 LibrariesInWork::LibrariesInWork(ObThis* s, std::span<const LibraryObject* const> given, std::u16string_view only) {
@@ -207,8 +210,10 @@ LibrariesInWork::LibrariesInWork(ObThis* s, std::span<const LibraryObject* const
 
 LibrariesInWork::~LibrariesInWork() {
   std::error_code ignored;
-  for (const auto& [path, open] : open_)
-    if (open.is_new && open.library) std::filesystem::remove(path, ignored);
+  for (const auto& [path, open] : open_) {
+    // Another compilation may have written it before this one had it to itself.
+    if (open.is_new && open.library && open.library->entries().empty()) std::filesystem::remove(path, ignored);
+  }
 }
 
 Library& LibrariesInWork::to_write(std::u16string_view path) {
