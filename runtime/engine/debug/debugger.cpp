@@ -24,18 +24,18 @@
 namespace kx {
 
 // How the script goes on until it stops for the debugger again; `none`: to the next breakpoint or change.
-enum class Step : uint8_t { none, into, over, out, to_line };
+enum class Stepping : uint8_t { none, into, over, out, to_line };
 
 // What the session knows of its debugger, from attaching to detaching.
 struct DebuggerState {
   DebugCallbacks callbacks;
   std::vector<std::unique_ptr<RT_BREAK>> breakpoints;
   std::vector<std::unique_ptr<RT_WATCHPOINT>> watchpoints;
-  Step step = Step::none;
+  Stepping step = Stepping::none;
   uint32_t line = 0;                  // the last line seen
   std::vector<uint32_t> lines;        // the last line seen at each level of calls
   const Frame* last_frame = nullptr;  // whose line was seen last
-  uint32_t run_to_line = 0;           // for Step::to_line
+  uint32_t run_to_line = 0;           // for Stepping::to_line
   uint32_t stepping_level = 0;        // the level of calls where the debugger last had control
   uint32_t stepping_line = 0;         // the line where the debugger last had control
   const Ins* jump = nullptr;          // where to go on after a stop, if the debugger has chosen another line
@@ -132,13 +132,13 @@ DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   return answer;
 }
 
-Step step_after(DebugAnswer answer) {
+Stepping step_after(DebugAnswer answer) {
   switch (answer) {
-    case DebugAnswer::step_into: return Step::into;
-    case DebugAnswer::step_over: return Step::over;
-    case DebugAnswer::step_out: return Step::out;
-    case DebugAnswer::run_to_line: return Step::to_line;
-    default: return Step::none;
+    case DebugAnswer::step_into: return Stepping::into;
+    case DebugAnswer::step_over: return Stepping::over;
+    case DebugAnswer::step_out: return Stepping::out;
+    case DebugAnswer::run_to_line: return Stepping::to_line;
+    default: return Stepping::none;
   }
 }
 
@@ -177,7 +177,7 @@ bool rt_stop_debug(ObThis* s) {
 }
 
 void rt_stop_at_next_line(ObThis* s) {
-  if (s->debugger) s->debugger->step = Step::into;
+  if (s->debugger) s->debugger->step = Stepping::into;
 }
 
 // ---- Breakpoints
@@ -399,7 +399,8 @@ class LineHook {
 
   // False when the debugger ends the run.
   bool run() {
-    if (session_->engine.skip_close_event) debugger_.step = Step::none;  // nobody steps through the end after a halt
+    if (session_->engine.skip_close_event)
+      debugger_.step = Stepping::none;  // nobody steps through the end after a halt
     look_ahead();
     bool go_on = true;
     const bool routine_begins = at_.pc == 0;  // this is a new call, though perhaps in the same frame as the last call
@@ -419,35 +420,35 @@ class LineHook {
   // and leaving a routine ends at the next line of its caller. No line begins with a call: when one comes on the last
   // line, the step has already stopped there.
   void look_ahead() {
-    Step& step = debugger_.step;
+    Stepping& step = debugger_.step;
     const bool steps_here = debugger_.stepping_level >= level_;  // the step began at this level, or further in
     if (!steps_here) return;
-    if (step == Step::over && is_call(opcode_) && on_last_line_) step = Step::out;
-    else if (step == Step::out && opcode_ == SM_RETURN) step = Step::into;
+    if (step == Stepping::over && is_call(opcode_) && on_last_line_) step = Stepping::out;
+    else if (step == Stepping::out && opcode_ == SM_RETURN) step = Stepping::into;
   }
 
   // False when the debugger ends the run.
   bool new_line() {
-    Step& step = debugger_.step;
-    if (step == Step::to_line && line_ == debugger_.run_to_line) {
-      step = Step::over;  // from here on, the run counts as stepping over
+    Stepping& step = debugger_.step;
+    if (step == Stepping::to_line && line_ == debugger_.run_to_line) {
+      step = Stepping::over;  // from here on, the run counts as stepping over
       debugger_.run_to_line = 0;
     }
     if (const RT_WATCHPOINT* changed = changed_watchpoint(session_)) {
       RT_BREAK stop = here(-changed->id);  // a negative id: no breakpoint has caused this stop
       stop.watchpoint = changed;
-      step = Step::none;
+      step = Stepping::none;
       return report(stop);
     }
     RT_BREAK* const hit = resumes_line() ? nullptr : find_break(session_, routine_, line_);
     if (hit) {
-      step = Step::none;
+      step = Stepping::none;
       return report(*hit);
     }
     const bool leaves_last_script = opcode_ == SM_RETURN && outermost();
-    if (step != Step::none && leaves_last_script) return report(RT_BREAK{});  // says that the last script is left
-    if (step == Step::into) return report(here(step_break_id));
-    if (step != Step::over || level_ > debugger_.stepping_level) return true;
+    if (step != Stepping::none && leaves_last_script) return report(RT_BREAK{});  // says that the last script is left
+    if (step == Stepping::into) return report(here(step_break_id));
+    if (step != Stepping::over || level_ > debugger_.stepping_level) return true;
     // When a called routine returns into the line where the step began, the rest of that line belongs to the step, too.
     if (level_ == debugger_.stepping_level && line_ == debugger_.stepping_line) return true;
     return report(here(step_break_id));
@@ -485,10 +486,10 @@ class LineHook {
     debugger_.stepping_level = level_;
     debugger_.stepping_line = line_;
     if (answer == DebugAnswer::stop) return false;
-    const bool ends = answer == DebugAnswer::step_out || (opcode_ == SM_RETURN && debugger_.step != Step::none);
+    const bool ends = answer == DebugAnswer::step_out || (opcode_ == SM_RETURN && debugger_.step != Stepping::none);
     if (ends && outermost()) {
       ask(debugger_, RT_BREAK{});
-      debugger_.step = Step::none;
+      debugger_.step = Stepping::none;
     }
     return true;
   }
@@ -678,7 +679,7 @@ void rt_debugger_stop(ObThis* s) {
 
 int32_t rt_debug_break(ObThis* s, uint32_t) {
   if (s->debugger && s->debugger->callbacks.on_break) {
-    s->debugger->step = Step::into;  // unless the answer says how to go on
+    s->debugger->step = Stepping::into;  // unless the answer says how to go on
     rt_debugger_stop(s);
   }
   ot_no_return_val(s);
