@@ -7,6 +7,7 @@ from pathlib import Path
 
 examples = Path(__file__).resolve().parent.parent / "examples"
 kx, programs = Path(sys.argv[1]).resolve(), Path(sys.argv[2]).resolve()
+os.environ["ASAN_OPTIONS"] = os.environ.get("ASAN_OPTIONS", "") + ":detect_leaks=0"  # they call libraries of others
 valgrind = [] if sys.argv[3:] and sys.argv[3] else [shutil.which("valgrind")]
 for variable in "DISPLAY", "WAYLAND_DISPLAY":
     os.environ.pop(variable, None)
