@@ -1,10 +1,50 @@
 #!/bin/sh
-# A signal that ends `kx run FILE.kxs` leaves nothing of the compiled bundle: ended.sh KX
+# How signals end `kx run FILE.kxs`: ended.sh KX. SIGHUP does so at once. SIGTERM lets the application end in order, but
+# waits only so long for scripts. Neither leaves anything of the compiled bundle.
 TMPDIR=$(mktemp -d) && export TMPDIR && cd "$TMPDIR" && mkfifo told || exit
 trap 'rm -rf "$TMPDIR"' EXIT
-printf '%s\n' '-- a.sra --' 'global type a from application' 'end type' 'event open' 'messagebox("", 1)' 'sleep(60)' \
-  'end event' > a.kxs
-"$1" run a.kxs > told &
-read -r line < told
-kill $! && wait $!
-[ $? = 143 ] && [ "$(echo *)" = "a.kxs told" ] || { ls; exit 1; }
+cat > a.kxs <<'END'
+-- a.sra --
+global type a from application
+end type
+event open
+   post endless()
+   post never()
+   open(w_main)
+end event
+event close
+   messagebox("", "close")
+end event
+subroutine endless ()
+   messagebox("", "endless")
+   while true
+   end while
+end subroutine
+subroutine never ()
+   messagebox("", "never")
+end subroutine
+-- w_main.srw --
+global type w_main from window
+end type
+event open
+   timer(1000)
+end event
+event closequery
+   messagebox("", "asked")
+end event
+event close
+   messagebox("", "window")
+end event
+END
+run() {  # KX SIGNAL STATUS OUTPUT
+  "$1" run a.kxs > told 2> errors &
+  { read -r line; kill "-$2" $!; output="$line $(tr '\n' ' ')"; } < told
+  wait $!
+  status=$?
+  [ $status = "$3" ] && [ "$output" = "$4" ] && [ "$(echo *)" = "a.kxs errors told" ] && return
+  echo "$2: status $status, $output"; ls; cat errors
+  exit 1
+}
+run "$1" HUP 129 'endless '
+run "$1" TERM 1 'endless asked window close '
+grep -q 'a.endless .*halted' errors && grep -q 'a.never .*waiting' errors

@@ -1,8 +1,5 @@
 // Servers for clients. There are two kinds: the command `kx serve`, which serves clients between the application's open
 // and close events, and programs that have a server beside other work.
-#include <sys/eventfd.h>
-#include <unistd.h>
-
 #include <csignal>
 #include <stdexcept>
 
@@ -10,6 +7,7 @@
 #include "features/network/session/messages.h"
 #include "features/network/transport/connection.h"
 #include "features/network/transport/sockets.h"
+#include "platform/thread/end_signals.h"
 #include "platform/thread/thread.h"
 #include "runtime/events/app_info.h"
 #include "runtime/h/feature.h"
@@ -20,46 +18,20 @@
 namespace kx {
 namespace {
 
-// The handler of a signal can do hardly more than write to a descriptor, so the request is sent through a descriptor.
-class StopRequest {
+// SIGHUP asks servers to read their settings again. This server ignores it.
+class IgnoresHangup {
  public:
-  StopRequest() {
-    event_ = ::eventfd(0, EFD_CLOEXEC);
+  IgnoresHangup() {
     struct sigaction action {};
-    action.sa_handler = [](int) { set(); };
+    action.sa_handler = [](int) {};  // not SIG_IGN, which the programs that scripts start would inherit
     action.sa_flags = SA_RESTART;
-    ::sigaction(SIGTERM, &action, &old_[0]);
-    ::sigaction(SIGINT, &action, &old_[1]);
-    action.sa_handler = [](int) {};  // SIGHUP asks servers to read their settings again; this server ignores it
-    ::sigaction(SIGHUP, &action, &old_[2]);
+    ::sigaction(SIGHUP, &action, &before_);
   }
-  ~StopRequest() {
-    ::sigaction(SIGTERM, &old_[0], nullptr);
-    ::sigaction(SIGINT, &old_[1], nullptr);
-    ::sigaction(SIGHUP, &old_[2], nullptr);
-    ::close(event_);
-  }
-  static void set() {
-    const uint64_t one = 1;
-    if (::write(event_, &one, sizeof one) < 0) return;
-  }
-  static void wait() {
-    uint64_t count;
-    while (::read(event_, &count, sizeof count) < 0 && errno == EINTR) {}
-  }
+  ~IgnoresHangup() { ::sigaction(SIGHUP, &before_, nullptr); }
 
  private:
-  static inline int event_ = -1;
-  struct sigaction old_[3];
+  struct sigaction before_ {};
 };
-
-// False when the time that scripts have to finish (time_to_finish) is over before a stop is requested.
-bool stops_in_time(const std::stop_token& stop) {
-  std::mutex nothing;
-  std::condition_variable_any pause;
-  std::unique_lock lock(nothing);
-  return pause.wait_for(lock, stop, time_to_finish, [&] { return stop.stop_requested(); });
-}
 
 // Makes sure that an application that is ending doesn't hang, until its session has ended.
 struct Ending : FeatureState {
@@ -74,9 +46,10 @@ struct Ending : FeatureState {
     });
   }
   // The application runs again, and mustn't be halted.
-  void call_off(ObProcessMgr& manager) {
+  void call_off(ObSession& main, ObProcessMgr& manager) {
     watch = {};
-    manager.hurry(/*on=*/false);
+    main.calm();
+    for (const auto& session : manager.sessions()) session->calm();
   }
 };
 
@@ -218,25 +191,25 @@ HostedServer* kx_make_listener(ObThis* s, const char* address, const char* setti
 }
 
 void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failure) try {
-  StopRequest stop;
+  const IgnoresHangup ignores_hangup;
+  EndSignals stop({SIGTERM, SIGINT});
   std::atomic<bool> stopping{false};
   Ending& ending = state_of<Ending>(s);
-  ClientListener listener(s, options.address, options.settings, StopRequest::set);
+  ClientListener listener(s, options.address, options.settings, [&stop] { stop.stop_waiting(); });
   options.ready(listener.address());
 
-  std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token loop_has_ended) {
-    StopRequest::wait();
+  std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token) {
+    stop.wait();
     stopping = true;
     ending.begin(session, ob_get_process_mgr(s));
     listener.refuse();                                 // at once, since the session may still have work
     session->addRequest(std::make_shared<Nothing>());  // the loop looks at the condition after each request
-    if (!stops_in_time(loop_has_ended)) session->refuseLocalPosts();  // an event that posts itself would go on for ever
   });
   FN_DoMessageLoop(s, [&] { return stopping.load(); });
-  StopRequest::set();  // the loop may have ended by itself
+  stop.stop_waiting();  // the loop may have ended by itself
   waiting = {};
   listener.end();
-  if (s->app_info->restart) ending.call_off(ob_get_process_mgr(s));
+  if (s->app_info->restart) ending.call_off(*ob_get_session_object(s), ob_get_process_mgr(s));
 } catch (const std::runtime_error& e) {
   failure = e.what();
 }

@@ -66,6 +66,14 @@ void end_applications(bool logout) {
   for (ObThis* const s : applications) end_application(s, logout);
 }
 
+// No script is halted while a person is asked whether the application may end.
+void note_question(std::optional<bool> agreed) {
+  ObThis* const s = rt_get_current_this();
+  if (!s) return;
+  if (agreed) ob_get_process_mgr(s).endQuestion(*agreed);
+  else ob_get_process_mgr(s).beginQuestion();
+}
+
 // Other programs reach an application's windows only where the settings say so (docs/automation.md).
 void offer_to_programs(ObThis* s) {
   if (s->app_info->hosted || get_setting(u"automation", u"windows", u"no") != u"yes") return;
@@ -93,6 +101,7 @@ bool Windows::end_with_user(ObThis* s) {
   ObThis* const root = s ? root_session(s) : nullptr;
   if (!root || !root->app_info || !s->app_info) return false;
   ui::desktop().end_applications = end_applications;
+  ui::desktop().on_end_asked = note_question;
   const bool hosted = root->app_info->hosted;
   if (!hosted) ui::desktop().join_session();  // the user's login session, which asks the windows before it ends
   return !hosted;
@@ -125,6 +134,8 @@ void Windows::clear_status() {
 }
 
 bool Windows::has_user() const { return ui::desktop().has_user(); }
+
+void Windows::end_all() { ui::desktop().end_session(/*logout=*/false); }
 
 void Windows::close_all() {
   const bool was_dropping = std::exchange(dropping_all_, true);    // ending a window may lead here again

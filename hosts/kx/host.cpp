@@ -7,11 +7,10 @@ namespace kx {
 int host_command(Words words) {
   if (words.size() < 2 || words.size() > 3) throw CommandError("kx host: an address and a folder, please");
   fit_into_limit();
-  using Serve = void (*)(const char* address, const char* folder, const char* settings);
+  using Serve = int (*)(const char* address, const char* folder, const char* settings);
   const auto serve = reinterpret_cast<Serve>(needed_function(u"libkxcomponents.so", "kx_host_components"));
   const UnreadOutput output;
-  serve(words[0], words[1], words.size() > 2 ? words[2] : "");
-  return 0;
+  return serve(words[0], words[1], words.size() > 2 ? words[2] : "");
 }
 
 }  // namespace kx

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "platform/display/inside.h"
+#include "platform/thread/end_signals.h"
 
 namespace kx::display {
 namespace {
@@ -45,17 +46,20 @@ void end_at_once() {
   ::kill(::getpid(), SIGTERM);
 }
 
-// The first SIGTERM asks the windows. If nobody has heard the question for a while, a script may be in an endless loop,
-// and a further SIGTERM ends the process.
+// SIGTERM asks the windows, if there are any that a person sees. Whoever has heard the signal before hears it, too: he
+// lets no script run for ever. Where there is nobody, a further SIGTERM ends the process when the question wasn't heard
+// for a while.
 gboolean on_sigterm(void*) {
+  const bool has_limits = EndSignals::are_heard_by(usual_end);
+  const bool has_windows = std::ranges::any_of(members, shows_windows);
+  if (has_limits) EndSignals::raise(/*asks_windows=*/question || has_windows);
   if (question) {
-    const bool is_deaf = !question->heard && g_get_monotonic_time() - question->asked > patience;
+    const bool is_deaf = !has_limits && !question->heard && g_get_monotonic_time() - question->asked > patience;
     if (is_deaf) end_at_once();
     return G_SOURCE_CONTINUE;
   }
-  const bool has_windows = std::ranges::any_of(members, shows_windows);
   if (!has_windows) {  // nothing to lose
-    end_at_once();
+    if (!has_limits) end_at_once();
     return G_SOURCE_CONTINUE;
   }
   ask_to_end(/*logout=*/false, [](bool agreed) {
@@ -72,7 +76,7 @@ void hear_sigterm() {
   if (now.sa_flags & SA_SIGINFO) return;  // a handler, of the kind that isn't in `sa_handler`
   const bool is_usual = now.sa_handler == SIG_DFL;
   const bool is_for_once = now.sa_flags & int(SA_RESETHAND);
-  if (!is_usual && !is_for_once) return;
+  if (!is_usual && !is_for_once && !EndSignals::are_heard_by(now)) return;
   usual_end = now;
   g_unix_signal_add(SIGTERM, on_sigterm, nullptr);
   ::sigaction(SIGTERM, nullptr, &own_end);

@@ -91,6 +91,9 @@ class Desktop {
   // Ends the thread's applications: when all windows have agreed, or when the desktop is gone for good, in which case
   // nobody is asked.
   std::function<void(bool logout)> end_applications;
+  // Hears when the windows are asked, which may take a person long, and then whether they have agreed.
+  std::function<void(std::optional<bool> agreed)> on_end_asked;
+  bool end_session(bool logout);  // asks this thread's windows, and ends its applications unless one refuses
 
   struct State;  // only for the toolkit's own files; see core/inside.h
   State& state() const { return *state_; }

@@ -94,6 +94,7 @@ class ObInprocRequest final : public ObRequest {
   int32_t abort(ObThis*) override;
   void cancel(ObThis*) override;
   bool isSync() const override { return channel->call.reply_wanted; }
+  std::u16string name(ObThis*) const override;
 
   const std::shared_ptr<OB_MARSHALING> channel;
 };

@@ -179,6 +179,14 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   return queue_done;
 }
 
+std::u16string ObInprocRequest::name(ObThis* s) const {
+  const RemoteCall& call = channel->call;
+  OB_OBJECT_BASE* const object = call.kind == RemoteCall::call ? channel->getTarget(s) : nullptr;
+  if (!object) return {};
+  const ClassPlace type = class_place(s, object->getClassInfo()->handle());
+  return call.name.empty() ? full_name(s, type, call.number) : std::u16string(type.name()) + u"." + call.name;
+}
+
 // Runs when `execute` has thrown a C++ exception.
 int32_t ObInprocRequest::abort(ObThis* s) {
   channel->sendErrorReply(s, failure(s, channel->call.kind));

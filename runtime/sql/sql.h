@@ -41,6 +41,9 @@ bool begin_database_work(ObThis*);
 bool has_open_work(ObThis*);  // something has changed in the databases that isn't committed yet
 // COMMIT or ROLLBACK on each of the session's connections; false when one of them has failed.
 bool end_database_work(ObThis*, bool keep);
+// The client has gone for whom the session works: what he has left open ends as at a DISCONNECT, before the session's
+// last scripts run. They could commit it, or wait for what it has locked.
+void end_left_work(ObThis*);
 // Whether the session has the connections that its scripts want. Servers are asked after a failure, or if `ask`.
 bool has_connection(ObThis*, bool ask);
 

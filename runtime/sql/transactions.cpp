@@ -253,6 +253,14 @@ bool end_database_work(ObThis* s, bool keep) {
   return done;
 }
 
+void end_left_work(ObThis* s) {
+  for (Transaction& t : state(s).transactions) {
+    if (t.autocommit) continue;
+    finish_work(t);
+    t.connection->begin();
+  }
+}
+
 bool has_open_work(ObThis* s) {
   return std::ranges::any_of(state(s).transactions, [](const Transaction& t) { return t.connection->has_changes(); });
 }

@@ -79,12 +79,12 @@ class ComponentHost : public testing::Test {
   }
   // In order, whatever has happened before.
   void TearDown() override { stop(); }
-  void stop() {
+  void stop(int expected = 0) {
     if (!process_) return;
     int status = -1;
     kill(process_, SIGTERM);
     waitpid(std::exchange(process_, 0), &status, 0);
-    EXPECT_EQ(status, 0) << read_whole_file(file("log")).value_or("");
+    EXPECT_EQ(status, expected << 8) << read_whole_file(file("log")).value_or("");
   }
 
   // The host reads its certificates again; the log tells what has come of it.
@@ -396,7 +396,7 @@ struct Attempt {
 
 TEST_F(ComponentHost, AnswersHostileClientsAndGoesOn) {
   add_component("demo/n_calc", "calc", calc);
-  start();
+  start("MaxMessage=100000");
   for (const auto& [user, password] :
        {std::pair("ann", "Word"), {"ann", ""}, {"", ""}, {"bob", "word"}, {"ann:x", "word"}})
     EXPECT_EQ(ask(manager(), "createSession", {user, password}), nullptr) << user;
@@ -424,6 +424,7 @@ TEST_F(ComponentHost, AnswersHostileClientsAndGoesOn) {
                               {"of_part", {std::string("x"), 0u, orb::Octets{'1', '2'}, huge}, orb::marshal},
                               {"of_rows", {uint32_t(huge), 0u}, orb::marshal},
                               {"of_rows", {1u, uint32_t(huge)}, orb::marshal},
+                              {"_get_calls", {std::string(100'000, 'x')}, orb::user_exception},  // nobody repeats it
                               {"_get_calls", {}, orb::fine}};
   for (const Attempt& attempt : attempts) {
     orb::Stream s;
@@ -434,6 +435,7 @@ TEST_F(ComponentHost, AnswersHostileClientsAndGoesOn) {
   for (int i = 1; i < 1000; ++i) ASSERT_TRUE(ask(component, "create", {})) << i;
   EXPECT_FALSE(ask(component, "create", {}));
   EXPECT_TRUE(ask(factory("demo/n_calc"), "create", {}));
+  EXPECT_NE(read_whole_file(file("log")).value_or("").find("ann, from 127.0.0.1"), std::string::npos);
 }
 
 std::string text_of_cell(const ResultCell& cell) {
@@ -584,6 +586,13 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
     marks = call(object, "marks", {});
   }
   EXPECT_EQ(marks, "3 1 0");
+
+  // Nor does the host's own end keep what is open.
+  orb::Stream work;
+  EXPECT_EQ(orb::invoke(object, "open_work", work), orb::fine);
+  stop(/*expected=*/1);  // the endless script is halted only now
+  start();
+  EXPECT_EQ(call(ask(factory("demo/n_leaver"), "create", {}), "marks", {}), "4 1 0");
 }
 
 // TRANSIENT would mean that they haven't run.

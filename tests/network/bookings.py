@@ -69,7 +69,11 @@ class Storm:
         with open("log", "w") as log: self.server = subprocess.Popen([kx, *words], stdout=log, stderr=subprocess.STDOUT)
         self.started.append(self.server)
         while "listening on" not in Path("log").read_text():
-            if self.server.poll() is not None: raise AssertionError(f"the server doesn't start: {Path('log').read_text()}")
+            if self.server.poll() is not None:
+                if "in use" in Path("log").read_text():                        # by a connection of somebody else
+                    time.sleep(0.5)
+                    return self.start_server()
+                raise AssertionError(f"the server doesn't start: {Path('log').read_text()}")
             time.sleep(0.02)
 
     def end_server(self, by):

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
 """kx serve as a whole: its own clients over each transport, and clients made of bytes, some of which mean harm."""
-import os, random, re, subprocess, sys, tempfile, time
+import contextlib, os, random, re, sqlite3, subprocess, sys, tempfile, time
 from pathlib import Path
 
 sys.dont_write_bytecode = True
@@ -540,7 +540,62 @@ def every_end_has_its_event():
         Path("asked").touch()
         assert bob.receive()[3].value() == "done"
     assert server.status == 0 and "inside has gone" in server.lines, server.lines
-    assert [next(word for word in ("MaxMessage", "eve") if word in line) for line in server.log] == ["MaxMessage", "eve"], server.log
+    assert [line.split()[0] for line in server.log] == ["ann,", "eve,"], server.log
+
+
+LEFT = """
+-- shop.sra --
+global type shop from application
+end type
+event connectionend
+   messagebox("", userid + " has gone")
+end event
+-- n_till.sru --
+global type n_till from nonvisualobject
+   transaction db
+end type
+event constructor
+   db = create transaction
+   db.dbms = "sqlite"
+   db.database = "till.db"
+   connect using db;
+end event
+event destructor
+   commit using db;
+end event
+function long sell (string what)
+   insert into sold values (:what) using db;
+   return db.sqlcode
+end function
+subroutine wait_long ()
+   messagebox("", "waits")
+   sleep(1000)
+end subroutine
+subroutine never ()
+   messagebox("", "never")
+end subroutine
+"""
+
+
+def what_clients_leave():
+    """Only one that leaves in order leaves it to the last scripts to commit. What it has posted doesn't hold up the end."""
+    Path("left.kxs").write_text(LEFT)
+    with contextlib.closing(sqlite3.connect("till.db")) as db: db.execute("create table sold (what text)")
+    with Server(kx, "left.kxs") as server:
+        for user in "ann", "bob", "eve":
+            client = Peer(server.port)
+            client.login(user)
+            till = client.create("n_till")
+            assert client.call(till, "sell", string(user)) == 0
+            if user == "ann": client.socket.close()
+            elif user == "bob": client.disconnect()
+            if user != "eve": server.await_lines(user + " has gone")
+        for function in "wait_long", "never":
+            client.send(INVOKE_ASYNC, text(QUEUE) + struct.pack(">I", till) + text(function) + text("") + b"\0\0")
+        server.await_lines("waits")
+    assert server.status == 1 and server.lines[-1] == "eve has gone", server.lines
+    assert [line.split()[0] for line in server.log] == ["n_till.wait_long", "n_till.never"], server.log
+    with contextlib.closing(sqlite3.connect("till.db")) as db: assert db.execute("select * from sold").fetchall() == [("bob",)]
 
 
 def another_server_does_not_answer():
@@ -725,6 +780,7 @@ with tempfile.TemporaryDirectory() as folder:
     leaving()
     endless_scripts()
     every_end_has_its_event()
+    what_clients_leave()
     another_server_does_not_answer()
     functions_end_before_their_session()
     vanished_gateway()

@@ -327,6 +327,7 @@ Instance::~Instance() {
     if (component->settings.debug) rt_stop_debug(s_);
     api::forget(api::handle_of(s_));
     FN_RuntimeDestroy(s_);
+    if (session_->hasLostWork()) endings().lost_work = true;
   });
   log_step(u"destroy", true);
 }
@@ -432,6 +433,7 @@ bool Instance::canReuse() {
           [&] { reusable = trigger(u"kxm_component_canbepooled").value_or(0) != 0; });
   log_step(u"canreuse", !signalled_);
   forget_error();
+  session_->calm();  // it may have been hurried
   if (!reusable || has_connection(s_, /*ask=*/false)) return reusable;
   log_line(u"An object of %s has no database, and ends.", component->settings.full_name);
   component->database_lost();
@@ -454,7 +456,7 @@ void Instance::drop_work() {
   const Visit visit(*this);
   if (!visit) return;
   end_transactions();
-  end_database_work(s_, /*keep=*/false);
+  end_left_work(s_);
 }
 
 void Instance::halt() {

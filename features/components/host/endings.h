@@ -3,6 +3,7 @@
 #pragma once
 #include <pthread.h>
 
+#include <atomic>
 #include <functional>
 #include <future>
 #include <list>
@@ -25,6 +26,7 @@ class Endings {
   bool all_done();
   // To be called every second: halts scripts for which nobody waits and that have run for too long.
   void hurry();
+  std::atomic<bool> lost_work = false;  // a last script was halted, for which nobody waits
 
  private:
   struct Entry {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "features/components/host/endings.h"
 #include "features/components/host/server.h"
 #include "features/network/transport/properties.h"
 #include "features/network/transport/sockets.h"
@@ -135,8 +136,9 @@ ComponentServer::ComponentServer(const char* address, const char* folder, const 
 
 }  // namespace
 
-// Returns when the process has been told to end and everything has ended in order; throws when it can't begin.
-extern "C" void kx_host_components(const char* address, const char* folder, const char* settings) {
+// Returns when the process has been told to end and everything has ended, with its exit status: 1 if a script was
+// halted for which nobody waits. Throws when it can't begin.
+extern "C" int kx_host_components(const char* address, const char* folder, const char* settings) {
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
   const sigset_t signals = block_signals();
@@ -150,6 +152,7 @@ extern "C" void kx_host_components(const char* address, const char* folder, cons
     if (signal == SIGHUP) read_certificates_again();
   } while (signal != SIGTERM && signal != SIGINT);
   if (!server.end()) end_process_with_hanging_call();
+  return endings().lost_work;
 }
 
 }  // namespace kx::components

@@ -68,13 +68,25 @@ std::string home_of(const std::string& component) {
 
 constexpr char factory_id[] = "IDL:SessionManager/Factory:1.0";
 
-// Refused logins are logged, but a flood of them doesn't fill the log.
-void log_refusal(std::string_view user, const orb::Caller& caller, std::u16string_view why) {
+// What a client has done wrong is logged, but a flood of that doesn't fill the log.
+void log_client(std::u16string_view user, const orb::Caller& caller, std::u16string_view what) {
   const size_t second_colon = caller.address.find(':', caller.address.find(':') + 1);  // of giop:tcp:HOST:PORT
-  const std::u16string line = format_text(u"%s, from %s, was refused: %s", to_utf16(user.substr(0, 100)),
-                                          to_utf16(caller.address.substr(second_colon + 1)), why);
+  const std::u16string line =
+      format_text(u"%s, from %s, %s", user.substr(0, 100), to_utf16(caller.address.substr(second_colon + 1)), what);
   if (log_everything()) write_log(line);
-  else write_log_sparingly(line, why);
+  else write_log_sparingly(line, what);
+}
+void log_refusal(std::string_view user, const orb::Caller& caller, const char16_t* why) {
+  log_client(to_utf16(user), caller, std::u16string(u"was refused: ") + why);
+}
+
+// Clients ask again after a system exception, so this is answered like the error of a script.
+void refuse_too_long(orb::Stream& stream, const std::u16string& user, const orb::Caller& caller) {
+  log_client(user, caller, u"has sent a call that is longer than MaxMessage");
+  ErrorStruct error;
+  error.number = int16_t(rt_normalize_error_id(err_message_too_long));
+  error.text = format_message(err_message_too_long, orb::longest_message());
+  write_runtime_error(stream, error);
 }
 
 }  // namespace
@@ -386,12 +398,12 @@ bool Server::add(const std::shared_ptr<Login>& login) {
 }
 
 void Server::remove(const std::shared_ptr<Login>& login, bool has_gone) {
-  if (!has_gone) end(login, Cause::client_leaves);
+  if (!has_gone) end(login, /*client_leaves=*/true);
   {
     const std::lock_guard lock(mutex_);
     std::erase(logins_, login);
   }
-  if (has_gone) endings().add([this, login] { end(login, Cause::client_has_gone); });
+  if (has_gone) endings().add([this, login] { end(login, /*client_leaves=*/false); });
 }
 
 // ---- What a login can reach
@@ -495,6 +507,7 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
   seat->reference = orb::serve({"IDL:" + to_utf8(component->settings.full_name) + ":1.0"},
                                [login, seat](orb::Stream& s, std::string_view operation, const orb::Caller& by) {
                                  login->use(by);
+                                 if (s.status == orb::too_long) return refuse_too_long(s, login->client.user.name, by);
                                  if (!by.transaction) return seat->serve(s, operation, login->client);
                                  std::shared_ptr<Transaction> wanted = login->transactions.find(by.transaction);
                                  if (!wanted) return s.fail(orb::invalid_transaction);
@@ -509,7 +522,7 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
 
 // Ends a login with its objects. The ORB keeps the handler of an object, and with it login and seat, until the object's
 // last call has ended.
-void Server::end(const std::shared_ptr<Login>& login, Cause cause) {
+void Server::end(const std::shared_ptr<Login>& login, bool client_leaves) {
   std::vector<std::shared_ptr<Seat>> seats;
   {
     const std::lock_guard lock(login->mutex);
@@ -523,8 +536,8 @@ void Server::end(const std::shared_ptr<Login>& login, Cause cause) {
   }
   for (const auto& seat : seats) orb::withdraw(seat->reference);
   login->transactions.end_all();
-  // Scripts that run now may need what the client has left locked in databases.
-  if (cause == Cause::client_has_gone)
+  // Only a client that leaves in order leaves it to the last scripts what becomes of open work.
+  if (!client_leaves)
     for (const auto& seat : seats) seat->drop_work();
 
   // The objects end one after the other. But one that takes long may wait for what the next one has locked. And a
@@ -532,8 +545,8 @@ void Server::end(const std::shared_ptr<Login>& login, Cause cause) {
   constexpr std::chrono::seconds turn{1};
   const SteadyClock::time_point patience = SteadyClock::now() + time_to_finish;
   for (const auto& seat : seats) {
-    if (cause == Cause::client_leaves && seat->is_busy()) seat->halt();  // another call of the client
-    const std::future<void> done = endings().add([seat] { seat->end(); }, /*awaited=*/cause == Cause::client_leaves);
+    if (client_leaves && seat->is_busy()) seat->halt();  // another call of the client
+    const std::future<void> done = endings().add([seat] { seat->end(); }, /*awaited=*/client_leaves);
     done.wait_until(std::min(SteadyClock::now() + turn, patience));
   }
 }
@@ -616,6 +629,7 @@ bool Server::close() {
   const SteadyClock::time_point begun = SteadyClock::now();
   orb::refuse_callers();
   sweeper_ = {};
+  endings().lost_work = false;  // only the end counts
   guesses_->end();
   std::vector<std::shared_ptr<Login>> logins;
   {
@@ -634,7 +648,8 @@ bool Server::close() {
   // The objects end side by side, and each script has the same time again.
   std::atomic<bool> hangs = false;
   const std::jthread watch = ob_start_hurrying([&] { hangs = !ob_hurry_all(object_sessions().all(), begun); });
-  for (const std::shared_ptr<Login>& login : logins) endings().add([this, login] { end(login, Cause::server_ends); });
+  for (const std::shared_ptr<Login>& login : logins)
+    endings().add([this, login] { end(login, /*client_leaves=*/false); });
   for (const auto& [name, component] : components_) component->retire();  // no call is left that could change the list
   while (!endings().all_done()) {
     if (hangs) return false;

@@ -49,8 +49,7 @@ class Server {
   void end_unused(std::chrono::steady_clock::duration unused_for);
   void end_left();   // ends the logins whose clients have gone without a word
   bool make_room();  // ends the login that wasn't used for longest, of those without a connection; false: there is none
-  enum class Cause { client_leaves, client_has_gone, server_ends };
-  void end(const std::shared_ptr<Login>&, Cause);
+  void end(const std::shared_ptr<Login>&, bool client_leaves);  // false: the client has gone, or the host ends
 
   const Repository repository_;
   const Limits limits_;

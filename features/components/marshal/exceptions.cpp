@@ -164,6 +164,8 @@ void write_exception(ObThis* s, orb::Stream& to, OB_OBJECT_BASE& exception, std:
 ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrivals,
                                  const std::shared_ptr<ComponentLink>& link,
                                  const std::function<bool()>& is_script_component) {
+  // Nobody should try that again, so it is no system exception for scripts.
+  if (from.status == orb::too_long) return {_rt_build_error_struct(s, err_message_too_long, orb::longest_message())};
   if (from.status != orb::user_exception) {
     const SystemException& known = find_system_exception(orb::Status(from.status), &SystemException::status);
     const std::u16string name = u"CORBA_" + std::u16string(known.name);

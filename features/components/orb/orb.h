@@ -29,7 +29,7 @@ using Item =
     std::variant<int16_t, uint16_t, int32_t, uint32_t, int64_t, float, double, bool, char, std::string, Octets, Ref>;
 
 // How a call has ended. user_exception: the code of the called object has thrown. All from bad_context on are system
-// exceptions: the call itself has failed.
+// exceptions: the call itself has failed. too_long: the message has more bytes than this end takes, and wasn't kept.
 // clang-format off
 enum Status : uint32_t {
   fine = 0, user_exception = 1, bad_context = 2, bad_inv_order = 3, bad_param = 4, bad_operation = 5,
@@ -37,7 +37,7 @@ enum Status : uint32_t {
   intf_repos = 12, inv_flag = 13, inv_ident = 14, inv_objref = 15, invalid_transaction = 16, initialize = 17,
   marshal = 18, no_implement = 19, no_memory = 20, no_resources = 21, no_response = 22, no_permission = 23,
   obj_adapter = 24, object_not_exist = 25, persist_store = 26, transaction_required = 27,
-  transaction_rolledback = 28, transient = 29, unknown = 30
+  transaction_rolledback = 28, transient = 29, unknown = 30, too_long = 31
 };
 // clang-format on
 
@@ -121,6 +121,7 @@ void admit_caller();
 // Options are words in pairs: "-ORBendPoint", "giop:tcp:127.0.0.1:4711". The first call starts the ORB, and the options
 // of later calls are ignored. False when the ORB can't be started with these options.
 bool start(std::vector<std::string> options = {});
+uint32_t longest_message();  // the option "-ORBgiopMaxMsgSize", in bytes
 // From now on no call of another process begins: its caller hears TRANSIENT. Calls within the process go on.
 void refuse_callers();
 // Waits until the answers to all calls have been sent, or the time is over. The ORB itself only waits for the calls,

@@ -3,6 +3,9 @@
 
 #include <omniORB4/internal/objectAdapter.h>
 
+#include <algorithm>
+#include <atomic>
+#include <cstdlib>
 #include <mutex>
 #include <utility>
 
@@ -12,13 +15,14 @@ namespace {
 std::mutex process_mutex;  // guards `running` and `stopped`
 CORBA::ORB_var running;    // nil before start() and after stop()
 bool stopped = false;
+std::atomic<uint32_t> most_bytes{16 << 20};  // of a message
 
 // With its default settings, omniORB 4.2.5 spins for ever after one odd message. With a pool of threads it doesn't, but
 // then it crashes now and then unless a connection has one thread at a time. A peer that stalls holds a thread, so the
-// pool is large. The list has names and values in turn; the message size is in bytes.
+// pool is large. The list has names and values in turn.
 // clang-format off
 constexpr const char* settings[] = {
-    "-ORBnativeCharCodeSet", "UTF-8", "-ORBgiopMaxMsgSize", "16777216", "-ORBthreadPerConnectionPolicy", "0",
+    "-ORBnativeCharCodeSet", "UTF-8", "-ORBthreadPerConnectionPolicy", "0",
     "-ORBmaxServerThreadPerConnection", "1", "-ORBmaxServerThreadPoolSize", "10000",
     "-ORBresolveNamesForTransportRules", "0",  // certificates are compared with names, not with addresses
     "-ORBtraceLevel", "0"};                    // peers could fill the log
@@ -45,6 +49,11 @@ bool start(std::vector<std::string> options) {
   std::vector<std::string> words{"kx"};
   words.insert(words.end(), std::begin(settings), std::end(settings));
   words.insert(words.end(), options.begin(), options.end());
+  // The ORB would end the connection, and the other side would try again. We pass a longer message over (stream.cpp),
+  // and say so.
+  const auto size = std::ranges::find(words, "-ORBgiopMaxMsgSize");
+  if (size != words.end() && size + 1 != words.end()) most_bytes = uint32_t(std::strtoul(size[1].c_str(), nullptr, 10));
+  words.insert(words.end(), {"-ORBgiopMaxMsgSize", std::to_string(std::max<uint32_t>(most_bytes, 1 << 30))});
   // The ORB wants the words like the arguments of main().
   std::vector<char*> arguments;
   for (std::string& word : words) arguments.push_back(word.data());
@@ -63,6 +72,8 @@ bool start(std::vector<std::string> options) {
   omniORB::installCommFailureExceptionHandler(nullptr, give_up<CORBA::COMM_FAILURE>);
   return true;
 }
+
+uint32_t longest_message() { return most_bytes; }
 
 CORBA::ORB_ptr the_orb() {
   if (!start()) throw CORBA::INITIALIZE();

@@ -31,6 +31,7 @@ uint32_t status_of(const CORBA::SystemException& e) {
 
 // COMPLETED_MAYBE: whether the call has been carried out isn't known here.
 void throw_system(uint32_t status) {
+  if (status == too_long) throw CORBA::IMP_LIMIT(0, CORBA::COMPLETED_NO);
 #define X(code, name) \
   if (status == code) throw CORBA::name(0, CORBA::COMPLETED_MAYBE);
   SYSTEM_EXCEPTIONS(X)
@@ -95,7 +96,7 @@ struct Call : omniCallDescriptor {
   void userException(cdrStream& from, omni::IOP_C* client, const char* id) override {
     stream.exception_id = id;
     StreamAccess::take(stream, from);
-    stream.status = user_exception;
+    if (stream.status != too_long) stream.status = user_exception;
     if (client) client->RequestCompleted();
   }
   Stream& stream;
@@ -109,7 +110,7 @@ void StreamAccess::send(const Stream& stream, cdrStream& to) {
 
 // Copies what is left of a message, fragment by fragment. Numbers are padded to multiples of their size, counted from
 // the beginning of the message. So the copy must begin as far behind a multiple of eight as the original does, which
-// depends on the version of the protocol.
+// depends on the version of the protocol. A message that is too long is read to its end, since the connection goes on.
 void StreamAccess::take(Stream& stream, cdrStream& from) {
   if (!stream.in_) stream.in_ = std::make_shared<cdrMemoryStream>();
   cdrMemoryStream& in = *stream.in_;
@@ -118,6 +119,7 @@ void StreamAccess::take(Stream& stream, cdrStream& from) {
   in.setByteSwapFlag(from.unmarshal_byte_swap() != omni::myByteOrder);
   in.TCS_C(from.TCS_C());  // the character set of its texts
   size_t lead = 0;         // bytes in front of the copy, for its distance from a multiple of 8
+  bool fits = true;
   for (bool first = true; from.checkInputOverrun(1, 1); first = false) {
     CORBA::Octet octet;
     try {
@@ -130,13 +132,20 @@ void StreamAccess::take(Stream& stream, cdrStream& from) {
       lead = (phase() + 7) % 8;  // where this octet lay: one byte before the next one
       while (in.bufSize() < lead) in.marshalOctet(0);
     }
-    in.marshalOctet(octet);
-    if (in.bufSize() % 8 != phase()) throw CORBA::IMP_LIMIT();  // GIOP 1.1 pads each fragment by itself
-
     // The rest of the piece is copied at once.
     const size_t size = Buffered::in(from);
-    in.put_octet_array(static_cast<CORBA::Octet*>(from.inPtr()), int(size));
+    fits = fits && in.bufSize() + size < longest_message();
+    if (fits) {
+      in.marshalOctet(octet);
+      if (in.bufSize() % 8 != phase()) throw CORBA::IMP_LIMIT();  // GIOP 1.1 pads each fragment by itself
+      in.put_octet_array(static_cast<CORBA::Octet*>(from.inPtr()), int(size));
+    }
     from.skipInput(CORBA::ULong(size));
+  }
+  if (!fits) {
+    stream.in_.reset();
+    stream.status = too_long;
+    return;
   }
   in.rewindInputPtr();
   in.skipInput(CORBA::ULong(lead));

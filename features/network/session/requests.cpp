@@ -16,6 +16,7 @@
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/application.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
@@ -94,6 +95,14 @@ DKX_SessionRequest::~DKX_SessionRequest() {
 bool DKX_SessionRequest::comesTooLate() const {
   const bool needs_client = kind_ != create_session && kind_ != disconnect_session;
   return connection_->listener && needs_client && !service_->privilege_;
+}
+
+std::u16string DKX_SessionRequest::name(ObThis*) const {
+  if (kind_ != invoke_async) return {};
+  SMIMSG_READER reader = reader_;
+  const OB_OBJECT_BASE* const object = service_->findObject(reader.readULong());
+  const std::u16string function = reader.readText();
+  return object ? std::u16string(object->getClassName()) + u"." + function : function;
 }
 
 int32_t DKX_SessionRequest::execute(ObThis* s) {
@@ -220,6 +229,7 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
                                     client_.connect_string, /*session=*/connection_.id, result, error.code);
   };
   report(SMI_TRACE::smi_calls, /*error=*/{}, smi_begins);
+  if (!leaves_) end_left_work(s);  // only a client that leaves in order leaves that to the last scripts
   releaseObjects(s);
   privilege_ = noconnectprivilege;
   const SmiError error = state_of<ServedClient>(s).leave(s);

@@ -20,6 +20,7 @@ class DKX_SessionRequest final : public ObOutsideRequest {
   // before the peer's session ends.
   bool isSync() const override { return kind_ != invoke_async && kind_ != disconnect_session; }
   bool isEnd() const override { return kind_ == disconnect_session; }
+  std::u16string name(ObThis*) const override;
 
  private:
   bool comesTooLate() const;

@@ -274,12 +274,8 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
 void DKX_SESSION_SERVICE::hurry(bool peer_has_gone) {
   if (peer_has_gone && !leaves_) abandoned_ = true;
   if (!abandoned_) return;
-  const bool is_first_time = !std::exchange(hurried_, true);
-  for (const auto& session : {this->session(), web_session_.load().lock()}) {
-    if (!session) continue;
-    session->hurry();
-    if (!is_first_time) session->refuseLocalPosts();  // an event that posts itself would go on for ever
-  }
+  for (const auto& session : {this->session(), web_session_.load().lock()})
+    if (session) session->hurry();
 }
 
 // Tells the session to end after all its other requests. False when there is no session.

@@ -50,6 +50,10 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void forceDisconnect(std::u16string_view requester) override;
   void hurry(bool peer_has_gone) override;
   bool isIdle() override { return !pending_; }
+  std::u16string user() const override {
+    const std::lock_guard lock(mutex_);
+    return client_.connect_user;
+  }
   void serveWeb(const std::shared_ptr<ObSession>& session) {
     web_session_ = session;
     serves_web_ = true;
@@ -124,7 +128,6 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   // The client has gone without logging out, or an administrator has sent it away. If something still runs for this
   // client after some time, it is halted.
   std::atomic<bool> abandoned_{false};
-  bool hurried_ = false;  // hurry() has hurried the session; only the thread that looks after clients uses this
   std::atomic<bool> leaves_{false};  // the client has logged out; the calls that it has posted are still carried out
 };
 

@@ -445,7 +445,8 @@ bool SMI_CONNECTION::refuseTooLong(const MessagePtr& message) {
   const bool has_header = message && message->readHeader(header) == smi_done;
   if (listener && !header.reply) {
     constexpr std::u16string_view what = u" has sent a request that is longer than MaxMessage";
-    write_log_sparingly(who(/*user=*/{}).append(what), /*kind=*/what);
+    const std::shared_ptr<SMI_SERVICE> service = getService();
+    write_log_sparingly(who(service ? service->user() : u"").append(what), /*kind=*/what);
   }
   if (!has_header) return false;
   if (!header.reply) {

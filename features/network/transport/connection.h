@@ -61,6 +61,7 @@ class SMI_SERVICE {
   // Called every few seconds. Stops work for clients that have gone or have to go, if that work doesn't end by itself.
   // `peer_has_gone`: the peer has closed the link, though messages of the peer may still wait to be read.
   virtual void hurry([[maybe_unused]] bool peer_has_gone) {}
+  virtual std::u16string user() const { return {}; }  // who has logged in, for the log
   // True: nothing is running or queued for the peer. This is also so before the peer has asked for a session.
   virtual bool isIdle() = 0;
 };

@@ -71,12 +71,14 @@ void focus_out() {
 
 // Windows that wait for others are asked, too.
 bool agree_to_end(bool logout) {
-  for (const Ref<Widget>& window : desktop().windows()) {
-    if (window->ended()) continue;
-    const bool agrees = window->send(WM_QUERYENDSESSION, /*wparam=*/0, logout);
-    if (!agrees && !window->ended()) return false;
-  }
-  return true;
+  const auto tell = desktop().on_end_asked;
+  if (tell) tell({});
+  const auto agrees = [logout](const Ref<Widget>& window) {
+    return window->ended() || window->send(WM_QUERYENDSESSION, /*wparam=*/0, logout) || window->ended();
+  };
+  const bool all_agree = std::ranges::all_of(desktop().windows(), agrees);
+  if (tell) tell(all_agree);
+  return all_agree;
 }
 
 void answer_end(display::Display::Farewell answer) {
@@ -112,6 +114,12 @@ void settings_changed() {
 }
 
 }  // namespace
+
+bool Desktop::end_session(bool logout) {
+  if (!agree_to_end(logout)) return false;
+  end_all(logout);
+  return true;
+}
 
 // The desktop may leave the keyboard to another application. Then no window of ours stays active.
 void Desktop::State::await_focus(uint32_t window) {

@@ -136,7 +136,10 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   pass.exit = exit;
   if (const RequestPtr request = queue.nextRequest(mode)) {
     const TimerWork work(request->of_timer);  // whoever waits here may be a timer's script, or a person's
-    pass.result = run_as_call(s, *request);
+    const auto& session = s->links->session_object;
+    if (session && !session->mayBegin(*request)) request->cancel(s);
+    else pass.result = run_as_call(s, *request);
+    if (s->links->broken_off && !nesting_level(s)) pass.result = queue_done;  // only this request was halted
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
                            uint32_t(uintptr_t(request.get())), uint32_t(pass.result));

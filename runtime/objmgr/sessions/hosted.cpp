@@ -54,11 +54,13 @@ bool open_plugin_window(const PluginOptions& options, Plugin& plugin) {
   return true;
 }
 
-// Runs what is still posted. One post can lead to the next for ever, so this ends after a time.
+// Runs what is still posted. One post can lead to the next for ever, so they are dropped after a time.
 void run_last_posts(ObThis* s) {
-  const auto end = std::chrono::steady_clock::now() + time_to_finish;
-  for (bool more = true; more && std::chrono::steady_clock::now() < end;)
+  const std::shared_ptr<ObSession> session = ob_get_session_object(s);
+  for (bool more = true; more;) {
+    session->hurry();
     ob_execute_single_message(s, /*allow_pump=*/false, more);
+  }
 }
 
 }  // namespace
@@ -127,8 +129,7 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
 void FN_PluginStop(Plugin& plugin) {
   ObThis* const s = plugin.runtime;
   ObThis* const host = rt_get_current_this();
-  rt_add_task(s);                 // from here on the thread works for the plug-in
-  ob_get_process_mgr(s).hurry();  // the host waits, so its shared objects can't take as long as they like
+  rt_add_task(s);  // from here on the thread works for the plug-in
   const uint32_t window = plugin.window;
   plugin.window = 0;
   if (window) desktop_services(s)->close_window(window);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <condition_variable>
-#include <csignal>
 #include <future>
 
 #include "runtime/distrib/distrib.h"
@@ -118,15 +117,52 @@ bool ObSession::hurry() {
   hurried_ = true;
   if (!ended_ && !own_->parent) own_->links->manager.hurry();  // the sessions that this one has started
   const auto now = std::chrono::steady_clock::now();
+  if (!hurried_since_) hurried_since_ = now;
   const uint32_t step = steps_;
   if (step != seen_step_) seen_at_ = now;
   seen_step_ = step;
   const bool runs = step % 2 != 0;
-  if (ended_ || !runs || now - seen_at_ < time_to_finish) return true;
+  const auto since = runs_post_ && !halted_ ? *hurried_since_ : seen_at_;
+  if (ended_ || !runs || now - since < time_to_finish) return true;
   // Within the same step, another destructor may have begun since. It runs although the session is halted.
   const bool hangs = halted_ && own_->engine.halt_flag();
-  if (!hangs) haltStep();
-  return !hangs;
+  if (hangs) return false;
+  noteLoss(/*of_post=*/runs_post_);
+  haltStep();
+  return true;
+}
+
+void ObSession::calm() {
+  const std::lock_guard lock(mutex_);
+  hurried_since_.reset();
+  seen_at_ = std::chrono::steady_clock::now();  // a step that goes on has all its time again
+  lost_work_ = false;
+  if (!ended_ && !own_->parent) own_->links->manager.hurry(/*on=*/false);
+}
+
+// Only what scripts have posted has a name. All that the end itself needs may begin.
+bool ObSession::mayBegin(const ObRequest& request) {
+  if (!hurried_ || request.isSync() || request.isEnd()) return true;
+  const std::u16string name = request.name(own_);
+  if (name.empty()) return true;
+  const std::lock_guard lock(mutex_);
+  if (!hurried_since_) return true;
+  if (std::chrono::steady_clock::now() - *hurried_since_ < time_to_finish) {
+    if (!nesting_level(own_)) runs_post_ = true;
+    return true;
+  }
+  if (dropped_.insert(name).second) write_log(name + u" was still waiting, and doesn't run any more.");
+  noteLoss(/*of_post=*/true);
+  return false;
+}
+
+// Clients hear themselves that their call was halted. Of what nobody waits for, the program's exit status tells, unless
+// it was the work of a client that has gone while others are still served.
+void ObSession::noteLoss(bool of_post) {
+  const bool is_heard = purpose_ == outside && !of_post;
+  if (is_heard || (purpose_ == outside && !ob_get_process_mgr(own_).hurries())) return;
+  lost_work_ = true;
+  for (ObThis* one = own_; one; one = one->parent) std::atomic_ref(one->error_signalled) = true;
 }
 
 void ObSession::halt() {
@@ -142,9 +178,6 @@ void ObSession::haltStep() {
   seen_at_ = std::chrono::steady_clock::now();
   const std::u16string name = task_name(own_->links->task);
   write_log((name.empty() ? u"A script" : name) + u" took too long to end, and was halted.");
-  // Clients hear themselves that their call was halted. But who has posted something to a shared object doesn't.
-  if (purpose_ == its_objects)
-    for (ObThis* one = own_; one; one = one->parent) std::atomic_ref(one->error_signalled) = true;
   halt_call(own_);
 }
 
@@ -221,6 +254,7 @@ void ObSession::endStep() {
   ++steps_;
   if (!hurried_) return;
   const std::lock_guard lock(mutex_);
+  runs_post_ = false;
   if (!halted_) return;
   halted_ = false;
   own_->engine.set_halt_flag(false);
@@ -494,29 +528,6 @@ void ObProcessMgr::shutdown() {
 
 namespace {
 
-// SIGTERM, while an application has ended but its shared objects still work: they get a little time. A program of
-// somebody else sees to its signals itself.
-class LastSignal {
- public:
-  explicit LastSignal(bool own_program) : own_program_(own_program) {
-    if (!own_program) return;
-    came_ = false;
-    struct sigaction action {};
-    action.sa_handler = [](int) { came_ = true; };
-    action.sa_flags = SA_RESTART;
-    ::sigaction(SIGTERM, &action, &old_);
-  }
-  ~LastSignal() {
-    if (own_program_) ::sigaction(SIGTERM, &old_, nullptr);
-  }
-  static bool came() { return came_; }
-
- private:
-  static inline std::atomic<bool> came_{false};
-  const bool own_program_;
-  struct sigaction old_ {};
-};
-
 // Looks after the sessions that still work when the application has ended. Whoever waits for them without knowing it
 // hears what they do. When the application has to hurry, no script holds it up.
 void watch_last_work(ObProcessMgr& manager, bool own_program, const std::stop_token& stop) {
@@ -529,7 +540,6 @@ void watch_last_work(ObProcessMgr& manager, bool own_program, const std::stop_to
   std::condition_variable_any pause;
   std::unique_lock lock(nothing);
   while (!pause.wait_for(lock, stop, step, [&] { return stop.stop_requested(); })) {
-    if (own_program && LastSignal::came()) manager.hurry();
     if (manager.hurries()) {
       if (!hurried) hurried = std::chrono::steady_clock::now();
       const bool all_get_on = ob_hurry_all(manager.sessions(), *hurried);
@@ -568,7 +578,6 @@ void ob_destroy_process_mgr(ObThis* s) {
   ObProcessMgr& manager = s->links->manager;
   const bool has_others = !manager.sessions().empty();
   const bool own_program = has_others && s->app_info && !s->app_info->hosted;
-  const LastSignal signal(own_program);
   std::jthread watch;
   try {
     if (has_others)

@@ -60,22 +60,26 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void shutdown();                        // no new requests; the session's thread ends after the present ones
   void refuseLocalPosts();                // the session can't queue new work for itself any more
   void abortWaits(const void* link);      // a link is lost: its calls get queue_aborted
-  // To be called every few seconds while the session has to end. A script that has run for longer than time_to_finish
-  // since the first such call is halted, which the log tells, and the session goes on with its next request. False when
-  // that time is over once more, and halting was in vain, since the session hangs outside of scripts.
+  // To be called every few seconds while the session has to end. What scripts have posted may run until time_to_finish
+  // after the first such call: then what runs is halted, and the rest is dropped, which the log tells. Other scripts,
+  // such as destructors, have that time each. False when halting has been in vain for as long once more, since the
+  // session hangs outside of scripts.
   bool hurry();
+  void calm();            // it needn't end after all
   void halt();            // halts the script that runs now, if any, in the same way
   std::u16string task();  // the function that the session carries out, such as "n_export.write"; empty: none is known
-  bool isLive() const { return live_; }      // the object or connection for which it was started is still there
-  bool hasEnded() const { return ended_; }   // the session was destroyed
-  void end();                                // the session is being destroyed
-  void awaitReaders();                       // of the script's name, which has ended
-  uint64_t added() const { return added_; }  // requests so far
+  bool isLive() const { return live_; }            // the object or connection for which it was started is still there
+  bool hasEnded() const { return ended_; }         // the session was destroyed
+  void end();                                      // the session is being destroyed
+  bool hasLostWork() const { return lost_work_; }  // that nobody waits for: it was halted or dropped
+  void awaitReaders();                             // of the script's name, which has ended
+  uint64_t added() const { return added_; }        // requests so far
 
   // ---- On the session's thread
 
   void beginStep() { ++steps_; }  // a turn of the session's loop, but not of one within a running script
   void endStep();
+  bool mayBegin(const ObRequest&);                              // false: the script that it would run is dropped
   std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);  // the object's ObExport, which is made if need be
   OB_OBJECT_BASE* findObject(uint32_t stamp) const;             // null when it has been destroyed
   void startedFor(const ObExport*);  // the object that the session was to make; null: that has failed
@@ -94,16 +98,19 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
     std::weak_ptr<ObExport> shared;
   };
   void haltStep();               // the lock is held
+  void noteLoss(bool of_post);   // work of scripts is halted or dropped
   void unused(uint32_t stamp);   // from any thread: nobody outside holds the object any more
   void release(uint32_t stamp);  // lets go of the object
 
-  std::mutex mutex_;                               // guards the next six
+  std::mutex mutex_;                               // guards the next eight
   ObThis* session_;                                // null after detach()
   std::vector<uint32_t> unused_;                   // stamps of objects to be released
   bool release_queued_ = false;                    // a request to do so waits
   uint32_t seen_step_ = 0;                         // what steps_ was at the last hurry()
   bool halted_ = false;                            // hurry() has halted that step
   std::chrono::steady_clock::time_point seen_at_;  // when hurry() has first seen the step, or has halted it
+  std::optional<std::chrono::steady_clock::time_point> hurried_since_;
+  bool runs_post_ = false;  // the step runs what a script has posted
 
   ObThis* const own_ = session_;  // stays, for the session's own thread, and for others while `ended_` isn't set
   const Purpose purpose_;
@@ -112,9 +119,11 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   uint32_t started_for_ = 0;  // the stamp of the object for which the session was started
   std::atomic<bool> live_;
   std::atomic<bool> ended_{false};    // set with the lock held
-  std::atomic<bool> hurried_{false};  // hurry() was called, so endStep() has to look whether it was halted
-  std::atomic<uint32_t> steps_{0};    // counts each beginning and each end: odd while a step runs
+  std::atomic<bool> hurried_{false};  // hurry() or the like was called, so the session's thread has to look at that
+  std::atomic<bool> lost_work_{false};
+  std::atomic<uint32_t> steps_{0};  // counts each beginning and each end: odd while a step runs
   std::atomic<uint64_t> added_{0};
+  std::set<std::u16string> dropped_;                            // functions that the log has told as dropped
   std::unordered_map<uint32_t, Exported> exported_;             // by stamp
   std::unordered_map<const OB_OBJECT_BASE*, uint32_t> stamps_;  // of the objects in exported_
 };
@@ -171,6 +180,14 @@ class ObProcessMgr {
   // From any thread: the process or its user can't wait. At the end each script has only time_to_finish.
   void hurry(bool on = true) { hurries_ = on; }
   bool hurries() const { return hurries_; }
+  // Windows are asked whether the application may end, and then they agree or not. Any thread may tell and ask this.
+  void beginQuestion() { ++questions_; }
+  void endQuestion(bool agreed) {
+    if (!agreed) refused_at_ = std::chrono::steady_clock::now();
+    --questions_;
+  }
+  bool asksWindows() const { return questions_ > 0; }
+  std::chrono::steady_clock::time_point refusedAt() const { return refused_at_; }  // the last time
   void tellRefused(const std::u16string& function);  // was posted too late; each function is told once
 
   // ---- Shared objects by name
@@ -207,6 +224,8 @@ class ObProcessMgr {
   bool closing_ = false;             // shutdown() is at work: there are no new sessions and shared objects
   std::atomic<bool> ending_{false};  // see isEnding()
   std::atomic<bool> hurries_{false};
+  std::atomic<int> questions_{0};  // being asked: see beginQuestion()
+  std::atomic<std::chrono::steady_clock::time_point> refused_at_{};
   std::set<std::u16string> refused_;  // see tellRefused()
 };
 
