@@ -166,6 +166,7 @@ void bring_to_top(WindowRecord& window) {
 }
 
 void FN_ShowOpenedWindow(WindowRecord& window) {
+  if (window.top_level()) ui::desktop().comes_up(*window.widget);
   const bool has_place = window.kind == WindowKind::sheet;  // sheets get their place before the event `open`
   if (window.flag(f::center) && !has_place) center_window(window);
   take_first_state(window);

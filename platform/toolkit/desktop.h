@@ -41,6 +41,8 @@ class Desktop {
   uint32_t activations() const;  // how often the active window has changed
   void set_focus(Widget*);       // activates the widget's window, and sends WM_KILLFOCUS and WM_SETFOCUS
   void activate(Widget&);        // raises the widget's window, and sends WM_NCACTIVATE and WM_ACTIVATE
+  // The event `open` of a window is over. Whatever has happened to the window there, it is the newest when it comes up.
+  void comes_up(Widget& window);
   // The opening of a window is over, whether it is shown or not. A dialog that is shown becomes active, also if scripts
   // have brought up other windows meanwhile.
   void opened(Widget& window);

@@ -308,7 +308,9 @@ class Widget : public std::enable_shared_from_this<Widget> {
   bool visible_ = false;
   bool enabled_ = true;
   bool may_be_enabled_ = true;  // what set_enabled() has said
-  uint32_t turn_ = 0;           // of a window: see "Who waits for whom" in core/desktop.cpp
+  // Of a window: see "Who waits for whom" in core/desktop.cpp.
+  uint32_t began_ = 0;
+  uint32_t turn_ = 0;
   bool ending_ = false;
   bool right_to_left_ = false;
   bool redraw_ = true;

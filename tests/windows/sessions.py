@@ -171,13 +171,19 @@ subroutine choose_file ()
   if isvalid(active) then person.manage(active, "leave")
   getfileopenname("", path, name)
 end subroutine
+subroutine choose_color ()
+  long color
+  if isvalid(active) then person.manage(active, "leave")
+  choosecolor(color)
+end subroutine
+subroutine pause (); yield(); yield(); end subroutine
 subroutine show_menu (); m_items items; items = create m_items; items.popmenu(9, 9); end subroutine
 SCRIPTS
 -- w_any.srw --
 global type w_any from window
   width = 1300; height = 1500
   long opened, activated, rested, stage   // 1: its event open runs, 2: it is open, 3: it closes
-  boolean inner, refuses, on_button       // the last one: its button had the focus when it became inactive
+  boolean has_come, inner, refuses, on_button   // the last one: its button had the focus when it became inactive
 end type
 function boolean seen (); return stage = 2 and visible and windowstate <> minimized; end function
 
@@ -208,7 +214,21 @@ event open
   if stage = 1 then stage = 2
   moment ++; opened = moment; activated = moment; rested = moment
 end event
+// These also run before a window comes up for the first time. Then its opening isn't over.
+event resize; happens("resize"); end event
+event show; happens("show"); end event
+subroutine happens (string what)
+  w_any me = this
+  if stage <> 2 then return
+  if not has_come then stage = 1
+  scripts.happens(what, this)
+  if not isvalid(me) then return
+  if stage = 1 then
+    stage = 2; moment ++; opened = moment; activated = moment; rested = moment
+  end if
+end subroutine
 event activate
+  has_come = true
   if stage = 0 or stage = 3 then person.wrong("4: " + title + " is activated before its event open, or after its close")
   if opened < box and stage = 2 then box = 0                        // it has closed, or the person will notice
   if not inner then active = this
@@ -222,6 +242,7 @@ event clicked; clicked = this; if inner then clicked = parentwindow(); end event
 event key; heard = this; if inner then heard = parentwindow(); if inner then heard.on_button = false; end event
 type one from singlelineedit within w_any; width = 400; height = 80; taborder = 10; end type
 event losefocus; scripts.happens("losefocus", parent); end event
+event getfocus; scripts.happens("getfocus", parent); end event
 type go from commandbutton within w_any; y = 100; width = 400; height = 80; taborder = 20; end type
 event clicked; scripts.run(at); end event
 type list from dropdownlistbox within w_any; y = 200; width = 400; height = 400; taborder = 30; item = {"Item 1", "Item 2"}; end type
@@ -253,12 +274,23 @@ event constructor; arrive(); end event
 """
 KINDS = {"w_main": "x = 9", "w_sheet": "x = 9", "w_popup": "windowtype = popup", "w_dialog": "windowtype = response",
          "w_child": "windowtype = child; titlebar = false; border = false; y = 720; width = 1000; height = 90"}
-EVENTS = ["open", "open", "activate", "deactivate", "losefocus", "closequery", "close"]
-MODALS = ["ask()"] * 8 + ["show_menu()", "choose_file()"] * 3 + ["halt close"]
+EVENTS = ["open", "open", "activate", "deactivate", "losefocus", "getfocus", "resize", "show", "closequery", "close"]
+MODALS = ["ask()"] * 8 + ["show_menu()", "choose_file()", "choose_color()", "pause()"] * 3 + ["halt close"]
 CHANGES = """hide() show() enabled=false enabled=true bringtotop=true setfocus() pages.page.two.setfocus() refuses=true
     move(500,500) setposition(totop) windowstate=minimized windowstate=maximized windowstate=normal""".split()
 ACTIONS = ["turn_to(K)"] * 7 + ['press("escape")', 'press("tab")', 'press("enter")', "if isvalid(active) then click(active.list)"] + [
     f'if isvalid(w[K]) then manage(w[K], "{action}")' for action in ("close", "minimize", "restore", "end")]
+
+# Sessions that have gone wrong before, as none of the random ones does so soon.
+KNOWN = [
+    [("open of w[2]", 'show(3, "w_dialog", none)'), ("go()", 'show(2, "w_dialog", none)'), ("go()", "w[2].hide()"),
+     ("go()", "ask()"), ("let_pass(#)", 'show(5, "w_main", none)')],
+    [("go()", "ask()"), ("let_pass(#)", 'show(3, "w_dialog", none)'), ("open of w[4]", 'show(5, "w_dialog", none)'),
+     ("go()", 'show(4, "w_dialog", w[1])'), ("go()", 'show(2, "w_main", w[4])'),
+     ("open of w[4]", 'show(3, "w_dialog", none)')],
+    [("open of w[4]", "w[4].show()"), ("open of w[4]", "w[3].setfocus()"), ("go()", 'show(3, "w_dialog", none)'),
+     ("go()", 'show(4, "w_main", none)'), ("turn_to(4)", "")],
+]
 
 # A step is what the person does, or the event that is waited for, and the script that runs then.
 def session(pick):
@@ -328,13 +360,16 @@ def shortest(steps, what, path):
 
 def main():
     first, count = [int(word) for word in sys.argv[2:4]] + [1, 300][len(sys.argv[2:4]):]
+    sessions = [(f"known-{number}", steps) for number, steps in enumerate(KNOWN, 1)]
+    sessions += [(seed, session(random.Random(seed))) for seed in range(first, first + count)]
     groups = {}
     with tempfile.TemporaryDirectory() as folder, ThreadPoolExecutor(2) as pool:
-        def one(seed):
-            path, steps = f"{folder}/{seed}.kxs", session(random.Random(seed))
+        def one(played):
+            seed, steps = played
+            path = f"{folder}/{seed}.kxs"
             what = breach(steps, path)
             return what and (seed, shortest(steps, what, path), what)
-        for seed, steps, what in filter(None, pool.map(one, range(first, first + count))):
+        for seed, steps, what in filter(None, pool.map(one, sessions)):
             names = {}
             alike = re.sub(r"\b[1-5]\b", lambda k: names.setdefault(k.group(), str(len(names))), str(steps))
             groups.setdefault(alike, []).append((seed, steps, what))
@@ -343,7 +378,7 @@ def main():
         with open(f"session-{seed}.kxs", "w") as file: file.write(source(steps))
         print(f"{len(group)} times {what} (session-{seed}.kxs)")
         for does, then in steps: print(f"    {does:24} {then}")
-    print(f"{sum(map(len, groups.values()))} of {count} sessions broke a promise")
+    print(f"{sum(map(len, groups.values()))} of {len(sessions)} sessions broke a promise")
     sys.exit(bool(groups))
 
 main()

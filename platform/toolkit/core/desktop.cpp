@@ -132,17 +132,21 @@ bool Desktop::has_user() const {
 
 // ---- Who waits for whom
 //
-// Each window has a number, its turn, which it gets when it is first active, or when its opening is over. A dialog
-// keeps all windows waiting whose turn is lower than its own, except those that belong to it. So two windows never wait
-// for each other, and the highest turn waits for nobody. A window that is still being opened has no turn: it doesn't
-// wait, and nobody waits for it.
+// A window gets a number, its turn, when it is first active, or when its opening is over. A dialog gets another one
+// whenever it becomes active again. All windows wait for the dialog with the highest turn, except those that belong to
+// it, and those that have come up since. So there is always one that waits for nobody.
 
 bool Inside::waits(const Widget& w) {
-  if (!w.turn_) return false;
-  const auto is_waited_for = [&](const Ref<Widget>& dialog) {
-    return dialog->role_ == Role::dialog && dialog->turn_ > w.turn_ && !dialog->ending_ && !owned_by(w, *dialog);
-  };
-  return std::ranges::any_of(state().windows, is_waited_for);
+  if (!w.began_) return false;  // a control or a popup
+  const Widget* newest = nullptr;
+  for (const Ref<Widget>& window : state().windows) {
+    if (window->role_ != Role::dialog || window->ending_ || !window->turn_) continue;
+    if (!newest || newest->turn_ < window->turn_) newest = window.get();
+  }
+  if (!newest || owned_by(w, *newest)) return false;
+  // A window that is still being opened waits only for what has come up meanwhile, such as a question of its event
+  // `open`.
+  return w.turn_ ? w.turn_ < newest->turn_ : w.began_ < newest->began_;
 }
 
 void Desktop::take_turn(Widget& window) {
@@ -153,6 +157,8 @@ void Desktop::take_turn(Widget& window) {
 void Desktop::State::update_waiting() {
   for (const Ref<Widget>& window : desktop.windows()) window->update_enabled();
 }
+
+void Desktop::comes_up(Widget& window) { window.turn_ = 0; }
 
 void Desktop::opened(Widget& window) {
   if (window.turn_ || window.ended() || window.ending()) return;  // it has been active already

@@ -67,6 +67,7 @@ void Widget::begin_top_level(Role role, Widget* owner) {
   if (owner && owner->ended()) return;
   role_ = role;
   if (owner) owner_ = owner->ref();
+  if (!never_active(*this)) began_ = ++state().last_turn;
   state().windows.push_back(ref());
   state().raise(*this);
   Inside::start(*this);
