@@ -2,29 +2,39 @@
 
 #include <fcntl.h>
 
+#include <cerrno>
+
 namespace kx {
 namespace {
 
-// There are four bytes far behind any content, one for each claim. A claim is a lock for reading on its byte.
-struct flock lock_on(Claim claim, short type) {
+// Far behind any content, each claim has some bytes. Who can read the file claims the first one, which many can lock
+// for reading. Who can only write may lock no byte for reading, so he locks one of the others for himself.
+constexpr off_t bytes_of_claim = 1000;
+
+struct flock lock_on(Claim claim, short type, off_t first, off_t count) {
   struct flock lock = {};
   lock.l_type = type;
   lock.l_whence = SEEK_SET;
-  lock.l_start = (off_t(1) << 62) + off_t(claim);
-  lock.l_len = 1;
+  lock.l_start = (off_t(1) << 62) + off_t(claim) * bytes_of_claim + first;
+  lock.l_len = count;
   return lock;
 }
 
 }  // namespace
 
 void make_claim(int fd, Claim claim) {
-  struct flock lock = lock_on(claim, F_RDLCK);
-  ::fcntl(fd, F_OFD_SETLK, &lock);  // fails on a file system without locks, where nobody is kept out
+  struct flock lock = lock_on(claim, F_RDLCK, /*first=*/0, /*count=*/1);
+  const bool is_write_only = ::fcntl(fd, F_OFD_SETLK, &lock) != 0 && errno == EBADF;
+  // Any other failure is that of a file system without locks, where nobody is kept out.
+  for (off_t byte = 1; is_write_only && byte < bytes_of_claim; byte++) {
+    lock = lock_on(claim, F_WRLCK, byte, /*count=*/1);
+    if (::fcntl(fd, F_OFD_SETLK, &lock) == 0 || (errno != EAGAIN && errno != EACCES)) return;
+  }
 }
 
 // Asks whether a lock for writing would be refused; it isn't taken.
 bool claimed_by_others(int fd, Claim claim) {
-  struct flock lock = lock_on(claim, F_WRLCK);
+  struct flock lock = lock_on(claim, F_WRLCK, /*first=*/0, bytes_of_claim);
   return ::fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 

@@ -103,8 +103,14 @@ FileLock::~FileLock() { ::flock(fd_, LOCK_UN); }
 std::string read_settled(int fd) {
   const Deadline deadline =
       in_seconds(1);  // by then the writer has probably been stopped, and the file is read as it is
-  while (::flock(fd, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK && std::chrono::steady_clock::now() < deadline)
+  const auto is_being_written = [&] {
+    const bool is_locked = ::flock(fd, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    return is_locked || (claimed_by_others(fd, Claim::writes) && claimed_by_others(fd, Claim::keeps_readers_out));
+  };
+  while (is_being_written() && std::chrono::steady_clock::now() < deadline) {
+    ::flock(fd, LOCK_UN);  // whoever writes may need it
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
   std::string bytes = read_all(fd);
   ::flock(fd, LOCK_UN);
   return bytes;

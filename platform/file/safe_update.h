@@ -27,8 +27,8 @@ class FileLock {
  private:
   const int fd_;
 };
-// Reads a whole file that others change. Some files can only be overwritten, byte by byte; this waits until that is
-// done.
+// Reads a whole file that others change, whatever they forbid. Some files can only be overwritten, byte by byte, and
+// somebody may write the lines of a new one, with readers kept out: this waits up to a second until that is done.
 std::string read_settled(int fd);
 
 // Copies the first bytes of an open file to the start of another one.

@@ -65,7 +65,9 @@ bool agree(int fd, const FileUse& use) {
 
 // True also when that can't be found out just now.
 bool in_use(const std::string& path) {
-  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+  constexpr int flags = O_CLOEXEC | O_NONBLOCK;
+  FileDescriptor file(::open(path.c_str(), flags | O_RDONLY));
+  if (!file && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY));
   if (!file) return is_shortage(errno);  // of file descriptors
   return claimed_by_others(file.get(), Claim::reads) || claimed_by_others(file.get(), Claim::writes);
 }
@@ -144,7 +146,7 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
   while (true) {
     FileDescriptor file(::open(path.c_str(), flags | access, 0666));
-    // Locks need a file that can be read. One that can only be written is opened without them.
+    // Some files may only be written.
     if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
     struct stat status;
     if (!file || ::fstat(file.get(), &status) != 0) return FileDescriptor();

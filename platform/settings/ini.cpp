@@ -223,7 +223,7 @@ std::string IniText::bytes() const {
 // Nothing when the file isn't there or can't be read.
 std::optional<std::string> contents(const std::string& path) {
   // Most users have no such file, so a missing one is no reason for an exception.
-  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));  // nobody waits for a pipe
   if (!file) return std::nullopt;
   try {
     return read_settled(file.get());

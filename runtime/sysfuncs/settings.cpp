@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "platform/file/shared_file.h"
-#include "platform/file/shortage.h"
 #include "platform/settings/settings.h"
 #include "runtime/sysfuncs/arguments.h"
 
@@ -22,24 +21,14 @@ std::string with_terminator(std::u16string_view text) {
   return std::string(reinterpret_cast<const char*>(text.data()), text.size() * sizeof(char16_t)).append(2, '\0');
 }
 
-// The path of an INI file. Nothing when there is no such file, or when another program has it open and keeps others
-// out.
-std::optional<std::string> find_profile(std::u16string_view name, bool write = false) {
-  const std::optional<std::string> path = find_file(name);
-  if (!path) return {};
-  // If the process has no file descriptor left, there is a second attempt with a new table of descriptors.
-  const bool is_free = despite_shortage([&] { return bool(open_shared(*path, {.write = write})); });
-  if (!is_free) return {};
-  return path;
-}
-
 }  // namespace
 
 // ---- INI files
+// Reading one can't tell of a failure. So it goes on beside those who have the file open, also if they keep others out.
 
 int32_t fnProfileInt(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::optional<std::string> file = find_profile(arguments.text());
+  const std::optional<std::string> file = find_file(arguments.text());
   const std::u16string_view section = arguments.text();
   const std::u16string_view key = arguments.text();
   const int16_t missing = arguments.integer();
@@ -48,7 +37,7 @@ int32_t fnProfileInt(ObThis* s, uint32_t) {
 }
 int32_t fnProfileString(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::optional<std::string> file = find_profile(arguments.text());
+  const std::optional<std::string> file = find_file(arguments.text());
   const std::u16string_view section = arguments.text();
   const std::u16string_view key = arguments.text();
   std::u16string value(arguments.text());  // for a key that is missing
@@ -57,7 +46,7 @@ int32_t fnProfileString(ObThis* s, uint32_t) {
 }
 int32_t fnSetProfileString(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  const std::optional<std::string> file = find_profile(arguments.text(), /*write=*/true);
+  const std::optional<std::string> file = find_file(arguments.text());
   const std::u16string_view section = arguments.text();
   const std::u16string_view key = arguments.text();
   const std::u16string_view value = arguments.text();

@@ -268,6 +268,7 @@ TEST_P(Values, CountAsWhatTheyAre) {
       {postgres, postgres, u"select d + ? from t where d - (?) < d and ? > d", {two, two, when}, "2024-03-02"},
       {postgres, nowhere, u"select name from t where code = ? and d + ? > d and qty * ? = 10 and (?) < (?)", {two, two, 2.5, nine, ten}},
       {postgres, nowhere, u"select name from t where ? in (?, d) or ? + ? > d", {Value(), Null(Type::date), Null(Type::date), two}, ""},
+      {everywhere, nowhere, u"select name from t where small = ? and small = ? and not small > ?", {9.8, decimal("9.8"), 9.8}},
       // With nothing, or a type of its own
       {everywhere, everywhere, u"select name from t where (? is null or ? = 'a') and ? is not null", {u"a", u"a", ten}},
       {everywhere, everywhere, u"select name from t where ? is null", {Value()}},
@@ -277,8 +278,8 @@ TEST_P(Values, CountAsWhatTheyAre) {
   };
   // clang-format on
   run(u"create table t (id integer, qty integer, price decimal(10, 2), code varchar(9), name varchar(9), big bigint, "
-      u"d date, ts timestamp)");
-  run(u"insert into t values (5, 8, 10.50, 'x', 'Hello', 5000000000, '2024-02-29', '2024-02-29 10:00:00')");
+      u"d date, ts timestamp, small real)");
+  run(u"insert into t values (5, 8, 10.50, 'x', 'Hello', 5000000000, '2024-02-29', '2024-02-29 10:00:00', 9.8)");
   run(u"update t set qty = qty / 2, code = ? where id = ?", {two, decimal("5")});
   int here = lite;
   if (server()) here = is("postgres") ? postgres : mariadb;

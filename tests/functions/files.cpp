@@ -1,6 +1,7 @@
 // What scripts leave on the disk, what they make of others' files, and files that others have or that can't grow.
 #include <gtest/gtest.h>
 
+#include <fcntl.h>
 #include <sys/inotify.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -10,6 +11,7 @@
 #include <csignal>
 #include <thread>
 
+#include "platform/file/claims.h"
 #include "platform/file/shared_file.h"
 #include "tests/functions/script.h"
 
@@ -137,10 +139,27 @@ TEST_F(Files, ThatAnotherProcessHoldsAreLeftAlone) {
                             "say(setprofilestring(s, 'a', 'k', '2')); say(profileint(s, 'a', 'k', 7))\n"
                             "say(filecopy(s, 'copy')); say(filemove(s, 'moved')); say(filedelete(s))";
   EXPECT_EQ(run("say(fileopen('held.ini', linemode, write, shared, replace))\n" + lines),
-            "-1 true -1 null -1 -1 7 -2 -2 false");
+            "-1 true -1 null -1 -1 1 -2 -2 false");
   kill(holder, SIGKILL);
   waitpid(holder, nullptr, 0);
   EXPECT_EQ(run(lines), "true 8 0 1 1 2 1 1 false");
+}
+
+// Who may write a file, but not read it, keeps others out and is kept out like anybody else.
+TEST_F(Files, ThatCanOnlyBeWrittenAreClaimedLikeOthers) {
+  save("drop", "");
+  const FileDescriptor reader = open_file("drop", O_RDONLY);
+  FileDescriptor one = open_file("drop", O_WRONLY), two = open_file("drop", O_WRONLY);
+  make_claim(one.get(), Claim::writes);
+  EXPECT_FALSE(claimed_by_others(one.get(), Claim::writes));
+  make_claim(two.get(), Claim::writes);  // together with the first
+  one = FileDescriptor();
+  EXPECT_TRUE(claimed_by_others(reader.get(), Claim::writes));
+  EXPECT_FALSE(claimed_by_others(reader.get(), Claim::keeps_writers_out));
+  two = FileDescriptor();
+  EXPECT_FALSE(claimed_by_others(reader.get(), Claim::writes));
+  make_claim(reader.get(), Claim::keeps_writers_out);
+  EXPECT_TRUE(claimed_by_others(open_file("drop", O_WRONLY).get(), Claim::keeps_writers_out));
 }
 
 // As programs do that shall run only once.

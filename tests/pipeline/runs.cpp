@@ -252,6 +252,13 @@ TEST_P(Pipeline, RefreshesWhereNoOtherRowIsLost) {
   run(u"insert into note values (2)");
   EXPECT_EQ(start(text("type=refresh")), "-17 0/0/0");  // without the counts of the run before
   EXPECT_EQ(all(u"select copy from note where copy is not null") + copied(), "22");
+  if (!is("postgres")) return;
+  run(u"drop table note");
+  run(u"create table old_copy () inherits (copy)");
+  EXPECT_EQ(start(text("type=refresh")), "0 2/2/0") << record_.message;
+  run(u"insert into old_copy values (7, 'old')");
+  EXPECT_EQ(start(text("type=refresh")), "-17 0/0/0");
+  EXPECT_EQ(all(u"select name from old_copy"), "old");
 }
 
 TEST_P(Pipeline, TellsCapitalsApartWhereTheServerDoes) {

@@ -249,24 +249,31 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return found && found->fetch().ok();
   }
 
+  // The rows of tables that inherit from this one are also its own, unless they are its partitions.
   const Outcome& check_emptying(const TableName& table) override {
     const std::u16string place = table_text(table);
-    const Value value = std::u16string_view(place);
+    const Value values[] = {std::u16string_view(place), std::u16string_view(place)};
     StatementPtr found;
     execute(u"select conrelid::regclass::text, (select string_agg(quote_ident(attname) || ' is not null', ' and ') "
             u"from pg_attribute where attrelid = conrelid and attnum = any (conkey)) from pg_constraint "
             u"where contype = 'f' and confrelid = to_regclass(?) and conrelid <> confrelid "
-            u"and confdeltype in ('c', 'n', 'd')",
-            {&value, 1}, &found);
+            u"and confdeltype in ('c', 'n', 'd') union all "
+            u"select inhrelid::regclass::text, 'true' from pg_inherits join pg_class on oid = inhparent "
+            u"where inhparent = to_regclass(?) and relkind = 'r'",
+            values, &found);
     if (!found) return outcome_;
-    std::vector<std::pair<std::u16string, std::u16string>> referring;  // tables, with what is true of rows that refer
-    while (found->fetch().ok()) referring.emplace_back(text_at(*found, 0), text_at(*found, 1));
+    std::vector<std::pair<std::u16string, std::u16string>> others;  // tables, with what is true of rows that count
+    while (found->fetch().ok()) others.emplace_back(text_at(*found, 0), text_at(*found, 1));
     found = nullptr;
-    for (const auto& [other, refers] : referring) {
+    for (const auto& [other, condition] : others) {
       if (in_transaction_ && !execute(u"lock table " + other + u" in share mode").ok()) return outcome_;
-      execute(u"select 1 from " + other + u" where " + refers + u" limit 1", {}, &found);
+      execute(u"select 1 from " + other + u" where " + condition + u" limit 1", {}, &found);
       if (!found) return outcome_;
-      if (found->fetch().ok()) return fail(code_refused, referring_message(other));
+      if (!found->fetch().ok()) continue;
+      const bool inherits = condition == u"true";
+      return fail(code_refused, inherits
+                                    ? u"The rows of \"" + other + u"\", which inherits from the table, would go, too"
+                                    : referring_message(other));
     }
     return succeed();
   }

@@ -29,13 +29,14 @@ struct LiteralType {
 namespace {
 
 // `whole_real` is for a floating number without a fraction. `choose` replaces it by `whole` where the server guesses a
-// whole number.
+// whole number, and `fraction` by `single` where it can't leave the value without a type beside a `real`.
 // clang-format off
 namespace literal {
 constexpr LiteralType
     whole      = {u"int4", {int4, int8, numeric, float4, oid, money, boolean}},
     large      = {u"int8", {int8, numeric, boolean}},
     fraction   = {u"numeric", {numeric, float4, money}},
+    single     = {u"float4", {float4}},
     whole_real = {u"numeric", {numeric, float4, money}},
     no_number  = {u"float8", {float8, float4}},  // infinity or NaN
     day        = {u"date", {date, timestamp, timestamptz}},
@@ -338,6 +339,9 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   for (size_t i = 0; i < untyped.guesses.size(); i++) {
     const bool is_whole = untyped.guesses[i] == int4 || untyped.guesses[i] == int8;
     if (is_whole && own[i] == &literal::whole_real) own[i] = &literal::whole;
+    // A `real` of 9.8 isn't the numeric 9.8, and only finds itself as a number of its own type.
+    const bool is_single = statement.is_inlined && untyped.guesses[i] == float4;
+    if (is_single && own[i] == &literal::fraction) own[i] = &literal::single;
   }
   // This may add types to `types`, too, since it calls find_answer().
   const auto is_taken = [&](Types& types) { return works(statement, types, own, untyped, values); };
