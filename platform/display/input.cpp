@@ -8,7 +8,7 @@
 namespace kx::display {
 namespace {
 
-bool key_was_last = false;  // whether a key was pressed after the last mouse button
+bool mouse_was_last = false;  // whether a mouse button was pressed after the last key, and after the last finger
 
 // The key that went down last, by which `is_repeated` knows it again.
 struct {
@@ -204,7 +204,7 @@ void on_finger(GdkEvent* event, Window& w) {
   Event::Kind kind = Event::pointer_move;
   if (begins) {
     kind = Event::pointer_down;
-    key_was_last = false;
+    mouse_was_last = false;
     forget_press();
     press = gdk_event_copy(event);
     pressed_window = w.id;
@@ -246,7 +246,7 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
       return true;
     case GDK_MOTION_NOTIFY: send(Event::pointer_move); return true;
     case GDK_BUTTON_PRESS:
-      key_was_last = false;
+      mouse_was_last = true;
       forget_press();
       press = gdk_event_copy(event);
       pressed_window = w->id;
@@ -294,7 +294,7 @@ Window* typed_in(Window* w) {
 }
 
 Event key_event(const GdkEventKey& key) {
-  key_was_last = true;
+  mouse_was_last = false;
   return {.kind = key.type == GDK_KEY_PRESS ? Event::key_down : Event::key_up,
           .code = key_code(key),
           .modifiers = modifiers_of(key.state),
@@ -303,7 +303,7 @@ Event key_event(const GdkEventKey& key) {
           .age = age_of(key.time)};
 }
 
-bool worked_by_keys() { return key_was_last; }
+bool worked_by_mouse() { return mouse_was_last; }
 GdkEvent* held_press() { return press; }
 void forget_press() { g_clear_pointer(&press, gdk_event_free); }
 

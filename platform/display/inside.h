@@ -155,7 +155,7 @@ Event key_event(const GdkEventKey&);  // as the application gets it
 void drag_by_pointer(Window&, Edge);  // the window follows the held button or, with an edge, is resized by it
 GdkEvent* held_press();               // of the button that is down; null when none is
 void forget_press();                  // the desktop has taken the pointer, and will not tell when the button comes up
-bool worked_by_keys();                // a key was pressed after the last button
+bool worked_by_mouse();               // no key and no finger came after its last press
 
 // ---- clipboard.cpp
 

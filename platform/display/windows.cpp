@@ -237,9 +237,9 @@ void map_popup(Window& w) {
   if (owner && !is_on_x11()) place_by_owner(w, *owner);
   // While a menu is open, its owner gets all that the pointer does, so that a click elsewhere closes the menu. If the
   // menu itself held the pointer, GDK would lose sight of the menu bar. The keyboard isn't held, or the owner would
-  // lose the focus. On Wayland, a menu that was opened by a key does without, since the compositor closes a menu if a
-  // key has come up before the pointer is held.
-  const bool may_hold = owner && !owner->is_popup() && (is_on_x11() || !worked_by_keys());
+  // lose the focus. On Wayland, a menu that was opened by a key or a finger does without, since the compositor closes a
+  // menu if that has come up before the pointer is held.
+  const bool may_hold = owner && !owner->is_popup() && (is_on_x11() || worked_by_mouse());
   // X11 would give a finger that is held for the owner to nobody else, not even to the menu under it. Without that, it
   // sends what a mouse would have done, and to the right window.
   int held = GDK_SEAT_CAPABILITY_ALL_POINTING;
