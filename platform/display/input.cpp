@@ -9,6 +9,7 @@ namespace kx::display {
 namespace {
 
 bool mouse_was_last = false;  // whether a mouse button was pressed after the last key, and after the last finger
+bool finger_pressed = false;  // whether the last press was that of a finger
 
 // The key that went down last, by which `is_repeated` knows it again.
 struct {
@@ -22,6 +23,8 @@ WindowId pressed_window{};  // the window where the button was pressed
 // modifiers have for these buttons.
 guint swallowed = 0;
 GdkEventSequence* finger = nullptr;  // the finger that works as the pointer: the first one that went down
+GdkEvent* touch_begin = nullptr;     // of that finger, or of the last one
+GdkEvent* touch_end = nullptr;
 
 // The values of the enumeration `keycode` for keys that are neither letters, digits nor function keys.
 // clang-format off
@@ -194,6 +197,11 @@ void send_wheel(GdkEvent* event, const std::function<void(int32_t code, uint32_t
   else if (down != 0) send(int32_t(-120 * down), /*more_modifiers=*/0);
 }
 
+void keep_copy(GdkEvent*& kept, const GdkEvent* event) {
+  g_clear_pointer(&kept, gdk_event_free);
+  kept = gdk_event_copy(event);
+}
+
 // A finger on the screen. GTK would make a mouse of it, but not where an input method listens for fingers.
 void on_finger(GdkEvent* event, Window& w) {
   const bool begins = event->type == GDK_TOUCH_BEGIN;
@@ -205,11 +213,14 @@ void on_finger(GdkEvent* event, Window& w) {
   if (begins) {
     kind = Event::pointer_down;
     mouse_was_last = false;
+    finger_pressed = true;
+    keep_copy(touch_begin, event);
     forget_press();
     press = gdk_event_copy(event);
     pressed_window = w.id;
   } else if (event->type != GDK_TOUCH_UPDATE) {
     kind = event->type == GDK_TOUCH_END ? Event::pointer_up : Event::pointer_leave;
+    keep_copy(touch_end, event);
     finger = nullptr;
     forget_press();
     give_up_drag();
@@ -247,6 +258,7 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
     case GDK_MOTION_NOTIFY: send(Event::pointer_move); return true;
     case GDK_BUTTON_PRESS:
       mouse_was_last = true;
+      finger_pressed = false;
       forget_press();
       press = gdk_event_copy(event);
       pressed_window = w->id;
@@ -267,10 +279,6 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
     case GDK_SCROLL:
       send_wheel(event, [&](int32_t code, uint32_t more_modifiers) { send(Event::wheel, code, more_modifiers); });
       return true;
-    case GDK_TOUCH_BEGIN:
-    case GDK_TOUCH_UPDATE:
-    case GDK_TOUCH_END:
-    case GDK_TOUCH_CANCEL: on_finger(event, *w); return true;
     default: return false;
   }
 }
@@ -283,6 +291,21 @@ gboolean on_press_outside(GtkWidget*, GdkEvent* event, Window* w) {
 }
 
 }  // namespace
+
+bool keep_touch(GdkEvent* event) {
+  if (event->type < GDK_TOUCH_BEGIN || event->type > GDK_TOUCH_CANCEL) return false;
+  GtkWidget* const touched = gtk_get_event_widget(event);
+  GtkWidget* const top = touched ? gtk_widget_get_toplevel(touched) : nullptr;
+  Window* const w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr;
+  if (!w || touched != w->canvas) return false;  // a title bar, or one of GTK's own dialogs
+  on_finger(event, *w);
+  return true;
+}
+
+void repeat_tap() {
+  if (!touch_begin || !touch_end || gdk_window_is_destroyed(touch_begin->any.window)) return;
+  for (GdkEvent* const event : {touch_begin, touch_end}) gtk_main_do_event(event);
+}
 
 Window* typed_in(Window* w) {
   for (int depth = 0; depth < 100 && w->is_popup(); ++depth) {  // should owners ever form a ring
@@ -304,6 +327,7 @@ Event key_event(const GdkEventKey& key) {
 }
 
 bool worked_by_mouse() { return mouse_was_last; }
+bool pointed_by_finger() { return finger_pressed; }
 GdkEvent* held_press() { return press; }
 void forget_press() { g_clear_pointer(&press, gdk_event_free); }
 
