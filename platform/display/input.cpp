@@ -202,37 +202,45 @@ void keep_copy(GdkEvent*& kept, const GdkEvent* event) {
   kept = gdk_event_copy(event);
 }
 
-// A finger on the screen. GTK would make a mouse of it, but not where an input method listens for fingers.
-void on_finger(GdkEvent* event, Window& w) {
-  const bool begins = event->type == GDK_TOUCH_BEGIN;
+// Whether a finger goes down that works as the pointer, or whether it is that finger which has moved or come up.
+bool is_pointing(const GdkEventTouch& touch) {
+  if (touch.type != GDK_TOUCH_BEGIN) return touch.sequence == finger;
   // Nobody tells when a finger comes up that the desktop has taken for a drag, or whose window has closed.
-  const bool is_down = finger && press && find_window(pressed_window);
-  if (begins && !is_down) finger = event->touch.sequence;
-  else if (begins || event->touch.sequence != finger) return;  // a further finger
+  const bool is_further = finger && touch.sequence != finger && press && find_window(pressed_window);
+  return !is_further;
+}
+
+// A finger on the screen; without a window when that has closed. GTK would make a mouse of it, but not where an input
+// method listens for fingers.
+void on_finger(GdkEvent* event, const Window* w) {
+  const bool begins = event->type == GDK_TOUCH_BEGIN;
   Event::Kind kind = Event::pointer_move;
   if (begins) {
     kind = Event::pointer_down;
+    finger = event->touch.sequence;
     mouse_was_last = false;
     finger_pressed = true;
     keep_copy(touch_begin, event);
     forget_press();
     press = gdk_event_copy(event);
-    pressed_window = w.id;
+    pressed_window = w->id;
   } else if (event->type != GDK_TOUCH_UPDATE) {
     kind = event->type == GDK_TOUCH_END ? Event::pointer_up : Event::pointer_leave;
     keep_copy(touch_end, event);
     finger = nullptr;
     forget_press();
     give_up_drag();
+    post(end_touched_window);
   }
+  if (!w) return;
   uint32_t modifiers = modifiers_of(event->touch.state) & ~(left_button | middle_button | right_button);
   if (!begins) modifiers |= left_button;
-  w.send({.kind = kind,
-          .at = place_of(event->touch.x, event->touch.y),
-          .code = 1,
-          .modifiers = modifiers,
-          .age = age_of(event->touch.time),
-          .device = Event::finger});
+  w->send({.kind = kind,
+           .at = place_of(event->touch.x, event->touch.y),
+           .code = 1,
+           .modifiers = modifiers,
+           .age = age_of(event->touch.time),
+           .device = Event::finger});
 }
 
 // All that the pointer does over the content. GTK's double clicks are passed over, since the toolkit counts clicks
@@ -296,11 +304,13 @@ bool keep_touch(GdkEvent* event) {
   if (event->type < GDK_TOUCH_BEGIN || event->type > GDK_TOUCH_CANCEL) return false;
   GtkWidget* const touched = gtk_get_event_widget(event);
   GtkWidget* const top = touched ? gtk_widget_get_toplevel(touched) : nullptr;
-  Window* const w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr;
+  auto* const w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr;
   if (!w || touched != w->canvas) return false;  // a title bar, or one of GTK's own dialogs
-  on_finger(event, *w);
+  if (is_pointing(event->touch)) on_finger(event, w->heir ? nullptr : w);
   return true;
 }
+
+bool has_finger(const Window& w) { return finger && press && pressed_window == w.id; }
 
 void repeat_tap() {
   if (!touch_begin || !touch_end || gdk_window_is_destroyed(touch_begin->any.window)) return;

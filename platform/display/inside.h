@@ -118,6 +118,7 @@ struct Window {
 Window* find_window(WindowId);
 void show_window(const ClientRef&, WindowId, const WindowSpec&);
 void hide_window(WindowId);
+void end_touched_window();  // the finger comes up under which a window has closed
 void activate_window(Window&);
 void keyboard_moved(Window&, bool has_it);  // the desktop has given the keyboard to the window, or taken it
 bool redirect_key(GdkEvent*);               // saves a key that was sent to a window which is gone; false: to none
@@ -152,6 +153,7 @@ void forget_keys(const Window&);  // the window closes
 void listen_to_input(Window&);
 bool keep_touch(GdkEvent*);  // whether a finger is on our content, of which GTK mustn't know
 void repeat_tap();           // for GTK
+bool has_finger(const Window&);
 // The window for which a key is that the desktop has sent to this one. Some desktops give the keyboard to an open menu.
 // For us it stays with the window that the menu belongs to.
 Window* typed_in(Window*);

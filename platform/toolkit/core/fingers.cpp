@@ -124,9 +124,10 @@ void Desktop::State::put_down_finger(const Event& event) {
     finger.doing = Finger::presses;
     return press_by_finger(1, event);
   }
-  // Timers may move the rows before the finger comes up.
+  // Scripts may move the rows before the finger comes up.
   finger.aimed = std::make_shared<Aimed>(touched->handle(), touched->aim_at(touched->from_screen(pointer)));
   if (glides && (touched->contains(*glides) || glides->contains(*touched))) finger.doing = Finger::halts;
+  dismiss_popups(touched.get());
 }
 
 // Where nothing scrolls, a movement draws, selects or drags as that of a mouse does. But what may have scroll bars, or
