@@ -95,7 +95,7 @@ void answer_for_word() {
   g_clear_handle_id(&ended_word.timer, g_source_remove);
   if (!ended_word.window) return;
   ended_word.is_asked = false;  // what is signalled now only clears the word
-  set_composes(*ended_word.window, false);
+  set_typing(*ended_word.window, Typing::letters);
   ended_word.window = nullptr;
   std::exchange(ended_word.answer, nullptr)(std::exchange(ended_word.text, {}));
 }
@@ -106,7 +106,7 @@ gboolean on_key(GtkWidget*, GdkEventKey* key, Window* w) {
   const bool is_press = key->type == GDK_KEY_PRESS;
   w = typed_in(w);
   look = {.is_looking = true};
-  const bool kept = gtk_im_context_filter_keypress(w->composes ? w->input : w->plain, key);
+  const bool kept = gtk_im_context_filter_keypress(w->typing == Typing::words ? w->input : w->plain, key);
   const auto [looked, has_signalled, text] = std::exchange(look, {});
   const bool is_it = is_given(*w) && given.time == key->time && (given.key.kind == Event::key_down) == is_press;
   const Event event = is_it ? given.key : key_event(*key);
@@ -194,7 +194,7 @@ bool keep_key(GdkEvent* event) {
   return true;
 }
 
-void give_key(const ClientRef& client, const Event& key, bool composes) {
+void give_key(const ClientRef& client, const Event& key, Typing typing) {
   end_key();  // of another thread with windows
   given.client = client;
   given.key = key;
@@ -203,7 +203,7 @@ void give_key(const ClientRef& client, const Event& key, bool composes) {
   given.time = event->key.time;
   GtkWidget* const top = redirect_key(event) ? gtk_get_event_widget(event) : nullptr;
   if (Window* const w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr) {
-    set_composes(*typed_in(w), composes);
+    set_typing(*typed_in(w), typing);
     end_key_after(for_answer);
     if (event->type == GDK_KEY_PRESS) kept_presses.set(event->key.hardware_keycode);
     gtk_main_do_event(event);
@@ -217,19 +217,33 @@ void give_key(const ClientRef& client, const Event& key, bool composes) {
   end_key();
 }
 
-void set_composes(Window& w, bool on) {
-  if (w.composes == on) return;
-  w.composes = on;
-  if (!w.has_keyboard) return;
-  if (on) gtk_im_context_focus_in(w.input);
+// The keyboard on a Wayland desktop's screen comes up only for an input method. So whoever works with fingers has one
+// also for letters, and the purpose of a password keeps it from composing them.
+static void update_method(Window& w) {
+  const bool only_letters = w.typing == Typing::letters && pointed_by_finger() && compositor_composes(w);
+  const bool has_method = w.has_keyboard && (w.typing == Typing::words || only_letters);
+  const GtkInputPurpose purpose = only_letters ? GTK_INPUT_PURPOSE_PASSWORD : GTK_INPUT_PURPOSE_FREE_FORM;
+  if (has_method) g_object_set(w.input, "input-purpose", purpose, nullptr);
+  if (std::exchange(w.has_method, has_method) == has_method) return;
+  if (has_method) gtk_im_context_focus_in(w.input);
   else gtk_im_context_focus_out(w.input);
+}
+
+void set_typing(Window& w, Typing typing) {
+  w.typing = typing;
+  update_method(w);
 }
 
 void tell_focus(Window& w, bool has_it) {
   w.has_keyboard = has_it;
-  if (!w.composes) return;
-  if (has_it) gtk_im_context_focus_in(w.input);
-  else gtk_im_context_focus_out(w.input);
+  update_method(w);
+}
+
+// GTK asks a compositor for the keyboard when it sees a tap on a text. It would also do so after a tap beside that, and
+// not yet after the tap that brings the focus.
+void show_keyboard(Window& w) {
+  update_method(w);
+  if (w.has_method && compositor_composes(w)) repeat_tap();
 }
 
 // Of a Korean syllable, methods enter what there is; of a word that is to be converted, many enter nothing. A press on
@@ -244,7 +258,7 @@ void end_composing(Window& w, bool pressed, std::function<void(std::optional<std
   }
   // A compositor enters a word only as long as the text has the keyboard. Other methods do it when they lose that.
   if (compositor_composes(w)) gtk_im_context_reset(w.input);
-  else set_composes(w, false);
+  else set_typing(w, Typing::letters);
   if (!ended_word.text.empty()) return answer_for_word();
   ended_word.is_asked = true;
   const auto waited = [](void*) {

@@ -143,12 +143,13 @@ class Connection final : public Display {
     });
   }
 
-  void give_key(Event key, bool composes) override {
-    post([client = client_, key = std::move(key), composes] { display::give_key(client, key, composes); });
+  void give_key(Event key, Typing typing) override {
+    post([client = client_, key = std::move(key), typing] { display::give_key(client, key, typing); });
   }
 
-  void set_composes(WindowId id, bool on) override {
-    with_window(id, [on](Window& w) { display::set_composes(w, on); });
+  void show_keyboard(WindowId id) override { with_window(id, display::show_keyboard); }
+  void set_typing(WindowId id, Typing typing) override {
+    with_window(id, [typing](Window& w) { display::set_typing(w, typing); });
   }
 
   std::optional<std::string> end_composing(WindowId id, bool pressed) override {

@@ -8,7 +8,8 @@
 namespace kx::display {
 namespace {
 
-bool key_was_last = false;  // whether a key was pressed after the last mouse button
+bool mouse_was_last = false;  // whether a mouse button was pressed after the last key, and after the last finger
+bool finger_pressed = false;  // whether the last press was that of a finger
 
 // The key that went down last, by which `is_repeated` knows it again.
 struct {
@@ -22,6 +23,8 @@ WindowId pressed_window{};  // the window where the button was pressed
 // modifiers have for these buttons.
 guint swallowed = 0;
 GdkEventSequence* finger = nullptr;  // the finger that works as the pointer: the first one that went down
+GdkEvent* touch_begin = nullptr;     // of that finger, or of the last one
+GdkEvent* touch_end = nullptr;
 
 // The values of the enumeration `keycode` for keys that are neither letters, digits nor function keys.
 // clang-format off
@@ -194,34 +197,50 @@ void send_wheel(GdkEvent* event, const std::function<void(int32_t code, uint32_t
   else if (down != 0) send(int32_t(-120 * down), /*more_modifiers=*/0);
 }
 
-// A finger on the screen. GTK would make a mouse of it, but not where an input method listens for fingers.
-void on_finger(GdkEvent* event, Window& w) {
-  const bool begins = event->type == GDK_TOUCH_BEGIN;
+void keep_copy(GdkEvent*& kept, const GdkEvent* event) {
+  g_clear_pointer(&kept, gdk_event_free);
+  kept = gdk_event_copy(event);
+}
+
+// Whether a finger goes down that works as the pointer, or whether it is that finger which has moved or come up.
+bool is_pointing(const GdkEventTouch& touch) {
+  if (touch.type != GDK_TOUCH_BEGIN) return touch.sequence == finger;
   // Nobody tells when a finger comes up that the desktop has taken for a drag, or whose window has closed.
-  const bool is_down = finger && press && find_window(pressed_window);
-  if (begins && !is_down) finger = event->touch.sequence;
-  else if (begins || event->touch.sequence != finger) return;  // a further finger
+  const bool is_further = finger && touch.sequence != finger && press && find_window(pressed_window);
+  return !is_further;
+}
+
+// A finger on the screen; without a window when that has closed. GTK would make a mouse of it, but not where an input
+// method listens for fingers.
+void on_finger(GdkEvent* event, const Window* w) {
+  const bool begins = event->type == GDK_TOUCH_BEGIN;
   Event::Kind kind = Event::pointer_move;
   if (begins) {
     kind = Event::pointer_down;
-    key_was_last = false;
+    finger = event->touch.sequence;
+    mouse_was_last = false;
+    finger_pressed = true;
+    keep_copy(touch_begin, event);
     forget_press();
     press = gdk_event_copy(event);
-    pressed_window = w.id;
+    pressed_window = w->id;
   } else if (event->type != GDK_TOUCH_UPDATE) {
     kind = event->type == GDK_TOUCH_END ? Event::pointer_up : Event::pointer_leave;
+    keep_copy(touch_end, event);
     finger = nullptr;
     forget_press();
     give_up_drag();
+    post(end_touched_window);
   }
+  if (!w) return;
   uint32_t modifiers = modifiers_of(event->touch.state) & ~(left_button | middle_button | right_button);
   if (!begins) modifiers |= left_button;
-  w.send({.kind = kind,
-          .at = place_of(event->touch.x, event->touch.y),
-          .code = 1,
-          .modifiers = modifiers,
-          .age = age_of(event->touch.time),
-          .device = Event::finger});
+  w->send({.kind = kind,
+           .at = place_of(event->touch.x, event->touch.y),
+           .code = 1,
+           .modifiers = modifiers,
+           .age = age_of(event->touch.time),
+           .device = Event::finger});
 }
 
 // All that the pointer does over the content. GTK's double clicks are passed over, since the toolkit counts clicks
@@ -246,7 +265,8 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
       return true;
     case GDK_MOTION_NOTIFY: send(Event::pointer_move); return true;
     case GDK_BUTTON_PRESS:
-      key_was_last = false;
+      mouse_was_last = true;
+      finger_pressed = false;
       forget_press();
       press = gdk_event_copy(event);
       pressed_window = w->id;
@@ -267,10 +287,6 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
     case GDK_SCROLL:
       send_wheel(event, [&](int32_t code, uint32_t more_modifiers) { send(Event::wheel, code, more_modifiers); });
       return true;
-    case GDK_TOUCH_BEGIN:
-    case GDK_TOUCH_UPDATE:
-    case GDK_TOUCH_END:
-    case GDK_TOUCH_CANCEL: on_finger(event, *w); return true;
     default: return false;
   }
 }
@@ -284,6 +300,23 @@ gboolean on_press_outside(GtkWidget*, GdkEvent* event, Window* w) {
 
 }  // namespace
 
+bool keep_touch(GdkEvent* event) {
+  if (event->type < GDK_TOUCH_BEGIN || event->type > GDK_TOUCH_CANCEL) return false;
+  GtkWidget* const touched = gtk_get_event_widget(event);
+  GtkWidget* const top = touched ? gtk_widget_get_toplevel(touched) : nullptr;
+  auto* const w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr;
+  if (!w || touched != w->canvas) return false;  // a title bar, or one of GTK's own dialogs
+  if (is_pointing(event->touch)) on_finger(event, w->heir ? nullptr : w);
+  return true;
+}
+
+bool has_finger(const Window& w) { return finger && press && pressed_window == w.id; }
+
+void repeat_tap() {
+  if (!touch_begin || !touch_end || gdk_window_is_destroyed(touch_begin->any.window)) return;
+  for (GdkEvent* const event : {touch_begin, touch_end}) gtk_main_do_event(event);
+}
+
 Window* typed_in(Window* w) {
   for (int depth = 0; depth < 100 && w->is_popup(); ++depth) {  // should owners ever form a ring
     Window* const owner = find_window(w->spec.owner);
@@ -294,7 +327,7 @@ Window* typed_in(Window* w) {
 }
 
 Event key_event(const GdkEventKey& key) {
-  key_was_last = true;
+  mouse_was_last = false;
   return {.kind = key.type == GDK_KEY_PRESS ? Event::key_down : Event::key_up,
           .code = key_code(key),
           .modifiers = modifiers_of(key.state),
@@ -303,7 +336,8 @@ Event key_event(const GdkEventKey& key) {
           .age = age_of(key.time)};
 }
 
-bool worked_by_keys() { return key_was_last; }
+bool worked_by_mouse() { return mouse_was_last; }
+bool pointed_by_finger() { return finger_pressed; }
 GdkEvent* held_press() { return press; }
 void forget_press() { g_clear_pointer(&press, gdk_event_free); }
 

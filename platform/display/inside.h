@@ -99,13 +99,14 @@ struct Window {
   const WindowId id;
   WindowSpec spec;  // as the application knows it: what it has asked for, or has been told since
   AccessTree access;
-  GtkWidget* const top;       // GTK's window
-  GtkWidget* const canvas;    // the whole content of `top`, which we paint
-  GtkIMContext* const input;  // the input method
-  GtkIMContext* const plain;  // in its place where nothing is composed: it knows dead keys
-  bool composes = false;      // which of the two sees the keys
-  bool has_keyboard = false;  // also while an open menu of the window has it
-  bool had_keyboard = false;  // whether the desktop has ever given the keyboard to this window
+  GtkWidget* const top;             // GTK's window
+  GtkWidget* const canvas;          // the whole content of `top`, which we paint
+  GtkIMContext* const input;        // the input method
+  GtkIMContext* const plain;        // in its place where nothing is composed: it knows dead keys
+  Typing typing = Typing::nothing;  // with `words`, `input` sees the keys, else `plain`
+  bool has_method = false;          // whether `input` knows that something is typed here
+  bool has_keyboard = false;        // also while an open menu of the window has it
+  bool had_keyboard = false;        // whether the desktop has ever given the keyboard to this window
   // The window that gets the keys of this one; 0: whichever window has the application's focus. Set once the
   // application has closed this window, which still has the keyboard for a moment.
   std::optional<WindowId> heir;
@@ -117,6 +118,7 @@ struct Window {
 Window* find_window(WindowId);
 void show_window(const ClientRef&, WindowId, const WindowSpec&);
 void hide_window(WindowId);
+void end_touched_window();  // the finger comes up under which a window has closed
 void activate_window(Window&);
 void keyboard_moved(Window&, bool has_it);  // the desktop has given the keyboard to the window, or taken it
 bool redirect_key(GdkEvent*);               // saves a key that was sent to a window which is gone; false: to none
@@ -139,8 +141,9 @@ void apply_patch(const ClientRef&, WindowId, const Patch&);
 
 void listen_to_keys(Window&);
 bool keep_key(GdkEvent*);  // whether the key waits for its turn, and GTK mustn't see it yet
-void give_key(const ClientRef&, const Event& key, bool composes);
-void set_composes(Window&, bool);
+void give_key(const ClientRef&, const Event& key, Typing);
+void set_typing(Window&, Typing);
+void show_keyboard(Window&);
 void tell_focus(Window&, bool has_it);  // tells the input method that the window has got the keyboard, or lost it
 void end_composing(Window&, bool pressed, std::function<void(std::optional<std::string>)> answer);
 void forget_keys(const Window&);  // the window closes
@@ -148,6 +151,9 @@ void forget_keys(const Window&);  // the window closes
 // ---- input.cpp
 
 void listen_to_input(Window&);
+bool keep_touch(GdkEvent*);  // whether a finger is on our content, of which GTK mustn't know
+void repeat_tap();           // for GTK
+bool has_finger(const Window&);
 // The window for which a key is that the desktop has sent to this one. Some desktops give the keyboard to an open menu.
 // For us it stays with the window that the menu belongs to.
 Window* typed_in(Window*);
@@ -155,7 +161,8 @@ Event key_event(const GdkEventKey&);  // as the application gets it
 void drag_by_pointer(Window&, Edge);  // the window follows the held button or, with an edge, is resized by it
 GdkEvent* held_press();               // of the button that is down; null when none is
 void forget_press();                  // the desktop has taken the pointer, and will not tell when the button comes up
-bool worked_by_keys();                // a key was pressed after the last button
+bool worked_by_mouse();               // no key and no finger came after its last press
+bool pointed_by_finger();             // and not by a mouse, since then
 
 // ---- clipboard.cpp
 

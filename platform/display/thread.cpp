@@ -137,8 +137,8 @@ bool start_gtk() {
   g_type_ensure(G_TYPE_MEMORY_INPUT_STREAM);
   g_type_ensure(G_TYPE_BUFFERED_INPUT_STREAM);
   const auto handle = [](GdkEvent* event, void*) {
-    redirect_key(event);                             // a key for a window that is gone goes to another one
-    if (!keep_key(event)) gtk_main_do_event(event);  // as GTK would without us
+    redirect_key(event);  // a key for a window that is gone goes to another one
+    if (!keep_key(event) && !keep_touch(event)) gtk_main_do_event(event);  // as GTK would without us
   };
   gdk_event_handler_set(handle, nullptr, nullptr);
   g_signal_connect(gdk_screen_get_default(), "monitors-changed", G_CALLBACK(on_monitors_changed), nullptr);

@@ -396,8 +396,12 @@ TEST_F(Toolkit, TellsTapsFromSwipesAndHolding) {
                                                        {WM_SETFOCUS, "focus "},       {WM_CAPTURECHANGED, "lost "}};
     if (names.contains(m.message)) seen += names.at(m.message);
   };
+  const auto pass = [&](int32_t time) {
+    desk.queue->advance_clock(milliseconds(time));
+    settle();
+  };
   const auto touch = [&](Input::Kind kind, Point at, int32_t after = 0) {
-    desk.queue->advance_clock(milliseconds(after));
+    pass(after);
     const uint32_t held = kind == Input::pointer_down ? 0u : display::left_button;
     at = frame->to_screen(at) - Inside::content(*frame).origin();
     desk.inbox->put({.kind = kind,
@@ -416,16 +420,32 @@ TEST_F(Toolkit, TellsTapsFromSwipesAndHolding) {
   touch(pointer_move, {20, 30}, 50);
   touch(pointer_up, {20, 30}, 50);
   EXPECT_EQ(said(), "") << "a swipe only scrolls";
-  EXPECT_GT(list->scroll(Axis::vertical).position, 0);
+  const int32_t lifted = list->top();
+  EXPECT_EQ(lifted, (50 + list->row_height() / 2) / list->row_height());
+  pass(100);
+  const int32_t glided = list->top();
+  EXPECT_GT(glided, lifted) << "it goes on";
+  touch(pointer_down, {20, 30});
+  touch(pointer_up, {20, 30}, 50);
+  pass(1000);
+  EXPECT_EQ(list->top(), glided) << "a touch halts it";
+  EXPECT_EQ(said(), "") << "and is no tap";
 
   touch(pointer_down, {20, 30}, 1000);
   EXPECT_EQ(said(), "") << "it may still become a swipe";
   touch(pointer_move, {23, 28}, 50);
   touch(pointer_up, {23, 28}, 50);
   EXPECT_EQ(said(), "down focus up lost ");
+  const int32_t chosen = list->current();
   touch(pointer_down, {26, 36}, 100);
   touch(pointer_up, {26, 36}, 50);
   EXPECT_EQ(said(), "double up ") << "nobody meets the same pixel twice";
+
+  touch(pointer_down, {20, 30 + list->row_height()}, 1000);
+  list->insert(0, u"new");
+  touch(pointer_up, {20, 30 + list->row_height()}, 50);
+  EXPECT_EQ(list->current(), chosen + 2) << "the item that was touched, although it has moved";
+  said();
 
   touch(pointer_down, {20, 30}, 1000);
   touch(pointer_up, {20, 30}, 800);

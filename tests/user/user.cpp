@@ -32,8 +32,9 @@ class Unseen final : public Display {
   void set_icon(WindowId, Pixels) override {}
   void set_cursor(WindowId, std::string) override {}
   void set_cursor(WindowId, Pixels, Point) override {}
-  void give_key(display::Event key, bool) override { user_.give(std::move(key)); }
-  void set_composes(WindowId, bool on) override { user_.composes = on; }
+  void give_key(display::Event key, display::Typing) override { user_.give(std::move(key)); }
+  void set_typing(WindowId, display::Typing typing) override { user_.composes = typing == display::Typing::words; }
+  void show_keyboard(WindowId) override {}
   std::optional<std::string> end_composing(WindowId, bool) override { return std::exchange(user_.kept, {}); }
   void set_caret(WindowId, Rect) override {}
   void describe(WindowId, std::vector<AccessNode>) override {}

@@ -225,8 +225,9 @@ class RemoteDisplay final : public Display {
   void set_cursor(WindowId id, std::string name) override { caller_->call<set_named_cursor>(id, name); }
   void set_cursor(WindowId id, Pixels pixels, Point spot) override { caller_->call<set_own_cursor>(id, pixels, spot); }
   void set_caret(WindowId id, Rect caret) override { caller_->call<&Display::set_caret>(id, caret); }
-  void give_key(Event key, bool composes) override { caller_->call<&Display::give_key>(key, composes); }
-  void set_composes(WindowId id, bool composes) override { caller_->call<&Display::set_composes>(id, composes); }
+  void give_key(Event key, Typing typing) override { caller_->call<&Display::give_key>(key, typing); }
+  void show_keyboard(WindowId id) override { caller_->call<&Display::show_keyboard>(id); }
+  void set_typing(WindowId id, Typing typing) override { caller_->call<&Display::set_typing>(id, typing); }
   std::optional<std::string> end_composing(WindowId id, bool pressed) override {
     return caller_->call<&Display::end_composing>(id, pressed);
   }

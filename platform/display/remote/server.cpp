@@ -111,7 +111,7 @@ void serve(FileDescriptor socket, decltype(&kx_open_display) open) {
       Event key = in.take<Event>();
       key.unseen = keys.take(key.unseen.get());
       if (key.unseen) {
-        display->give_key(std::move(key), in.take<bool>());
+        display->give_key(std::move(key), in.take<Typing>());
       } else {
         Writer done;
         done.put(Event{.kind = Event::key_done, .overtakes = true});

@@ -207,10 +207,10 @@ inline constexpr auto set_own_cursor = static_cast<void (Display::*)(WindowId, P
 
 using Calls = CallList<&Display::screen, &Display::monitor_of, &Display::show, &Display::hide, &Display::activate,
                        &Display::drag_window, &Display::set_icon, set_named_cursor, set_own_cursor, &Display::set_caret,
-                       &Display::give_key, &Display::set_composes, &Display::end_composing, &Display::describe,
-                       &Display::wants_descriptions, &Display::choose_file, &Display::choose_color, &Display::cancel,
-                       &Display::set_clipboard, &Display::clipboard, &Display::clipboard_types, &Display::drag,
-                       &Display::welcome, &Display::dropped, &Display::end_drop, &Display::join_session,
+                       &Display::give_key, &Display::set_typing, &Display::show_keyboard, &Display::end_composing,
+                       &Display::describe, &Display::wants_descriptions, &Display::choose_file, &Display::choose_color,
+                       &Display::cancel, &Display::set_clipboard, &Display::clipboard, &Display::clipboard_types,
+                       &Display::drag, &Display::welcome, &Display::dropped, &Display::end_drop, &Display::join_session,
                        &Display::leave_session, &Display::answer_end, &Display::beep, &Display::open_link>;
 
 // Display::present sends only what has changed: the window, the size of all its pixels, their scale and the damage, and

@@ -177,6 +177,11 @@ bool Calendar::on_key(Key key) {
   return true;
 }
 
+bool Calendar::follows_finger(Point at) const {
+  const Spot::Kind kind = spot_at(at).kind;
+  return kind == Spot::back || kind == Spot::next;
+}
+
 // The months stay while the button is held, or other days would come under the pointer.
 void Calendar::on_mouse(const Mouse& mouse) {
   const Spot spot = mouse.action == Mouse::leave ? Spot() : spot_at(mouse.at);

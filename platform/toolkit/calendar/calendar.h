@@ -4,12 +4,12 @@
 #include <chrono>
 #include <set>
 
-#include "platform/toolkit/widget.h"
+#include "platform/toolkit/fingers.h"
 
 namespace kx::ui {
 
 // The selection is all days from an anchor to a caret. Often that is a single day.
-class Calendar : public Widget {
+class Calendar : public Widget, public FollowsFinger {
  public:
   using Day = std::chrono::sys_days;
   using Month = std::chrono::year_month;
@@ -70,6 +70,7 @@ class Calendar : public Widget {
 
   void describe(Accessible&) const override;
   void on_invoke(uint16_t part) override;
+  bool follows_finger(Point) const override;  // the arrows turn on while they are held
 
  protected:
   void paint(Canvas&) override;

@@ -12,9 +12,9 @@ namespace kx::ui {
 void Desktop::State::give_key(const display::Event& event) {
   if (const Ref<Widget> window = newly_typed_in(event)) change_active(window.get());
   const Ref<Widget> typist = key_grab.expired() ? key_target() : nullptr;
-  const bool composes = typist && Inside::composes(*typist);
-  if (typist) Inside::pane(*typist->top_level()).composes = composes;
-  if (display) display->give_key(event, composes);
+  const display::Typing typing = typist ? Inside::typing(*typist) : display::Typing::nothing;
+  if (typist) Inside::pane(*typist->top_level()).typing = typing;
+  if (display) display->give_key(event, typing);
   else method_has_key = false;
 }
 
@@ -53,7 +53,7 @@ void Desktop::State::end_composing(bool drops, bool pressed) {
   std::optional<std::string> entered;
   if (display) entered = display->end_composing(top->handle(), pressed);
   if (!entered && pressed) return void(composing = typist);
-  Inside::pane(*top).composes = false;
+  Inside::pane(*top).typing = display::Typing::letters;
   Inside::compose(*typist, {});
   if (entered && !entered->empty() && !drops) enter_word(typist, to_utf16(*entered), queue->ticks());
 }

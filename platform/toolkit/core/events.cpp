@@ -286,6 +286,9 @@ bool Desktop::State::taken_by_watcher(Widget& target, const Message& message) {
 // The message goes to the widget itself without the Input, so that it doesn't come here again.
 int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
   message.attachment = input.aimed;
+  const bool only_moves = message.message == WM_MOUSEMOVE || message.message == WM_NCMOUSEMOVE;
+  if (!only_moves) stop_gliding();
+  if (target.ended()) return 0;
   const bool is_key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
   if (is_key) {
     put_tip_away();

@@ -36,7 +36,7 @@ struct Pane {
   Ref<const draw::Image> icon;
   Cursor cursor;
   Rect caret;
-  bool composes = false;  // whether an input method gets the keys
+  display::Typing typing{};  // what it has been told of the widget with the focus
 };
 
 // Members that only some widgets need. They are kept apart so that all other widgets stay small.
@@ -210,7 +210,8 @@ struct Desktop::State final : MessageSource {
   bool forced_until_input = false;
   std::optional<Message> mouse_message(const display::Event&);
   Ref<Widget> under_pointer(Widget& window);  // `window` is the one for which the event came
-  Ref<const Aimed> aim(const Widget&, Point, uint32_t message);
+  // `touched`: what a finger has aimed at before it pressed; null for a mouse.
+  Ref<const Aimed> aim(const Widget&, Point, uint32_t message, const Ref<const Aimed>& touched);
   bool move_to_frame(Widget&, Message&, Input&);  // makes the message one for the frame if a script wants that
   int32_t deliver_mouse(Widget&, const Message&, const Input&);
   void end_press(Widget& pressed);
@@ -221,21 +222,39 @@ struct Desktop::State final : MessageSource {
   void dismiss_popups(const Widget* pressed = nullptr);  // but not those that a press on `pressed` leaves open
 
   // ---- fingers.cpp
+  bool has_tapped = false;  // a finger, and the display hasn't heard of it yet
   struct Finger {
-    // It waits while it may still become a tap, a swipe or a drag.
-    enum Doing : uint8_t { nothing, waits, presses, scrolls } doing = nothing;
+    // It waits while it may still become a tap, a swipe or a drag. One that halts what was gliding is no tap.
+    enum Doing : uint8_t { nothing, waits, halts, presses, scrolls } doing = nothing;
     display::Event down;  // how it has touched the screen
     std::weak_ptr<Widget> touched;
+    Ref<const Aimed> aimed;  // what it has touched there; null once a press has taken that over
+    bool taps = false;       // the tap hasn't been handled yet
     std::weak_ptr<Widget> scrolled;
     Axis axis = Axis::vertical;
     int32_t start = 0;     // where `scrolled` stood before
     int32_t position = 0;  // where the finger has moved it
+    struct Seen {
+      uint32_t time;
+      int32_t moved;  // pixels along the axis, since it has touched the screen
+    };
+    std::vector<Seen> trail;
+    uint32_t glide_timer = 0;  // runs while what it has scrolled glides on
+    uint32_t lifted = 0;       // when that began
+    double speed = 0;          // then, in pixels a millisecond
   } finger;
   std::deque<display::Event> next_events;  // what a mouse would have done: it comes before all that waits in the inbox
   void follow_finger(const display::Event&);
+  void put_down_finger(const display::Event&);
   void press_by_finger(int32_t button, const display::Event& when);
+  Ref<Widget> scrolled_by(Point way) const;
   void begin_swipe(Point way);
-  void swipe(Point way, ScrollCode);
+  void swipe(Point way, uint32_t time);
+  void move_scrolled(int32_t pixels);
+  void begin_gliding(uint32_t lifted);
+  void glide();
+  void stop_gliding();
+  void end_scrolling();
 
   // ---- drops.cpp
   std::weak_ptr<Filter> drop_target;    // the control over which something is dragged
@@ -302,6 +321,7 @@ struct Inside {
   static const std::vector<Ref<Widget>>& children(const Widget& w) { return w.children_; }
   static std::vector<Ref<Widget>>& siblings(Widget&);
   static bool composes(const Widget& w) { return w.composes(); }
+  static display::Typing typing(const Widget&);  // presenting.cpp
   static void compose(Widget& w, const Composition& text) { w.on_composition(text); }
   static bool at_composition(const Widget& w, Point at) { return w.at_composition(at); }
   static void enter_word(Widget& w, bool begins) { w.on_word(begins); }

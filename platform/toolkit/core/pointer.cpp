@@ -174,11 +174,14 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
   if (event.kind == Event::pointer_leave)
     return call_message([this, window] {
+      if (std::exchange(finger.taps, false)) has_tapped = damaged = true;
       const Ref<Widget> left = hot.lock();
       const bool was_here = left && left->top_level() == window;
       if (was_here && !tracker && capture.expired()) set_hot(nullptr);
     });
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
+  Ref<const Aimed> touched;
+  if (event.kind == Event::pointer_down) touched = std::exchange(finger.aimed, nullptr);
   stylus = {.pen = event.device != Event::mouse, .eraser = event.device == Event::eraser, .pressure = event.pressure};
 
   const bool release_missed = note_buttons(event);
@@ -210,7 +213,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   if (capture.expired()) input->hit = target->hit_test(at);
   Message message{.window = target->handle(), .from_person = true, .attachment = input};
   if (input->hit == Hit::client) {
-    input->aimed = aim(*target, at, *number);
+    input->aimed = aim(*target, at, *number, touched);
     message.message = *number;
     message.wparam = mouse_flags();
     message.lparam = pack_words(at.x, at.y);
@@ -222,14 +225,17 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   return message;
 }
 
-// The second press of a double click means the same item as the first one.
-Ref<const Aimed> Desktop::State::aim(const Widget& target, Point at, uint32_t message) {
+// The second press of a double click means the same item as the first one, and a finger what was there when it touched
+// the screen.
+Ref<const Aimed> Desktop::State::aim(const Widget& target, Point at, uint32_t message,
+                                     const Ref<const Aimed>& touched) {
   const std::optional<ButtonMessage> button = ButtonMessage::of(message);
   const bool begins = button && button->action == Mouse::down;
   const bool button_held = mouse_flags() & (left_held | right_held | middle_held);
   const bool in_gesture = !begins && (button || button_held);
-  const bool means_same = in_gesture && aimed && aimed->widget == target.handle() && aimed->aim.place.contains(at);
-  if (!means_same) aimed = std::make_shared<Aimed>(target.handle(), target.aim_at(at));
+  const Ref<const Aimed> before = in_gesture ? aimed : touched;
+  const bool means_same = before && before->widget == target.handle() && before->aim.place.contains(at);
+  aimed = means_same ? before : std::make_shared<Aimed>(target.handle(), target.aim_at(at));
   return aimed;
 }
 

@@ -10,6 +10,7 @@
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
+#include "platform/toolkit/text/edit.h"
 
 namespace kx::ui {
 namespace {
@@ -75,8 +76,11 @@ void present_typing(display::Display& display, Widget& focus) {
   const Ref<Widget> top = focus.top_level();
   Pane& pane = Inside::pane(*top);
   if (!pane.shown) return;
-  const bool composes = Inside::composes(focus);
-  if (std::exchange(pane.composes, composes) != composes) display.set_composes(top->handle(), composes);
+  const display::Typing typing = Inside::typing(focus);
+  if (std::exchange(pane.typing, typing) != typing) display.set_typing(top->handle(), typing);
+  const bool has_tapped = std::exchange(state().has_tapped, false);
+  const bool on_text = focus.cursor_at(focus.from_screen(desktop().pointer())).name == "text";
+  if (has_tapped && on_text && typing != display::Typing::nothing) display.show_keyboard(top->handle());
   const Inside::Extras* extras = Inside::extras_if_any(focus);
   if (!extras || !extras->caret) return;
   const Rect caret = extras->caret->moved(focus.to_screen({}) - Inside::content(*top).origin());
@@ -86,6 +90,15 @@ void present_typing(display::Display& display, Widget& focus) {
 }
 
 }  // namespace
+
+// Whoever shows a caret is typed in, unless it is only there to select something.
+display::Typing Inside::typing(const Widget& w) {
+  if (w.composes()) return display::Typing::words;
+  const Extras* const extras = extras_if_any(w);
+  const auto* const edit = dynamic_cast<const Edit*>(&w);
+  const bool has_caret = extras && extras->caret;
+  return has_caret && !(edit && edit->read_only()) ? display::Typing::letters : display::Typing::nothing;
+}
 
 // GTK can serve only one user in a process, so it stays out of programs that aren't ours.
 void* load_display() {

@@ -134,8 +134,7 @@ void InkEdit::paint(Canvas& canvas) {
 // What a pen does comes here as events of the mouse. From the press that begins a stroke until the stroke ends, the
 // events draw the stroke. All others are for the text of the edit.
 void InkEdit::on_mouse(const Mouse& mouse) {
-  const bool takes_ink = mode_ != Mode::no_ink && !read_only();
-  const bool writes = takes_ink && (mouse_writes_ || desktop().stylus().pen);
+  const bool writes = takes_ink() && (mouse_writes_ || desktop().stylus().pen);
   const bool begins_stroke = writes && mouse.presses();
   if (!pen.stroke && !begins_stroke) return Edit::on_mouse(mouse);
   if (mouse.presses()) {

@@ -4,13 +4,14 @@
 #include <map>
 
 #include "platform/ink/ink.h"
+#include "platform/toolkit/fingers.h"
 #include "platform/toolkit/ink/strokes.h"
 #include "platform/toolkit/text/edit.h"
 
 namespace kx::ui {
 
 // Strokes go from `pen` to `undecided_`, if they may be gestures, and then to `waiting_` until they are read.
-class InkEdit : public Edit {
+class InkEdit : public Edit, public FollowsFinger {
  public:
   // The codes of notices to the parent. `gestured` has the Gesture as its item, and an answer other than 0 makes a
   // plain stroke of the gesture. `stroked` comes for each plain stroke, and an answer other than 0 drops the stroke.
@@ -27,6 +28,7 @@ class InkEdit : public Edit {
   void set_delay(int32_t milliseconds) { delay_ = milliseconds; }  // a pause before reading; 0: only recognize() reads
   void set_expected(std::string what) { expected_ = std::move(what); }  // what may be written; see ink.h
   Status status() const;
+  bool follows_finger(Point) const override { return takes_ink() && mouse_writes_; }
   bool recognize();  // false if the library that reads ink is missing
 
  protected:
@@ -37,6 +39,7 @@ class InkEdit : public Edit {
   void on_timer(uint32_t) override;
 
  private:
+  bool takes_ink() const { return mode_ != Mode::no_ink && !read_only(); }
   using Words = std::vector<std::u16string>;
   void finish(Stroke);
   void take_as_writing(Stroke);

@@ -197,6 +197,13 @@ void Viewer::on_scroll(Axis axis, int32_t position) {
   if (axis == Axis::horizontal) scroll_across(0, position);
 }
 
+// The bar of the pane there; null: the viewer has its own.
+Ref<ui::Widget> Viewer::scrolled_at(Point at, Axis axis) const {
+  if (axis == Axis::vertical) return nullptr;
+  const bool over_second = split_ && mirrored(pane_area(1)).contains(at);
+  return panes_[over_second ? 1 : 0].bar;
+}
+
 // The wheel turns a long text in its editor before it turns the rows. Sideways it scrolls the pane under the pointer.
 bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
   refresh();
@@ -210,8 +217,7 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
     return true;
   }
   if (axis == Axis::vertical) return Window::on_wheel(axis, mouse);
-  const bool over_second = split_ && mirrored(pane_area(1)).contains(mouse.at);
-  const Ref<Widget> bar = panes_[over_second ? 1 : 0].bar;
+  const Ref<Widget> bar = scrolled_at(mouse.at, axis);
   if (!bar) return Window::on_wheel(axis, mouse);
   bar->scroll_to(axis, bar->scroll(axis).position - 3 * step_across * mouse.notches);
   return true;

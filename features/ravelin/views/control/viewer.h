@@ -12,6 +12,7 @@
 // take their own StorePtr, and ask shows(store) afterwards.
 #pragma once
 #include "features/ravelin/views/control/viewport.h"
+#include "platform/toolkit/fingers.h"
 #include "platform/toolkit/frames/window.h"
 #include "platform/toolkit/lists/drop_down.h"
 #include "platform/toolkit/lists/items.h"
@@ -69,7 +70,7 @@ struct Found : Role {
   std::u16string name() const;  // of the block
 };
 
-class Viewer final : public ui::Window, public View {
+class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
  public:
   Viewer();
   using Widget::scroll;  // or the View's function of that name would hide it
@@ -122,6 +123,8 @@ class Viewer final : public ui::Window, public View {
   std::u16string tip_at(Point) const override;
   void describe(ui::Accessible&) const override;
   void on_invoke(uint16_t part) override;
+  bool follows_finger(Point) const override { return false; }
+  Ref<Widget> scrolled_at(Point, ui::Axis) const override;
   void on_palette() override {
     layout_ = nullptr;  // it has the old colours
     make_stale();
