@@ -188,9 +188,7 @@ Outcome calculate(Decimal& result, const Decimal& a, const Decimal& b, Form form
   }
 }
 
-// digits^exponent, if it surely has room in 128 bits
-std::optional<uint128> short_power(uint128 digits, uint128 exponent) {
-  if (exponent * uint128(bit_count(digits)) > 128) return {};
+uint128 multiplied_out(uint128 digits, uint128 exponent) {
   uint128 result = 1;
   for (; exponent > 0; exponent >>= 1) {
     if (exponent & 1) result *= digits;
@@ -199,11 +197,45 @@ std::optional<uint128> short_power(uint128 digits, uint128 exponent) {
   return result;
 }
 
+// digits^exponent, if it surely has room in 256 bits. That is so for most whole powers.
+std::optional<Wide> exact_power(uint128 digits, uint128 exponent) {
+  const auto bits = uint128(bit_count(digits));
+  if (exponent * bits <= 128) return multiplied_out(digits, exponent);
+  const uint128 half = exponent / 2;
+  if ((exponent - half) * bits > 128) return {};
+  return Wide::product(multiplied_out(digits, half), multiplied_out(digits, exponent - half));
+}
+
 Decimal without_end_zeros(const Decimal& value) {
   int places = value.places();
   uint128 digits = value.digits();
   for (; places > 0 && digits % 10 == 0; --places) digits /= 10;
   return Decimal::make(value.negative(), places, digits);
+}
+
+// a^b for an `a` above 0
+bool rounded_power(Decimal& result, Decimal a, Decimal b, Form form) {
+  result = {};
+  Outcome outcome = calculate<2>(result, a, b, form);
+  if (outcome == Outcome::unsure) outcome = calculate<6>(result, a, b, form);
+  return outcome == Outcome::done;
+}
+
+// a^b, where b is the exponent with its sign. The result gets the digits and places of a product, or of a quotient.
+bool whole_power(Decimal& result, Decimal a, Decimal b, uint128 exponent) {
+  const bool negative = a.negative() && (exponent & 1);
+  const int places = int(std::min<uint128>(exponent * uint128(a.places()), 10'000));  // far more than are kept
+  if (const std::optional<Wide> digits = exact_power(a.digits(), exponent)) {
+    const bool fits = detail::dec_finish(result, negative, places, *digits);
+    if (!b.negative()) return fits;
+    const bool is_exact = fits && result.places() == places;
+    if (is_exact) return dec_div(result, dec_from_longlong(1), result);
+  }
+  const int most_places = b.negative() ? max_decimal_places : std::min(places, max_decimal_places);
+  if (!rounded_power(result, a, b, {28, most_places})) return false;
+  if (b.negative()) result = without_end_zeros(result);
+  if (negative) result = dec_neg(result);
+  return true;
 }
 
 }  // namespace
@@ -218,31 +250,10 @@ bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b) {
     result = {};
     return false;
   }
-
-  // A whole exponent gives the digits and places of a product, or of a quotient.
-  Form form{18, max_decimal_places};
-  const bool is_quotient = is_whole && b.negative();
-  if (is_whole) {
-    const uint128 places = whole * uint128(a.places());
-    const std::optional<uint128> digits = short_power(a.digits(), whole);
-    if (places <= max_decimal_places && digits && *digits <= max_decimal_digits) {
-      result = Decimal::make(a.negative() && (whole & 1), int(places), *digits);
-      return !is_quotient || dec_div(result, dec_from_longlong(1), result);
-    }
-    form = {28, is_quotient ? max_decimal_places : int(std::min<uint128>(places, max_decimal_places))};
-  }
-  if (a.is_zero()) {
-    result = Decimal::make(false, is_whole ? form.places : form.digits - 1, 0);
-    return true;
-  }
-
-  const bool negative = a.negative() && (whole & 1);
-  Decimal power{};
-  Outcome outcome = calculate<2>(power, a, b, form);
-  if (outcome == Outcome::unsure) outcome = calculate<6>(power, a, b, form);
-  if (is_quotient) power = without_end_zeros(power);
-  result = negative ? dec_neg(power) : power;
-  return outcome == Outcome::done;
+  if (is_whole) return whole_power(result, a, b, whole);
+  if (!a.is_zero()) return rounded_power(result, a, b, {18, max_decimal_places});
+  result = Decimal::make(/*negative=*/false, /*places=*/17, 0);
+  return true;
 }
 
 }  // namespace kx
