@@ -180,8 +180,8 @@ Outcome calculate(Decimal& result, const Decimal& a, const Decimal& b, Form form
     const Number error = digits >> sure_bits;
     const Number half = Number(1) >> 1;
     const uint128 rounded = (digits + half + error).whole();
-    if (rounded >= powers[form.digits] && places > 0) continue;
     if (behind == 2 && (digits + half - error).whole() != rounded) return Outcome::unsure;
+    if (rounded >= powers[form.digits] && places > 0) continue;
     if (rounded > max_decimal_digits) return Outcome::too_large;
     result = Decimal::make(false, places, rounded);
     return Outcome::done;
