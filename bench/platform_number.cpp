@@ -6,6 +6,9 @@
 
 #include "platform/number/number.h"
 
+#ifndef __DEC128_MANT_DIG__
+int main() { std::puts("This compiler has no _Decimal128 for this processor."); }
+#else
 namespace {
 
 using kx::Decimal;
@@ -69,3 +72,4 @@ int main() {
   compare("multiply, 19 digits each", large, large, multiply, peer_multiply);
   compare("divide", prices, rates, kx::dec_div, [](Peer a, Peer b) { return a / b; });
 }
+#endif

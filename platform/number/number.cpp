@@ -4,7 +4,6 @@
 #include "platform/number/number.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 
 #include "platform/number/wide.h"
@@ -122,32 +121,6 @@ bool add(Decimal& result, const Decimal& a, const Decimal& b, bool b_negative) {
   if (a.negative() == b_negative) return dec_finish(result, b_negative, places, x + y);
   if (x < y) return dec_finish(result, b_negative, places, y - x);
   return dec_finish(result, a.negative(), places, x - y);
-}
-
-// Computes a whole power by squaring the base again and again. For each bit that is set in the exponent, the result is
-// multiplied by the square that belongs to this bit.
-bool whole_power(Decimal& result, Decimal base, uint64_t exponent) {
-  result = dec_from_longlong(1);
-  while (true) {
-    if (exponent & 1 && !dec_mul(result, result, base)) return false;
-    if (exponent <= 1) return true;
-    if (!dec_mul(base, base, base)) return no_result(result);
-    exponent >>= 1;
-  }
-}
-
-// Powers with a fraction are calculated in the processor's widest floating numbers, which have 19 digits.
-bool real_power(Decimal& result, const Decimal& a, const Decimal& b) {
-  const auto wide = [](const Decimal& value) {
-    const std::string text = dec_to_ascii(value);
-    long double number = 0;
-    std::from_chars(text.data(), text.data() + text.size(), number);
-    return number;
-  };
-  char text[64];
-  const long double power = std::pow(wide(a), wide(b));
-  const char* end = std::to_chars(text, text + sizeof text, power, std::chars_format::scientific, /*precision=*/17).ptr;
-  return dec_from_string(result, std::string_view(text, size_t(end - text)));
 }
 
 }  // namespace
@@ -314,21 +287,6 @@ bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b) {
   }
   result = Decimal::make(a.negative(), places, rest);
   return true;
-}
-
-bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b) {
-  const int64_t whole = dec_to_longlong(b);  // the exponent, if it has no fraction
-  if (dec_compare(b, dec_from_longlong(whole)) != 0) return real_power(result, a, b);
-  const Decimal one = dec_from_longlong(1);
-  if (whole >= 0) return whole_power(result, a, uint64_t(whole));
-
-  // For a negative exponent, either the base or its reciprocal is multiplied, whichever is larger, since small numbers
-  // lose digits.
-  const uint64_t exponent = 0 - uint64_t(whole);
-  if (dec_compare(dec_abs(a), one) < 0) return dec_div(result, one, a) && whole_power(result, result, exponent);
-  // The power is too large, so its reciprocal is 0, as `result` is now.
-  if (!whole_power(result, a, exponent)) return true;
-  return dec_div(result, one, result);
 }
 
 }  // namespace kx

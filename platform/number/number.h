@@ -98,8 +98,8 @@ inline bool dec_mul(Decimal& result, const Decimal& a, const Decimal& b) {
 }
 bool dec_div(Decimal& result, const Decimal& a, const Decimal& b);  // false also for b = 0
 bool dec_mod(Decimal& result, const Decimal& a, const Decimal& b);  // with the sign of a; false for b = 0
-// The result is exact to 28 digits for whole exponents, and to about 18 digits for other exponents. False also when
-// there is no real result.
+// Each digit of the result is right. It has up to 28 digits for a whole exponent, and 18 for any other, or all that
+// stand before the point. False also when there is no real result.
 bool dec_pow(Decimal& result, const Decimal& a, const Decimal& b);
 
 // Rounds or cuts a number to exactly so many places. If the number has fewer places, zeros are appended as far as there

@@ -24,9 +24,9 @@ inline uint64_t divide_word(uint64_t high, uint64_t low, uint64_t divisor, uint6
   __asm__("divq %[divisor]" : "=a"(quotient), "=d"(rest) : "a"(low), "d"(high), [divisor] "rm"(divisor) : "cc");
   return quotient;
 #else
-  const uint128 value = uint128(high) << 64 | low;
-  rest = uint64_t(value % divisor);
-  return uint64_t(value / divisor);
+  const auto quotient = uint64_t((uint128(high) << 64 | low) / divisor);
+  rest = low - quotient * divisor;
+  return quotient;
 #endif
 }
 

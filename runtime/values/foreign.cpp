@@ -22,7 +22,7 @@ extern "C" [[gnu::visibility("hidden")]] const char etext[];
 namespace kx {
 namespace {
 
-constexpr int faults[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE};
+constexpr int faults[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGTRAP};
 struct sigaction previous[NSIG];  // how each signal was handled before
 
 // Where a guarded call began, and where its thread goes on after a fault.
@@ -79,8 +79,9 @@ void on_fault(int signal, siginfo_t* info, void* context) {
   const struct sigaction& old = previous[signal];
   if (old.sa_flags & SA_SIGINFO) return old.sa_sigaction(signal, info, context);
   if (old.sa_handler != SIG_DFL && old.sa_handler != SIG_IGN) return old.sa_handler(signal);
-  ::signal(signal, SIG_DFL);           // the fault happens again, and ends the program as usual
-  if (!by_processor) ::raise(signal);  // a signal that was sent has to be sent again
+  ::signal(signal, SIG_DFL);  // the fault happens again, and ends the program as usual
+  // A signal that was sent has to be sent again, and so has a trap, behind which some processors go on.
+  if (!by_processor || signal == SIGTRAP) ::raise(signal);
 }
 
 // Installs on_fault for the whole process. The process may already have handlers, which are called for all other

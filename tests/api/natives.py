@@ -52,8 +52,8 @@ def strangers_calls(word, folder):
                     natives, "app.kxl", word, *ancestors], check=True, timeout=250)
     function, found, count = "", {}, 0
     for line in Path("trace").read_text(errors="replace").split("\n"):
-        call = re.sub(r"^\d+ +|AT_FDCWD<.*?>", "", line)
-        if mark := re.match(r'access\("/call/(.*?)"', call):
+        call = re.sub(r"^\d+ +|AT_FDCWD<.*?>, ", "", line)
+        if mark := re.match(r'(?:access|faccessat)\("/call/(.*?)"', call):
             function, count = mark[1], count + 1
         elif function and not is_harmless(function, call, folder):
             found[function] = call

@@ -74,6 +74,13 @@ TEST(Decimal, Arithmetic) {
       {"10", '^', "-40", "0"},
       {"-8", '^', "0.5", "overflow"},
       {"2.25", '^', "0.5", "1.50000000000000000"},
+      {"4.736651", '^', "-1.89", "0.0528882356265831913"},
+      {"10", '^', "25.5", "31622776601683793319988935"},
+      {"1.05", '^', "30", "4.321942375150662009157288199"},
+      {"15241.50739225", '^', "1.5", "1881663.15737131213"},       // exactly a half
+      {"1.00000000000000001", '^', "0.5", "1.00000000000000000"},  // a little less
+      {"0.999999999999999998", '^', "0.25", "0.999999999999999999"},
+      {"0.00", '^', "2.5", "0.00000000000000000"},
   };
   for (const auto& c : cases)
     EXPECT_EQ(calculate(dec(c.a), c.operation, dec(c.b)), c.result) << c.a << c.operation << c.b;
@@ -170,7 +177,7 @@ TEST(Decimal, StoredBytes) {
   // Bytes that are no decimal harm nobody.
   Decimal foreign{~uint64_t(0), ~uint64_t(0)}, result;
   EXPECT_FALSE(dec_valid(foreign));
-  for (Operation run : {&dec_add, &dec_sub, &dec_mul, &dec_div, &dec_mod}) {
+  for (Operation run : {&dec_add, &dec_sub, &dec_mul, &dec_div, &dec_mod, &dec_pow}) {
     run(result, foreign, value);
     run(result, value, foreign);
   }

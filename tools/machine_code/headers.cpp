@@ -1,6 +1,6 @@
 // Puts a header and all headers of ours that it includes into one text, and writes C++ source that contains this text.
 // Modules of machine code are compiled with the text on machines that have nothing of this source tree. The stamp by
-// which a runtime knows its modules is computed from the text and the compiler's options.
+// which a runtime knows its modules is computed from the text, the compiler's options and the processor's name.
 //
 //   kx_module_headers HEADER OPTIONS OUTPUT.cpp STAMP.cpp DEPFILE FOLDER ...
 #include <filesystem>
@@ -71,7 +71,7 @@ int main(int count, char** words) try {
 
   std::string text;
   add(header, text);
-  const std::string all = text + options;
+  const std::string all = text + options + KX_PROCESSOR;
   const kx::Fingerprint stamp = kx::fingerprint_of(std::as_bytes(std::span(all)));
   std::ostringstream digits;
   digits << std::hex << stamp.high << '-' << stamp.low;
