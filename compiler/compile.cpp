@@ -79,7 +79,10 @@ class Source final : public DeclaredSource {
     context.lost.insert(errors_.lost.begin(), errors_.lost.end());
     return is_declared_ && errors_.count() == 0;
   }
-  const std::unordered_set<uint16_t>& consulted() const override { return compiler_.consulted(); }
+  const std::unordered_set<uint16_t>& consulted() const override { return compiler_.model().consulted(); }
+  const std::unordered_set<std::u16string>& constants_from() const override {
+    return compiler_.model().constants_from();
+  }
 
  private:
   // n_order.sru has the object n_order.

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "runtime/classes/faces.h"
+#include "runtime/objmgr/groups/entries.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -32,12 +33,15 @@ void GroupModel::forget() {
 
 // ---- Types
 
+void GroupModel::note_use_of(const ClassPlace& p) const {
+  if (p.group == &group_ || p.group->id == last_consulted_ || p.is_system()) return;
+  last_consulted_ = p.group->id;
+  consulted_.insert(last_consulted_);
+}
+
 Type GroupModel::type_of(const ClassPlace& p) const {
   if (!p) return {};
-  if (p.group != &group_ && p.group->id != last_consulted_ && !p.is_system()) {
-    last_consulted_ = p.group->id;
-    consulted_.insert(last_consulted_);
-  }
+  note_use_of(p);
   Type t(p.id());
   t.group = p.group->id;
   t.enumerated = p.is_enum();
@@ -114,6 +118,7 @@ bool GroupModel::descends(const Type& type, const Type& from) {
 // Makes a constant of a value that a group stores. If the value doesn't fit into an OBDATA, it lies among the group's
 // constants.
 const Constant* GroupModel::constant(const OB_GROUP_DATA& group, const OBDATA& stored, const Type& type) {
+  if (&group != &group_) constants_from_.emplace(object_name(group.entry_name));
   OBDATA value = stored;
   if (stored.style() == style_constant) value = constant_value(s_, group.constants, stored);
   Constant result;
@@ -344,6 +349,7 @@ Found GroupModel::search(const ClassPlace& type, Name name, bool event, std::spa
   Found& found = kept->second;
   if (!place) {
     found.miss = Miss(match);
+    if (found.miss != Miss::unknown) note_use_of(type);  // another form of the function may fit
     return found;
   }
   // The function may belong to an ancestor, but the call names the class that was asked.

@@ -23,6 +23,7 @@ class GroupModel : public Model {
   void forget();
   // The groups whose classes have been looked at. When one of these declares something else, the answers may differ.
   const std::unordered_set<uint16_t>& consulted() const { return consulted_; }
+  const std::unordered_set<std::u16string>& constants_from() const { return constants_from_; }
 
   Type type_of(const ClassPlace&) const;
   // The type for a type code, or for the number that the group has for a class.
@@ -58,6 +59,7 @@ class GroupModel : public Model {
  private:
   const Constant* constant(const OB_GROUP_DATA&, const OBDATA& value, const Type&);
   Type with_bounds(Type, const std::optional<ArrayBounds>&);
+  void note_use_of(const ClassPlace&) const;
   enum class Made : uint8_t { by_declaration, for_object };  // how a variable has come about
   static Made made_as(const LookupEntry& variable);
   std::optional<SharedVariable> own_variable(Name, Made);
@@ -75,6 +77,7 @@ class GroupModel : public Model {
   bool has_object_ = false;
   mutable std::unordered_set<uint16_t> consulted_;
   mutable uint16_t last_consulted_ = no_group;
+  std::unordered_set<std::u16string> constants_from_;
   uint32_t declared_ = 0;  // how many cursors and procedures have got their identity
   std::unordered_map<Name, std::optional<Type>> classes_;
   std::unordered_map<uint64_t, uint16_t> local_ids_;      // by group and class id

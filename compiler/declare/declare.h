@@ -23,8 +23,7 @@ class GroupCompiler {
   // False when a table of names is full. This becomes the file's only error, since other errors may just follow from
   // it.
   bool check_room();
-  // The groups whose classes have been looked at.
-  const std::unordered_set<uint16_t>& consulted() const { return model_.consulted(); }
+  const GroupModel& model() const { return model_; }  // tells what was taken from other groups
 
  private:
   // A block of the source text, and what was read and declared from it.

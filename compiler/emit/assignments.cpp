@@ -175,7 +175,8 @@ void CodeWriter::check_subscripts(Expr& place) {
 }
 
 void CodeWriter::check_subscript(Expr& e) {
-  if (e.kind != Expr::index || faulty(e)) return;
+  const auto calls = [](const Expr* subscript) { return subscript->calls_out; };
+  if (e.kind != Expr::index || faulty(e) || std::ranges::any_of(e.items, calls)) return;  // a call can't be made twice
   const Constant* const subscript = e.items[0]->constant;
   const bool is_sure = e.left->type.bounds.empty() && subscript && subscript->whole > 0;
   if (is_sure) return;
@@ -241,7 +242,14 @@ Expr* CodeWriter::hold_objects(Expr& e) {
     }
     copy->items = arena_.list(items);
   }
+  copy->calls_out = set_by_call(e);
   return copy;
+}
+
+// The place without calls on the way there: they could move it, and its subscripts may be looked at twice.
+Expr& CodeWriter::without_calls(Expr& target) {
+  const bool has_subscripts = target.kind == Expr::index || structure_for(target);
+  return target.calls_out && has_subscripts ? *hold_objects(target) : target;
 }
 
 // Pushes the place of an item, a field or a variable. A field `notifies` if its object has to be told about changes.
@@ -347,11 +355,10 @@ void CodeWriter::assign(Expr& target, Expr& value) {
   }
   hold_calls_behind_growth(value);
   Expr* given = appended(target, value);
-  Expr* to = &target;
   if (may_move(target, value)) given = hold_value(value, target.type);  // the place is pushed after that
-  else if (target.kind == Expr::index && target.calls_out) to = hold_objects(target);
-  const bool grows = settle_growth(*to, given, target.type);
-  const Place place = push_place(*to, grows);
+  Expr& to = without_calls(target);
+  const bool grows = settle_growth(to, given, target.type);
+  const Place place = push_place(to, grows);
   const bool objects = place.type.is_object() && given->type.is_object();  // the assignment itself checks the class
   push_owned(*given, objects ? given->type : place.type);
   assign_top(place, given->type);
@@ -382,11 +389,12 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
     return assign(*place, sum);
   }
   if (may_move(target, *value)) value = hold_value(*value, value->type);
+  Expr& to = without_calls(target);
   const Type& type = target.type;
   // A sum of what a new structure has can be made, but not each quotient.
   const bool may_grow = sum.op == Op::add || sum.op == Op::subtract || sum.op == Op::multiply;
-  const bool grows = settle_growth(target, value, value->type) && may_grow && !type.is_any();
-  const Place place = push_place(target, grows);
+  const bool grows = settle_growth(to, value, value->type) && may_grow && !type.is_any();
+  const Place place = push_place(to, grows);
 
   // += -= and *= have an instruction of their own, which computes in the variable's type.
   const bool has_instruction = sum.op == Op::add || sum.op == Op::subtract || sum.op == Op::multiply;
@@ -413,8 +421,9 @@ void CodeWriter::combine(Expr& target, Expr& sum) {
 }
 
 void CodeWriter::step(Expr& target, bool down) {
-  check_subscripts(target);
-  const Place place = push_place(target, /*grows=*/!target.type.is_any());
+  Expr& to = without_calls(target);
+  check_subscripts(to);
+  const Place place = push_place(to, /*grows=*/!target.type.is_any());
   code_.add(opcode(down ? Act::decrement : Act::increment, target.type.id), place.form, unused_word);
 }
 

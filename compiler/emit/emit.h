@@ -137,6 +137,7 @@ class CodeWriter {
   // let_go() empties the hidden variables that hold objects.
   Expr* hold_value(Expr& e, const Type& type);
   Expr* hold_objects(Expr& e);
+  Expr& without_calls(Expr& target);
   void let_go();
   Type owner(const Expr& e);  // the class of the object whose field `e` names
 

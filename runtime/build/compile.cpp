@@ -237,7 +237,10 @@ class Compilation {
   size_t size() const { return objects_.size(); }
   void declare();
   std::vector<LibraryObject> descendants();  // of all objects, and not among them
-  std::vector<LibraryObject> touched();      // to be written, but not marked yet
+  // Objects whose constants are taken, and not among these. They may take their values from here, too, and a ring would
+  // not be noticed if they kept what the library has of them.
+  std::vector<LibraryObject> sources_of_constants();
+  std::vector<LibraryObject> touched();  // to be written, but not marked yet
   bool write_scripts();
   std::vector<ObjectSource> changed_definitions();
   void save(std::span<const ObjectSource> definitions, LibrariesInWork&, const FinishLibrary& finish);
@@ -363,6 +366,18 @@ std::vector<LibraryObject> Compilation::descendants() {
   for (const Object& object : objects_) all.push_back(object.source);
   std::vector<LibraryObject> found = dependents_.descendants(all);
   std::erase_if(found, [&](const LibraryObject& object) { return find(object); });
+  return found;
+}
+
+std::vector<LibraryObject> Compilation::sources_of_constants() {
+  std::vector<LibraryObject> found;
+  for (const Object& object : objects_) {
+    if (!object.declared) continue;
+    for (const std::u16string& name : object.declared->constants_from()) {
+      const Dependents::Object* const source = dependents_.find(name);
+      if (source && source->has_source && !find(*source)) found.push_back(*source);
+    }
+  }
   return found;
 }
 
@@ -611,6 +626,7 @@ bool compile_all(ObThis* caller, LibrariesInWork& libraries, std::span<const Obj
     if (!add(compilation.descendants(), /*written=*/false)) return false;
     declared = compilation.size();
     compilation.declare();
+    if (!add(compilation.sources_of_constants(), /*written=*/false)) return false;
     std::vector<LibraryObject> touched = compilation.touched();
     std::erase_if(touched, [&](const LibraryObject& object) { return !is_written(object); });
     if (!add(touched, /*written=*/true)) return false;

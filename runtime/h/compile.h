@@ -59,6 +59,8 @@ class DeclaredSource {
   virtual bool write_scripts() = 0;
   // The groups whose classes the compiler has looked at, whether or not the code names them.
   virtual const std::unordered_set<uint16_t>& consulted() const = 0;
+  // The objects of other groups whose constants were taken, until now by declarations only.
+  virtual const std::unordered_set<std::u16string>& constants_from() const = 0;
 };
 
 // Messages of those who call the compiler, which has the texts of these messages.

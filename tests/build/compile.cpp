@@ -158,7 +158,8 @@ TEST_F(Compile, OfTheApplicationOnlyTheClassOfSqlcaConcernsAll) {
   EXPECT_GT(compiled_at(app, u"f_connect.fun"), before);
 }
 
-// What scripts have called `total` or `upper` until now is hidden by a new global name.
+// What scripts have called `total` or `upper` until now is hidden by a new global name, or by a function of that name
+// which fits now.
 TEST_F(Compile, NewGlobalNamesConcernWhoeverMentionsThem) {
   const std::u16string application = u"global type demo from application\nend type\n";
   const ObjectSource user{{app, u"n_user.sru"},
@@ -167,6 +168,7 @@ TEST_F(Compile, NewGlobalNamesConcernWhoeverMentionsThem) {
   ASSERT_TRUE(compile({user, {{app, u"demo.sra"}, application}}).empty());
   const ObjectSource hiding[] = {
       {{app, u"demo.sra"}, application + u"global variables\n   long total\nend variables\n"},
+      {{app, u"upper.srf"}, u"global function string upper (long n)\n   return \"mine\"\nend function\n"},
       {{app, u"upper.srf"}, u"global function string upper (string s)\n   return \"mine\"\nend function\n"},
       {{base, u"e_side.srs"}, u"global type e_side from enumerated\n   left_side\nend type\n"},
   };
@@ -229,6 +231,7 @@ TEST_F(Compile, ConstantsPassAChangeOn) {
       compile({holder("n_a", "n_b.N"), holder("n_b", "n_c.N"), holder("n_c", "n_d.N"), holder("n_d", "7")}).empty());
   EXPECT_EQ(run_application({app}, u"demo", u""), 7) << "nothing is taken from the old objects";
   EXPECT_EQ(compile({holder("n_a", "n_b.N + 1"), holder("n_b", "n_a.N")}).size(), 3u) << "a ring is told";
+  EXPECT_FALSE(compile({holder("n_d", "n_a.N")}).empty()) << "also if the others are in their library";
 }
 
 // Each change is compiled by itself, and with it all that it touches: whoever is left out would be refused, or run with

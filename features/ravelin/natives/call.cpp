@@ -47,8 +47,14 @@ bool is_of_kind(const OBDATA& node, uint16_t type) {
 }
 
 Value item_value(const OBDATA& node, uint16_t type, std::u16string& buffer) {
-  if (node.type == type_real && type == type_decimal && !node.is_null()) return ot_get_dec_value(node);
-  return value_of(node, buffer);
+  if (node.is_null()) return {};
+  switch (type) {
+    case type_long: return int64_t(ot_get_long_value(node));
+    case type_ulong: return int64_t(ot_get_ulong_value(node));
+    case type_longlong: return ot_get_longlong_value(node);
+    case type_decimal: return ot_get_dec_value(node);
+    default: return value_of(node, buffer);
+  }
 }
 
 }  // namespace kx::ravelin
