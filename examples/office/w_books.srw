@@ -61,11 +61,17 @@ end type
 event clicked
    long place, row = rows.getrow()
    if row < 2 then return 0
+   if not save() then return 0                      // what else has changed
    place = rows.getitemnumber(row, "place")         // the two exchange their places
    rows.setitem(row, "place", rows.getitemnumber(row - 1, "place"))
    rows.setitem(row - 1, "place", place)
-   rows.rowsmove(row, row, primary, rows, row - 1, primary)
-   rows.setrow(row - 1)
+   if save() then
+      rows.rowsmove(row, row, primary, rows, row - 1, primary)
+      rows.setrow(row - 1)
+   else                                             // somebody else has just moved one of them
+      rows.retrieve()
+      commit;
+   end if
 end event
 
 type cb_sum from commandbutton within w_books
