@@ -47,6 +47,7 @@ end type
 
 event clicked
    save()
+   list.setfocus()                        // else the next letter could press another button
 end event
 
 type cb_close from commandbutton within w_list
