@@ -29,6 +29,7 @@ global type person from application
 end type
 event open
    n_user user
+   string statement = "create table bill (expense integer references expense (id))"
    f_connect()
    open(w_main)
    user.write("Hotel~tt~t90")
@@ -39,6 +40,14 @@ event open
    user.later(this, "choose")
    user.press("alt+k")
    messagebox("", string(w_choice.list.rowcount()) + " " + w_choice.list.getitemstring(1, "purpose"))
+   execute immediate :statement;
+   insert into bill (expense) select id from expense where purpose = 'Hotel';
+   commit;
+   user.press("alt+d")
+   user.press("alt+s")
+   messagebox("", string(w_choice.list.rowcount()) + " " + w_choice.list.getitemstring(1, "purpose"))
+   delete from bill;
+   commit;
    user.press("alt+d")
    messagebox("", string(w_choice.list.rowcount()))
    user.press("escape")
@@ -83,7 +92,7 @@ with tempfile.TemporaryDirectory() as folder:
     work(FORM, "")
     expect("out/expenses report", "[Expenses] 5 expenses are in expenses.pdf\n")
     follow("next-steps.md")
-    work(WINDOWS, "1 Hotel\n0\n[All expenses] Save the changes?\nfalse\n")
+    work(WINDOWS, "1 Hotel\n[person] FOREIGN KEY constraint failed\n1 Hotel\n0\n[All expenses] Save the changes?\nfalse\n")
     expect("out/expenses report", "[Expenses] 1 expenses are in expenses.pdf\n")
     # The finished application is among the examples.
     result = {path.name: path.read_text() for path in Path(".").glob("*.sr?")}

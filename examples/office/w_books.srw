@@ -59,13 +59,18 @@ type cb_up from commandbutton within w_books
 end type
 
 event clicked
-   long place, row = rows.getrow()
+   long place, row
+   if not save() then return 0                      // what else has changed
+   rows.setsort("place")                            // somebody may have clicked a heading
+   rows.sort()
+   row = rows.getrow()                              // the same one, wherever it stands now
    if row < 2 then return 0
    place = rows.getitemnumber(row, "place")         // the two exchange their places
    rows.setitem(row, "place", rows.getitemnumber(row - 1, "place"))
    rows.setitem(row - 1, "place", place)
-   rows.rowsmove(row, row, primary, rows, row - 1, primary)
-   rows.setrow(row - 1)
+   if not save() then rows.retrieve()               // somebody else has just moved one of them
+   commit;
+   rows.sort()
 end event
 
 type cb_sum from commandbutton within w_books

@@ -22,4 +22,5 @@ end type
 
 event clicked
    save()
+   rows.setfocus()
 end event

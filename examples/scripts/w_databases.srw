@@ -68,15 +68,12 @@ subroutine read_again ()
    commit;                                       // else the next retrieve gives the same rows
 end subroutine
 
-subroutine connect_again (ravelin rows)          // after the rollback of f_save
+subroutine connect_again (ravelin rows)          // in front of the update in f_save
    if sqlca.sqldbcode = -20003 or sqlca.dbhandle() = 0 then     // 0: the last connect has failed, too
       disconnect;
       connect;
-      if sqlca.sqlcode = 0 then
-         rows.settransobject(sqlca)                    // every other control and data store needs this, too
-         messagebox("Not saved", "The database is there again. Please save once more.")
-      end if
    end if
+   rows.settransobject(sqlca)                    // each window needs this, also when another one has connected again
 end subroutine
 
 type sle_password from singlelineedit within w_databases

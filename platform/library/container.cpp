@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <filesystem>
 #include <system_error>
 
 #include "platform/file/program.h"
@@ -266,6 +267,10 @@ void LibraryFile::rewrite(const Save& save) {
 }
 
 void LibraryFile::create(const std::string& path, std::span<const std::byte> directory, const std::string& host) {
+  const std::filesystem::path folder = std::filesystem::absolute(path).parent_path();
+  std::error_code ignored;
+  if (!std::filesystem::exists(folder, ignored))
+    throw LibraryError(LibraryStatus::missing, path + ": there is no folder " + folder.string());
   reporting(path, [&] {
     FileReplacement draft(path);
     uint64_t base = 0;

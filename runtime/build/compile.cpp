@@ -219,7 +219,10 @@ LibrariesInWork::~LibrariesInWork() {
 Library& LibrariesInWork::to_write(std::u16string_view path) {
   Open& open = open_[file_of(path)];
   open.is_new = false;
-  if (!open.library) open.library = std::make_unique<Library>(native_path(path), Library::read_write);
+  if (open.library) return *open.library;
+  const std::string name = native_path(path);
+  if (!std::filesystem::exists(name)) Library::create(name);  // which says why it couldn't be made before
+  open.library = std::make_unique<Library>(name, Library::read_write);
   return *open.library;
 }
 

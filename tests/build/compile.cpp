@@ -94,6 +94,16 @@ TEST_F(Compile, AnErrorNamesTheFileThatHasIt) {
   EXPECT_EQ(told, expected);
 }
 
+TEST_F(Compile, SaysWhyALibraryCantBeMade) {
+  const std::u16string library = folder.file("missing/new.kxl");
+  try {
+    compile({{library, u"n_new.sru", u"global type n_new from nonvisualobject\nend type\n"}});
+    FAIL();
+  } catch (const LibraryError& error) {
+    EXPECT_EQ(error.what(), to_utf8(library + u": there is no folder " + folder.file("missing")));
+  }
+}
+
 TEST_F(Compile, ComponentsWithoutTheirWindowLeaveTheLibraryAsItWas) {
   const std::string source = to_utf8(folder.file("n_new.sru")), components = to_utf8(folder.file("w_gone.bin"));
   std::ofstream(source) << "global type n_new from nonvisualobject\nend type\n";

@@ -320,6 +320,18 @@ TEST_P(Postgres, FindsRowsByTextsOfAnyType) {
 
 // A driver that doesn't protect a transaction from a failed statement: the server then says yes to a commit, but undoes
 // it all.
+// Also when it finds none at its first run, of which the driver says that there is nothing.
+TEST_P(Postgres, GivesTheRowsThatAChangeHasFound) {
+  fill(2);
+  for (const int64_t id : {5, 1, 5, 2}) {
+    const auto found = query(u"update item set name = 'x' where id = ? returning name, id", {id});
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->columns().size(), 2u);
+    EXPECT_EQ(rest(*found), id == 5 ? "" : "x," + std::to_string(id));
+    EXPECT_FALSE(found->fetch().has_failed());
+  }
+}
+
 TEST_P(Postgres, SeesWhenACommitIsNone) {
   reconnect(u";Protocol=7.4-0");
   connection_->begin();

@@ -396,6 +396,7 @@ const Outcome& OdbcConnection::finish(std::unique_ptr<OdbcPrepared> prepared, SQ
     if (has_wanted || !prepared->several) break;
     answer = SQLMoreResults(prepared->handle);
   }
+  prepared->found_none = answer == SQL_NO_DATA;
 
   // Two kinds of statements aren't kept for another use. Types that the server has guessed may not suit the next
   // values. And a change that gives rows couldn't be repeated if it failed for being outdated.

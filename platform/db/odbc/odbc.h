@@ -71,9 +71,10 @@ struct OdbcPrepared {
   std::u16string text;  // by which the cache finds it; empty: it isn't kept for another use
   OdbcHandle<SQL_HANDLE_STMT> handle;
   bool ran = false;
-  bool several = true;  // there may be more results than one
-  bool counts = false;  // it inserts, updates or deletes rows
-  bool named = false;   // it has a name as a cursor, for WHERE CURRENT OF
+  bool several = true;      // there may be more results than one
+  bool counts = false;      // it inserts, updates or deletes rows
+  bool named = false;       // it has a name as a cursor, for WHERE CURRENT OF
+  bool found_none = false;  // a change that gives rows has found none at its last run, so there is no cursor to read
   std::vector<Slot> parameters;
   std::vector<Slot> slots;  // of the columns; the driver writes into those that are bound
   std::vector<Column> columns;

@@ -211,6 +211,7 @@ void OdbcStatement::close() {
 // The values of bound columns arrive with the row. Those of other columns, and texts that were cut, are asked for
 // afterwards.
 const Outcome& OdbcStatement::read_row(Direction direction) {
+  if (prepared_->found_none) return connection_->no_row();
   // In the order of Direction.
   static constexpr SQLSMALLINT ways[] = {SQL_FETCH_NEXT, SQL_FETCH_FIRST, SQL_FETCH_LAST, SQL_FETCH_PRIOR};
   SQLHSTMT handle = prepared_->handle;
@@ -286,6 +287,7 @@ bool OdbcStatement::next_result() {
     return true;
   }
   prepared_->text.clear();  // the cache won't keep the statement, since its slots will be those of another result
+  prepared_->found_none = false;
   on_row_ = false;
   SQLFreeStmt(prepared_->handle, SQL_UNBIND);
   for (Slot& slot : prepared_->slots) slot.bound = false;
