@@ -174,6 +174,11 @@ struct Desktop::State final : MessageSource {
   bool alt_alone = false;                    // Alt is down and nothing else has happened
   std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
+  uint32_t typing = 1;                       // see typing.h
+  uint32_t dropped_typing = 0;
+  std::weak_ptr<Widget> dropped_in;  // the window that was active then
+  void begin_typing_anew();
+  bool takes_key(const Widget& target, const display::Event&, const Input&, Modifiers);
   std::optional<Message> key_message(const display::Event&);
   Ref<Widget> newly_typed_in(const display::Event&) const;  // the window that a key activates; null when one is active
   void activate_by_key(Widget& window, const display::Event&);  // a person types in the window, so it becomes active

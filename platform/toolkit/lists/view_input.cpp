@@ -3,6 +3,7 @@
 
 #include "platform/toolkit/lists/list_view.h"
 #include "platform/toolkit/text/edit.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -90,6 +91,12 @@ void ListView::end_edit(bool accept) {
   if (notice.item < 0) return;
   const bool refused = notify(notice);
   if (accept && !refused) set_text(index_of(edited, notice.item), 0, *notice.text);
+}
+
+// A script takes the edit away, as when it removes the item. Then letters that follow mustn't search for other items.
+void ListView::cancel_edit() {
+  if (editor_) drop_typing();
+  end_edit(/*accept=*/false);
 }
 
 // ---- Keys

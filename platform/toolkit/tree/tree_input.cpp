@@ -3,6 +3,7 @@
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/text/edit.h"
 #include "platform/toolkit/tree/tree_view.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -107,6 +108,12 @@ void TreeView::end_edit(bool accept) {
   Content changed = content(marked.item);
   changed.label = std::move(label);
   set_content(marked.item, std::move(changed));
+}
+
+// A script takes the edit away, as when it removes the item. Then letters that follow mustn't search for other items.
+void TreeView::cancel_edit() {
+  if (edit_) drop_typing();
+  end_edit(/*accept=*/false);
 }
 
 // To those outside, the edit of a label is a part of the tree.

@@ -2,6 +2,7 @@
 #include "features/ravelin/views/control/viewer.h"
 #include "platform/toolkit/services.h"
 #include "platform/toolkit/text/mask_edit.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ravelin {
 namespace {
@@ -100,6 +101,7 @@ Ref<ui::Edit> Viewer::editor_for(const Item& item) {
   else edit = std::make_shared<CellEdit<ui::Edit>>(*this);
   edit->set_filter(std::make_shared<Relay>(*this, *edit));
   edit->listener = [this](ui::Edit::Code code) {
+    if (code == ui::Edit::composing && editor_ && !editor_->editor().composition().empty()) note_typing();
     if (code == ui::Edit::changed && !loading_) typed();
   };
   edit->begin(this);
@@ -168,10 +170,11 @@ void Viewer::load_editor(const Item& item) {
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
   if (!same_text) {
+    end_typing();
     const std::u16string before = edit->editor().text();
     const size_t caret = edit->editor().caret_position();
     const bool selects_all = edit->editor().selection().size() >= before.size();
-    const bool is_typing = same_item && has_focus() && !selects_all;
+    const bool is_typing = same_item && has_focus() && !selects_all && !ui::drops_typing();
     edit->set_text(text);
     const size_t now = caret_in(edit->editor().text(), before, caret);
     if (is_typing) edit->select(now, now);
@@ -271,10 +274,22 @@ bool Viewer::give_to_editor(const Message& m) {
   return used;
 }
 
+void Viewer::note_typing() {
+  if (store_) typing_ = {store_->current_item(), ui::typing()};
+}
+
+// What was typed, or its item, has gone. If that was a timer's work, the rest of the word goes nowhere. But scripts
+// that run for the person may lead on, such as to the next column when one is full.
+void Viewer::end_typing() {
+  if (typing_.disturbed) ui::drop_typing(typing_.number);
+  typing_ = {};
+}
+
 void Viewer::typed() {
   const StorePtr store = store_;
   if (!shows(store) || !editor_) return;
   if (!store->is_current(edited_.item)) return;
+  note_typing();
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.item.column - 1);
   const bool is_masked = editor_ == mask_edit_;
@@ -446,6 +461,7 @@ void Viewer::choose_by_letter(char16_t letter) {
     }
     return -1;
   });
+  note_typing();
   if (found >= 0) choose_from(all, size_t(found));
   else ui::beep();
 }

@@ -63,6 +63,8 @@ void Viewer::make_stale() {
 // Takes from the change what the next scene must know: where to begin, what to show, and whether the editor's text
 // still counts.
 void Viewer::changed(const Change& change) {
+  if (typing_.number && TimerWork::goes_on())
+    typing_.disturbed |= !store_->is_current(typing_.item) || !store_->is_being_typed();
   switch (change.kind) {
     case Change::text:
       if (loading_) return;  // the text comes from the editor, which covers the item
@@ -97,6 +99,7 @@ void Viewer::replaced(const StorePtr& store) {
   top_ = {};
   told_top_ = {};
   edited_ = {};
+  typing_.disturbed |= TimerWork::goes_on();
   aimed_ = {};
   drag_ = {};
   button_ = {};
@@ -233,6 +236,8 @@ void Viewer::refresh() {
   set_back_color(scene_.layout ? scene_.layout->ground : ui::look::window);
   invalidate(client());
   follow_with_editor();
+  if (store_ && store_->is_current(typing_.item)) typing_.disturbed = false;
+  else end_typing();
   follow_with_list();
   tell_of_scrolling();
 }
