@@ -38,7 +38,7 @@ void Store::set_current(int32_t row, int column) {
   const Change change{.kind = Change::current, .row = current_row_, .count = 1, .column = current_column_};
   const bool is_other_row = row_id(row) != current_id_;
   if (is_other_row) announced_ = false;
-  if (is_other_row || column != current_column_) settle();
+  if (is_other_row || column != current_column_) by_timer_.reset();
   current_row_ = row;
   current_id_ = row_id(row);
   current_column_ = column;
@@ -186,6 +186,12 @@ bool Store::set_text(Text text, Author author, bool is_value) {
 void Store::drop_pending_text() {
   if (!pending_) return;
   pending_.reset();
+  tell({Change::text, current_row_, 1, current_column_});
+}
+
+void Store::settle() {
+  if (!by_timer_) return;
+  by_timer_.reset();
   tell({Change::text, current_row_, 1, current_column_});
 }
 

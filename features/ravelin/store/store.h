@@ -172,8 +172,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool can_take_back() { return pending_ || has_timers_value(); }
   // Whether a text was typed into the current item that its person hasn't accepted, but perhaps a timer.
   bool is_being_typed() const { return pending_ || by_timer_; }
-  void settle() { by_timer_.reset(); }  // from now on, what was accepted stays
-  bool is_typed(Text, Author);          // whether this text means the value of the current item
+  void settle();                // from now on, what was accepted stays
+  bool is_typed(Text, Author);  // whether this text means the value of the current item
   bool type_into(int32_t row, int column, Text, Author) override;
   const std::u16string& message_text() const { return message_text_; }
   int32_t run_action(Action, const Bookmark&);  // what a button with this action does, in or for that row

@@ -115,11 +115,9 @@ Ref<Widget> Desktop::State::newly_typed_in(const display::Event& event) const {
 
 // ---- What somebody types, see typing.h
 
-uint32_t typing() { return state().typing; }
-
 bool drops_typing() {
-  const Desktop::State& s = state();
-  return s.dropped_typing == s.typing && s.dropped_in.lock() == s.active.lock();
+  const Ref<Widget> window = state().drops_typing_in.lock();
+  return window && window == state().active.lock();
 }
 
 // The widget with the focus looks different then.
@@ -127,17 +125,15 @@ static void repaint_focus() {
   if (const Ref<Widget> focus = desktop().focus()) focus->invalidate();
 }
 
-void drop_typing(uint32_t number) {
-  if (number != typing() || drops_typing()) return;
-  state().dropped_typing = number;
-  state().dropped_in = state().active;
+void drop_typing(Widget& place) {
+  state().drops_typing_in = place.top_level();
   repaint_focus();
 }
 
 void Desktop::State::begin_typing_anew() {
-  const bool had_dropped = drops_typing();
-  ++typing;
-  if (had_dropped) repaint_focus();
+  if (drops_typing_in.expired()) return;
+  drops_typing_in.reset();
+  repaint_focus();
 }
 
 // False: the key belongs to what is dropped. Escape gives that up, and does nothing else.

@@ -1,4 +1,5 @@
 // Working a tree by mouse and keys, and editing its labels.
+#include "platform/message/queue.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/text/edit.h"
@@ -110,9 +111,10 @@ void TreeView::end_edit(bool accept) {
   set_content(marked.item, std::move(changed));
 }
 
-// A script takes the edit away, as when it removes the item. Then letters that follow mustn't search for other items.
+// A script takes the edit away, as when it removes the item. If that is a timer's, the letters that follow mustn't
+// search for other items.
 void TreeView::cancel_edit() {
-  if (edit_) drop_typing();
+  if (TimerWork::goes_on() && edit_ && edit_->focused()) drop_typing(*this);
   end_edit(/*accept=*/false);
 }
 

@@ -1,5 +1,6 @@
 // The editor that lies over the current item, and the items that are chosen rather than typed.
 #include "features/ravelin/views/control/viewer.h"
+#include "platform/message/queue.h"
 #include "platform/toolkit/services.h"
 #include "platform/toolkit/text/mask_edit.h"
 #include "platform/toolkit/typing.h"
@@ -101,7 +102,8 @@ Ref<ui::Edit> Viewer::editor_for(const Item& item) {
   else edit = std::make_shared<CellEdit<ui::Edit>>(*this);
   edit->set_filter(std::make_shared<Relay>(*this, *edit));
   edit->listener = [this](ui::Edit::Code code) {
-    if (code == ui::Edit::composing && editor_ && !editor_->editor().composition().empty()) note_typing();
+    if (code == ui::Edit::composing && editor_ && !editor_->editor().composition().empty())
+      note_typing(/*chooses=*/false);
     if (code == ui::Edit::changed && !loading_) typed();
   };
   edit->begin(this);
@@ -274,14 +276,24 @@ bool Viewer::give_to_editor(const Message& m) {
   return used;
 }
 
-void Viewer::note_typing() {
-  if (store_) typing_ = {store_->current_item(), ui::typing()};
+void Viewer::note_typing(bool chooses) {
+  if (store_) typing_ = {store_->current_item(), chooses};
 }
 
-// What was typed, or its item, has gone. If that was a timer's work, the rest of the word goes nowhere. But scripts
-// that run for the person may lead on, such as to the next column when one is full.
+// Called for each change. Scripts that run for the person may lead on in the middle of a word, such as to the next
+// column when one is full. A timer mustn't.
+void Viewer::watch_typing() {
+  if (!typing_.item.row) return;
+  const bool is_here = store_->is_current(typing_.item);
+  if (is_here && (typing_.chooses || store_->is_being_typed())) return;
+  const bool is_finished = typing_.chooses && !list_ && !type_ahead_.under_way();
+  if (TimerWork::goes_on() && !is_finished && has_focus()) typing_.disturbed = true;
+  else typing_ = {};
+}
+
+// The item has gone, or has another text by now.
 void Viewer::end_typing() {
-  if (typing_.disturbed) ui::drop_typing(typing_.number);
+  if (typing_.disturbed) ui::drop_typing(*this);
   typing_ = {};
 }
 
@@ -289,7 +301,7 @@ void Viewer::typed() {
   const StorePtr store = store_;
   if (!shows(store) || !editor_) return;
   if (!store->is_current(edited_.item)) return;
-  note_typing();
+  note_typing(/*chooses=*/false);
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.item.column - 1);
   const bool is_masked = editor_ == mask_edit_;
@@ -461,7 +473,7 @@ void Viewer::choose_by_letter(char16_t letter) {
     }
     return -1;
   });
-  note_typing();
+  note_typing(/*chooses=*/true);
   if (found >= 0) choose_from(all, size_t(found));
   else ui::beep();
 }

@@ -63,8 +63,7 @@ void Viewer::make_stale() {
 // Takes from the change what the next scene must know: where to begin, what to show, and whether the editor's text
 // still counts.
 void Viewer::changed(const Change& change) {
-  if (typing_.number && TimerWork::goes_on())
-    typing_.disturbed |= !store_->is_current(typing_.item) || !store_->is_being_typed();
+  watch_typing();
   switch (change.kind) {
     case Change::text:
       if (loading_) return;  // the text comes from the editor, which covers the item
@@ -96,10 +95,10 @@ void Viewer::replaced(const StorePtr& store) {
   close_list();
   if (const Ref<Widget> document = std::exchange(document_, nullptr)) document->end();  // before its store goes
   store_ = store;
+  if (store_) watch_typing();
   top_ = {};
   told_top_ = {};
   edited_ = {};
-  typing_.disturbed |= TimerWork::goes_on();
   aimed_ = {};
   drag_ = {};
   button_ = {};

@@ -216,7 +216,8 @@ class Viewer final : public ui::Window, public View {
   void fit_editor(const Item&, bool same_item);
   void place_editor();
   void typed();
-  void note_typing();
+  void note_typing(bool chooses);
+  void watch_typing();
   void end_typing();
   bool give_to_editor(const Message&);  // keys
   // Values with their labels.
@@ -309,10 +310,10 @@ class Viewer final : public ui::Window, public View {
   // How far a person has come in the text of the current cell, which begins selected: each click does something else
   // there, and arrows leave it until somebody works within the text.
   enum class Work : uint8_t { none, clicked, within, all_selected } work_ = Work::none;  // the last: by Ctrl+A just now
-  // Where somebody types or chooses by letters, and the number of that (toolkit/typing.h).
+  // Where somebody is in the middle of typing, or of choosing by letters.
   struct {
     ItemInWork item;
-    uint32_t number = 0;
+    bool chooses = false;
     bool disturbed = false;  // a timer has taken away the text or its item, which may still come back
   } typing_;
   bool loading_ = false;    // the editor and the store are being brought in line, so neither needs to tell the other
