@@ -464,9 +464,9 @@ void Edit::show_menu(Point on_screen, size_t position) {
   menu->add(all, translated(u"Select &All"), editor_.selection().size() < editor_.text().size());
   focus();
   if (ended()) return;
-  open_popup(*this, menu, on_screen, [self = weak_from_this(), offers](const Ref<MenuItem>& chosen) {
+  open_popup(*this, menu, on_screen, [self = weak_from_this(), offers, item = item](const Ref<MenuItem>& chosen) {
     const auto edit = std::static_pointer_cast<Edit>(self.lock());
-    if (!edit || !chosen) return;
+    if (!edit || !chosen || edit->item != item) return;
     if (chosen->command == all) return edit->select_all();
     if (chosen->command < first_offer) {
       edit->send(chosen->command);

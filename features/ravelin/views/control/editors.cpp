@@ -185,7 +185,10 @@ void Viewer::load_editor(const Item& item) {
   }
   loading_ = false;
   edited_.editor = edit;
-  if (!same_item) edited_.item = store->current_item();
+  if (!same_item) {
+    edited_.item = store->current_item();
+    edit->item = ui::new_item_number();
+  }
   edited_.layout = scene_.layout;
 }
 
