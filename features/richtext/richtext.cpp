@@ -98,7 +98,12 @@ bool RichText::has_field(Text field) const {
   return std::ranges::any_of(document().bands, has_it);
 }
 
-bool RichText::change_field(Text field, Text value) {
+Bookmark RichText::bookmark() const {
+  const ravelin::StorePtr store = source();
+  return store ? store->bookmark(shown_row()) : nullptr;
+}
+
+bool RichText::change_field(Text field, Text value, const Bookmark& of) {
   if (!has_field(field) || counts_pages(field)) return false;  // nobody can set the number of a page
   const ravelin::StorePtr store = source();
   const int column = store ? store->column_number(field) : 0;
@@ -107,7 +112,9 @@ bool RichText::change_field(Text field, Text value) {
     return true;
   }
 
-  const bool taken = store->type_into(shown_row(), column, value, Author::person);
+  const int32_t row = of ? store->row_of(of) : shown_row();
+  if (of && !row) return true;  // it has gone, so there is nothing to correct either
+  const bool taken = store->type_into(row, column, value, Author::person);
   // A refused value still waits in the item as typed text, and is dropped. But the reason may also be a wrong text that
   // a person has typed into another item: that text stays, for the person to correct.
   if (!taken && store->pending_text() == value) store->drop_pending_text();

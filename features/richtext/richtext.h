@@ -8,6 +8,7 @@
 #include "features/richtext/layout/pages.h"
 #include "features/richtext/model/editor.h"
 #include "platform/print/print.h"
+#include "runtime/h/ravelin.h"
 
 namespace kx {
 struct ObThis;
@@ -61,8 +62,10 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   int32_t current_row() const;         // 0: none
   int32_t scroll_to_row(int32_t row);  // the row that is reached, or -1
   bool has_field(Text name) const;
-  bool change_field(Text name, Text value);  // also in the row, if the value comes from there
-  Document filled_from(int32_t row);         // a copy with the values of that row
+  // Also in the row, if the value comes from there; without a bookmark, that is the row which is shown.
+  bool change_field(Text name, Text value, const Bookmark& = nullptr);
+  Bookmark bookmark() const;          // of the row that is shown
+  Document filled_from(int32_t row);  // a copy with the values of that row
 
   // ---- Files (files.cpp). After a failure, the text and the file are as before.
 

@@ -38,7 +38,7 @@ void Store::set_current(int32_t row, int column) {
   const Change change{.kind = Change::current, .row = current_row_, .count = 1, .column = current_column_};
   const bool is_other_row = row_id(row) != current_id_;
   if (is_other_row) announced_ = false;
-  if (is_other_row || column != current_column_) settle();
+  if (is_other_row || column != current_column_) by_timer_.reset();
   current_row_ = row;
   current_id_ = row_id(row);
   current_column_ = column;
@@ -189,6 +189,12 @@ void Store::drop_pending_text() {
   tell({Change::text, current_row_, 1, current_column_});
 }
 
+void Store::settle() {
+  if (!by_timer_) return;
+  by_timer_.reset();
+  tell({Change::text, current_row_, 1, current_column_});
+}
+
 // The label as it stands in a sentence, without the `&` that marks its mnemonic.
 static std::u16string spoken(std::u16string label) {
   size_t at = label.find(u'&');
@@ -332,13 +338,17 @@ bool Store::accept_pending() {
     return fail(u"a script has refused the value");
   }
 
+  // What has come from elsewhere since a timer has accepted the text isn't taken back.
+  if (!has_timers_value()) by_timer_.reset();
   const bool stays_open = TimerWork::goes_on() && !timer_has_set_ && is_current(item);  // somebody is still typing
   if (stays_open) {
-    // What has come from elsewhere since the last such time isn't taken back.
-    const Kept before = has_timers_value() ? by_timer_->before : Kept(current_value());
-    by_timer_ = Accepted{before, value};
+    if (!by_timer_)
+      by_timer_ = Accepted{.before = current_value(),
+                           .item_changed = item_changed(current_row_, item.column),
+                           .row_status = *status(current_row_, /*column=*/0, Buffer::primary)};
+    by_timer_->value = value;
   }
-  store_typed(item, value);
+  store_typed(item, value, by_timer_);
   if (pending_ == typed) drop_pending_text();  // else a script has set another text
   return true;
 }
@@ -356,18 +366,33 @@ bool Store::take_back() {
   if (raise_for_item(kxm_zqnitemchange, current_row_, field.name, plain_text(before, field.type)))
     return fail(u"a script has refused the value");
   const bool has_other_value = is_current(item) && !same(accepted->value, current_value());  // from that script
-  if (!has_other_value) store_typed(item, before);
+  if (!has_other_value) store_typed(item, before, accepted);
   return true;
 }
 
 // The script that has agreed to the value may have moved the row, even behind the filter.
-void Store::store_typed(const ItemInWork& item, const Value& value) {
+void Store::store_typed(const ItemInWork& item, const Value& value, const std::optional<Accepted>& earlier) {
   for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
     const int32_t row = rows_->row_of(item.row, buffer, /*likely=*/current_row_);
     if (!row) continue;
+    const RowSlot slot = rows_->slot(buffer, row);
     const int32_t told_row = buffer == Buffer::primary ? row : 0;
-    return rows_->set(rows_->slot(buffer, row), item.column - 1, value, told_row);
+    rows_->set(slot, item.column - 1, value, told_row);
+    if (!earlier || !same(earlier->before, value)) return;
+    restore_status(slot, item.column - 1, *earlier);
+    return rows_->tell({.kind = Change::item, .row = told_row, .count = 1, .column = item.column});
   }
+}
+
+// The item has the value again that it had before somebody began to type. Then there is nothing to save, unless a timer
+// has saved what it had accepted.
+void Store::restore_status(RowSlot slot, int column, const Accepted& earlier) {
+  if (earlier.item_changed || !same(rows_->original(slot, column), earlier.before)) return;
+  rows_->mark_unchanged(slot, column);
+  for (int each = 0; each < rows_->columns(); ++each)
+    if (rows_->changed(slot, each)) return;
+  const bool has_changed_since = rows_->status(slot) != as_changed(earlier.row_status);
+  if (!is_changed(earlier.row_status) && !has_changed_since) rows_->set_status(slot, earlier.row_status);
 }
 
 // Other stores that share the rows may have a pending text, too. If one is refused, the answer is false, and the rows

@@ -121,7 +121,7 @@ void Store::follow_current_row(const Change& change) {
   if (before == current_id_) return;
   announced_ = false;
   pending_.reset();
-  settle();
+  by_timer_.reset();
 }
 
 std::shared_ptr<View> Store::view() const { return host ? host->view : child_view; }
@@ -398,7 +398,7 @@ void Store::use_rows(std::shared_ptr<Rows> rows) {
   current_id_ = 0;
   announced_ = true;
   pending_.reset();
-  settle();
+  by_timer_.reset();
   rows_changed({Change::rows});
 }
 

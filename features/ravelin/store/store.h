@@ -170,8 +170,10 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // Drops the pending text, and what timers have accepted of it meanwhile. What a person has accepted stays.
   bool take_back();
   bool can_take_back() { return pending_ || has_timers_value(); }
-  void settle() { by_timer_.reset(); }  // from now on, what was accepted stays
-  bool is_typed(Text, Author);          // whether this text means the value of the current item
+  // Whether a text was typed into the current item that its person hasn't accepted, but perhaps a timer.
+  bool is_being_typed() const { return pending_ || by_timer_; }
+  void settle();                // from now on, what was accepted stays
+  bool is_typed(Text, Author);  // whether this text means the value of the current item
   bool type_into(int32_t row, int column, Text, Author) override;
   const std::u16string& message_text() const { return message_text_; }
   int32_t run_action(Action, const Bookmark&);  // what a button with this action does, in or for that row
@@ -244,7 +246,15 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::u16string in_percent(Text number, int direction);
   Value current_value() { return item(current_row_, current_column_); }
   bool accept_pending();
-  void store_typed(const ItemInWork&, const Value&);
+  // What timers have accepted of somebody's typing, and how the item and its row were before.
+  struct Accepted {
+    Kept value;
+    Kept before;
+    bool item_changed;
+    Status row_status;
+  };
+  void store_typed(const ItemInWork&, const Value&, const std::optional<Accepted>& earlier);
+  void restore_status(RowSlot, int column, const Accepted& earlier);
   // Whether the current item still has what a timer has accepted of the typing.
   bool has_timers_value() { return by_timer_ && same(by_timer_->value, current_value()); }
   void select_refused();  // selects a refused text, so that the next key replaces it
@@ -276,13 +286,9 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // The pending text is always that of the current item, and so is what timers have accepted of it: both end when
   // another item becomes the current one.
   std::optional<std::u16string> pending_;
-  Author author_ = Author::program;  // of the pending text
-  bool is_value_ = true;             // false: the pending text means none, such as a date without one of its digits
-  bool timer_has_set_ = false;       // the pending text, which so isn't anybody's typing
-  struct Accepted {
-    Kept before;  // what the item had until then
-    Kept value;
-  };
+  Author author_ = Author::program;   // of the pending text
+  bool is_value_ = true;              // false: the pending text means none, such as a date without one of its digits
+  bool timer_has_set_ = false;        // the pending text, which so isn't anybody's typing
   std::optional<Accepted> by_timer_;  // until a person accepts the text, too
   bool accepting_ = false;            // accept_text() is at work
   std::u16string message_text_;

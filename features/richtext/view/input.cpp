@@ -250,18 +250,19 @@ void View::on_focus(bool on) {
   if (!on) content_->show_changes();
 }
 
-// The rows may refuse the value, and the dialog then stays open.
+// The rows may refuse the value, and the dialog then stays open. The value is for the row that was shown when it opened.
 void View::edit_field() {
   const Object* const object = content_->selected_object();
   if (!object || !object->is_field() || counts_pages(object->name)) return;
   const std::u16string name = object->name;
   const std::u16string before(value_of(content_->document().values, name));
+  const Bookmark row = content_->bookmark();
   const auto dialog = std::make_shared<Dialog>(u"Input field");
   const Ref<Edit> edit = dialog->add_edit(name, before);
   edit->select_all();
   dialog->may_finish = [&](int32_t) {
     if (ended() || edit->text() == before) return true;
-    return content_->change_field(name, edit->text());
+    return content_->change_field(name, edit->text(), row);
   };
   dialog->run({u"OK", u"Cancel"});
   refresh();

@@ -3,6 +3,7 @@
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 
@@ -53,6 +54,7 @@ bool is_echo(const Event& event) {
 // A disabled window passes the focus on to the window for which it waits.
 void focus_in(const Ref<Widget>& window) {
   stop_focus_timer();
+  state().begin_typing_anew();
   const Ref<Widget> usable = usable_window(window);
   if (usable == window) state().change_active(window.get());
   else if (usable) desktop().activate(*usable);
@@ -226,7 +228,7 @@ void Desktop::State::handle(const Event& event) {
   switch (event.kind) {
     case Event::preedit: return show_composition(event);
     case Event::commit:
-      if (!typist) return;
+      if (!typist || drops_typing()) return;
       type_what_waits(*typist);  // first the characters of an earlier key, if scripts are still busy with that key
       return next_messages.push_back(call_message(
           [this, typist, text = to_utf16(event.text), time = event.time] { enter_word(typist, text, time); }));
@@ -262,7 +264,9 @@ void Desktop::State::handle(const Event& event) {
       if (auto* framed = dynamic_cast<Window*>(window.get())) configure(*framed, Window::State(event.code), event.at);
       else window->set_bounds(event.at);
       return;
-    case Event::invoke: return invoke(*window, uint32_t(event.code));  // a screen reader presses a part of the window
+    case Event::invoke:  // a screen reader presses a part of the window
+      begin_typing_anew();
+      return invoke(*window, uint32_t(event.code));
     case Event::dragged_over:
     case Event::dragged_away:
     case Event::dropped: return drag(window, event);

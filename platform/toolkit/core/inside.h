@@ -174,6 +174,9 @@ struct Desktop::State final : MessageSource {
   bool alt_alone = false;                    // Alt is down and nothing else has happened
   std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
+  std::weak_ptr<Widget> drops_typing_in;     // a window; see typing.h
+  void begin_typing_anew();
+  bool takes_key(const Widget& target, const display::Event&, const Input&, Modifiers);
   std::optional<Message> key_message(const display::Event&);
   Ref<Widget> newly_typed_in(const display::Event&) const;  // the window that a key activates; null when one is active
   void activate_by_key(Widget& window, const display::Event&);  // a person types in the window, so it becomes active

@@ -1,6 +1,9 @@
 // Keys become key messages for the widget with the focus, and then characters.
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/services.h"
+#include "platform/toolkit/text/edit.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -33,6 +36,25 @@ std::u16string typed_by(uint8_t code, const std::string& text, Modifiers with) {
     case key_escape: return std::u16string(1, code);
     default: return {};
   }
+}
+
+// Whether a text gets or loses characters by the key, if it is the one that has the keys.
+bool writes(uint8_t code, const std::u16string& typed, Modifiers with, const Widget& target) {
+  if (with.alt) return false;
+  if (code == key_back || code == key_delete) return true;
+  if (code == key_insert) return with.shift;  // pastes
+  if (with.control) return code == 'V' || code == 'X';
+  if (code == key_enter) {
+    const auto* const edit = dynamic_cast<const Edit*>(&target);
+    return edit && edit->editor().options().multiline && !edit->read_only();
+  }
+  return !typed.empty() && typed[0] >= u' ';
+}
+
+// Shift and its like, which only change what other keys mean.
+bool is_modifier(uint8_t code) {
+  const bool is_held = code >= key_shift && code <= key_alt;
+  return is_held || code == key_caps_lock || code == key_num_lock || code == key_scroll_lock;
 }
 
 int32_t key_flags(bool down, bool was_held, bool alt) {
@@ -91,6 +113,43 @@ Ref<Widget> Desktop::State::newly_typed_in(const display::Event& event) const {
   return window && !never_active(*window) ? window : nullptr;
 }
 
+// ---- What somebody types, see typing.h
+
+bool drops_typing() {
+  const Ref<Widget> window = state().drops_typing_in.lock();
+  return window && window == state().active.lock();
+}
+
+// The widget with the focus looks different then.
+static void repaint_focus() {
+  if (const Ref<Widget> focus = desktop().focus()) focus->invalidate();
+}
+
+void drop_typing(Widget& place) {
+  state().drops_typing_in = place.top_level();
+  repaint_focus();
+}
+
+void Desktop::State::begin_typing_anew() {
+  if (drops_typing_in.expired()) return;
+  drops_typing_in.reset();
+  repaint_focus();
+}
+
+// False: the key belongs to what is dropped. Escape gives that up, and does nothing else.
+bool Desktop::State::takes_key(const Widget& target, const display::Event& event, const Input& input, Modifiers with) {
+  const auto code = uint8_t(event.code);
+  const bool has_meaning = code || !input.typed.empty();  // unlike a key for the sound
+  if (!has_meaning || is_modifier(code)) return true;
+  const bool drops = drops_typing();
+  if (writes(code, input.typed, with, target)) {
+    if (drops && !event.repeated) beep();
+    return !drops;
+  }
+  begin_typing_anew();
+  return !drops || code != key_escape;
+}
+
 std::optional<Message> Desktop::State::key_message(const display::Event& event) {
   const auto code = uint8_t(event.code);
   const bool down = event.kind == display::Event::key_down;
@@ -123,6 +182,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
 
   const auto input = std::make_shared<Input>();
   if (down) input->typed = typed_by(code, event.text, with);
+  if (down && !takes_key(*target, event, *input, with)) return {};
   if (!input->typed.empty()) last_letter = {input->typed[0], code};
   if (down) type_what_waits(*target);
   const uint32_t number = key_message_number(code, down, with);

@@ -185,7 +185,10 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   stylus = {.pen = event.device != Event::mouse, .eraser = event.device == Event::eraser, .pressure = event.pressure};
 
   const bool release_missed = note_buttons(event);
-  if (event.kind == Event::pointer_down) alt_alone = false;  // Alt alone would open the menu when it comes up
+  if (event.kind == Event::pointer_down) {
+    alt_alone = false;  // Alt alone would open the menu when it comes up
+    begin_typing_anew();
+  }
   if (tracker) return tracked(event);
   // A widget has captured the mouse until the button comes up, but we have missed that moment. So the widget loses the
   // mouse, and the event is translated again. An open menu keeps the mouse even if no button is held.

@@ -174,7 +174,7 @@ class ListView : public Widget {
   bool edit_label(int32_t index);
   void end_edit(bool accept);
   void accept_edit() { end_edit(true); }
-  void cancel_edit() { end_edit(false); }
+  void cancel_edit();
 
   Cursor cursor_at(Point) const override;
   std::u16string tip_at(Point) const override;

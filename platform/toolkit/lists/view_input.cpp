@@ -1,8 +1,10 @@
 // Handles keys and the mouse for a list view, and the editing of labels.
 #include <utility>
 
+#include "platform/message/queue.h"
 #include "platform/toolkit/lists/list_view.h"
 #include "platform/toolkit/text/edit.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -90,6 +92,13 @@ void ListView::end_edit(bool accept) {
   if (notice.item < 0) return;
   const bool refused = notify(notice);
   if (accept && !refused) set_text(index_of(edited, notice.item), 0, *notice.text);
+}
+
+// A script takes the edit away, as when it removes the item. If that is a timer's, the letters that follow mustn't
+// search for other items.
+void ListView::cancel_edit() {
+  if (TimerWork::goes_on() && editor_ && editor_->focused()) drop_typing(*this);
+  end_edit(/*accept=*/false);
 }
 
 // ---- Keys

@@ -9,6 +9,7 @@
 #include "platform/toolkit/services.h"
 #include "platform/toolkit/look.h"
 #include "platform/toolkit/menus/menu.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -144,7 +145,7 @@ void Edit::paint(Canvas& canvas) {
   if (back != back_color()) canvas.fill(client(), back);  // the widget's own colour has been painted already
   TextEditor::Colors colors{look::ink_for(state, text_color()), look::accent, look::selected_text,
                             draw::mix(back, look::accent, .25)};
-  if (!focused()) {
+  if (!focused() || drops_typing()) {
     colors.selection = hides_selection_ ? draw::transparent : draw::mix(back, look::accent, .25);
     colors.selected_text = colors.text;
   }
@@ -463,9 +464,9 @@ void Edit::show_menu(Point on_screen, size_t position) {
   menu->add(all, translated(u"Select &All"), editor_.selection().size() < editor_.text().size());
   focus();
   if (ended()) return;
-  open_popup(*this, menu, on_screen, [self = weak_from_this(), offers](const Ref<MenuItem>& chosen) {
+  open_popup(*this, menu, on_screen, [self = weak_from_this(), offers, item = item](const Ref<MenuItem>& chosen) {
     const auto edit = std::static_pointer_cast<Edit>(self.lock());
-    if (!edit || !chosen) return;
+    if (!edit || !chosen || edit->item != item) return;
     if (chosen->command == all) return edit->select_all();
     if (chosen->command < first_offer) {
       edit->send(chosen->command);

@@ -29,6 +29,9 @@ class Edit : public Widget {
   // These are for an owner that uses the edit as a part of itself. Either function may end the edit.
   std::function<void(Code)> listener;  // called in place of WM_COMMAND to the parent
   std::function<bool(Key)> takes_key;  // gets each key first; true if it has handled the key
+  // For an owner that edits several texts with it, one after the other: the number of the one that it has now. What
+  // somebody chooses from the menu of another one has no effect.
+  uint32_t item = 0;
 
   void set_multiline(bool);
   void set_scrolls_across(bool);  // if false, long lines wrap, and an edit of one line takes only what fits

@@ -1,8 +1,10 @@
 // Working a tree by mouse and keys, and editing its labels.
+#include "platform/message/queue.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/text/edit.h"
 #include "platform/toolkit/tree/tree_view.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -107,6 +109,13 @@ void TreeView::end_edit(bool accept) {
   Content changed = content(marked.item);
   changed.label = std::move(label);
   set_content(marked.item, std::move(changed));
+}
+
+// A script takes the edit away, as when it removes the item. If that is a timer's, the letters that follow mustn't
+// search for other items.
+void TreeView::cancel_edit() {
+  if (TimerWork::goes_on() && edit_ && edit_->focused()) drop_typing(*this);
+  end_edit(/*accept=*/false);
 }
 
 // To those outside, the edit of a label is a part of the tree.

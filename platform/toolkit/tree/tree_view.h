@@ -218,7 +218,7 @@ class TreeView : public Widget {
   void place_edit();
   void end_edit(bool accept);
   void accept_edit() { end_edit(true); }
-  void cancel_edit() { end_edit(false); }
+  void cancel_edit();
   void tell_of_focus();
 
   Branches branches_;

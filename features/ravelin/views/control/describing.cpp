@@ -128,10 +128,11 @@ void Viewer::on_invoke(uint16_t part) {
       ++number;
     }
   }
-  const Ref<Widget> keep = ref();  // the focus and each click run scripts, which may close the window
+  const ui::Aim aim = middle ? aim_at(*middle) : ui::Aim();
+  const Ref<Widget> keep = ref();  // the focus and each click run scripts, which may change the rows or close the window
   focus();
   for (const auto action : {ui::Mouse::down, ui::Mouse::up})
-    if (middle && !ended()) on_mouse({action, ui::Mouse::left, *middle});
+    if (middle && !ended()) on_mouse({.action = action, .button = ui::Mouse::left, .at = *middle, .aim = aim});
   if (editor_) editor_->release_mouse();  // it may have got the press, and would wait for the release
 }
 

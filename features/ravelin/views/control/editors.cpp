@@ -1,7 +1,9 @@
 // The editor that lies over the current item, and the items that are chosen rather than typed.
 #include "features/ravelin/views/control/viewer.h"
+#include "platform/message/queue.h"
 #include "platform/toolkit/services.h"
 #include "platform/toolkit/text/mask_edit.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ravelin {
 namespace {
@@ -100,6 +102,8 @@ Ref<ui::Edit> Viewer::editor_for(const Item& item) {
   else edit = std::make_shared<CellEdit<ui::Edit>>(*this);
   edit->set_filter(std::make_shared<Relay>(*this, *edit));
   edit->listener = [this](ui::Edit::Code code) {
+    if (code == ui::Edit::composing && editor_ && !editor_->editor().composition().empty())
+      note_typing(/*chooses=*/false);
     if (code == ui::Edit::changed && !loading_) typed();
   };
   edit->begin(this);
@@ -168,10 +172,11 @@ void Viewer::load_editor(const Item& item) {
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
   if (!same_text) {
+    end_typing();
     const std::u16string before = edit->editor().text();
     const size_t caret = edit->editor().caret_position();
     const bool selects_all = edit->editor().selection().size() >= before.size();
-    const bool is_typing = same_item && has_focus() && !selects_all;
+    const bool is_typing = same_item && has_focus() && !selects_all && !ui::drops_typing();
     edit->set_text(text);
     const size_t now = caret_in(edit->editor().text(), before, caret);
     if (is_typing) edit->select(now, now);
@@ -180,7 +185,10 @@ void Viewer::load_editor(const Item& item) {
   }
   loading_ = false;
   edited_.editor = edit;
-  if (!same_item) edited_.item = store->current_item();
+  if (!same_item) {
+    edited_.item = store->current_item();
+    edit->item = ui::new_item_number();
+  }
   edited_.layout = scene_.layout;
 }
 
@@ -271,10 +279,32 @@ bool Viewer::give_to_editor(const Message& m) {
   return used;
 }
 
+void Viewer::note_typing(bool chooses) {
+  if (store_) typing_ = {store_->current_item(), chooses};
+}
+
+// Called for each change. Scripts that run for the person may lead on in the middle of a word, such as to the next
+// column when one is full. A timer mustn't.
+void Viewer::watch_typing() {
+  if (!typing_.item.row) return;
+  const bool is_here = store_->is_current(typing_.item);
+  if (is_here && (typing_.chooses || store_->is_being_typed())) return;
+  const bool is_finished = typing_.chooses && !list_ && !type_ahead_.under_way();
+  if (TimerWork::goes_on() && !is_finished && has_focus()) typing_.disturbed = true;
+  else typing_ = {};
+}
+
+// The item has gone, or has another text by now.
+void Viewer::end_typing() {
+  if (typing_.disturbed) ui::drop_typing(*this);
+  typing_ = {};
+}
+
 void Viewer::typed() {
   const StorePtr store = store_;
   if (!shows(store) || !editor_) return;
   if (!store->is_current(edited_.item)) return;
+  note_typing(/*chooses=*/false);
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.item.column - 1);
   const bool is_masked = editor_ == mask_edit_;
@@ -312,7 +342,10 @@ void Viewer::typed() {
     }
     make_stale();
   }
+  const ItemInWork item = edited_.item;
   store->raise_for_item(kxm_zqnchanging, store->current_row(), field.name, text);
+  // The script may accept the text, as for a total that follows each key, but the person goes on typing.
+  if (shows(store) && store->is_current(item)) note_typing(/*chooses=*/false);
 }
 
 // ---- Choosing
@@ -446,6 +479,7 @@ void Viewer::choose_by_letter(char16_t letter) {
     }
     return -1;
   });
+  note_typing(/*chooses=*/true);
   if (found >= 0) choose_from(all, size_t(found));
   else ui::beep();
 }

@@ -503,6 +503,7 @@ void Viewer::on_character(char16_t c) {
   if (c == u'\t' || c == escape) return;
   const Message message{.window = handle(), .message = WM_CHAR, .wparam = c};
   if (const Ref<ui::DropDown> list = list_) {
+    note_typing(/*chooses=*/true);
     list->behave(message);
     // The letter may have led to the choice that was marked already.
     const size_t marked = size_t(list->chosen());

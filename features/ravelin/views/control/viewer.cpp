@@ -63,6 +63,7 @@ void Viewer::make_stale() {
 // Takes from the change what the next scene must know: where to begin, what to show, and whether the editor's text
 // still counts.
 void Viewer::changed(const Change& change) {
+  watch_typing();
   switch (change.kind) {
     case Change::text:
       if (loading_) return;  // the text comes from the editor, which covers the item
@@ -94,6 +95,7 @@ void Viewer::replaced(const StorePtr& store) {
   close_list();
   if (const Ref<Widget> document = std::exchange(document_, nullptr)) document->end();  // before its store goes
   store_ = store;
+  if (store_) watch_typing();
   top_ = {};
   told_top_ = {};
   edited_ = {};
@@ -233,6 +235,8 @@ void Viewer::refresh() {
   set_back_color(scene_.layout ? scene_.layout->ground : ui::look::window);
   invalidate(client());
   follow_with_editor();
+  if (store_ && store_->is_current(typing_.item)) typing_.disturbed = false;
+  else end_typing();
   follow_with_list();
   tell_of_scrolling();
 }

@@ -219,6 +219,9 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void fit_editor(const Item&, bool same_item);
   void place_editor();
   void typed();
+  void note_typing(bool chooses);
+  void watch_typing();
+  void end_typing();
   bool give_to_editor(const Message&);  // keys
   // Values with their labels.
   using Choices = std::vector<std::pair<Kept, std::u16string>>;
@@ -310,6 +313,12 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   // How far a person has come in the text of the current cell, which begins selected: each click does something else
   // there, and arrows leave it until somebody works within the text.
   enum class Work : uint8_t { none, clicked, within, all_selected } work_ = Work::none;  // the last: by Ctrl+A just now
+  // Where somebody is in the middle of typing, or of choosing by letters.
+  struct {
+    ItemInWork item;
+    bool chooses = false;
+    bool disturbed = false;  // a timer has taken away the text or its item, which may still come back
+  } typing_;
   bool loading_ = false;    // the editor and the store are being brought in line, so neither needs to tell the other
   bool had_focus_ = false;  // when the focus last moved
   Ref<ui::DropDown> list_;  // an open list; null: none is open
