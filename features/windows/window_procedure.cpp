@@ -307,8 +307,8 @@ void FN_SaveFocusControl(WindowRecord& window) {
 // In a frame, the active sheet gets the focus, or the area of the sheets if the frame has no other control. Otherwise
 // the focus goes to the control that had it last, or else to the first control in tab order.
 void FN_RestoreFocusControl(WindowRecord& window) {
-  if (const Ref<WindowRecord> sheet = active_sheet(window); sheet && !sheet->minimized())
-    return FN_RestoreFocusControl(*sheet);
+  const Ref<WindowRecord> sheet = active_sheet(window);
+  if (sheet && !sheet->minimized() && sheet->widget->enabled()) return FN_RestoreFocusControl(*sheet);
   const bool has_other_controls = window.children.size() > 1;  // the area of the sheets is a control of the frame, too
   if (const Ref<ui::MdiClient> client = window.window_widget().mdi_client(); client && !has_other_controls)
     return client->focus();

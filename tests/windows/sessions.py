@@ -226,6 +226,7 @@ subroutine happens (string what)
   if stage = 1 then
     stage = 2; moment ++; opened = moment; activated = moment; rested = moment
   end if
+  if what = "show" or not visible then has_come = true
 end subroutine
 event activate
   has_come = true
@@ -272,7 +273,8 @@ function string shown_on_top () native "libkxuser.so" alias for "user_shown_on_t
 end prototypes
 event constructor; arrive(); end event
 """
-KINDS = {"w_main": "x = 9", "w_sheet": "x = 9", "w_popup": "windowtype = popup", "w_dialog": "windowtype = response",
+KINDS = {"w_main": "x = 9", "w_sheet": "x = 9", "w_small": "windowstate = minimized", "w_hidden": "visible = false",
+         "w_off": "enabled = false", "w_unseen": "windowtype = response; visible = false", "w_popup": "windowtype = popup", "w_dialog": "windowtype = response",
          "w_child": "windowtype = child; titlebar = false; border = false; y = 720; width = 1000; height = 90"}
 EVENTS = ["open", "open", "activate", "deactivate", "losefocus", "getfocus", "resize", "show", "closequery", "close"]
 MODALS = ["ask()"] * 8 + ["show_menu()", "choose_file()", "choose_color()", "pause()"] * 3 + ["halt close"]
@@ -292,27 +294,31 @@ KNOWN = [
      ("go()", 'show(4, "w_main", none)'), ("turn_to(4)", "")],
 ]
 
-# A step is what the person does, or the event that is waited for, and the script that runs then.
+# A step is what the person does, or the event that is waited for, and the script that runs then. Each session keeps to a
+# few kinds of windows, events and changes, so that they meet more often.
 def session(pick):
     new = itertools.cycle([2, 3, 4, 5])
-    def opening(k):
-        return f'show({k}, "{pick.choice([*KINDS, "w_frame", "w_dialog", "w_dialog"])}", {pick.choice(["none", f"w[{pick.randint(1, 5)}]"])})'
+    in_frame = pick.random() < 0.3
+    kinds = pick.sample([*KINDS, "w_frame"], 3) + ["w_sheet" if in_frame else "w_dialog", "w_dialog"]
+    owners = ["none", "w[2]" if in_frame else "none"] + [f"w[{k}]" for k in pick.sample(range(1, 6), 2)]
+    events, changes = pick.sample(EVENTS, 4), pick.sample(CHANGES, 4)
+    def opening(k): return f'show({k}, "{pick.choice(kinds)}", {pick.choice(owners)})'
     def cause(): return pick.choice(["go()", "go()", "let_pass(#)", "scripts.post run(#)", "leave(#)"])
     def script():
         way, k = pick.random(), pick.randint(1, 5)
         if way < 0.35: return opening(next(new))
         if way < 0.65: return pick.choice(MODALS)
-        return f"close(w[{k}])" if way < 0.8 else f"if isvalid(w[{k}]) then w[{k}].{pick.choice(CHANGES)}"
+        return pick.choice([f"close(w[{k}])", f"closewithreturn(w[{k}], 1)"]) if way < 0.8 else f"if isvalid(w[{k}]) then w[{k}].{pick.choice(changes)}"
 
-    steps = []
+    steps = [("go()", f'show({next(new)}, "w_frame", none)')] if in_frame else []
     while len(steps) < 14:
         way, k = pick.random(), pick.randint(1, 5)
         if way < 0.4: steps.append((cause(), script()))
-        elif way < 0.55: steps.append((f"{pick.choice(EVENTS)} of w[{k}]", script()))
+        elif way < 0.55: steps.append((f"{pick.choice(events)} of w[{k}]", script()))
         elif way < 0.75: steps.append((pick.choice(ACTIONS).replace("K", str(k)), ""))
         else:
             k = next(new)
-            steps += [(f"{pick.choice(EVENTS[:3])} of w[{k}]", script()), (cause(), opening(k))]
+            steps += [(f"{pick.choice(events)} of w[{k}]", script()), (cause(), opening(k))]
     return steps
 
 def source(steps):

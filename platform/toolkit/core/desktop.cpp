@@ -149,6 +149,19 @@ bool Inside::waits(const Widget& w) {
   return w.turn_ ? w.turn_ < newest->turn_ : w.began_ < newest->began_;
 }
 
+// Some desktops keep a dialog above its owner, but let other dialogs of the owner cover it, also those that wait for
+// it. So a dialog lies above the next older one, if that is newer than the owner.
+Ref<Widget> Inside::window_below(const Widget& w) {
+  Ref<Widget> below = owning_window(w);
+  if (!below || w.role_ != Role::dialog) return below;
+  for (const Ref<Widget>& other : state().windows) {
+    const bool is_open = other->role_ == Role::dialog && other->visible_ && !other->ending_;
+    const bool lies_between = other->turn_ < w.turn_ && other->turn_ > below->turn_;
+    if (is_open && lies_between && !owned_by(*other, w)) below = other;
+  }
+  return below;
+}
+
 void Desktop::take_turn(Widget& window) {
   window.turn_ = ++state_->last_turn;
   state_->update_waiting();

@@ -330,7 +330,8 @@ struct Inside {
   static void enter_word(Widget& w, bool begins) { w.on_word(begins); }
 
   // ---- desktop.cpp
-  static bool waits(const Widget& window);  // for a dialog that is open
+  static bool waits(const Widget& window);         // for a dialog that is open
+  static Ref<Widget> window_below(const Widget&);  // the one above which the desktop is to keep this one
   // What the leaving widget owns ends, too. Message boxes go to another window, since somebody still has to answer
   // them; if there is none, they end with the application.
   static void end_owned_windows(const Widget& leaving);

@@ -38,13 +38,11 @@ display::WindowSpec spec_of(Widget& top) {
       .role = display::Role(top.role()), .content = Inside::content(top), .beside = Inside::pane(top).beside};
   spec.content.width = std::max(spec.content.width, 1);
   spec.content.height = std::max(spec.content.height, 1);
-  if (const Ref<Widget> owner = top.owner()) {
-    const Ref<Widget> window = owner->top_level();
-    if (Inside::pane(*window).shown) {
-      spec.owner = window->handle();
-      // The desktop must know this when the dialog comes up, or it won't put the dialog over its owner.
-      spec.modal = top.role() == Role::dialog;
-    }
+  const Ref<Widget> below = Inside::window_below(top);
+  if (below && Inside::pane(*below).shown) {
+    spec.owner = below->handle();
+    // The desktop must know this when the dialog comes up, or it won't put the dialog over that window.
+    spec.modal = top.role() == Role::dialog;
   }
   const auto* window = dynamic_cast<const Window*>(&top);
   const WindowParts parts = window ? window->parts() : WindowParts();
