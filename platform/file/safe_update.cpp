@@ -100,12 +100,26 @@ FileLock::FileLock(int fd, const std::string& path) : fd_(fd) {
 
 FileLock::~FileLock() { ::flock(fd_, LOCK_UN); }
 
+namespace {
+
+// Somebody may keep others out of a file for hours, without writing anything.
+bool has_just_changed(int fd) {
+  struct stat status;
+  if (::fstat(fd, &status) != 0) return false;
+  const auto changed = std::chrono::seconds(status.st_mtim.tv_sec) + std::chrono::nanoseconds(status.st_mtim.tv_nsec);
+  return std::chrono::abs(std::chrono::system_clock::now().time_since_epoch() - changed) < std::chrono::seconds(1);
+}
+
+}  // namespace
+
 std::string read_settled(int fd) {
   const Deadline deadline =
       in_seconds(1);  // by then the writer has probably been stopped, and the file is read as it is
   const auto is_being_written = [&] {
     const bool is_locked = ::flock(fd, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
-    return is_locked || (claimed_by_others(fd, Claim::writes) && claimed_by_others(fd, Claim::keeps_readers_out));
+    if (is_locked) return true;
+    return claimed_by_others(fd, Claim::writes) && claimed_by_others(fd, Claim::keeps_readers_out) &&
+           has_just_changed(fd);
   };
   while (is_being_written() && std::chrono::steady_clock::now() < deadline) {
     ::flock(fd, LOCK_UN);  // whoever writes may need it

@@ -145,6 +145,18 @@ TEST_F(Files, ThatAnotherProcessHoldsAreLeftAlone) {
   EXPECT_EQ(run(lines), "true 8 0 1 1 2 1 1 false");
 }
 
+// A program that reads fifty settings doesn't wait a second for each, while another one keeps the file for itself.
+TEST_F(Files, ThatNobodyChangesAreReadAtOnce) {
+  save("held.ini", "[a]\nk=1\n");
+  const FileDescriptor holder = open_shared("held.ini", {.write = true, .others_read = false, .others_write = false});
+  ASSERT_TRUE(holder);
+  const timespec long_ago[] = {{.tv_sec = 1'700'000'000}, {.tv_sec = 1'700'000'000}};
+  ASSERT_EQ(futimens(holder.get(), long_ago), 0);
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(run("for f = 1 to 50\n n += profileint('held.ini', 'a', 'k', 7)\n end for\n say(n)"), "50");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+}
+
 // Who may write a file, but not read it, keeps others out and is kept out like anybody else.
 TEST_F(Files, ThatCanOnlyBeWrittenAreClaimedLikeOthers) {
   save("drop", "");
