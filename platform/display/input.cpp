@@ -169,12 +169,18 @@ gboolean on_focus(GtkWidget*, GdkEventFocus* event, Window* w) {
   return was_popup;
 }
 
-Event with_device(Event event, GdkEvent* origin) {
-  GdkDevice* device = gdk_event_get_source_device(origin);
-  const GdkInputSource source = device ? gdk_device_get_source(device) : GDK_SOURCE_MOUSE;
-  // Over an open menu, X11 makes a mouse of a finger.
+GdkInputSource source_of(const GdkEvent* event) {
+  GdkDevice* const device = gdk_event_get_source_device(event);
+  return device ? gdk_device_get_source(device) : GDK_SOURCE_MOUSE;
+}
+
+// Over an open menu, X11 makes a mouse of a finger.
+bool is_finger(const GdkEvent* event) { return source_of(event) == GDK_SOURCE_TOUCHSCREEN; }
+
+Event with_device(Event event, const GdkEvent* origin) {
+  const GdkInputSource source = source_of(origin);
   const bool presses_or_moves = event.kind <= Event::pointer_up;
-  if (source == GDK_SOURCE_TOUCHSCREEN && presses_or_moves) event.device = Event::finger;
+  if (is_finger(origin) && presses_or_moves) event.device = Event::finger;
   if (source != GDK_SOURCE_PEN && source != GDK_SOURCE_ERASER) return event;
   event.device = source == GDK_SOURCE_PEN ? Event::pen : Event::eraser;
   double pressure = 0;
@@ -265,8 +271,8 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
       return true;
     case GDK_MOTION_NOTIFY: send(Event::pointer_move); return true;
     case GDK_BUTTON_PRESS:
-      mouse_was_last = true;
-      finger_pressed = false;
+      finger_pressed = is_finger(event);
+      mouse_was_last = !finger_pressed;
       forget_press();
       press = gdk_event_copy(event);
       pressed_window = w->id;
@@ -281,6 +287,7 @@ gboolean on_pointer(GtkWidget*, GdkEvent* event, Window* w) {
       // A desktop that takes a drag also takes the button. So if we have begun one, it was refused, as GNOME does when
       // a key was pressed after the button.
       give_up_drag();
+      if (finger_pressed) let_go_of_pointer();
       send(Event::pointer_up, int32_t(event->button.button));
       return true;
     case GDK_LEAVE_NOTIFY: send(Event::pointer_leave); return true;

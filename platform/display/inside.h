@@ -122,6 +122,7 @@ void end_touched_window();  // the finger comes up under which a window has clos
 void activate_window(Window&);
 void keyboard_moved(Window&, bool has_it);  // the desktop has given the keyboard to the window, or taken it
 bool redirect_key(GdkEvent*);               // saves a key that was sent to a window which is gone; false: to none
+void let_go_of_pointer();                   // that a menu had grabbed, unless there is another one
 void hide_windows_of(const ClientRef&);
 void report_places();  // the monitors have changed, and with them perhaps the corner from which places count
 bool shows_windows(const ClientRef&);

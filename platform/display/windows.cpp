@@ -294,10 +294,7 @@ std::unique_ptr<Window> take_window(WindowId id) {
   if (found == windows.end()) return nullptr;
   std::unique_ptr<Window> taken = std::move(*found);
   windows.erase(found);
-  // With the last menu the pointer is let go (see map_popup), or no title bar that GTK draws could be dragged.
-  const auto is_menu = [](const auto& w) { return w->spec.role == Role::menu; };
-  const bool was_last_menu = taken->spec.role == Role::menu && std::ranges::none_of(windows, is_menu);
-  if (was_last_menu && seat()) gdk_seat_ungrab(seat());
+  if (taken->spec.role == Role::menu) let_go_of_pointer();
   return taken;
 }
 
@@ -347,6 +344,14 @@ void let_go(std::unique_ptr<Window> window) {
 }
 
 }  // namespace
+
+// With the last menu the pointer is let go (see map_popup), or no title bar that GTK draws could be dragged. But X11
+// would tell nobody that a finger comes up which has closed the menu, so that still has the pointer.
+void let_go_of_pointer() {
+  const auto is_menu = [](const auto& w) { return w->spec.role == Role::menu; };
+  const bool is_awaited = is_on_x11() && pointed_by_finger() && held_press();
+  if (seat() && !is_awaited && std::ranges::none_of(windows, is_menu)) gdk_seat_ungrab(seat());
+}
 
 // Gives a key that was sent to a window which is gone to the one that follows it. A Wayland compositor hands the
 // keyboard on by itself, but before it hears of a window's end it has sent further keys there, which GTK would drop.

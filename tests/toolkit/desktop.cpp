@@ -400,9 +400,9 @@ TEST_F(Toolkit, TellsTapsFromSwipesAndHolding) {
     desk.queue->advance_clock(milliseconds(time));
     settle();
   };
-  const auto touch = [&](Input::Kind kind, Point at, int32_t after = 0) {
+  const auto touch = [&](Input::Kind kind, Point at, int32_t after = 0, uint32_t held = display::left_button) {
     pass(after);
-    const uint32_t held = kind == Input::pointer_down ? 0u : display::left_button;
+    if (kind == Input::pointer_down) held = 0;
     at = frame->to_screen(at) - Inside::content(*frame).origin();
     desk.inbox->put({.kind = kind,
                      .window = frame->handle(),
@@ -458,6 +458,9 @@ TEST_F(Toolkit, TellsTapsFromSwipesAndHolding) {
   touch(pointer_down, {20, 30}, 1000);
   touch(pointer_leave, {20, 30}, 50);
   EXPECT_EQ(said(), "");
+  touch(pointer_down, {20, 30}, 1000);
+  touch(pointer_move, {20, 60}, 800, /*held=*/0);
+  EXPECT_EQ(said(), "") << "it has come up, and nobody has told";
 
   touch(pointer_down, {50, 135}, 1000);
   EXPECT_TRUE(said().starts_with("down ")) << "a slider follows at once";

@@ -74,10 +74,12 @@ void Desktop::State::follow_finger(const Event& event) {
     next_events.push_back(same);
   };
   if (event.kind == Event::pointer_down) return put_down_finger(event);
+  if (finger.doing == Finger::nothing) return;
 
   const Point way = event.at.origin() - finger.down.at.origin();
   const bool has_held = int32_t(event.time - finger.down.time) >= time_to_hold;
-  if (event.kind == Event::pointer_move) {
+  const bool is_down = event.modifiers & display::left_button;  // else it has come up, and nobody has told
+  if (event.kind == Event::pointer_move && is_down) {
     const bool has_moved = std::max(std::abs(way.x), std::abs(way.y)) > tremble;
     if (has_moved && (finger.doing == Finger::waits || finger.doing == Finger::halts)) {
       if (!has_held || finger.doing == Finger::halts) begin_swipe(way);

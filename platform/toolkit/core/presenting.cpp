@@ -69,22 +69,22 @@ void present_icon(display::Display& display, Widget& top) {
   with_pixels(*window->icon(), {48, 48}, [&](display::Pixels pixels) { display.set_icon(top.handle(), pixels); });
 }
 
-// Tells the display whether an input method has something to do, and where the caret is: there it opens its window.
+// Tells the display where the caret is and what is typed there. The caret comes first: an input method opens its window
+// beside it, and a keyboard on the screen mustn't cover it.
 void present_typing(display::Display& display, Widget& focus) {
   const Ref<Widget> top = focus.top_level();
   Pane& pane = Inside::pane(*top);
   if (!pane.shown) return;
+  const Inside::Extras* extras = Inside::extras_if_any(focus);
+  if (extras && extras->caret) {
+    const Rect caret = extras->caret->moved(focus.to_screen({}) - Inside::content(*top).origin());
+    if (std::exchange(pane.caret, caret) != caret) display.set_caret(top->handle(), caret);
+  }
   const display::Typing typing = Inside::typing(focus);
   if (std::exchange(pane.typing, typing) != typing) display.set_typing(top->handle(), typing);
   const bool has_tapped = std::exchange(state().has_tapped, false);
   const bool on_text = focus.cursor_at(focus.from_screen(desktop().pointer())).name == "text";
   if (has_tapped && on_text && typing != display::Typing::nothing) display.show_keyboard(top->handle());
-  const Inside::Extras* extras = Inside::extras_if_any(focus);
-  if (!extras || !extras->caret) return;
-  const Rect caret = extras->caret->moved(focus.to_screen({}) - Inside::content(*top).origin());
-  if (pane.caret == caret) return;
-  pane.caret = caret;
-  display.set_caret(top->handle(), caret);
 }
 
 }  // namespace
