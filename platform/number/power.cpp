@@ -223,6 +223,7 @@ bool rounded_power(Decimal& result, Decimal a, Decimal b, Form form) {
 
 // a^b, where b is the exponent with its sign. The result gets the digits and places of a product, or of a quotient.
 bool whole_power(Decimal& result, Decimal a, Decimal b, uint128 exponent) {
+  if (exponent == 2 && !b.negative()) return dec_mul(result, a, a);  // most powers are squares
   const bool negative = a.negative() && (exponent & 1);
   const int places = int(std::min<uint128>(exponent * uint128(a.places()), 10'000));  // far more than are kept
   if (const std::optional<Wide> digits = exact_power(a.digits(), exponent)) {
