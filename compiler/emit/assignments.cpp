@@ -217,12 +217,17 @@ void CodeWriter::hold_calls_behind_growth(Expr& e) {
   }
 }
 
-void CodeWriter::let_go() {
-  for (Expr* variable : held_) {
+void CodeWriter::empty(std::span<Expr* const> variables) {
+  for (const Expr* variable : variables) {
     code_.add(SM_PUSH_LOCAL_VAR_LV, variable->binding->index);
     code_.add(SM_PUSH_NULL, local_id(variable->type));
     code_.add(SM_ASSIGN_OBINST, Place::direct);
   }
+}
+
+void CodeWriter::let_go() {
+  empty(held_);
+  if (!tries_.empty()) tries_.back().held.insert(tries_.back().held.end(), held_.begin(), held_.end());
   held_.clear();
 }
 

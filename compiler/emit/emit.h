@@ -139,6 +139,7 @@ class CodeWriter {
   Expr* hold_objects(Expr& e);
   Expr& without_calls(Expr& target);
   void let_go();
+  void empty(std::span<Expr* const> hidden_variables);
   Type owner(const Expr& e);  // the class of the object whose field `e` names
 
   // statements.cpp: one function for each kind of statement, and their helpers
@@ -223,6 +224,8 @@ class CodeWriter {
     PCode::Label finally_part;
     bool has_finally;
     bool in_finally;  // the `finally` part is being written now
+    // Hidden variables of its statements. One that has failed leaves objects in them, which a clause lets go.
+    std::vector<Expr*> held = {};
   };
 
   Model& model_;
