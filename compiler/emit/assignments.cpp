@@ -257,6 +257,14 @@ Expr& CodeWriter::without_calls(Expr& target) {
   return target.calls_out && has_subscripts ? *hold_objects(target) : target;
 }
 
+// If an unbounded array may have to make a structure for the place, the place with sure subscripts; else null.
+Expr* CodeWriter::place_in_new_structure(Expr& place) {
+  if (!structure_for(place)) return nullptr;
+  Expr& sure = without_calls(place);
+  check_subscripts(sure);
+  return &sure;
+}
+
 // Pushes the place of an item, a field or a variable. A field `notifies` if its object has to be told about changes.
 CodeWriter::Place CodeWriter::push_place(Expr& e, bool grows) {
   const Growth growth(*this, grows);
