@@ -1,5 +1,6 @@
 // The functions that others call in the compiler (compiler.h), and the errors that it has found for each session.
 #include <algorithm>
+#include <map>
 #include <set>
 #include <unordered_map>
 
@@ -17,11 +18,12 @@ namespace {
 // What the compiles of a session have reported so far.
 struct Context {
   std::vector<CompileError> errors;
-  std::vector<std::u16string> about;  // for each error, the name that it is about; or ""
-  std::set<std::u16string> lost;      // names that couldn't be declared because of an error
-  std::set<std::tuple<std::u16string, std::u16string, uint32_t, std::u16string>> seen;  // library, file, line and text
-  std::u16string file;                                                                  // the file being compiled
-  std::u16string library;                                                               // which gets that file
+  std::vector<std::u16string> about;           // for each error, the name that it is about; or ""
+  std::multimap<std::u16string, size_t> lost;  // names that couldn't be declared, each with the error that says why
+  // The errors by library, file, line and text.
+  std::map<std::tuple<std::u16string, std::u16string, uint32_t, std::u16string>, size_t> seen;
+  std::u16string file;             // the file being compiled
+  std::u16string library;          // which gets that file
   std::vector<CompileError> told;  // the latest answer of last_compile_errors
 };
 
@@ -33,7 +35,10 @@ std::unordered_map<ObThis*, Context> contexts;
 void keep_errors(Context& context, Errors& errors) {
   std::ranges::stable_sort(errors.items, {}, &Errors::Item::line);
   for (Errors::Item& e : errors.items) {
-    if (!context.seen.emplace(context.library, context.file, e.line, e.text).second) continue;
+    const auto [known, is_new] =
+        context.seen.try_emplace({context.library, context.file, e.line, e.text}, context.errors.size());
+    for (std::u16string& name : e.loses) context.lost.emplace(std::move(name), known->second);
+    if (!is_new) continue;
     context.errors.push_back({context.library, context.file, e.line, /*number=*/0, e.warning, std::move(e.text)});
     context.about.push_back(std::move(e.about));
   }
@@ -76,7 +81,6 @@ class Source final : public DeclaredSource {
     context.library = library_;
     context.file = file_;
     keep_errors(context, errors_);
-    context.lost.insert(errors_.lost.begin(), errors_.lost.end());
     return is_declared_ && errors_.count() == 0;
   }
   const std::unordered_set<uint16_t>& consulted() const override { return compiler_.model().consulted(); }
@@ -134,8 +138,20 @@ void report_compile_error(ObThis* session, CompileError error) {
   context.about.emplace_back();
 }
 
+// Whether the error only follows from itself, through others.
+static bool is_in_ring(const Context& context, size_t error) {
+  std::set<size_t> reasons;
+  for (std::vector<size_t> open{error}; !open.empty();) {
+    const auto [first, last] = context.lost.equal_range(context.about[open.back()]);
+    open.pop_back();
+    for (auto lost = first; lost != last; ++lost)
+      if (reasons.insert(lost->second).second) open.push_back(lost->second);
+  }
+  return reasons.contains(error);
+}
+
 // An error about a name that couldn't be declared only follows from the error in its declaration, so it is left out. If
-// that leaves no error at all, the errors follow from each other in a ring, and all of them are told.
+// that leaves no error at all, some errors follow from each other in a ring, and these are told.
 const std::vector<CompileError>& last_compile_errors(ObThis* session) {
   std::lock_guard lock(compile_lock());
   Context& context = contexts[session];
@@ -144,9 +160,11 @@ const std::vector<CompileError>& last_compile_errors(ObThis* session) {
     if (!context.lost.contains(context.about[i])) context.told.push_back(context.errors[i]);
   const bool only_warnings = std::ranges::all_of(context.told, &CompileError::warning);
   if (!only_warnings) return context.told;
-  context.told = context.errors;
-  for (size_t i = 0; i < context.errors.size(); ++i)
-    if (context.lost.contains(context.about[i])) context.told[i].text += u": its declaration depends on this one";
+  for (size_t i = 0; i < context.errors.size(); ++i) {
+    if (!is_in_ring(context, i)) continue;
+    context.told.push_back(context.errors[i]);
+    context.told.back().text += u": its declaration depends on this one";
+  }
   return context.told;
 }
 

@@ -25,7 +25,8 @@ class Errors {
     uint32_t line;
     bool warning;
     std::u16string text;
-    std::u16string about = {};  // the name that `about` was called with
+    std::u16string about = {};               // the name that `about` was called with
+    std::vector<std::u16string> loses = {};  // names that can't be declared because of it
   };
 
   template <class... Values>
@@ -38,7 +39,9 @@ class Errors {
   }
   // Notes which name the last message is about. The name may have been lost in any file.
   void about(std::u16string_view name) { items.back().about = name; }
-  void lose(std::u16string_view name) { lost.emplace_back(name); }
+  void lose(std::u16string_view name) {
+    if (!items.empty()) items.back().loses.emplace_back(name);
+  }
   size_t count() const {  // without warnings
     size_t errors = 0;
     for (const Item& item : items)
@@ -47,7 +50,6 @@ class Errors {
   }
 
   std::vector<Item> items;
-  std::vector<std::u16string> lost;  // names that an error has kept from being declared
 };
 
 }  // namespace kx::compiler

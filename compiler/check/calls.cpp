@@ -110,12 +110,13 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
   // The reason for an error: why the built-in function of this name can't be called, or else why the nearest function
   // of the name can't.
   Miss reason = Miss::unknown;
+  const std::vector<GivenArgument> variables = given;
   const auto missed = [&](Miss miss) {
     if (reason == Miss::unknown) reason = miss;
   };
   // The search goes from near to far. If nothing fits, it begins again, with names taken for enumerated values where
   // they can also mean those.
-  do {
+  for (bool first = true; first || use_values_for_names(*e, given); first = false) {
     uint16_t depth = 0;
     for (Type object = model_.object(); !object.is_void(); object = model_.enclosing(object), ++depth) {
       const Found method = model_.find_routine(object, e->name, given);
@@ -134,9 +135,9 @@ Type Checker::bare_call(Expr*& e, std::vector<GivenArgument>& given) {
       if (made_literal(e)) return e->type;
       return bind_call(*e, Binding::class_function, *built_in.target, /*depth=*/0);
     }
-    if (built_in.miss != Miss::unknown) reason = built_in.miss;
-  } while (use_values_for_names(*e, given));
-  return no_function(*e, given, reason, /*object=*/nullptr);
+    if (first && built_in.miss != Miss::unknown) reason = built_in.miss;
+  }
+  return no_function(*e, variables, reason, /*object=*/nullptr);
 }
 
 // Unknown after an error.
@@ -185,6 +186,8 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
   if (e.flags & call_dynamic) return dynamic_call(e, given, object);
   const bool event = e.flags & call_event;
   Found found = model_.find_routine(object, e.name, given, event);
+  const std::vector<GivenArgument> variables = given;
+  const Miss reason = found.miss;
   // Perhaps an argument's name means the enumerated value, not the variable.
   while (!found.target && found.miss != Miss::unknown && use_values_for_names(e, given))
     found = model_.find_routine(object, e.name, given, event);
@@ -193,7 +196,7 @@ Type Checker::member_call(Expr& e, std::vector<GivenArgument>& given) {
     const Type result = outside_call(e, object);
     if (!result.is_void()) return e.flags & call_post ? Type(type_void) : result;
   }
-  return no_function(e, given, found.miss, &object);
+  return no_function(e, variables, reason, &object);
 }
 
 // Its arguments get the types of the parameters.

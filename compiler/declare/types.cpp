@@ -108,8 +108,10 @@ bool GroupCompiler::check_room() {
       name = piece.type->name->text;
       break;
     }
-    errors_.items.clear();  // other errors may just follow from this one
+    const std::vector<Errors::Item> others = std::exchange(errors_.items, {});  // they may just follow from this one
     errors_.add(line, u"'%s' has more than %u %s: split it", name, most_names, what);
+    for (const Errors::Item& other : others)
+      for (const std::u16string& lost : other.loses) errors_.lose(lost);
     return true;
   };
   for (const ClassSlot& type : group_.types.classes) {

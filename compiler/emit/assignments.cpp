@@ -217,12 +217,17 @@ void CodeWriter::hold_calls_behind_growth(Expr& e) {
   }
 }
 
-void CodeWriter::let_go() {
-  for (Expr* variable : held_) {
+void CodeWriter::empty(std::span<Expr* const> variables) {
+  for (const Expr* variable : variables) {
     code_.add(SM_PUSH_LOCAL_VAR_LV, variable->binding->index);
     code_.add(SM_PUSH_NULL, local_id(variable->type));
     code_.add(SM_ASSIGN_OBINST, Place::direct);
   }
+}
+
+void CodeWriter::let_go() {
+  empty(held_);
+  if (!tries_.empty()) tries_.back().held.insert(tries_.back().held.end(), held_.begin(), held_.end());
   held_.clear();
 }
 
@@ -250,6 +255,14 @@ Expr* CodeWriter::hold_objects(Expr& e) {
 Expr& CodeWriter::without_calls(Expr& target) {
   const bool has_subscripts = target.kind == Expr::index || structure_for(target);
   return target.calls_out && has_subscripts ? *hold_objects(target) : target;
+}
+
+// If an unbounded array may have to make a structure for the place, the place with sure subscripts; else null.
+Expr* CodeWriter::place_in_new_structure(Expr& place) {
+  if (!structure_for(place)) return nullptr;
+  Expr& sure = without_calls(place);
+  check_subscripts(sure);
+  return &sure;
 }
 
 // Pushes the place of an item, a field or a variable. A field `notifies` if its object has to be told about changes.

@@ -138,7 +138,9 @@ class CodeWriter {
   Expr* hold_value(Expr& e, const Type& type);
   Expr* hold_objects(Expr& e);
   Expr& without_calls(Expr& target);
+  Expr* place_in_new_structure(Expr& place);
   void let_go();
+  void empty(std::span<Expr* const> hidden_variables);
   Type owner(const Expr& e);  // the class of the object whose field `e` names
 
   // statements.cpp: one function for each kind of statement, and their helpers
@@ -212,7 +214,9 @@ class CodeWriter {
   bool fits_a_column(const Expr& host_variable);
   uint16_t push_inputs(std::span<HostVariable> inputs);
   uint16_t push_outputs(std::span<HostVariable> outputs, SqlRecord& record);
-  void copy_indicators_back();  // copies hidden variables to the ref parameters (see `indicators_`)
+  bool check_output(HostVariable& output);
+  void receive_later(HostVariable& output);
+  void take_received();
 
   // The number of a type in the group that is compiled. Each group numbers the classes that it uses.
   uint16_t local_id(const Type& t) { return t.is_class() ? model_.local_id(t) : t.id; }
@@ -223,6 +227,8 @@ class CodeWriter {
     PCode::Label finally_part;
     bool has_finally;
     bool in_finally;  // the `finally` part is being written now
+    // Hidden variables of its statements. One that has failed leaves objects in them, which a clause lets go.
+    std::vector<Expr*> held = {};
   };
 
   Model& model_;
@@ -238,9 +244,13 @@ class CodeWriter {
   std::vector<LoopScope> loops_;  // the loops around the current statement, the innermost last
   std::vector<TryScope> tries_;   // the try statements around it, the innermost last
   std::vector<Local> caught_;     // the variables of all clauses so far
-  // An indicator is an SQL statement's variable for whether a column is null. These are the ref parameters that are
-  // used as indicators, each with the hidden variable that takes its place in the statement.
-  std::vector<std::pair<Expr*, Expr*>> indicators_;
+  // What an SQL statement has put into a hidden variable for a host variable, if it has found a row.
+  struct Received {
+    Expr* place;
+    Expr* value;
+    Expr* found;
+  };
+  std::vector<Received> received_;
   std::vector<Expr*> held_;  // hidden variables with objects, to be emptied after the statement
 };
 

@@ -82,6 +82,9 @@ uint32_t sql_constant(ConstPool& group, const void* data, PoolKind kind, size_t 
   return ob_add_const_data(group, data, kind, count, size) | pool_of_group;
 }
 
+// An indicator holds 0 or -1 once a row has been found, and this before.
+constexpr int16_t nothing_found = 1;
+
 uint32_t add_record(ConstPool& group, const SqlRecord& r) { return sql_constant(group, &r, pool_cursor, sizeof r); }
 
 // Adds the statement's text to a record, with the places of its host variables.
@@ -143,7 +146,7 @@ void CodeWriter::sql_select(SqlStatement& s) {
   outer.inner = add_text_record(group_, s, /*record=*/{});
   const uint32_t record = add_record(group_, outer);
   code_.add32(s.kind == SqlStatement::select ? SM_DBSELECT : SM_DBSELECTBLOB, record, in, out);
-  copy_indicators_back();
+  take_received();
 }
 
 // Insert, update, delete and updateblob. With `where current of NAME`, they change the row where that cursor is.
@@ -257,7 +260,7 @@ void CodeWriter::sql_fetch(SqlStatement& s, const Cursor& cursor) {
   push_cursor(cursor);
   push_transaction_or_staging(s, cursor);
   code_.add32(SM_DBFETCH, add_record(group_, record), out);
-  copy_indicators_back();
+  take_received();
 }
 
 // execute sqlsa using :a, :b
@@ -326,51 +329,77 @@ static const std::u16string& name_of(const Expr& variable) {
   return named->name->text;
 }
 
+// Whether a statement can fill in both the variable and its indicator. Reports an error if it can't.
+bool CodeWriter::check_output(HostVariable& output) {
+  if (!check_.target(output.value) || !fits_a_column(*output.value)) return false;
+  if (set_by_call(*output.value)) {
+    errors_.add(output.value->place.line, u"'%s' is a property, which a statement can't fill in: use a variable",
+                name_of(*output.value));
+    return false;
+  }
+  if (!output.indicator) return true;
+  if (!check_.target(output.indicator)) return false;
+  if (set_by_call(*output.indicator)) {
+    errors_.add(output.indicator->place.line, u"'%s' is a property, which can't be an indicator: use a variable",
+                name_of(*output.indicator));
+    return false;
+  }
+  if (output.indicator->type.id == type_integer && !output.indicator->type.is_array) return true;
+  errors_.add(output.indicator->place.line, u"the indicator '%s' must be an integer", name_of(*output.indicator));
+  return false;
+}
+
+// Hidden variables take the place of some host variables, which get their values when the statement has found a row:
+// - items of structures that an array would have to make first, since an array doesn't grow for a row that isn't there
+// - ref parameters that are indicators: the runtime releases the references of all indicators, but that of a parameter
+//   belongs to this script's caller
+void CodeWriter::receive_later(HostVariable& output) {
+  Expr* const value_later = place_in_new_structure(*output.value);
+  Expr* const indicator_later = output.indicator ? place_in_new_structure(*output.indicator) : nullptr;
+  const bool of_caller =
+      output.indicator && output.indicator->binding && output.indicator->binding->kind == Binding::reference;
+  if (!value_later && !indicator_later && !of_caller) return;
+  Expr* const found = new_hidden_variable(type_integer);
+  assign(*found, *check_.number(output.value->place, nothing_found));
+  if (value_later) {
+    output.value = new_hidden_variable(value_later->type);
+    received_.push_back({value_later, output.value, found});
+  }
+  if (output.indicator) received_.push_back({indicator_later ? indicator_later : output.indicator, found, found});
+  output.indicator = found;
+}
+
+void CodeWriter::take_received() {
+  for (const Received& each : received_) {
+    const PCode::Label next = code_.label();
+    push_test(*each.found, Act::less, *check_.number(each.place->place, nothing_found));
+    code_.jump(SM_JUMPFALSE, next);
+    assign(*each.place, *each.value);
+    code_.place(next);
+  }
+  received_.clear();
+}
+
 // Pushes the variables behind `into` as references, each followed by its indicator, if it has one: an integer that
-// tells whether the value is null. The runtime always releases references of indicators. But the reference of a ref
-// parameter belongs to this script's caller, so a hidden variable takes the place of such an indicator. Answers how
-// many references there are.
+// tells whether the value is null. Answers how many references there are.
 uint16_t CodeWriter::push_outputs(std::span<HostVariable> outputs, SqlRecord& record) {
+  bool fine = true;
+  for (HostVariable& output : outputs) fine &= check_output(output);
+  if (!fine) return 0;
+  for (HostVariable& output : outputs) receive_later(output);
   std::vector<uint16_t> flags;  // sql_release and sql_has_indicator of each variable
   uint16_t count = 0;
-  for (HostVariable& output : outputs) {
+  for (const HostVariable& output : outputs) {
     ++count;
-    flags.push_back(0);
-    if (!check_.target(output.value) || !fits_a_column(*output.value)) continue;
-    if (set_by_call(*output.value)) {
-      errors_.add(output.value->place.line, u"'%s' is a property, which a statement can't fill in: use a variable",
-                  name_of(*output.value));
-      continue;
-    }
-    if (push_reference(*output.value)) flags.back() |= sql_release;
+    flags.push_back(push_reference(*output.value) ? sql_release : 0);
     if (!output.indicator) continue;
     ++count;
     flags.back() |= sql_has_indicator;
-    if (!check_.target(output.indicator)) continue;
-    if (set_by_call(*output.indicator)) {
-      errors_.add(output.indicator->place.line, u"'%s' is a property, which can't be an indicator: use a variable",
-                  name_of(*output.indicator));
-      continue;
-    }
-    if (output.indicator->type.id != type_integer || output.indicator->type.is_array) {
-      errors_.add(output.indicator->place.line, u"the indicator '%s' must be an integer", name_of(*output.indicator));
-      continue;
-    }
-    Expr* indicator = output.indicator;
-    if (indicator->binding && indicator->binding->kind == Binding::reference) {
-      indicator = new_hidden_variable(type_integer);
-      indicators_.push_back({output.indicator, indicator});
-    }
-    push_reference(*indicator);
+    push_reference(*output.indicator);
   }
   record.outputs = sql_constant(group_, flags.data(), pool_u16_list, flags.size() * 2, uint16_t(flags.size()));
   record.columns = uint16_t(outputs.size());
   return count;
-}
-
-void CodeWriter::copy_indicators_back() {
-  for (auto& [target, value] : indicators_) assign(*target, *value);
-  indicators_.clear();
 }
 
 }  // namespace kx::compiler

@@ -657,6 +657,7 @@ void CodeWriter::catch_clause(CatchClause& clause, PCode::Label end) {
     code_.add(SM_CATCH_EXCEPTION);
     code_.jump(SM_JUMPFALSE, next);
   }
+  empty(tries_.back().held);
   if (clause.name) check_.locals.push_back(variable);
   block(clause.body);
   if (clause.name) check_.locals[locals].name = nullptr;  // known in its clause only
@@ -687,7 +688,9 @@ void CodeWriter::try_statement(TryStatement& s) {
     block(s.finally_part);
     code_.add(SM_RETURN_SUB);
   }
+  const std::vector<Expr*> held = std::move(tries_.back().held);
   tries_.pop_back();
+  if (!tries_.empty()) tries_.back().held.insert(tries_.back().held.end(), held.begin(), held.end());
   code_.place(end);
 }
 

@@ -240,7 +240,7 @@ TEST_F(Compile, ConstantsPassAChangeOn) {
   ASSERT_TRUE(
       compile({holder("n_a", "n_b.N"), holder("n_b", "n_c.N"), holder("n_c", "n_d.N"), holder("n_d", "7")}).empty());
   EXPECT_EQ(run_application({app}, u"demo", u""), 7) << "nothing is taken from the old objects";
-  EXPECT_EQ(compile({holder("n_a", "n_b.N + 1"), holder("n_b", "n_a.N")}).size(), 3u) << "a ring is told";
+  EXPECT_EQ(compile({holder("n_a", "n_b.N + 1"), holder("n_b", "n_a.N")}).size(), 2u) << "a ring is told, where it is";
   EXPECT_FALSE(compile({holder("n_d", "n_a.N")}).empty()) << "also if the others are in their library";
 }
 
