@@ -162,6 +162,8 @@ class CodeWriter {
   void for_loop(ForLoop& s);
   bool check_for_loop(ForLoop& s, Type& range);
   void count(ForLoop& s, const Type& range, const LoopScope& loop);
+  Expr* enter_count(ForLoop& s, Expr& by, const Type& range, bool fits, PCode::Label out);
+  void count_rounds(ForLoop& s, Expr& last, Expr& by, const Type& range, const LoopScope& loop);
   void measure(ForLoop& s, const Type& range, const LoopScope& loop);
   void enter_loop(ForLoop& s, Expr& last, Expr& by, PCode::Label out);
   PCode::Label start_body(ForLoop& s, const LoopScope& loop);
@@ -172,6 +174,7 @@ class CodeWriter {
   Expr* hidden_call(const char* function, const std::vector<Expr*>& arguments);
   void leave_if_null(Expr& value, PCode::Label out);
   void raise_endless(Expr& last);
+  void refuse_endless(Expr& left, Act act, Expr& right, Expr& last);
   Expr* last_but_one(Expr& last, Expr& by, const Type& range);  // the last value of a `for`, minus one step
   void loop_body(Statement* body, PCode::Label again, PCode::Label out);
   void condition(Expr*& e, PCode::Label otherwise);

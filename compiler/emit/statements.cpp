@@ -380,6 +380,15 @@ void CodeWriter::raise_endless(Expr& last) {
   code_.add(SM_LVALUE_EXPR);  // drops the result
 }
 
+// Raises it if the comparison holds.
+void CodeWriter::refuse_endless(Expr& left, Act act, Expr& right, Expr& last) {
+  const PCode::Label fine = code_.label();
+  push_test(left, act, right);
+  code_.jump(SM_JUMPFALSE, fine);
+  raise_endless(last);
+  code_.place(fine);
+}
+
 // Writes the code for the direction of the step. If the step is only known when the script runs, writes code for both
 // directions. `write` gets the comparison that holds between the variable and the last value.
 template <class Write>
@@ -428,22 +437,9 @@ void CodeWriter::enter_loop(ForLoop& s, Expr& last, Expr& by, PCode::Label out) 
 // A loop of whole numbers. The variable is compared before it is stepped, so that a loop up to the largest number of
 // its type ends, too.
 void CodeWriter::count(ForLoop& s, const Type& range, const LoopScope& loop) {
-  Expr& variable = *s.variable;
-  const Ends ends = ends_of(variable.type);
-  const auto boolean = [&](bool value) {
-    return check_.literal(s.last->place, {.type = type_boolean, .whole = value});
-  };
-  const auto is_below_0 = [&](Expr& number) {
-    Expr* less = operation(Op::less, number, *check_.number(number.place, 0, number.type));
-    check_.value(less);
-    return less;
-  };
-
   // The last value is computed before the step, and both before anything is compared.
-  Expr* last = s.last;
-  const bool is_number = last->constant && last->type.is_whole();
-  const bool fits = last->type.is_whole() && ends.holds(ends_of(last->type));
-  if (!is_number) last = hold_value(*last, fits ? range : last->type);
+  const bool fits = s.last->type.is_whole() && ends_of(s.variable->type).holds(ends_of(s.last->type));
+  if (!(s.last->constant && s.last->type.is_whole())) s.last = hold_value(*s.last, fits ? range : s.last->type);
   Expr* by = s.by;
   if (!by->constant && by->type.is_whole()) {
     by = hold_value(*by, by->type.id == type_ulong || by->type.id == type_longlong ? type_longlong : type_long);
@@ -452,47 +448,54 @@ void CodeWriter::count(ForLoop& s, const Type& range, const LoopScope& loop) {
   }
   if (!by->constant) leave_if_null(*by, loop.out);
 
-  // Whether the variable can get to the last value, which then has the type with which the variable is compared.
-  const bool is_down = by->constant && by->constant->whole < 0;
+  Expr* const last = enter_count(s, *by, range, fits, loop.out);
+  if (!by->constant) refuse_endless(*by, Act::equal, *check_.number(by->place, 0, by->type), *last);
+  count_rounds(s, *last, *by, range, loop);
+}
+
+// Goes to `out` unless the variable is within the last value, and raises an error if it can never get there. Answers
+// the last value in the type with which the variable is compared. `fits`: the variable's type has each of its values.
+Expr* CodeWriter::enter_count(ForLoop& s, Expr& by, const Type& range, bool fits, PCode::Label out) {
+  const Ends ends = ends_of(s.variable->type);
+  Expr* last = s.last;
+  const bool is_number = last->constant && last->type.is_whole();
+  const bool is_down = by.constant && by.constant->whole < 0;
   const bool ends_below_0 = is_number && last->constant->whole < 0 && ends.least == 0;
   if (ends_below_0 && is_down) last = check_.number(last->place, 0, range);
-  const bool is_settled = is_number && (!ends_below_0 || by->constant);
+  const bool is_settled = is_number && (!ends_below_0 || by.constant);
   // Most last values are whole numbers of a wider type, such as upperbound() for an int.
   const bool is_wider = !is_number && !fits && last->type.is_whole() && ends_of(last->type).holds(ends);
-  const bool is_plain = is_wider && by->constant && (ends.least < 0 || !is_down);
-  if (is_plain) {
-    enter_loop(s, *last, *by, loop.out);
-    const PCode::Label fine = code_.label();
+  if (is_wider && by.constant && (ends.least < 0 || !is_down)) {
+    enter_loop(s, *last, by, out);
     const int64_t end = is_down ? ends.least : ends.most;
-    push_test(*last, is_down ? Act::less : Act::greater,
-              *check_.literal(last->place, {.type = last->type, .whole = end}));
-    code_.jump(SM_JUMPFALSE, fine);
-    raise_endless(*last);
-    code_.place(fine);
-    last = hold_value(*last, range);
-  } else if (!is_settled && !fits) {
-    Expr* const down = by->constant ? boolean(is_down) : is_below_0(*by);
+    Expr* const bound = check_.literal(last->place, {.type = last->type, .whole = end});
+    refuse_endless(*last, is_down ? Act::less : Act::greater, *bound, *last);
+    return hold_value(*last, range);
+  }
+  if (!is_settled && !fits) {
+    Expr* down = check_.literal(last->place, {.type = type_boolean, .whole = is_down});
+    if (!by.constant) {
+      down = operation(Op::less, by, *check_.number(by.place, 0, by.type));
+      check_.value(down);
+    }
     last = hold_value(*last_of_loop(*last, ends.least, ends.most, *down), range);
   }
+  enter_loop(s, *last, by, out);
+  return last;
+}
 
-  if (!is_plain) enter_loop(s, *last, *by, loop.out);
-  if (!by->constant) {
-    const PCode::Label fine = code_.label();
-    push_test(*by, Act::equal, *check_.number(by->place, 0, by->type));
-    code_.jump(SM_JUMPFALSE, fine);
-    raise_endless(*last);
-    code_.place(fine);
-  }
-
+// The end of each round: compares the variable, steps it, and goes back.
+void CodeWriter::count_rounds(ForLoop& s, Expr& last, Expr& by, const Type& range, const LoopScope& loop) {
+  Expr& variable = *s.variable;
   // One step before the last value there is another round. Only numbers of 64 bits may have no such value.
-  const bool by_one = by->constant && by->constant->whole == 1;
-  const bool is_small = by->constant ? by->constant->whole == int32_t(by->constant->whole) : by->type.id == type_long;
+  const bool by_one = by.constant && by.constant->whole == 1;
+  const bool is_small = by.constant ? by.constant->whole == int32_t(by.constant->whole) : by.type.id == type_long;
   const bool has_limit = is_small && variable.type.id != type_longlong;
-  Expr* limit = last;
-  if (has_limit && !by_one) limit = last_but_one(*last, *by, range);
+  Expr* limit = &last;
+  if (has_limit && !by_one) limit = last_but_one(last, by, range);
 
   const PCode::Label body = start_body(s, loop);
-  by_direction(*by, [&](Act within) {
+  by_direction(by, [&](Act within) {
     const auto step = [&](Opcode op, Expr* value) {  // the comparison stays on the stack meanwhile
       const Place place = push_place(variable);      // `form` says what lies on the stack: an address, or a package
       if (value) push(*value, variable.type);
@@ -504,14 +507,14 @@ void CodeWriter::count(ForLoop& s, const Type& range, const LoopScope& loop) {
       step(opcode(Act::increment, variable.type.id), nullptr);
     } else if (has_limit) {
       push_test(variable, within, *limit);
-      step(opcode(Act::add_assign, variable.type.id), by);
+      step(opcode(Act::add_assign, variable.type.id), &by);
     } else {
-      Expr* sum = operation(Op::add, variable, *by);
+      Expr* sum = operation(Op::add, variable, by);
       sum->type = type_longlong;
       sum = hold_value(*sum, type_longlong);
       const bool up = within == Act::less_equal;
       push_test(variable, up ? Act::less : Act::greater, *sum);  // else it has overflowed
-      push_test(*last, up ? Act::greater_equal : Act::less_equal, *sum);
+      push_test(last, up ? Act::greater_equal : Act::less_equal, *sum);
       code_.add(SM_AND);
       step(opcode(Act::assign, variable.type.id), sum);
     }

@@ -249,16 +249,19 @@ void SqlReader::declare() {
   else if (!p_.accept_word(u"cursor")) p_.expected(u"'cursor' or 'procedure'");
   p_.need(Tok::kw_for, u"'for'");
   to_text();
+  const Name second = p_.look(1).name;
   if (s_.kind == Kind::declare_procedure) {
     // If only a name follows, it may be that of a staging area. But it may also be that of a procedure in the database,
     // so the text is made in any case.
     if (p_.look(1).kind == Tok::semicolon) s_.staging = p_.reference();
     out_ = u"execute ";
     statement_text();
-  } else if (p_.at(Tok::kw_select) || p_.look(1).name) {  // also: with ... select
+  } else if (p_.at(Tok::kw_select) || (second && !same_name(second->text, u"using"))) {  // also: with ... select
     statement_text();
   } else {
     s_.staging = p_.reference();
+    if (p_.at_word(u"using"))
+      p_.stop(p_.look().line, u"such a cursor has the connection of 'prepare': prepare sqlsa from :text using ...");
     end();
   }
   s_.declaration = p_.arena_.text(text_.substr(s_.place.at, at_ - s_.place.at));

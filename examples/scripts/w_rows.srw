@@ -79,3 +79,15 @@ end type
 event clicked
    close(parent)
 end event
+
+type lines from n_grid within w_rows
+   x = 32; y = 1200; width = 1800; height = 400; taborder = 70
+end type
+
+event itemchanged                                   // the price of the chosen article
+   ravelinchild articles
+   if zqo.name <> "article" then return 0
+   getchild("article", articles)
+   setitem(row, "price", articles.getitemdecimal(articles.getrow(), "price"))
+   return 0
+end event

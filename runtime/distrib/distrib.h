@@ -108,9 +108,10 @@ class ObInterfaceBase {
  public:
   virtual ~ObInterfaceBase() = default;
   virtual std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) = 0;  // null: the link is closing
-  virtual int32_t addRequest(const RequestPtr&) = 0;  // sends it to the objects' session; answers a QueueStatus
-  virtual pthread_t thread() { return 0; }            // the thread that answers; 0: it is in another process
-  virtual bool sendsItems() const { return false; }   // RemoteCall::item can ask for a part of an array field
+  // Sends it to the objects' session; answers a QueueStatus.
+  virtual int32_t addRequest(const std::shared_ptr<ObInprocRequest>&) = 0;
+  virtual pthread_t thread() { return 0; }           // the thread that answers; 0: it is in another process
+  virtual bool sendsItems() const { return false; }  // RemoteCall::item can ask for a part of an array field
   // The object as its session shares it with others in this process; null when it lives in another process.
   virtual std::shared_ptr<ObExport> exported() { return nullptr; }
   // Two proxies stand for the same object if their identities are equal, also if they have different links. `handle` is

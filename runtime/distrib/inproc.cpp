@@ -172,7 +172,9 @@ class ObInprocLink final : public ObInterfaceBase {
     if (call.reply_wanted && from->isClosed()) return nullptr;
     return std::make_shared<ObInprocChannel>(std::move(call), from, object_);
   }
-  int32_t addRequest(const RequestPtr& request) override { return object_->home->addRequest(request); }
+  int32_t addRequest(const std::shared_ptr<ObInprocRequest>& request) override {
+    return object_->home->addRequest(request);
+  }
   pthread_t thread() override { return object_->home->thread(); }
   bool sendsItems() const override { return true; }
   std::shared_ptr<ObExport> exported() override { return object_; }

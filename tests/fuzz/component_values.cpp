@@ -91,7 +91,7 @@ end type
 
 struct Link final : ComponentLink {
   std::shared_ptr<OB_MARSHALING> createChannel(ObThis*, RemoteCall) override { return nullptr; }
-  int32_t addRequest(const RequestPtr&) override { return call_failed; }
+  int32_t addRequest(const std::shared_ptr<ObInprocRequest>&) override { return call_failed; }
 };
 
 struct World {

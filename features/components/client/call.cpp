@@ -282,8 +282,8 @@ void VekSession::endLogin() {
 }
 
 // The request was made for a channel of this session, which sends it and puts the answer into the caller's queue.
-int32_t VekSession::addRequest(const RequestPtr& request) {
-  return static_cast<VEK_MARSHALING&>(*static_cast<ObInprocRequest&>(*request).channel).send();
+int32_t VekSession::addRequest(const std::shared_ptr<ObInprocRequest>& request) {
+  return static_cast<VEK_MARSHALING&>(*request->channel).send();
 }
 
 }  // namespace kx

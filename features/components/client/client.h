@@ -38,7 +38,7 @@ class VekSession final : public ComponentLink {
 
   // The two steps of a proxy's call: a channel is made, which takes the arguments, and then its request is sent.
   std::shared_ptr<OB_MARSHALING> createChannel(ObThis*, RemoteCall) override;
-  int32_t addRequest(const RequestPtr&) override;
+  int32_t addRequest(const std::shared_ptr<ObInprocRequest>&) override;
 
   const orb::Ref server;
   const std::weak_ptr<CallOwner> owner;

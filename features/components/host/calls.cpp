@@ -170,34 +170,22 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
   ComponentValueReader reader(s_, stream, arrivals, link_);
   ComponentValueWriter writer(s_, stream);
   bool done = true;
-  if (method.by_function) {
-    done = call_routine(stream, reader, writer, method.place, /*null_marks=*/false);
+  if (method.kind == Method::call || method.by_function) {
+    const bool has_null_marks = method.kind == Method::call && operation.ends_with(u"__N");
+    done = call_routine(stream, reader, writer, method.place, has_null_marks);
     // Setting a field has no answer, even if the function behind the field returns something.
     if (done && method.kind == Method::set_field) stream.out.clear();
-    send_changed_values(s_);  // to objects of other sessions, whose fields the script has set
-    return answer_failure(stream, done, operation);
+  } else if (method.kind == Method::get_field) {
+    OBDATA value;  // a copy of the bits: the field still owns what they point to
+    done = object_.object->getField(method.place, value) >= 0;
+    if (done && !s_->engine.pending_exception) done = writer.write(value, type_of_place(value));
+  } else {
+    const OBDATA* const now = object_.object->getFieldRef(method.place);
+    OBDATA value;
+    if (!now || !reader.read(type_of_place(*now), value)) return stream.fail(orb::marshal);
+    done = object_.object->setField(method.place, value) >= 0;
   }
-  switch (method.kind) {
-    case Method::call: {
-      const bool has_null_marks = operation.ends_with(u"__N");
-      done = call_routine(stream, reader, writer, method.place, has_null_marks);
-      break;
-    }
-    case Method::get_field: {
-      OBDATA value;  // a copy of the bits: the field still owns what they point to
-      done = object_.object->getField(method.place, value) >= 0;
-      if (done && !s_->engine.pending_exception) done = writer.write(value, type_of_place(value));
-      break;
-    }
-    case Method::set_field: {
-      const OBDATA* const now = object_.object->getFieldRef(method.place);
-      OBDATA value;
-      if (!now || !reader.read(type_of_place(*now), value)) return stream.fail(orb::marshal);
-      done = object_.object->setField(method.place, value) >= 0;
-      break;
-    }
-  }
-  send_changed_values(s_);
+  send_changed_values(s_);  // to objects of other sessions, whose fields the script has set
   answer_failure(stream, done, operation);
 }
 
@@ -277,6 +265,13 @@ void Instance::undo_call(orb::Stream& stream) {
 // Exceptions of the application's own classes have no further effect. A runtime error drops what the transaction has
 // done, and the object serves no other client after it.
 void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
+  const bool is_error = write_failure(stream, done, operation);
+  if (stream.has_failed()) undo_call(stream);
+  if (is_error) drop_work(stream);
+}
+
+// What the client hears. False: nothing has failed, or the exception is one of the application's own.
+bool Instance::write_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
   bool error = stream.has_failed();  // the client gets a system exception: the call itself has failed
   std::u16string why;
   OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr);
@@ -304,20 +299,20 @@ void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_vie
     write_runtime_error(stream, met);
   }
   signalled_.reset();
-  if (stream.has_failed()) undo_call(stream);
-  if (!error) return;
-
-  // Any other status means that the request or the answer has failed on its way.
-  const bool failed_in_script = stream.status == orb::user_exception;
-  if (failed_in_script) {
+  if (error && stream.status == orb::user_exception) {
     log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s. %s", operation,
              component->settings.package, component->settings.name, why);
     failed_ = true;
   }
+  return error;
+}
+
+// What becomes of the work that the call has begun in databases. The client hears whether he may try again.
+void Instance::drop_work(orb::Stream& stream) {
   if (!errors_roll_back()) return;  // a setting of the host
   if (current_transaction()) current_transaction()->mark_rollback();
   else if (vote_ == set_complete) vote_ = set_abort;  // the script has voted to keep its work
-  if (!failed_in_script) return;
+  if (stream.status != orb::user_exception) return;   // the request or the answer has failed on its way, not the script
 
   // An object that can serve one client after the other keeps nothing for this client, so its work here is done.
   if (find_event(u"kxm_component_canbepooled")) work_is_done_ = true;

@@ -152,7 +152,9 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   bool write_returned(orb::Stream&, const ComponentRoutine&,
                       const std::vector<std::shared_ptr<IKX_NativeResultSet>>&) const;
   void answer_failure(orb::Stream&, bool done, std::u16string_view operation);  // only if the call has failed
+  bool write_failure(orb::Stream&, bool done, std::u16string_view operation);
   void undo_call(orb::Stream&);
+  void drop_work(orb::Stream&);
   void end_transactions();
   void end_transaction(orb::Stream&);
   void forget_error();

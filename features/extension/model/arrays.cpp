@@ -24,10 +24,9 @@ class Bounds final : public Counted<KXIArrayBounds> {
   ArrayBound bound_;
 };
 
-class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession {
+class Array final : public NodeObject<KXIArray, KXIArrayRuntime> {
  public:
-  Array(const OBDATA& given, KXISession* session) : OfSession(session) {
-    set_node(given);
+  Array(const OBDATA& given, KXISession* session) : NodeObject(given, session) {
     if (!node.is_array() || !node.array) throw std::invalid_argument("no array");
   }
 
@@ -57,22 +56,13 @@ class Array final : public Counted<KXIArray, KXIArrayRuntime>, public OfSession 
     for (const ArrayBound& bound : ob_get_array_info(*node.array)) (*out)->Append(new Bounds(bound));
     return 0;
   }
-  KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
   KXRESULT Clone(KXIArray** out) override {
     const Turn turn(home);
     if (!turn || !s) return nothing(out);
     return new_array(node, session, out);
   }
-  KXRESULT GetDataNode(KXINode** out) override {
-    const Turn turn(home);
-    if (!turn || !s) return fail;
-    return answer(out, for_native_code(&node));
-  }
 
  private:
-  void end() override {
-    end_at_home(home, [this] { delete this; });
-  }
   OBDATA* item(const int32_t* subscripts, int32_t count) {
     if (!s || !subscripts || count != node.array->dimensions) return nullptr;
     const int64_t number = ob_array_get_index_from_subs(*node.array, {subscripts, size_t(count)});

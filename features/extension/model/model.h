@@ -257,6 +257,24 @@ inline KXIRuntimeInstance* for_native_code(OB_OBJECT_BASE* object) {
 
 ObThis* runtime_of(KXISession*);  // starts the session if need be; null when that fails. The thread needs a Turn
 
+// What a value and an array have in common: an object around a node.
+template <class Main, class Access>
+class NodeObject : public Counted<Main, Access>, public OfSession {
+ public:
+  NodeObject(const OBDATA& given, KXISession* session) : OfSession(session) { set_node(given); }
+  KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
+  KXRESULT GetDataNode(KXINode** out) override {
+    const Turn turn(home);
+    if (!turn || !s) return fail;
+    return answer(out, for_native_code(&node));
+  }
+
+ private:
+  void end() override {
+    end_at_home(home, [this] { delete this; });
+  }
+};
+
 // ---- values.cpp, arrays.cpp
 
 uint16_t type_of_kind(int32_t kind);  // the type of the script language for KXI_LONG and so on; else type_void

@@ -13,9 +13,9 @@ constexpr uint16_t kind_types[] = {type_any,     type_any,      type_objhandle, 
                                    type_time,    type_datetime, type_string,    type_blob};
 
 // A value of the script language, which keeps the type that it was made with.
-class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession {
+class Value final : public NodeObject<KXIValue, KXIValueRuntime> {
  public:
-  Value(const OBDATA& given, KXISession* session) : OfSession(session) { set_node(given); }
+  using NodeObject::NodeObject;
 
   KXRESULT IsNull(int32_t* out) override {
     const Turn turn(home);
@@ -149,22 +149,13 @@ class Value final : public Counted<KXIValue, KXIValueRuntime>, public OfSession 
     set_node(*given);
     return own_kind == KXI_DOUBLE;  // 1 is a success, as in SetDouble
   }
-  KXRESULT GetSession(KXISession** out) override { return share<KXISession>(out, session); }
   KXRESULT Clone(KXIValue** out) override {
     const Turn turn(home);
     if (!turn || !s) return nothing(out);
     return new_value(node, session, out);
   }
-  KXRESULT GetDataNode(KXINode** out) override {
-    const Turn turn(home);
-    if (!turn || !s) return fail;
-    return answer(out, for_native_code(&node));
-  }
 
  private:
-  void end() override {
-    end_at_home(home, [this] { delete this; });
-  }
   static int32_t kind_of(const OBDATA& value) {
     if (value.is_array()) return KXI_ARRAY;
     if (value.is_object()) return KXI_OBJECT;

@@ -83,8 +83,8 @@ class DKX_RemoteSession final : public ObInterfaceBase, public std::enable_share
       : connection(std::move(connection)), session_id(session_id) {}
 
   std::shared_ptr<OB_MARSHALING> createChannel(ObThis* caller, RemoteCall) override;  // for one call and its answer
-  int32_t addRequest(const RequestPtr&) override;  // sends the message of the request's channel
-  void detachProxy(OB_OBJECT_REMOTE&) override;    // tells the other side that the object isn't needed here any more
+  int32_t addRequest(const std::shared_ptr<ObInprocRequest>&) override;  // sends the message of the request's channel
+  void detachProxy(OB_OBJECT_REMOTE&) override;  // tells the other side that the object isn't needed here any more
 
   void closeAll(ObThis*);  // the connection ends, and so do the proxies
   bool isClosed() const { return closing_; }

@@ -10,8 +10,8 @@ std::shared_ptr<OB_MARSHALING> DKX_RemoteSession::createChannel(ObThis* s, Remot
 }
 
 // A posted call expects no reply. Neither does a call after the connection's end, which send_call() refuses.
-int32_t DKX_RemoteSession::addRequest(const RequestPtr& request) {
-  OB_MARSHALING& channel = *static_cast<ObInprocRequest&>(*request).channel;
+int32_t DKX_RemoteSession::addRequest(const std::shared_ptr<ObInprocRequest>& request) {
+  OB_MARSHALING& channel = *request->channel;
   if (channel.call.reply_wanted && !closing_) connection->expectReply();
   return send_call(channel);
 }

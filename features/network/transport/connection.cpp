@@ -251,31 +251,38 @@ SmiError SMI_CONNECTION::failed(SmiError error) const {
   return error;
 }
 
+SmiRoute::SmiRoute(const SmiProperties& properties)
+    : driver(properties.getString(u"__DriverName")), location_(properties.getString(u"__Location")),
+      application_(properties.getString(u"__ApplicationName")) {}
+
+void SmiRoute::traceBeginning(SMI_TRACE& trace, int line, uint32_t id) const {
+  trace.traceMessage(SMI_TRACE::smi_calls, line, id, location_, application_, driver, smi_begins, /*code=*/0);
+}
+
+void SmiRoute::traceOutcome(SMI_TRACE& trace, int line, uint32_t id, const SmiError& error) const {
+  trace.traceMessage(SMI_TRACE::smi_calls, line, id, location_, application_, driver, outcome_word(error.code),
+                     error.code);
+}
+
 // If there is still an earlier link, it ends first.
 SmiError SMI_CONNECTION::connect() {
-  const std::u16string name = properties->getString(u"__DriverName");
-  const std::u16string location = properties->getString(u"__Location");
-  const std::u16string application = properties->getString(u"__ApplicationName");
-  const auto report = [&](std::u16string_view result, uint32_t code) {
-    trace->traceMessage(SMI_TRACE::smi_calls, line_connect, id, location, application, name, result, code);
-  };
-  report(smi_begins, /*code=*/0);
+  const SmiRoute place(*properties);
+  place.traceBeginning(*trace, line_connect, id);
   properties->trace(*trace);
   waitForDisconnect();
 
   SmiError error;
-  if (same_name(name, u"Local")) {  // no link: send() processes each message itself
+  if (same_name(place.driver, u"Local")) {  // no link: send() processes each message itself
     local_ = true;
     accepting_ = true;
   } else {
     std::shared_ptr<SMI_DRIVER_CONNECTION> made;
     error = smi_get_service_manager().getConnectionDriver(*properties, made);
     SMI_DRIVER_ERROR reason;
-    if (!error.failed() && !made->connect({location.c_str(), application.c_str()}, reason))
-      error = driver_error(reason);
+    if (!error.failed() && !made->connect(place.address(), reason)) error = driver_error(reason);
     if (!error.failed() && !attachDriver(std::move(made))) error = connection_error(smi_no_memory, u"thread");
   }
-  report(outcome_word(error.code), error.code);
+  place.traceOutcome(*trace, line_connect, id, error);
   return failed(std::move(error));
 }
 

@@ -41,6 +41,21 @@ inline uint32_t milliseconds_since(const std::atomic<uint32_t>& time) {
   return tick_count() - then;
 }
 
+// Where a link leads, for the driver that makes it and for the trace.
+class SmiRoute {
+ public:
+  explicit SmiRoute(const SmiProperties&);
+  SMI_ADDRESS address() const { return {location_.c_str(), application_.c_str()}; }
+  void traceBeginning(SMI_TRACE&, int line, uint32_t id) const;
+  void traceOutcome(SMI_TRACE&, int line, uint32_t id, const SmiError&) const;
+
+  const std::u16string driver;
+
+ private:
+  const std::u16string location_;
+  const std::u16string application_;
+};
+
 // Makes and processes requests of one kind on one connection. The connection owns the service, so code that keeps a
 // service for later must keep the connection, too.
 class SMI_SERVICE {

@@ -22,13 +22,8 @@ constexpr std::chrono::seconds time_to_end = time_to_finish + std::chrono::secon
 SMI_LISTENER::~SMI_LISTENER() { stopListening(); }
 
 SmiError SMI_LISTENER::startListening() {
-  const std::u16string name = properties->getString(u"__DriverName");
-  const std::u16string location = properties->getString(u"__Location");
-  const std::u16string application = properties->getString(u"__ApplicationName");
-  const auto report = [&](std::u16string_view result, uint32_t code) {
-    trace->traceMessage(SMI_TRACE::smi_calls, line_start, listener_id, location, application, name, result, code);
-  };
-  report(smi_begins, /*code=*/0);
+  const SmiRoute place(*properties);
+  place.traceBeginning(*trace, line_start, listener_id);
   properties->trace(*trace);
 
   std::shared_ptr<SMI_DRIVER_LISTENER> made;
@@ -36,9 +31,8 @@ SmiError SMI_LISTENER::startListening() {
   if (driver_) error = connection_error(smi_already_listening);
   else error = smi_get_service_manager().getListenerDriver(*properties, made);
   SMI_DRIVER_ERROR reason;
-  if (!error.failed() && !made->startListening({location.c_str(), application.c_str()}, reason))
-    error = driver_error(reason);
-  report(outcome_word(error.code), error.code);
+  if (!error.failed() && !made->startListening(place.address(), reason)) error = driver_error(reason);
+  place.traceOutcome(*trace, line_start, listener_id, error);
   if (error.failed()) {
     trace->traceMessage(SMI_TRACE::any, line_listener_error, listener_id, error.text, error.code);
     return error;

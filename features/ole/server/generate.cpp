@@ -126,6 +126,54 @@ class Interface {
   std::deque<std::vector<SAFEARRAYBOUND>> bounds_;
 };
 
+// The bytes of a type library, which is given without its types. There are three: an interface with the functions,
+// which nobody sees; the interface for scripts, which is based on it; and the class. What a type is based on is known
+// by a number of the system's, or by its own place among the three.
+auto type_library(TLIBATTR library, const GUID& class_guid, const std::vector<FUNCDESC>& functions) {
+  constexpr uint16_t hidden_place = 0;
+  constexpr uint16_t shown_place = 1;
+  const Text hidden = Text(u"I") + library.name;
+  const Text shown = Text(u"D") + library.name;
+  const IMPLDESC of_hidden[] = {{.hreftype = HREF_IUNKNOWN}};
+  const IMPLDESC of_shown[] = {{.hreftype = HREF_IDISPATCH}, {.hreftype = hidden_place}};
+  const IMPLDESC of_class[] = {{.hreftype = shown_place, .flags = IMPLTYPEFLAG_FDEFAULT}, {.hreftype = hidden_place}};
+  const TYPEATTR types[] = {{.name = hidden.c_str(),
+                             .documentation = u"",
+                             .guid = com::new_id(),
+                             .typekind = TKIND_INTERFACE,
+                             .wTypeFlags = TYPEFLAG_FHIDDEN,
+                             .cFuncs = uint32_t(functions.size()),
+                             .rgFuncs = functions.data(),
+                             .cImplTypes = std::size(of_hidden),
+                             .rgImplTypes = of_hidden},
+                            {.name = shown.c_str(),
+                             .documentation = library.documentation,
+                             .guid = com::new_id(),
+                             .typekind = TKIND_DISPATCH,
+                             .cImplTypes = std::size(of_shown),
+                             .rgImplTypes = of_shown},
+                            {.name = library.name,
+                             .documentation = library.documentation,
+                             .guid = class_guid,
+                             .typekind = TKIND_COCLASS,
+                             .cImplTypes = std::size(of_class),
+                             .rgImplTypes = of_class}};
+  library.cTypes = std::size(types);
+  library.rgTypes = types;
+  return com::type_library_bytes(library);
+}
+
+// The lines of a registration file by which clients find the library of a class.
+Text type_library_keys(const TLIBATTR& library, const Text& library_id, const Text& class_id, const Text& file) {
+  const Text version = longlong_text(library.wMajorVerNum) + u".0";
+  const Text path = u"TypeLib\\" + library_id + u"\\" + version;
+  Text text = heading(says_library_heading) + key(u"CLSID\\" + class_id + u"\\TypeLib", library_id);
+  // Without a version, clients look for 1.0.
+  if (library.wMajorVerNum != 1) text += key(u"CLSID\\" + class_id + u"\\Version", version);
+  text += key(path, Text(message_text(says_library_for)) + library.documentation);
+  return text + key(path + format_text(u"\\%X", library.lcid) + Text(message_text(says_platform_key)), file);
+}
+
 }  // namespace
 
 // The arguments: clsid, classname, progid, major, minor, description, file (`reg_file` in session.cpp).
@@ -165,10 +213,7 @@ int32_t Session::GenerateRegFile(std::span<const Variant> given) const {
 int32_t Session::GenerateTypeLib(std::span<const Variant> given) {
   const Text id = text_in(given[0]);
   const Text name = text_in(given[1]);
-  const uint32_t locale = given[3].ulVal;
-  const uint16_t major_version = given[4].uiVal;
   const Text description = text_in(given[6]);
-  const uint32_t help_context = given[7].ulVal;
   const Text help = text_in(given[8]);
   const Text library_id = text_in(given[9]);
   const Text file = text_in(given[10]);
@@ -193,56 +238,18 @@ int32_t Session::GenerateTypeLib(std::span<const Variant> given) {
   }
   if (!interface) return no_instance;
 
-  // Three types: an interface with the functions, which nobody sees; the interface for scripts, which is based on it;
-  // and the class. What a type is based on is known by a number of the system's, or by its own place among the three.
-  constexpr uint16_t hidden_place = 0;
-  constexpr uint16_t shown_place = 1;
-  const Text hidden = u"I" + name;
-  const Text shown = u"D" + name;
-  const IMPLDESC of_hidden[] = {{.hreftype = HREF_IUNKNOWN}};
-  const IMPLDESC of_shown[] = {{.hreftype = HREF_IDISPATCH}, {.hreftype = hidden_place}};
-  const IMPLDESC of_class[] = {{.hreftype = shown_place, .flags = IMPLTYPEFLAG_FDEFAULT}, {.hreftype = hidden_place}};
-  const TYPEATTR types[] = {{.name = hidden.c_str(),
-                             .documentation = u"",
-                             .guid = com::new_id(),
-                             .typekind = TKIND_INTERFACE,
-                             .wTypeFlags = TYPEFLAG_FHIDDEN,
-                             .cFuncs = uint32_t(interface->functions.size()),
-                             .rgFuncs = interface->functions.data(),
-                             .cImplTypes = std::size(of_hidden),
-                             .rgImplTypes = of_hidden},
-                            {.name = shown.c_str(),
-                             .documentation = description.c_str(),
-                             .guid = com::new_id(),
-                             .typekind = TKIND_DISPATCH,
-                             .cImplTypes = std::size(of_shown),
-                             .rgImplTypes = of_shown},
-                            {.name = name.c_str(),
-                             .documentation = description.c_str(),
-                             .guid = class_guid,
-                             .typekind = TKIND_COCLASS,
-                             .cImplTypes = std::size(of_class),
-                             .rgImplTypes = of_class}};
   const TLIBATTR library{.name = name.c_str(),
                          .documentation = description.c_str(),
                          .guid = library_guid,
-                         .wMajorVerNum = major_version,
+                         .wMajorVerNum = given[4].uiVal,
                          .wMinorVerNum = 0,
-                         .lcid = locale,
-                         .cTypes = std::size(types),
-                         .rgTypes = types,
+                         .lcid = given[3].ulVal,
                          .helpfile = help.c_str(),
-                         .helpcontext = help_context};
-  if (!replace_file(native_path(file), com::type_library_bytes(library))) return not_saved;
-
-  const Text version = longlong_text(given[4].iVal) + u".0";
-  const Text library_path = u"TypeLib\\" + library_id + u"\\" + version;
-  Text text = heading(says_library_heading) + key(u"CLSID\\" + id + u"\\TypeLib", library_id);
-  if (major_version != 1) text += key(u"CLSID\\" + id + u"\\Version", version);  // without it, clients look for 1.0
-  text += key(library_path, Text(message_text(says_library_for)) + description);
-  text += key(library_path + format_text(u"\\%X", locale) + Text(message_text(says_platform_key)), file);
+                         .helpcontext = given[7].ulVal};
+  if (!replace_file(native_path(file), type_library(library, class_guid, interface->functions))) return not_saved;
   const std::optional<std::string> before = read_whole_file(registry_file);
-  if (!before || !replace_file(registry_file, *before + stored(text))) return no_registry_file;
+  const std::string keys = stored(type_library_keys(library, library_id, id, file));
+  if (!before || !replace_file(registry_file, *before + keys)) return no_registry_file;
   return 0;
 }
 

@@ -72,7 +72,7 @@ Decoder::EarlyDecision Decoder::early_decision() const {
     }
     if (op[0] == SM_JUMPFALSE) {
       const uint32_t when_false = op[1] / 2u;  // the jump counts in bytes, `at` in words
-      const uint32_t when_true = at + 2;       // behind the jump
+      const uint32_t when_true = behind(op);
       const bool leads_back = when_false <= at;
       if (!early.joined || leads_back) return {};
       early.target = early.when ? when_true : when_false;

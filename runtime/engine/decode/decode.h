@@ -343,6 +343,10 @@ class Decoder {
   // The group and the constants that the instruction at pc_ refers to.
   OB_GROUP_DATA* group() const { return routine_.group_at(pc_); }
   const ConstPool& pool(uint32_t reference) const { return routine_.pool_at(pc_, reference); }
+  // The place of what follows `op` in the code.
+  uint32_t behind(const uint16_t* op) const {
+    return uint32_t(op - block_.code.data()) + 1 + opcode_info(op[0])->operands;
+  }
   const uint16_t* next_op(const uint16_t* op) const;  // null when a jump leads there, or the code ends
   // The instruction that takes the value at that place of the stack; null when a jump comes first.
   const uint16_t* taker_of(const uint16_t* op, size_t depth, size_t index) const;
@@ -352,7 +356,7 @@ class Decoder {
   bool is_computation(const uint16_t* call) const;
   bool leaves_all_alone() const;
   bool leaves_alone(const uint16_t* op) const;
-  void skip_to(const uint16_t* op) { next_ = uint32_t(op - block_.code.data()); }
+  void skip(const uint16_t* op) { next_ = behind(op); }
 
   ObThis* session_;
   DecodedRoutine& routine_;

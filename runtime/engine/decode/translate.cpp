@@ -53,7 +53,7 @@ bool calls_function_now(const uint16_t* op) {
 }  // namespace
 
 const uint16_t* Decoder::next_op(const uint16_t* op) const {
-  const size_t next = size_t(op - block_.code.data()) + 1 + opcode_info(op[0])->operands;
+  const size_t next = behind(op);
   if (next >= block_.code.size() || verified_.targets[next]) return nullptr;
   return &block_.code[next];
 }
@@ -372,7 +372,7 @@ bool Decoder::divide_whole(const uint16_t* op) {
   pop(2);
   emit(ins_DIVI_LONG, offset(next_slot()), widened.b, int32_t(divisor.d));
   push_result(type_long);
-  skip_to(next + 2);  // behind the conversion
+  skip(next);
   if (next[0] == SM_CNV_DOUBLE_TO_INT) unary(ins_LONG_TO_INT, type_integer);
   return true;
 }
@@ -590,7 +590,7 @@ void Decoder::compare(const uint16_t* op, InsCode relation, uint16_t type) {
   const bool when_not = forward && !out;  // the way out of a loop is taken when the comparison holds
   const int form = (when_not ? jump_not : jump_back) + (has_number ? with_number : 0);
   jump(emit(InsCode(relation + form), offset(left_slot), 0, number_or_slot), out.value_or(next[1] / 2), OpenJump::b);
-  skip_to(next + (out ? 4 : 2));  // a jump has two words, and the way out is a second jump
+  skip(out ? next_op(next) : next);  // the way out is a second jump
 }
 
 // The end of a for loop: one instruction compares the variable with its limit, steps it by one, and goes back. False:
@@ -622,7 +622,7 @@ bool Decoder::counting_loop(const uint16_t* op, InsCode relation, uint16_t type)
   pop(2);
   const InsCode next = InsCode((has_number ? ins_NEXTI_INT : ins_NEXT_INT) + which * per_type);
   jump(emit(next, offset(stepped), 0, number_or_slot), again[1] / 2, OpenJump::b);
-  skip_to(again + 2);
+  skip(again);
   return true;
 }
 
@@ -663,7 +663,7 @@ bool Decoder::stepping_loop(const uint16_t* op, InsCode relation) {
   const uint16_t limit = has_number ? next_slot() : slot_of(1);
   pop(2);
   jump(emit(ins_NEXT_BY, offset(variable), 0, offset(limit), uint16_t(step)), again[1] / 2, OpenJump::b);
-  skip_to(again + 2);
+  skip(again);
   return true;
 }
 
@@ -679,7 +679,7 @@ void Decoder::jump_if(const uint16_t* op) {
   }
   const std::optional<uint32_t> out = hooked_ ? std::nullopt : way_out(op);
   jump_on_top(out.has_value(), out.value_or(op[1] / 2));
-  if (out) skip_to(op + 4);
+  if (out) skip(next_op(op));
 }
 
 // With `when` true, jumps if the condition on top is true; with `when` false, jumps unless it is true.
@@ -719,13 +719,10 @@ void Decoder::jump_on_top(bool when, uint32_t target) {
 // that a single instruction can do for both; nothing when there is no such second jump.
 std::optional<uint32_t> Decoder::way_out(const uint16_t* jump) {
   const uint16_t* second = next_op(jump);
-  const uint32_t at_second = uint32_t(jump + 2 - block_.code.data());
-  const uint32_t behind_second = at_second + 2;
-  if (!second || second[0] != SM_JUMP || jump[1] / 2u != behind_second) return {};
+  if (!second || second[0] != SM_JUMP || jump[1] / 2u != behind(second)) return {};
   const uint32_t out = second[1] / 2;
-  for (OpenJump& earlier : open_jumps_) {
-    if (earlier.target == at_second) earlier.target = out;  // the first part of an `or` leads to the second jump, too
-  }
+  for (OpenJump& earlier : open_jumps_)  // the first part of an `or` leads to the second jump, too
+    if (earlier.target == behind(jump)) earlier.target = out;
   return out;
 }
 
@@ -884,12 +881,12 @@ void Decoder::concatenate(const uint16_t* op) {
   if (into_variable) {
     emit(ins_APPEND, offset(stack_[0].slot), offset(a), offset(b), how);
     pop(3);
-    return skip_to(assignment + 2);  // an assignment has two words
+    return skip(assignment);
   }
   emit(ins_CAT, offset(result), offset(a), offset(b), how);
   pop(2);
   push_fixed_result(blobs ? type_blob : type_string);
-  skip_to(next + 1);
+  skip(next);
 }
 
 // `x = x + y`, where x is no variable of the frame. The stack holds the target, what may be its own value, and what is
@@ -906,7 +903,7 @@ void Decoder::append(const uint16_t* assignment) {
     emit(ins_APPEND_PLACE, offset(target.slot), 0, int32_t(assignment - block_.code.data()));
   }
   pop(3);
-  skip_to(assignment + 2);
+  skip(assignment);
 }
 
 // `x = x + y` of any values: if x holds a text or blob, that grows in place before the sum is made.

@@ -254,7 +254,7 @@ bool Decoder::refer_to_item(const uint16_t* next) {
   push_fixed_result(unknown_type);
   describe_made(top(), next);
   top().kind = 'r';
-  skip_to(next + 1);
+  skip(next);
   return true;
 }
 
@@ -306,7 +306,7 @@ void Decoder::use_item(const uint16_t* next, bool reads) {
     pop(2);
     push(place);
   }
-  skip_to(next + 1);
+  skip(next);
 }
 
 // ---- Assignments

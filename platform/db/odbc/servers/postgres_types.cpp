@@ -320,6 +320,41 @@ bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer,
   return has_added;
 }
 
+// The server has no operation for some of these types, such as a number beside a column of texts. So each marker is
+// tried by itself. Where there are many markers, those of a list are tried together: an "in (...)" can have thousands.
+ValueTypes::Types ValueTypes::choose_by_markers(Statement& statement, const Types& own, Types& least, const Types& all,
+                                                const Answer& untyped, std::span<const Value> values) {
+  const size_t count = values.size();
+  static const Answer no_answer;
+  const auto is_taken = [&](Types& types) { return works(statement, types, own, untyped, values); };
+  const bool are_many = count > 50;
+  std::vector<std::pair<size_t, size_t>> lists;  // each from its first marker to the one behind its last
+  for (size_t i = 0; i < count; i++) {
+    if (are_many && statement.follows[i]) lists.back().second = i + 1;
+    else lists.emplace_back(i, i + 1);
+  }
+  const auto complete = [&](Types types) {  // adds each type that the server takes
+    for (const auto& [begin, end] : lists) {
+      Types more = types;
+      const Answer& known = statement.is_inlined ? no_answer : find_answer(statement, types, own);
+      if (add_types(more, own, known, begin, end) && is_taken(more)) types = std::move(more);
+    }
+    return types;
+  };
+  if (is_taken(least)) return complete(least);
+  // Without any types the server refuses the statement, since some markers need a type, as in "day + ?". So two
+  // beginnings are tried for each list: all types but those of this list, and only the types of this list.
+  for (const auto& [begin, end] : lists) {
+    Types without = all;
+    Types alone = least;
+    std::copy(least.begin() + begin, least.begin() + end, without.begin() + begin);
+    std::copy(all.begin() + begin, all.begin() + end, alone.begin() + begin);
+    if (is_taken(without)) return complete(without);
+    if (is_taken(alone)) return complete(alone);
+  }
+  return all;  // the server will say what is wrong
+}
+
 // At first, types are written only where the server guesses wrong. If the server refuses that, they are written at all
 // markers. If it refuses that, too, they are written at as many markers as it accepts.
 ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value> values) {
@@ -366,35 +401,7 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   }
   if (is_taken(all)) return all;
 
-  // The server has no operation for some of these types, such as a number beside a column of texts. So each marker is
-  // tried by itself. Where there are many markers, those of a list are tried together: an "in (...)" can have
-  // thousands.
-  const bool are_many = count > 50;
-  std::vector<std::pair<size_t, size_t>> lists;  // each from its first marker to the one behind its last
-  for (size_t i = 0; i < count; i++) {
-    if (are_many && statement.follows[i]) lists.back().second = i + 1;
-    else lists.emplace_back(i, i + 1);
-  }
-  const auto complete = [&](Types types) {  // adds each type that the server takes
-    for (const auto& [begin, end] : lists) {
-      Types more = types;
-      const Answer& known = statement.is_inlined ? no_answer : find_answer(statement, types, own);
-      if (add_types(more, own, known, begin, end) && is_taken(more)) types = std::move(more);
-    }
-    return types;
-  };
-  if (is_taken(least)) return complete(least);
-  // Without any types the server refuses the statement, since some markers need a type, as in "day + ?". So two
-  // beginnings are tried for each list: all types but those of this list, and only the types of this list.
-  for (const auto& [begin, end] : lists) {
-    Types without = all;
-    Types alone = least;
-    std::copy(least.begin() + begin, least.begin() + end, without.begin() + begin);
-    std::copy(all.begin() + begin, all.begin() + end, alone.begin() + begin);
-    if (is_taken(without)) return complete(without);
-    if (is_taken(alone)) return complete(alone);
-  }
-  return all;  // the server will say what is wrong
+  return choose_by_markers(statement, own, least, all, untyped, values);
 }
 
 std::optional<std::u16string> ValueTypes::write_types(std::u16string_view text, std::span<const Value> values) {

@@ -81,6 +81,9 @@ class ValueTypes {
   const Answer& find_answer(Statement&, Types&, const Types& own);  // known from earlier, or the server is asked
   bool works(Statement&, Types&, const Types& own, const Answer& untyped, std::span<const Value>);
   static bool add_types(Types&, const Types& own, const Answer&, size_t begin, size_t end);
+  // `least` are the types that must be written, `all` those that could be.
+  Types choose_by_markers(Statement&, const Types& own, Types& least, const Types& all, const Answer& untyped,
+                          std::span<const Value>);
 
   const Server server_;
   std::unordered_map<std::u16string, Statement, Hash, std::equal_to<>> statements_;
