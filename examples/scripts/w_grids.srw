@@ -86,5 +86,5 @@ event clicked
       if messagebox("Customers", "Really delete " + rows.getitemstring(row, "name") + "?", question, yesno, 2) <> 1 then return 0
       row = rows.find("id = " + string(id), 1, rows.rowcount())
    end if
-   if row > 0 then rows.deleterow(row)              // never deleterow(0) here: that is the current row
+   if row > 0 then rows.deleterow(row)
 end event

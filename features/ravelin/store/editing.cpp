@@ -3,6 +3,7 @@
 #include "features/ravelin/store/calculator.h"
 #include "platform/date/order.h"
 #include "platform/message/queue.h"
+#include "runtime/events/dispatch.h"
 #include "runtime/h/rights.h"
 
 namespace kx::ravelin {
@@ -33,7 +34,23 @@ bool Store::is_current(const ItemInWork& item) const {
   return current_row_ && row_of(item.row) == current_row_ && item.column == current_column_;
 }
 
+// While a script waits, as for the answer to "Really delete it?", a timer may make another row the current one. Called
+// before that can happen.
+void Store::keep_meant_row() {
+  if (!TimerWork::goes_on()) meant_rows_.clear();
+  else if (event_numbers().running) meant_rows_.try_emplace(event_numbers().last, bookmark(current_row_));
+}
+
+// The row that was the current one before any timer has changed that behind the back of the running script. 0 if it has
+// gone.
+int32_t Store::meant_row() const {
+  const uint64_t event = TimerWork::goes_on() ? 0 : event_numbers().running;
+  const auto kept = event ? meant_rows_.lower_bound(event) : meant_rows_.end();
+  return kept == meant_rows_.end() ? current_row_ : row_of(kept->second);
+}
+
 void Store::set_current(int32_t row, int column) {
+  if (row != current_row_) keep_meant_row();
   // Those who are told learn which item was the current one before.
   const Change change{.kind = Change::current, .row = current_row_, .count = 1, .column = current_column_};
   const bool is_other_row = row_id(row) != current_id_;

@@ -158,6 +158,7 @@ bool Store::print_into(uint32_t job) { return pages_or_error() && pages()->print
 bool Store::can_change_rows() {
   if (!attached_) return fail(u"the store has ended");
   if (rows_->held()) return fail(u"rows can't be added, dropped or moved while they are being worked on");
+  for (RowsUser* user : rows_->users) static_cast<Store*>(user)->keep_meant_row();
   return true;
 }
 
@@ -251,7 +252,7 @@ bool Store::delete_plainly(int32_t row) {
 }
 
 bool Store::delete_row(int32_t row) {
-  if (!row) row = current_row_;
+  if (!row) row = meant_row();
   if (!rows_->has(Buffer::primary, row)) return fail(u"there is no row %d", row);
   if (!can_change_rows()) return false;
   rows_->remove(Buffer::primary, row);

@@ -236,6 +236,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   void use_rows(std::shared_ptr<Rows>);
   void leave_rows();
   void follow_current_row(const Change&);
+  void keep_meant_row();
+  int32_t meant_row() const;
   void use_definition(DefinitionPtr);
   int32_t take_top_row(Block& root) const;  // removes the attribute `toprow`, and answers it; 0: it wasn't given
   bool has_initial_formulas() const;
@@ -283,6 +285,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t current_id_ = 0;
   bool announced_ = true;  // scripts have heard which row is the current one
   int current_column_ = 0;
+  std::map<uint64_t, Bookmark> meant_rows_;  // for scripts that wait: the current row before timers changed that, by
+                                             // the last event that had begun then
   // The pending text is always that of the current item, and so is what timers have accepted of it: both end when
   // another item becomes the current one.
   std::optional<std::u16string> pending_;

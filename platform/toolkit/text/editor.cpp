@@ -2,6 +2,7 @@
 #include "platform/toolkit/text/editor.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace kx::ui {
 namespace {
@@ -44,6 +45,7 @@ void TextEditor::configure(const Options& options) {
 
 void TextEditor::set_text(std::u16string_view text) {
   text_ = text;
+  note_.clear();
   paragraphs_ = split(0, text_.size(), /*last=*/true);
   ++revision_;
   modified = false;
@@ -118,6 +120,7 @@ void TextEditor::carry_out(const Change& change, bool joins) {
       if (undo_.size() == most_steps) undo_.erase(undo_.begin());
       undo_.push_back({.start = start,
                        .removed = std::move(removed),
+                       .note = note_,
                        .inserted = change.text.size(),
                        .anchor = anchor_,
                        .caret = caret_});
@@ -127,6 +130,7 @@ void TextEditor::carry_out(const Change& change, bool joins) {
     ++revision_;
     modified = true;
   }
+  note_ = change.note;
   const size_t caret = change.caret.value_or(start + change.text.size());
   const bool goes_on = typing_;
   select(caret, caret);
@@ -141,6 +145,7 @@ void TextEditor::revert(std::vector<Step>& from, std::vector<Step>& to) {
   from.pop_back();
   to.push_back({.start = step.start,
                 .removed = text_.substr(step.start, step.inserted),
+                .note = std::exchange(note_, step.note),
                 .inserted = step.removed.size(),
                 .anchor = anchor_,
                 .caret = caret_});

@@ -46,7 +46,6 @@ void MaskEdit::on_text(std::u16string_view text) {
   // already.
   if (text != text_) before_ = text;
   typed_.reset();
-  unerased_.clear();
   show_text(mask_->show(text));
 }
 
@@ -54,33 +53,33 @@ void MaskEdit::on_text(std::u16string_view text) {
 void MaskEdit::text_changed() {
   text_ = with_blanks(editor_.text());
   if (mask_->is_empty(editor_.text())) text_.clear();
-  note_erased();
 }
 
-// A group of places, such as that of a year, forgets what was erased there as soon as it is empty, or something else is
-// typed into it.
-void MaskEdit::note_erased() {
-  const std::u16string& shown = editor_.text();
+// The text to be shown, but with the characters that were erased there and not typed anew. A group of places, such as
+// that of a year, forgets them as soon as it is empty, or something else is typed into it.
+std::u16string MaskEdit::with_erased(const std::u16string& next) const {
+  std::u16string text = editor_.note().empty() ? editor_.text() : editor_.note();
   const std::u16string empty = mask_->show(u"");
-  if (unerased_.size() != shown.size() || empty.size() != shown.size()) unerased_ = shown;
+  if (text.size() != next.size() || empty.size() != next.size()) return next;
   size_t start = empty.find(EditMask::vacant);
-  while (start < std::min(empty.size(), shown.size())) {
+  while (start < empty.size()) {
     const size_t end = std::min(empty.find_first_not_of(EditMask::vacant, start), empty.size());
     bool is_empty = true;
     bool is_new = false;
     for (size_t at = start; at < end; ++at) {
-      if (shown[at] == EditMask::vacant) continue;
+      if (next[at] == EditMask::vacant) continue;
       is_empty = false;
-      if (shown[at] != unerased_[at]) is_new = true;
+      if (next[at] != text[at]) is_new = true;
     }
-    if (is_empty || is_new) unerased_.replace(start, end - start, shown, start, end - start);
+    if (is_empty || is_new) text.replace(start, end - start, next, start, end - start);
     start = empty.find(EditMask::vacant, end);
   }
+  return text;
 }
 
 std::optional<std::u16string> MaskEdit::value() const {
-  const bool has_gap = unerased_.size() == editor_.text().size() && unerased_ != editor_.text();
-  if (has_gap && mask_->needs_all_places()) return {};
+  const std::u16string& unerased = editor_.note();
+  if (!unerased.empty() && unerased != editor_.text()) return {};
   return mask_->value(editor_.text(), before_);
 }
 
@@ -127,7 +126,7 @@ bool MaskEdit::admit(Change& change) {
     change_case(change.text);
   }
   full_ = next->full;
-  if (is_all_new) unerased_.clear();
+  if (!is_all_new && mask_->needs_all_places()) change.note = with_erased(change.text);
   return true;
 }
 

@@ -47,7 +47,7 @@ class MaskEdit : public Edit, public FollowsFinger {
   void on_timer(uint32_t) override;
 
  private:
-  void note_erased();
+  std::u16string with_erased(const std::u16string& next) const;
   void tell_if_full();
   Rect arrows() const;
 
@@ -56,7 +56,6 @@ class MaskEdit : public Edit, public FollowsFinger {
   std::u16string limits_;
   std::u16string before_;                // the text that a program has set last: tells the century of a short year
   std::optional<EditMask::Text> typed_;  // the result of the last key, if nothing else has happened since
-  std::u16string unerased_;              // what is shown, but with the characters that were erased and not typed anew
   size_t left_at_ = 0;                   // where the caret was before `enter`
   int32_t increment_ = 1;
   int held_arrow_ = 0;  // the direction of the arrow that is pressed; 0: none
