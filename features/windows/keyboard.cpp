@@ -144,7 +144,7 @@ bool take_by_text(CtlData& control, char16_t letter) {
   control.widget->focus();
   control.reached_by_key();
   if (control.type->mnemonic != Mnemonic::clicks) return true;
-  if (message_box.has_come()) return true;
+  if (message_box.has_come() || !can_be_worked(control)) return true;  // by the script of the field that was left
   // The space bar presses any button.
   for (const uint32_t message : {WM_KEYDOWN, WM_KEYUP})
     FN_QueuePostMessage(control.runtime,

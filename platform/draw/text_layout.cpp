@@ -299,9 +299,10 @@ TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextSty
   pango_layout_set_attributes(layout, attributes.list);
   shaped_->stack_lines(style);
 
-  // Pango shows a line of each paragraph, however low the room is.
+  // Where the room ends, Pango marks only the rest of a paragraph. It leaves out those behind it, or even shows a line
+  // of each.
   const bool is_limited = style.wrap_width > 0 && style.ellipsis && style.most_height > 0;
-  if (!is_limited || shaped_->size.height <= style.most_height) return;
+  if (!is_limited) return;
   size_t paragraph = 0;  // the last one of which a line has room
   for (size_t i = 1; i < lines().size() && lines()[i].bounds.bottom() <= style.most_height; ++i)
     if (pango_layout_line_is_paragraph_start(shaped_->placed[i].line)) ++paragraph;

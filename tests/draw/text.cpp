@@ -46,6 +46,16 @@ TEST(TextLayout, Words) {
   EXPECT_EQ(layout.word_at(7), (std::pair<size_t, size_t>{6, 8}));
 }
 
+TEST(TextLayout, LinesThatHaveNoRoomLeaveAMarkBehindTheLastOne) {
+  const int32_t line = metrics({}).height;
+  for (int32_t room = line; room < 5 * line; ++room) {
+    const TextLayout layout(u"a\nb\nc\nd", {}, {.wrap_width = 90, .ellipsis = true, .most_height = room});
+    const TextLine& last = layout.lines().back();
+    EXPECT_LE(last.bounds.bottom(), room);
+    EXPECT_EQ(last.end - last.start, room < 4 * line ? 2 : 1) << room;
+  }
+}
+
 TEST(TextLayout, WrappedLinesAreAlignedAndLeaveNothingOut) {
   const std::u16string text = u"\u00FCber the Donaudampfschifffahrtsgesellschaft and back";
   const TextLayout layout(text, {}, {.align = Align::right, .wrap_width = 90});

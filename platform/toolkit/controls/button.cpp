@@ -9,10 +9,10 @@ Button::Button() {
   repaints_when_hot = true;
 }
 
-// The focus may run a script that disables or ends the button.
+// The focus may run a script that disables, hides or ends the button.
 void Button::on_invoke(uint16_t) {
   focus();
-  if (usable() && !ended()) clicked();
+  if (usable() && showing() && !ended()) clicked();
 }
 
 unsigned Button::look_state() const {

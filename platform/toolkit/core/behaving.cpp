@@ -150,7 +150,13 @@ int32_t Widget::behave(const Message& m) {
     }
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:
-      if (takes_focus && !focused()) focus();
+      if (takes_focus && !focused()) {
+        // The script of the field that loses the focus may find its value wrong, and disable or hide this widget.
+        const bool was_enabled = usable();
+        const bool was_visible = showing();
+        focus();
+        if (was_enabled != usable() || was_visible != showing()) return 0;
+      }
       if (!ended()) on_mouse(mouse_of(*this, m));
       return 0;
     case WM_MOUSEMOVE:
