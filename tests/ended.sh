@@ -31,6 +31,8 @@ event open
 end event
 event closequery
    messagebox("", "asked")
+   while true
+   end while
 end event
 event close
    messagebox("", "window")
@@ -47,4 +49,4 @@ run() {  # KX SIGNAL STATUS OUTPUT
 }
 run "$1" HUP 129 'endless '
 run "$1" TERM 1 'endless asked window close '
-grep -q 'a.endless .*halted' errors && grep -q 'a.never .*waiting' errors
+grep -q 'a.endless .*halted' errors && grep -q 'a.never .*waiting' errors && grep -q 'w_main.closequery .*halted' errors

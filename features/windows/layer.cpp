@@ -135,7 +135,8 @@ void Windows::clear_status() {
 
 bool Windows::has_user() const { return ui::desktop().has_user(); }
 
-void Windows::end_all() { ui::desktop().end_session(/*logout=*/false); }
+bool Windows::agree_to_end() { return ui::desktop().agrees_to_end(/*logout=*/false); }
+void Windows::end_all() { ui::desktop().end_all(/*logout=*/false); }
 
 void Windows::close_all() {
   const bool was_dropping = std::exchange(dropping_all_, true);    // ending a window may lead here again

@@ -113,6 +113,7 @@ class Windows final : public WindowLayer {
   // ---- What the runtime asks of the windows: see WindowLayer
   bool any_open() const override { return !open_.empty(); }
   bool has_user() const override;
+  bool agree_to_end() override;
   void end_all() override;
   void close_all() override;
   void field_assigned(OB_OBJECT_BASE*, uint32_t field) override;

@@ -98,7 +98,8 @@ bool agrees_to_close(WindowRecord& window) {
   const Message question{.window = window.widget->handle()};
   if (window.live) refusal = FN_RunMessageEvent(window.runtime, window.obj(), question, kxm_closequery, &failed);
   window.in_close_query = false;
-  if (failed && !window.error_has_kept_it) {
+  const bool is_halted = window.runtime->engine.halt_flag();  // it took too long while the process has to end
+  if (failed && !window.error_has_kept_it && !is_halted) {
     window.error_has_kept_it = true;
     return false;
   }

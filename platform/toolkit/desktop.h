@@ -95,7 +95,8 @@ class Desktop {
   std::function<void(bool logout)> end_applications;
   // Hears when the windows are asked, which may take a person long, and then whether they have agreed.
   std::function<void(std::optional<bool> agreed)> on_end_asked;
-  bool end_session(bool logout);  // asks this thread's windows, and ends its applications unless one refuses
+  bool agrees_to_end(bool logout);  // asks this thread's windows
+  void end_all(bool logout);        // this thread's applications, with all windows
 
   struct State;  // only for the toolkit's own files; see core/inside.h
   State& state() const { return *state_; }

@@ -16,7 +16,8 @@ class WindowLayer {
   virtual bool any_open() const = 0;
   virtual bool has_user() const = 0;  // whether somebody is at the screen and can use the windows
   virtual void close_all() = 0;       // without asking and without events: the run is ending
-  virtual void end_all() = 0;         // the process is to end: asks the windows, and closes them unless one refuses
+  virtual bool agree_to_end() = 0;    // the process is to end: asks the windows, of which each may refuse
+  virtual void end_all() = 0;         // they have agreed
   // A script has set the field: the window shows the change.
   virtual void field_assigned(OB_OBJECT_BASE*, uint32_t field) = 0;
   virtual bool translate(const Message&) = 0;  // a key or mouse message; true: a shortcut or control has taken it

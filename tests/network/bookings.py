@@ -110,9 +110,10 @@ class Storm:
 
     def is_at_work(self, client, out, count, dies):
         """Also ends those that are to vanish."""
+        has_ended = client.poll() is not None                                # before its output is read, which is whole then
         said = out.read_text()
         if "held" in said or time.time() > dies: client.kill()
-        if client.poll() is None: return True
+        if not has_ended: return True
         booked = re.findall(r"^\[(c\d+-\d+)\] (\d+)$", said, re.M)
         self.told.update((id, int(number)) for id, number in booked)
         if client.returncode > 0 or (client.returncode == 0 and len(booked) != count): self.problems.append(f"{out}: {said[-500:]}")

@@ -71,25 +71,8 @@ void focus_out() {
   });
 }
 
-// Windows that wait for others are asked, too.
-bool agree_to_end(bool logout) {
-  const auto tell = desktop().on_end_asked;
-  if (tell) tell({});
-  const auto agrees = [logout](const Ref<Widget>& window) {
-    return window->ended() || window->send(WM_QUERYENDSESSION, /*wparam=*/0, logout) || window->ended();
-  };
-  const bool all_agree = std::ranges::all_of(desktop().windows(), agrees);
-  if (tell) tell(all_agree);
-  return all_agree;
-}
-
 void answer_end(display::Display::Farewell answer) {
   if (state().display) state().display->answer_end(answer);
-}
-
-void end_all(bool logout) {
-  if (const auto end = desktop().end_applications) end(logout);
-  for (const Ref<Widget>& window : desktop().windows()) window->end();
 }
 
 // Dialogs count as cancelled, since nobody can answer them any more.
@@ -99,7 +82,7 @@ void lose_display() {
   s.method_has_key = false;
   if (s.reopen_display()) return;
   for (auto& [request, dialog] : s.dialogs) dialog.answer.emplace();
-  end_all(/*logout=*/true);
+  desktop().end_all(/*logout=*/true);
 }
 
 // The windows tell their controls.
@@ -117,10 +100,21 @@ void settings_changed() {
 
 }  // namespace
 
-bool Desktop::end_session(bool logout) {
-  if (!agree_to_end(logout)) return false;
-  end_all(logout);
-  return true;
+// Windows that wait for others are asked, too.
+bool Desktop::agrees_to_end(bool logout) {
+  const auto tell = on_end_asked;
+  if (tell) tell({});
+  const auto agrees = [logout](const Ref<Widget>& window) {
+    return window->ended() || window->send(WM_QUERYENDSESSION, /*wparam=*/0, logout) || window->ended();
+  };
+  const bool all_agree = std::ranges::all_of(windows(), agrees);
+  if (tell) tell(all_agree);
+  return all_agree;
+}
+
+void Desktop::end_all(bool logout) {
+  if (const auto end = end_applications) end(logout);
+  for (const Ref<Widget>& window : windows()) window->end();
 }
 
 // The desktop may leave the keyboard to another application. Then no window of ours stays active.
@@ -237,9 +231,9 @@ void Desktop::State::handle(const Event& event) {
     case Event::may_end: {
       using enum display::Display::Farewell;
       answer_end(asking);  // this answer is sent at once, since asking a person may take long
-      return answer_end(agree_to_end(event.code) ? agreed : refused);
+      return answer_end(desktop.agrees_to_end(event.code) ? agreed : refused);
     }
-    case Event::ends: return end_all(event.code);
+    case Event::ends: return desktop.end_all(event.code);
     case Event::drag_ended: return drag_ended(event.code);
     case Event::lost: return lose_display();
     case Event::settings: return settings_changed();

@@ -12,13 +12,22 @@
 namespace kx {
 namespace {
 
-// Asks the windows, when no script runs in their session. (Those that a person sees are asked by the display.)
-class AskWindows final : public ObRequest {
+// Asks the windows, when no script runs in their session, and then closes them. That is a request of its own: if one
+// of their scripts was halted, the next ones still run. (Windows that a person sees are asked by the display.)
+class EndWindows final : public ObRequest {
+ public:
+  explicit EndWindows(bool agreed) : agreed_(agreed) {}
+
+ private:
   int32_t execute(ObThis* s) override {
-    if (any_window_open(s)) s->app_info->windows->end_all();
+    if (!any_window_open(s)) return queue_done;
+    WindowLayer& windows = *s->app_info->windows;
+    if (agreed_) windows.end_all();
+    else if (windows.agree_to_end()) ob_add_request(s, std::make_shared<EndWindows>(/*agreed=*/true));
     return queue_done;
   }
   bool isEnd() const override { return true; }
+  const bool agreed_;
 };
 
 // Nobody handles SIGTERM, or only cleans up before the usual end.
@@ -32,12 +41,14 @@ bool is_free() {
 void hurry(ObSession& session, ObProcessMgr& manager, const std::stop_token& stop) {
   constexpr std::chrono::milliseconds step{100};
   const auto has_refused = [&] { return manager.refusedAt() >= EndSignals::came_at(); };
-  if (!has_refused() && !EndSignals::windows_are_asked()) session.addRequest(std::make_shared<AskWindows>());
+  if (!has_refused() && !EndSignals::windows_are_asked())
+    session.addRequest(std::make_shared<EndWindows>(/*agreed=*/false));
   std::mutex nothing;  // nobody signals the condition, but a request to stop ends the wait at once
   std::condition_variable_any pause;
   std::unique_lock lock(nothing);
   while (!has_refused() && !stop.stop_requested()) {
-    if (manager.asksWindows()) session.calm();  // a person may have to answer
+    const bool asks_person = manager.asksWindows() && session.isIdle();  // a script of theirs waits in a box
+    if (asks_person) session.calm();
     else if (!session.hurry()) end_process_with_hanging_call();
     pause.wait_for(lock, stop, step, [&] { return stop.stop_requested(); });
   }

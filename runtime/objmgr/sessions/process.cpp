@@ -91,6 +91,11 @@ bool ObSession::isClosed() {
   return !session_;
 }
 
+bool ObSession::isIdle() {
+  std::lock_guard lock(mutex_);
+  return !ended_ && own_->request_queue->isIdle();
+}
+
 pthread_t ObSession::thread() {
   std::lock_guard lock(mutex_);
   return ended_ ? 0 : own_->owner_thread.load();

@@ -56,6 +56,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
 
   int32_t addRequest(const RequestPtr&);  // below 0: the session doesn't take it
   bool isClosed();                        // the session is no longer there for others: see detach()
+  bool isIdle();                          // its thread waits for requests and window messages, perhaps within a script
   pthread_t thread();                     // the thread that runs the session; 0: none
   void shutdown();                        // no new requests; the session's thread ends after the present ones
   void refuseLocalPosts();                // the session can't queue new work for itself any more

@@ -195,7 +195,9 @@ bool ObRequestQueue::wait(Mode mode) {
     if (closed_) return false;
   }
   if (mode != nested) {
+    idle_ = true;
     MessageQueue::of_thread()->wait(wake_->event_);  // also for window messages
+    idle_ = false;
     return true;
   }
   if (!receive()) wake_->event_.wait();

@@ -73,6 +73,7 @@ class ObRequestQueue {
   // Waits until there is a request of the mode or, unless the mode is nested, a window message. False if the queue is
   // closed, so that nothing can come.
   bool wait(Mode);
+  bool isIdle() const { return idle_; }  // the thread sleeps there, and what ends its sleep can be a window message
   bool isClosed() const;
   void cancelAll();       // empties the queue: no request is executed, each one is cancelled
   void markReferences();  // tells the collector which objects the requests hold
@@ -130,6 +131,7 @@ class ObRequestQueue {
   std::deque<RequestPtr>::const_iterator firstRemotePost() const;
 
   ObThis* const session_;
+  std::atomic<bool> idle_{false};
   mutable std::mutex mutex_;  // guards all that follows
   std::deque<RequestPtr> nested_;
   std::deque<RequestPtr> sync_;
