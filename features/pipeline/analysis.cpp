@@ -91,9 +91,13 @@ std::vector<db::Column> result_columns(db::Connection& connection, std::u16strin
   std::vector<db::Column> columns;
   if (calls_procedure(statement)) return open_result(connection, statement)->columns();
   throw_if_failed(Side::source, connection.describe(statement, columns));
-  const bool calculates = std::ranges::any_of(columns, [](const db::Column& each) { return each.type_name.empty(); });
-  if (!calculates || !db::begins_with(statement, {u"select"})) return columns;
-  return open_result(connection, statement)->columns();
+  const bool calculates =
+      std::ranges::any_of(columns, [](const db::Column& each) { return each.type_name.empty() && each.table.empty(); });
+  if (calculates && db::begins_with(statement, {u"select"})) columns = open_result(connection, statement)->columns();
+  for (db::Column& column : columns) {
+    if (is_untyped(column)) column.type = connection.type_of_values(column);
+  }
+  return columns;
 }
 
 bool is_blob(const db::Column& column) { return column.type == db::Type::blob; }
@@ -186,8 +190,8 @@ Blob blob_of(db::Connection& connection, const Definition& d, const db::Column& 
                   format_text(u"\"%s\" is a blob, and is read by the key of its row, which the statement doesn't give",
                               found.name)};
   }
-  blob.source = define_column(connection.types(), found);
-  blob.source.name = written_name(found.origin);
+  blob.source = define_column(connection, found);
+  blob.source.name = written_name(connection, found.origin);
   blob.destination = blob.source;
   return blob;
 }
@@ -240,7 +244,7 @@ void analyse_source(db::Connection& connection, Definition& d) {
     }
   }
   for (const db::Column& found : columns) {
-    Column& column = d.source.columns.emplace_back(define_column(connection.types(), found));
+    Column& column = d.source.columns.emplace_back(define_column(connection, found));
     if (found.table.empty() && !is_name(found.name))
       column.name = format_text(u"compute_%04d", d.source.columns.size());
   }
@@ -254,8 +258,13 @@ void read_destination(db::Connection& connection, std::u16string_view table, Def
   d.keyname.clear();
   check_count(place.columns.size());
   for (const db::Column& found : place.columns) {
-    Column& column = d.destination.columns.emplace_back(define_column(connection.types(), found));
+    const auto is_it = [&](const Blob& blob) { return same_name(column_name(blob.destination).text, found.name); };
+    if (std::ranges::any_of(d.blobs, is_it)) continue;  // written by its block
+    Column& column = d.destination.columns.emplace_back(define_column(connection, found));
     column.initial_value = usual_initial_value(column.type);
+    if (!found.generated) continue;
+    column.nulls = Nulls::refused;
+    column.initial_value = u"exclude";  // the database calculates it
   }
   if (d.source.columns.empty()) return;
   for (Column* column : key_columns(d.destination, key_of(connection, place), place.name.name)) {

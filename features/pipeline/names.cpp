@@ -50,10 +50,11 @@ std::vector<Name> split_name(std::u16string_view written, size_t most_parts) {
   return parts;
 }
 
-std::u16string written_name(std::u16string_view stored) {
+std::u16string written_name(db::Connection& connection, std::u16string_view stored) {
   const bool would_be_split = stored.find(u'.') != stored.npos;
   const bool seems_delimited = !stored.empty() && is_delimiter(stored[0]);
-  if (!would_be_split && !seems_delimited) return std::u16string(stored);
+  const bool has_capitals = is_plain(stored) && connection.stored_name(stored) != stored;
+  if (!would_be_split && !seems_delimited && !has_capitals) return std::u16string(stored);
   std::u16string text = u"\"";
   for (const char16_t c : stored) text.append(c == u'"' ? 2 : 1, c);
   return text + u'"';

@@ -65,6 +65,16 @@ std::vector<db::Value> borrowed(const std::vector<OwnedValue>& values) {
   return row;
 }
 
+// As shown(), but a date that comes as a text looks like the others of its column.
+Cell shown_in(const Column& column, const db::Value& value) {
+  const auto* const text = std::get_if<std::u16string_view>(&value);
+  const bool is_moment = db::group_of(column.type) == db::Group::moment;
+  db::Value moment = value;
+  std::u16string unused;
+  if (text && is_moment && is_standard_moment(*text)) db::convert(moment, column.type, unused);
+  return shown(moment);
+}
+
 // False when the text is nothing that such a column takes.
 bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
   if (!cell || cell->empty()) {
@@ -157,7 +167,7 @@ std::u16string Repair::corrected(const std::vector<Cell>& cells, std::vector<Own
   for (size_t i = 0; i < columns.size(); i++) {
     const size_t place = i + 1;  // the message stands in front
     const Cell cell = place < cells.size() ? cells[place] : Cell();
-    if (cell == shown(values[i].get())) continue;
+    if (cell == shown_in(columns[i], values[i].get())) continue;
     if (read_cell(cell, writer_->type_of(i), values[i])) continue;
     if (wrong.empty()) wrong = db::conversion_message({.name = column_name(columns[i]).text}, writer_->type_of(i));
   }
@@ -205,7 +215,8 @@ void Refused::add(std::u16string message, Row source, Row destination, std::vect
   }
   if (cells.empty()) {
     cells.emplace_back();
-    for (const db::Value& value : destination) cells.push_back(shown(value));
+    for (size_t i = 0; i < destination.size(); i++)
+      cells.push_back(shown_in(definition.destination.columns[i], destination[i]));
   }
   cells[0] = std::move(message);
   const int32_t id = rows->append(cells);

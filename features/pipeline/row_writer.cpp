@@ -48,7 +48,7 @@ bool all_or_nothing(db::Connection& destination, std::u16string_view text, Row v
 
 RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* source, db::Connection& destination)
     : table_(place.in_sql), updates_(d.mode == Mode::update), columns_(d.destination.columns.size()),
-      keeps_decimals_(keeps_decimals(destination)) {
+      keeps_decimals_(keeps_decimals(destination)), keeps_spellings_(destination.capabilities().loose_types) {
   for (size_t i = 0; i < columns_; i++) {
     const Column& column = d.destination.columns[i];
     const db::Column matched = match_type(destination.types(), column);
@@ -60,6 +60,7 @@ RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* so
     const db::Column* const known = place.find(column);
     target.is_equal = equal_to(destination, target.in_sql, known ? *known : matched);
     target.zoned = known && known->zoned;
+    target.untyped = known && is_untyped(*known);
     target.nullable = column.nulls == Nulls::allowed;
     target.written = matched.type != db::Type::timestamp && !column.excluded();
     const bool has_source = i < d.source.columns.size();  // else each new row gets the initial value
@@ -137,8 +138,15 @@ void RowWriter::complete(Row source, std::vector<db::Value>& values) {
 bool RowWriter::fit(db::Connection& destination, size_t place, db::Value& value, std::u16string& buffer) {
   const Target& target = targets_[place];
   const db::Group group = db::group_of(target.type);
+  if (target.untyped) return true;
+  if (std::holds_alternative<db::Bytes>(value) && !db::convert(value, db::Type::text, buffer)) {
+    refusal_ = db::conversion_message({.name = target.in_sql}, target.type);
+    return false;
+  }
   if (const auto* text = std::get_if<std::u16string_view>(&value)) {
-    if (group == db::Group::moment) db::convert(value, target.type, buffer);  // some servers take 5.4.2027 for May
+    const bool stays = keeps_spellings_ && is_standard_moment(*text);
+    if (group == db::Group::moment && !stays)
+      db::convert(value, target.type, buffer);  // some servers take 5.4.2027 for May
     // A text would be stored with the digits that there is room for. Only a number is refused if it has more.
     const bool is_exact = group == db::Group::decimal || group == db::Group::whole;
     if (!is_exact || keeps_decimals_ || !is_number(*text)) return true;

@@ -32,7 +32,8 @@ class RowWriter {
     db::Type type = db::Type::text;
     int32_t scale = -1;  // of a decimal, if the definition says it
     bool key = false;
-    bool zoned = false;  // its moments come and go in the time zone of the session
+    bool zoned = false;    // its moments come and go in the time zone of the session
+    bool untyped = false;  // it takes each value as it is
     bool nullable = false;
     bool written = true;  // an INSERT writes the column
     bool updated = true;  // an UPDATE writes the column
@@ -67,9 +68,10 @@ class RowWriter {
 
   const std::u16string table_;
   const bool updates_;
-  const size_t columns_;       // of the destination in the definition; the targets behind them are blobs
-  const bool keeps_decimals_;  // as the function of that name says of the destination
-  Clocks clocks_;              // of the destination
+  const size_t columns_;        // of the destination in the definition; the targets behind them are blobs
+  const bool keeps_decimals_;   // as the function of that name says of the destination
+  const bool keeps_spellings_;  // of dates and times
+  Clocks clocks_;               // of the destination
   std::vector<Target> targets_;
   std::vector<BlobSource> blobs_;
   Statement insert_;                     // for any row

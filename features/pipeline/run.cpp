@@ -117,9 +117,11 @@ void Run::open_source(std::span<const Argument> arguments) {
   for (size_t i = 0; i < found.size() && i < width_; i++) {
     const db::Type defined = definition_.source.columns[i].type;
     if (!can_fetch(found[i], defined)) break;
-    // Dates and times are fetched as the source has them, so that no part is lost.
+    // Dates and times are fetched as the source has them, so that no part is lost, and so is what has no common type.
     const bool is_moment = db::group_of(found[i].type) == db::Group::moment;
-    types.push_back(is_moment ? found[i].type : fetched_as(defined));
+    if (is_moment) types.push_back(source.capabilities().loose_types ? db::Type::text : found[i].type);
+    else if (is_untyped(found[i]) && db::group_of(defined) == db::Group::text) types.push_back(db::Type::none);
+    else types.push_back(fetched_as(defined));
     // A decimal may have more digits than a Decimal, and then goes on as a text.
     const bool is_decimal = found[i].type == db::Type::decimal && types.back() == db::Type::decimal;
     decimals_.push_back(is_decimal && keeps_decimals(source));
@@ -293,6 +295,11 @@ bool Run::fetch_batch() {
       if (moment && result_->columns()[i].zoned) {
         std::u16string doubt = clocks_.doubt(source, *moment);
         if (!doubt.empty()) unclear_[count_] = std::move(doubt);
+      }
+      if (const auto* bytes = std::get_if<db::Bytes>(&row[i])) {
+        texts_[at].resize((bytes->size() + 1) / 2);  // in units of two bytes
+        std::ranges::copy(*bytes, reinterpret_cast<uint8_t*>(texts_[at].data()));
+        batch_[at] = db::Bytes(reinterpret_cast<const uint8_t*>(texts_[at].data()), bytes->size());
       }
       const auto* text = std::get_if<std::u16string_view>(&row[i]);
       if (!text) continue;

@@ -32,7 +32,8 @@ constexpr size_t column_parts = 2;  // table, column
 // Splits a name at the first points outside delimiters. The last part takes the rest.
 std::vector<Name> split_name(std::u16string_view written, size_t most_parts);
 inline Name column_name(const Column& column) { return split_name(column.name, column_parts).back(); }
-std::u16string written_name(std::u16string_view stored);  // with delimiters if split_name() needs them to read it back
+// The name as a definition has it, with delimiters if it would else be read as another one.
+std::u16string written_name(db::Connection&, std::u16string_view stored);
 
 // While a pipeline works, a new table and its key can have other names: those that they will get, behind these words.
 constexpr std::u16string_view new_table_prefix = u"kx_new_";
@@ -63,13 +64,17 @@ struct Place {
 // The server's type for a column: the one that `dbtype` names, else the best one for its kind.
 db::Column match_type(const std::vector<db::TypeEntry>&, const Column&);
 // Describes a column of a result or a table as a definition does.
-Column define_column(const std::vector<db::TypeEntry>&, const db::Column&);
+Column define_column(db::Connection&, const db::Column&);
 
 db::Type fetched_as(db::Type);  // the type that values of a source column have on their way to the destination
 // Whether the database keeps decimals with all their digits. SQLite keeps 15 digits, and refuses numbers with more.
 bool keeps_decimals(db::Connection&);
 // The number that a text stands for, unless it has more digits than a Decimal.
 std::optional<Decimal> exact_decimal(std::u16string_view text);
+// Whether the text begins as standard SQL writes a date, 2027-04-05, or a time, 10:15. SQLite's dates are such texts.
+bool is_standard_moment(std::u16string_view text);
+// Whether the column was declared without a type, as only SQLite has it: each of its values has a type of its own.
+bool is_untyped(const db::Column&);
 // Whether a definition may give this type to a column of the result.
 bool can_fetch(const db::Column& found, db::Type defined);
 

@@ -98,11 +98,12 @@ db::Column match_type(const Entries& entries, const Column& column) {
   return matched;
 }
 
-Column define_column(const Entries& entries, const db::Column& found) {
+Column define_column(db::Connection& connection, const db::Column& found) {
+  const Entries& entries = connection.types();
   if (entries.empty()) throw Failure{no_type_list};
   const bool unlimited = among(found.type, {text, fixed_text}) && found.length == 0;
   const db::TypeEntry& entry = entry_for(entries, unlimited ? long_text : found.type, found.type_id);
-  Column column{.name = written_name(found.name), .dbtype = entry.name, .type = entry.type};
+  Column column{.name = written_name(connection, found.name), .dbtype = entry.name, .type = entry.type};
   if (entry.has_length && found.length > 0) {
     if (entry.has_scale) column.dbtype += format_text(u"(%d,%d)", found.length, found.scale);
     else column.dbtype += format_text(u"(%d)", found.length);
@@ -131,12 +132,22 @@ bool keeps_decimals(db::Connection& connection) {
 std::optional<Decimal> exact_decimal(std::u16string_view text) {
   constexpr size_t most_digits = 28;
   std::u16string_view significant = text;
-  if (text.find(u'.') != text.npos) significant = text.substr(0, text.find_last_not_of(u'0') + 1);
+  const size_t point = text.find(u'.');
+  if (point != text.npos) significant = text.substr(0, text.find_last_not_of(u'0') + 1);
+  if (point != text.npos && significant.size() > point + 1 + max_decimal_places) return {};
   significant.remove_prefix(std::min(significant.find_first_of(u"123456789"), significant.size()));
   const auto digits = std::ranges::count_if(significant, [](char16_t c) { return is_digit(c); });
   Decimal number;
   if (size_t(digits) > most_digits || !dec_from_string(number, text)) return {};
   return number;
+}
+
+bool is_standard_moment(std::u16string_view text) {
+  return text.size() >= 5 && ((text[4] == u'-' && is_digit(text[3])) || (text[2] == u':' && is_digit(text[1])));
+}
+
+bool is_untyped(const db::Column& column) {
+  return !column.table.empty() && (column.type_name.empty() || same_name(column.type_name, u"any"));
 }
 
 // Numbers, texts and dates don't take each other's place. Blobs are no columns of the source's statement: each is

@@ -9,9 +9,8 @@ namespace kx {
 // The marks stand in `reserved`.
 constexpr uint8_t infinity_mark = 1;   // before or after all other moments: "valid until infinity"
 constexpr uint8_t date_only_mark = 2;  // a datetime that is kept as a date, without 00:00:00
-// Where a moment is packed into a number, this and the mark take the place of its microseconds, of which there are
-// fewer.
-constexpr int64_t packed_mark = 1'000'000;
+constexpr uint8_t spelling_marks = 3;  // from here on: how SQLite's text is written (platform/db/sqlite/moments.h)
+constexpr uint8_t end_of_marks = 16;
 
 // Infinity is shown, sorted and compared as the first or the last date that there is.
 inline bool is_infinite(const DateTime& value) {

@@ -205,6 +205,7 @@ std::u16string Connection::literal(const Value& value) {
     return buffer + u"'";
   }
   Value text = value;
+  if (auto* const moment = std::get_if<DateTime>(&text)) moment->reserved = 0;  // not every server knows infinity
   convert(text, Type::text, buffer);  // can't fail: what is left are numbers, dates, times and texts
   const auto plain = std::get<std::u16string_view>(text);
   const bool needs_quotes =

@@ -133,7 +133,9 @@ struct Capabilities {
   bool primary_keys = false;  // a new table gets its key as a primary key, else as a unique index
   bool owners = false;        // table names can have an owner in front
   bool read_only = false;
-  bool long_integers = false;    // what is declared as an integer of 32 bits can hold 64
+  // A column holds what is put there, whatever its type: 64 bits where 32 are declared, and dates as texts of any
+  // spelling.
+  bool loose_types = false;
   bool batches = false;          // one INSERT of many rows is much quicker than many
   bool returning = false;        // INSERT can return the row as it was stored
   bool returns_changes = false;  // and so can UPDATE
@@ -171,7 +173,7 @@ class Statement {
   // The columns of the result at hand; none when the statement gives no rows.
   const std::vector<Column>& columns() const { return columns_; }
   // Sets the types in which the values of rows arrive from now on, by column. Without this, they have the type of their
-  // column.
+  // column. Type::none leaves each as it is stored.
   void bind(std::span<const Type> types) { types_.assign(types.begin(), types.end()); }
   // The status is no_row before the first and after the last row. A value that doesn't fit its type is an error.
   virtual const Outcome& fetch(Direction direction = Direction::next) = 0;

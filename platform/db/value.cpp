@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/date/marks.h"
 #include "platform/date/order.h"
 #include "platform/text/characters.h"
 #include "platform/text/text.h"
@@ -205,7 +206,8 @@ bool to_text(const Value& value, std::u16string& buffer, u16string_view& result)
   }
   if (auto* moment = get_if<DateTime>(&value)) {
     char16_t text[32];
-    buffer.assign(text, write_datetime(*moment, text));
+    if (is_infinite(*moment)) buffer = moment->year < 0 ? u"-infinity" : u"infinity";
+    else buffer.assign(text, write_datetime(*moment, text));
     result = buffer;
     return true;
   }

@@ -259,6 +259,7 @@ TEST_P(Pipeline, RefreshesWhereNoOtherRowIsLost) {
   run(u"insert into old_copy values (7, 'old')");
   EXPECT_EQ(start(text("type=refresh")), "-17 0/0/0");
   EXPECT_EQ(all(u"select name from old_copy"), "old");
+  EXPECT_EQ(start(text("type=replace", "\"select id, name from item\"", item_columns, "old_copy")), "-17 0/0/0");
 }
 
 TEST_P(Pipeline, TellsCapitalsApartWhereTheServerDoes) {
@@ -327,6 +328,22 @@ TEST_P(Pipeline, CopiesAllDigitsOrNone) {
     EXPECT_EQ(all(u"select cast(price as char(50)), yes from copy order by id"),
               all(u"select cast(price as char(50)), id - 1 from amount order by id"));
   }
+}
+
+// Dates are texts there, in any spelling, and a column without a type holds everything.
+TEST_P(Pipeline, CopiesWhatSqliteHoldsAsItIs) {
+  if (!is("sqlite")) return;
+  const std::u16string columns = u" (id integer primary key, at datetime, day date, clock time, x)";
+  run(u"create table visit" + columns);
+  run(u"insert into visit values (1, '2024-02-29T10:15', '2024-02-29T00:00', '10:15', 5), (2, '2024-02-29', "
+      u"'2024-02-29', '10:15:30.25', '5'), (3, '2024-02-29T10:15:00Z', null, '10:15:30', x'00ff41')");
+  run(u"create table copy" + columns);
+  const std::string visits = text("type=append", "\"select * from visit\"",
+                                  "COLUMN(type=long,name=id) COLUMN(type=datetime,name=at) COLUMN(type=date,name=day) "
+                                  "COLUMN(type=time,name=clock) COLUMN(type=varchar,name=x))");
+  EXPECT_EQ(start(visits), "0 3/3/0") << record_.message;
+  const std::u16string all_texts = u"select id, quote(at), quote(day), quote(clock), quote(x) from ";
+  EXPECT_EQ(all(all_texts + u"copy order by id"), all(all_texts + u"visit order by id"));
 }
 
 TEST_P(Pipeline, LeavesTheTableAloneWhenItCannotBegin) {

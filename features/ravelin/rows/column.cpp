@@ -69,8 +69,8 @@ void Column::set(RowSlot slot, const Value& value) {
     case type_blob: add_piece(get<db::Bytes>(value).data(), get<db::Bytes>(value).size()); break;
     default: {  // a date, a time or both
       const auto& moment = get<DateTime>(value);
-      const int64_t mark = is_date_only(moment) ? packed_mark + date_only_mark : 0;  // means nothing when comparing
-      write(slot, pack(moment) + mark);
+      const uint64_t mark = is_infinite(moment) ? 0 : moment.reserved;
+      write(slot, uint64_t(pack(moment)) | mark << place_of_mark);
     }
   }
   filled_[slot / 64] |= bit(slot);

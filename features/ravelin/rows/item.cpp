@@ -41,6 +41,9 @@ double to_double(const Value& number) {
 
 // ---- Dates and times
 
+// Infinity is compared like any other moment, but has more microseconds than there are.
+constexpr int64_t infinite_fraction = 1'000'001;
+
 // From the highest bits to the lowest: year, month (4 bits), day (5), hour (5), minute (6), second (6), microseconds.
 int64_t pack(const DateTime& moment) {
   int64_t day = 0;
@@ -52,7 +55,7 @@ int64_t pack(const DateTime& moment) {
     second = (moment.hour * 64 + moment.minute) * 64 + moment.second;
     fraction = moment.microseconds;
   }
-  if (is_infinite(moment)) fraction = packed_mark + infinity_mark;
+  if (is_infinite(moment)) fraction = infinite_fraction;
   constexpr int second_bits = 5 + 6 + 6;
   return (day << second_bits | second) << fraction_bits | fraction;
 }
@@ -64,9 +67,11 @@ DateTime unpack(int64_t packed, uint16_t type) {
     return lowest;
   };
   DateTime moment;
+  moment.reserved = uint8_t(uint64_t(packed) >> place_of_mark);
+  packed &= (int64_t(1) << place_of_mark) - 1;
   moment.microseconds = uint32_t(take(fraction_bits));
-  if (moment.microseconds > packed_mark) {
-    moment.reserved = uint8_t(moment.microseconds - packed_mark);
+  if (moment.microseconds == infinite_fraction) {
+    moment.reserved = infinity_mark;
     moment.microseconds = 0;
   }
   moment.second = uint8_t(take(6));

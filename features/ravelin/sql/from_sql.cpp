@@ -174,7 +174,7 @@ std::u16string syntax_from_sql(ObThis* s, db::Connection& connection, Text state
   const std::vector<std::u16string> key = writable_key(connection, statement, columns, table);
   if (!key.empty()) root.own_child(Kind::source).set(u"name", table);
   const std::vector<bool> generated = find_generated(connection, columns);
-  const bool long_integers = connection.capabilities().long_integers;
+  const bool long_integers = connection.capabilities().loose_types;
   for (auto column = columns.begin(); column != columns.end(); ++column) {
     const auto is_twin = [&](const db::Column& other) {
       return other.table == column->table && other.origin == column->origin && !column->origin.empty();

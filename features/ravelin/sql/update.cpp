@@ -1,6 +1,7 @@
 // Writes the changes of a store to the database, without overwriting what others have written there meanwhile. Also
 // fetches one row anew.
 #include <algorithm>
+#include <cmath>
 
 #include "features/ravelin/sql/link.h"
 #include "platform/db/driver.h"
@@ -21,7 +22,7 @@ struct Condition {
 
 // A real is written as the number that people see: 0.1, not 0.100000001.
 Value to_be_written(const Value& value, uint16_t type) {
-  if (type != type_real || is_null(value)) return value;
+  if (type != type_real || is_null(value) || !std::isfinite(std::get<double>(value))) return value;
   return parse_double(plain_text(value, type));
 }
 

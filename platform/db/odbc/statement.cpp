@@ -264,7 +264,9 @@ const Outcome& OdbcStatement::fetch(Direction direction) {
   if (!connection_) return closed_outcome();
   const Outcome& outcome = prepared_ ? read_row(direction) : read_kept_row(direction);
   for (size_t i = 0; outcome.ok() && i < columns_.size(); i++) {
-    const Type type = i < types_.size() ? types_[i] : columns_[i].type;
+    const bool is_bound = i < types_.size();
+    if (is_bound && types_[i] == Type::none) continue;
+    const Type type = is_bound ? types_[i] : columns_[i].type;
     if (!convert(row_[i], columns_[i], type, buffers_[i])) {
       return connection_->fail(code_conversion, conversion_message(columns_[i], type));
     }

@@ -45,14 +45,27 @@ const Outcome& SqliteConnection::table_columns(const TableName& table, std::vect
   return succeed(int64_t(columns.size()));
 }
 
-// In the order of their names, each of these types also suits the values of those before it.
+// In columns that are declared as dates, some programs keep a time, a time zone or seconds since 1970.
 Type SqliteConnection::type_of_values(const Column& column) {
-  if (!column.type_name.empty() && !same_name(column.type_name, u"any")) return column.type;
+  const bool is_untyped = column.type_name.empty() || same_name(column.type_name, u"any");
+  const bool is_moment = group_of(column.type) == Group::moment;
+  if (!is_untyped && !is_moment) return column.type;
   const std::u16string name = quote_name(column.origin);
+  const std::u16string table = table_text({column.table, column.owner});
   StatementPtr found;
-  execute(u"select max(typeof(" + name + u")) from " + table_text({column.table, column.owner}) + u" where " + name +
-              u" is not null",
-          {}, &found);
+  const auto has_any = [&](const std::u16string& from, const std::u16string& condition) {
+    execute(u"select 1 from " + from + u" where " + condition + u" limit 1", {}, &found);
+    return found && found->fetch().ok();
+  };
+  if (is_moment) {
+    const std::u16string first_rows = u"(select " + name + u" as x from " + table + u" limit 10000)";
+    const bool has_others =
+        has_any(first_rows, u"x is not null and (typeof(x) <> 'text' or datetime(x) is null or x glob '*:*[-+Zz]*')");
+    const bool has_time = !has_others && column.type == Type::date && has_any(table, u"length(" + name + u") > 10");
+    if (!has_others) return has_time ? Type::datetime : column.type;
+  }
+  // In the order of their names, each of these types also suits the values of those before it.
+  execute(u"select max(typeof(" + name + u")) from " + table + u" where " + name + u" is not null", {}, &found);
   if (!found || !found->fetch().ok() || is_null(found->row()[0])) return Type::text;
   const auto kind = std::get<std::u16string_view>(found->row()[0]);
   if (kind == u"blob") return Type::blob;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "platform/db/sqlite/moments.h"
 #include "platform/db/sqlite/sqlite.h"
 #include "platform/text/characters.h"
 #include "platform/text/text.h"
@@ -111,7 +112,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   capabilities_.returns_changes = true;
   capabilities_.renames_tables = true;
   capabilities_.fails_whole = false;
-  capabilities_.long_integers = true;
+  capabilities_.loose_types = true;
   capabilities_.read_only = sqlite3_db_readonly(database, "main") == 1;
   capabilities_.transactional_ddl = true;
   const bool scrolls = is_on(settings.dbparm, u"scroll");
@@ -384,10 +385,8 @@ int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bo
     const auto ownership = copy ? SQLITE_TRANSIENT : SQLITE_STATIC;
     return sqlite3_bind_blob64(handle, place, bytes->data(), bytes->size(), ownership);
   }
-  if (auto* moment = std::get_if<DateTime>(&value)) {
-    if (is_date_only(*moment)) moment->hour = DateTime::no_time;
-    char16_t written[32];
-    to_utf8({written, write_datetime(*moment, written)}, text);
+  if (const auto* moment = std::get_if<DateTime>(&value)) {
+    to_utf8(sqlite::moment_text(*moment), text);
   } else {
     to_utf8(std::get<std::u16string_view>(value), text);
     if (text.size() > 10'000) prepared.large = true;  // bytes

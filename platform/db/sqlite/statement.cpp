@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "platform/db/sqlite/moments.h"
 #include "platform/db/sqlite/sqlite.h"
 #include "platform/text/text.h"
 
@@ -165,14 +166,17 @@ const Outcome& SqliteStatement::deliver() {
     row_.pop_back();
   }
   for (size_t i = 0; i < columns_.size(); i++) {
-    const Type type = i < types_.size() ? types_[i] : columns_[i].type;
-    const bool is_datetime = type == Type::datetime && columns_[i].type == Type::datetime;
-    const auto* const text = is_datetime ? std::get_if<std::u16string_view>(&row_[i]) : nullptr;
-    const bool has_date_only = text && text->size() == 10;  // 2004-03-05
+    const bool is_bound = i < types_.size();
+    if (is_bound && types_[i] == Type::none) continue;
+    const Type type = is_bound ? types_[i] : columns_[i].type;
+    const bool keeps_time = type == Type::datetime || type == Type::time;
+    const auto* const text = keeps_time ? std::get_if<std::u16string_view>(&row_[i]) : nullptr;
+    const std::u16string_view spelling = text ? *text : std::u16string_view();
     if (!convert(row_[i], columns_[i], type, buffers_[i])) {
       return connection_->fail(code_conversion, conversion_message(columns_[i], type));
     }
-    if (has_date_only) std::get<DateTime>(row_[i]).reserved = date_only_mark;
+    auto* const moment = spelling.empty() ? nullptr : std::get_if<DateTime>(&row_[i]);
+    if (moment) moment->reserved = sqlite::spelling_mark(*moment, spelling);
   }
   return connection_->succeed(1);
 }

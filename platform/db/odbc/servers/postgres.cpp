@@ -29,8 +29,6 @@ const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::t
                                                {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
                                                {u"bool", SQL_BIT, Type::boolean, false, false}};
 
-std::u16string infinity_text(const DateTime& moment) { return moment.year > 0 ? u"infinity" : u"-infinity"; }
-
 class Postgres final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
@@ -73,7 +71,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (const auto* characters = std::get_if<std::u16string_view>(&value)) return postgres_literal(*characters);
     const std::u16string text = Connection::literal(value);
     if (const auto* moment = std::get_if<DateTime>(&value)) {
-      if (is_infinite(*moment)) return u"'" + infinity_text(*moment) + u"'::timestamp";
+      if (is_infinite(*moment)) return moment->year > 0 ? u"'infinity'::timestamp" : u"'-infinity'::timestamp";
       return text + word_for(*moment, u"::date", u"::time", u"::timestamp");
     }
     // The general form is X'..'.
@@ -278,8 +276,17 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return succeed();
   }
 
-  // The server itself knows best, so the table is dropped for a moment.
+  // The server itself knows best, so the table is dropped for a moment. But it says nothing of a partitioned table, or
+  // one from which this one inherits, that would lose the rows.
   const Outcome& check_drop(const TableName& table) override {
+    const std::u16string place = table_text(table);
+    const Value value = std::u16string_view(place);
+    StatementPtr found;
+    execute(u"select inhparent::regclass::text from pg_inherits where inhrelid = to_regclass(?)", {&value, 1}, &found);
+    if (!found) return outcome_;
+    if (found->fetch().ok())
+      return fail(code_refused, u"The table is a part of \"" + std::u16string(text_at(*found, 0)) + u"\"");
+    found = nullptr;
     if (!execute(u"SAVEPOINT kx_drop").ok()) return outcome_;
     const Outcome dropped = execute(u"DROP TABLE " + table_text(table));
     if (!execute(u"ROLLBACK TO kx_drop").ok() || !execute(u"RELEASE kx_drop").ok()) return outcome_;
@@ -397,8 +404,6 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     } else if (std::holds_alternative<Decimal>(value) || std::holds_alternative<DateTime>(value)) {
       Value written = value;
       convert(written, Type::text, slot.text);
-      const auto* moment = std::get_if<DateTime>(&value);
-      if (moment && is_infinite(*moment)) slot.text = infinity_text(*moment);
       to_utf8(slot.text, slot.encoded);
     } else {
       return slot.set(value, /*narrow=*/false);
