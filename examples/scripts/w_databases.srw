@@ -68,14 +68,6 @@ subroutine read_again ()
    commit;                                       // else the next retrieve gives the same rows
 end subroutine
 
-subroutine connect_again (ravelin rows)          // in front of the update in f_save
-   if sqlca.sqldbcode = -20003 or sqlca.dbhandle() = 0 then     // 0: the last connect has failed, too
-      disconnect;
-      connect;
-   end if
-   rows.settransobject(sqlca)                    // each window needs this, also when another one has connected again
-end subroutine
-
 type sle_password from singlelineedit within w_databases
    x = 32; y = 32; width = 900; height = 88; taborder = 10; password = true
 end type
