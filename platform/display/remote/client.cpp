@@ -263,10 +263,13 @@ class RemoteDisplay final : public Display {
 
 extern "C" kx::display::Display* kx_open_display(kx::display::EventSink sink) {
   using namespace kx::display;
-  kx::FileDescriptor socket = connect();
-  if (!socket) return nullptr;
-  auto caller = std::make_unique<Caller>(std::move(socket), std::move(sink));
-  return caller->open() ? new RemoteDisplay(std::move(caller)) : nullptr;
+  for (int tries = 0; tries < 2; ++tries) {  // a process that is just ending may still take the first connection
+    kx::FileDescriptor socket = connect();
+    if (!socket) break;
+    auto caller = std::make_unique<Caller>(std::move(socket), sink);
+    if (caller->open()) return new RemoteDisplay(std::move(caller));
+  }
+  return nullptr;
 }
 
 // Whether the other process has the libraries that a display needs.
