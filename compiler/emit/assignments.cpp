@@ -257,12 +257,18 @@ Expr& CodeWriter::without_calls(Expr& target) {
   return target.calls_out && has_subscripts ? *hold_objects(target) : target;
 }
 
-// If an unbounded array may have to make a structure for the place, the place with sure subscripts; else null.
+// If an unbounded array may have to make a structure for the place, the place with the subscripts that it has now; else
+// null. What can be wrong with these and the object in front is an error at once, not when something is stored there.
 Expr* CodeWriter::place_in_new_structure(Expr& place) {
   if (!structure_for(place)) return nullptr;
-  Expr& sure = without_calls(place);
-  check_subscripts(sure);
-  return &sure;
+  Expr* const sure = hold_objects(place);
+  Expr* part = sure;
+  for (; container_of(*part); part = const_cast<Expr*>(container_of(*part))) check_subscript(*part);
+  if (part->kind == Expr::member) {
+    if (push(*part, part->type) == Hold::temporary) code_.add(SM_FREE_NODE_N, 1);
+    code_.add(SM_POP);
+  }
+  return sure;
 }
 
 // Pushes the place of an item, a field or a variable. A field `notifies` if its object has to be told about changes.
