@@ -183,7 +183,7 @@ class Watch:
         if step[0] in ("write", "half", "paste", "compose"): self.begun = now.item
 
     def writes(self):
-        return self.step[0] in ("write", "half", "paste") or self.step[-1] in ("back", "delete", "ctrl+x")
+        return self.step[0] in ("write", "half", "paste") or self.step[-1] in ("back", "delete", "space", "ctrl+x")
 
     def follow_word(self, old, new):
         """The rest of a word whose text or place a timer has taken away is typed nowhere."""
