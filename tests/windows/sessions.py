@@ -292,6 +292,7 @@ KNOWN = [
      ("open of w[4]", 'show(3, "w_dialog", none)')],
     [("open of w[4]", "w[4].show()"), ("open of w[4]", "w[3].setfocus()"), ("go()", 'show(3, "w_dialog", none)'),
      ("go()", 'show(4, "w_main", none)'), ("turn_to(4)", "")],
+    [("close of w[3]", 'show(4, "w_popup", none)'), ("go()", 'show(3, "w_child", none)'), ('manage(w[1], "end")', "")],
 ]
 
 # A step is what the person does, or the event that is waited for, and the script that runs then. Each session keeps to a
