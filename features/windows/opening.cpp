@@ -228,7 +228,10 @@ void end_desktop_session(ObThis* s, bool logout) {
   std::erase_if(windows, [](const Ref<WindowRecord>& window) { return !window->top_level(); });
   for (const Ref<WindowRecord>& window : windows) {
     for (const Ref<WindowRecord>& owned : Windows::of(s).owned_by(*window)) run_close_events(*owned);
-    window->widget->send(WM_ENDSESSION, /*it_ends=*/1, logout);
+    // Sent as a message, it would also run the event `close` of windows that the events above have opened, which close
+    // below.
+    const Message end{.window = window->widget->handle(), .message = WM_ENDSESSION, .wparam = 1, .lparam = logout};
+    if (!window->widget->ended()) window->dispatch(end);
   }
   for (const Ref<WindowRecord>& window : windows) {
     window->deactivate_in_place();

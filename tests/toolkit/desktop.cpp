@@ -376,6 +376,24 @@ TEST_F(Toolkit, LateReportsOfTheFocusUndoNothing) {
   EXPECT_EQ(report(Input::focus_in, second, 2100), second);
 }
 
+// Some desktops would let the older one cover it, which waits for it.
+TEST_F(Toolkit, TheNewestDialogLiesAboveTheOthersOfItsOwner) {
+  add_frame();
+  const auto open_dialog = [&] {
+    const auto dialog = std::make_shared<Window>();
+    dialog->begin_top_level(Role::dialog, frame.get());
+    dialog->set_visible(true);
+    desktop().activate(*dialog);
+    return dialog;
+  };
+  const Ref<Window> older = open_dialog();
+  const Ref<Window> newer = open_dialog();
+  EXPECT_EQ(Inside::window_below(*newer), older);
+  EXPECT_EQ(Inside::window_below(*older), frame);
+  older->end();
+  EXPECT_EQ(Inside::window_below(*newer), frame);
+}
+
 // What a finger does becomes clicks, scrolling and drags of a mouse.
 TEST_F(Toolkit, TellsTapsFromSwipesAndHolding) {
   frame = add<Window>(nullptr, {0, 0, 300, 200});

@@ -98,6 +98,7 @@ function boolean shuts_menu ()
 end function
 
 // The person presses a button of the active window, waits, or works in another program. Meanwhile a script runs.
+subroutine tab (); if isvalid(active) then active.on_button = false; press("tab"); end subroutine
 subroutine go (); if isvalid(active) and not shuts_menu() then click(active.go); end subroutine
 subroutine let_pass (long step); scripts.step = step; scripts.start(0.1); wait(200); end subroutine
 subroutine leave (long step); if isvalid(active) then manage(active, "leave"); let_pass(step); end subroutine
@@ -280,7 +281,7 @@ EVENTS = ["open", "open", "activate", "deactivate", "losefocus", "getfocus", "re
 MODALS = ["ask()"] * 8 + ["show_menu()", "choose_file()", "choose_color()", "pause()"] * 3 + ["halt close"]
 CHANGES = """hide() show() enabled=false enabled=true bringtotop=true setfocus() pages.page.two.setfocus() refuses=true
     move(500,500) setposition(totop) windowstate=minimized windowstate=maximized windowstate=normal""".split()
-ACTIONS = ["turn_to(K)"] * 7 + ['press("escape")', 'press("tab")', 'press("enter")', "if isvalid(active) then click(active.list)"] + [
+ACTIONS = ["turn_to(K)"] * 7 + ['press("escape")', "tab()", 'press("enter")', "if isvalid(active) then click(active.list)"] + [
     f'if isvalid(w[K]) then manage(w[K], "{action}")' for action in ("close", "minimize", "restore", "end")]
 
 # Sessions that have gone wrong before, as none of the random ones does so soon.
@@ -292,6 +293,7 @@ KNOWN = [
      ("open of w[4]", 'show(3, "w_dialog", none)')],
     [("open of w[4]", "w[4].show()"), ("open of w[4]", "w[3].setfocus()"), ("go()", 'show(3, "w_dialog", none)'),
      ("go()", 'show(4, "w_main", none)'), ("turn_to(4)", "")],
+    [("close of w[3]", 'show(4, "w_popup", none)'), ("go()", 'show(3, "w_child", none)'), ('manage(w[1], "end")', "")],
 ]
 
 # A step is what the person does, or the event that is waited for, and the script that runs then. Each session keeps to a

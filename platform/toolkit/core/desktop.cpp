@@ -132,9 +132,9 @@ bool Desktop::has_user() const {
 
 // ---- Who waits for whom
 //
-// A window gets a number, its turn, when it is first active, or when its opening is over. A dialog gets another one
-// whenever it becomes active again. All windows wait for the dialog with the highest turn, except those that belong to
-// it, and those that have come up since. So there is always one that waits for nobody.
+// A window gets a number, its turn, when it comes up: when it is first active, or when its opening is over. A dialog
+// gets another one whenever it becomes active again. All windows wait for the dialog with the highest turn, except
+// those that belong to it, and those that have come up since. So there is always one that waits for nobody.
 
 bool Inside::waits(const Widget& w) {
   if (!w.began_) return false;  // a control or a popup
