@@ -2,11 +2,13 @@
 
 #include <atomic>
 #include <cerrno>
+#include <thread>
 
 namespace kx {
 namespace {
 
 std::atomic<EndSignals*> newest = nullptr;
+std::atomic<int> raising = 0;  // how many threads are in raise(), and may use `newest`
 std::atomic<bool> has_come = false;
 std::atomic<std::chrono::steady_clock::time_point> last;
 std::atomic<bool> others_ask = false;
@@ -37,6 +39,7 @@ EndSignals::EndSignals(std::initializer_list<int> signals) : outer_(newest) {
 EndSignals::~EndSignals() {
   for (const auto& [signal, before] : before_) ::sigaction(signal, &before, nullptr);
   newest = outer_;
+  while (raising) std::this_thread::yield();
   if (!outer_) has_come = false;
   ::sem_destroy(&wake_);
 }
@@ -51,7 +54,9 @@ void EndSignals::raise(bool asks_windows) {
   last = std::chrono::steady_clock::now();
   others_ask = asks_windows;
   has_come = true;
+  ++raising;
   if (EndSignals* const one = newest) one->stop_waiting();
+  --raising;
 }
 
 std::chrono::steady_clock::time_point EndSignals::came_at() { return last; }

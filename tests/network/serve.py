@@ -481,12 +481,22 @@ ENDS = """
 -- shop.sra --
 global type shop from application
 end type
+event open
+   sharedobjectregister("n_desk", "desk")
+end event
 event connectionbegin
    if userid = "eve" then return noconnectprivilege
+   if userid = "late" then
+      messagebox("", "late begins")
+      while not fileexists("asked")
+      end while
+   end if
    return connectprivilege
 end event
 event connectionend
-   messagebox("", userid + " has gone")
+   n_desk desk
+   sharedobjectget("desk", desk)
+   if desk.size(userid) = len(userid) then messagebox("", userid + " has gone")
 end event
 -- n_desk.sru --
 global type n_desk from nonvisualobject
@@ -517,7 +527,8 @@ end function
 
 
 def every_end_has_its_event():
-    """Also that of a client whose function has halted its session, and of a page that asks for nothing there is."""
+    """Also that of a client whose function has halted its session, of a page that asks for nothing there is, and of who logs in
+    while the server ends."""
     Path("ends.kxs").write_text(ENDS)
     with Server(kx, "ends.kxs", "MaxMessage=100000") as server:
         ann, bob = Peer(server.port), Peer(server.port)
@@ -534,12 +545,14 @@ def every_end_has_its_event():
         bob.login("bob")
         body = struct.pack(">I", bob.create("n_desk")) + text("ask") + text("") + b"\0\1" + string("asked")
         bob.send(INVOKE, text(QUEUE) + body)
-        server.await_lines("asks")
+        late = Peer(server.port)
+        late.send(CREATE_SESSION, b"".join(map(text, (QUEUE, "", "", "late", "", ""))) + struct.pack(">I", 1))
+        server.await_lines("asks", "late begins")
         server.process.terminate()
         time.sleep(0.5)
         Path("asked").touch()
         assert bob.receive()[3].value() == "done"
-    assert server.status == 0 and "inside has gone" in server.lines, server.lines
+    assert server.status == 0 and {"inside has gone", "late has gone"} <= set(server.lines), server.lines
     assert [line.split()[0] for line in server.log] == ["ann,", "eve,"], server.log
 
 

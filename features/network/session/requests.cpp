@@ -75,20 +75,18 @@ void raise_connection_error(ObThis* s, const SmiError& error) {
   rt_error_using_struct(s, e);
 }
 
-// ---- The queued request. The service counts the requests that aren't finished, and the posted calls among them.
+// ---- The queued request.
 
 DKX_SessionRequest::DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION> connection,
                                        std::shared_ptr<DKX_SESSION_SERVICE> service, DKX_Request kind,
                                        MessagePtr message, const SMIMSG_READER& reader)
     : ObOutsideRequest(connection.get()), connection_(std::move(connection)), service_(std::move(service)), kind_(kind),
       message_(std::move(message)), reader_(reader) {
-  ++service_->pending_;
   if (kind_ == invoke_async) ++service_->posts_;
 }
 
 DKX_SessionRequest::~DKX_SessionRequest() {
   if (kind_ == invoke_async) --service_->posts_;
-  --service_->pending_;
 }
 
 // Whether the client's session had ended before this request's turn. The client hears that such a request hasn't run.
@@ -125,6 +123,10 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
     }
     default: serve_call(s, service_, kind_, sequence(), reader_);
   }
+  // The session ends if the script has halted it. Behind this request its queue takes no answers any more, which the
+  // event may need.
+  const bool has_halted = s->engine.halt_flag() && !s->links->broken_off && !nesting_level(s);
+  if (connection_->listener && has_halted) (void)state_of<ServedClient>(s).leave(s);
 
   // When no other posted call waits, the objects that the peer has given back aren't needed any more. They are taken
   // from its exports, and then the session lets go of those that no other peer has.

@@ -29,6 +29,7 @@ class DKX_SessionRequest final : public ObOutsideRequest {
 
   const std::shared_ptr<SMI_CONNECTION> connection_;
   const std::shared_ptr<DKX_SESSION_SERVICE> service_;
+  const DKX_SESSION_SERVICE::Work work_{*service_};
   const DKX_Request kind_;
   const MessagePtr message_;
   SMIMSG_READER reader_;

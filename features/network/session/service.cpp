@@ -187,6 +187,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
   };
   report(SMI_TRACE::smi_calls, smi_begins, /*code=*/0);
 
+  const Work login(*this);  // a server that ends doesn't close the connection before the session can end in order
   std::shared_ptr<ObSession> made;
   const bool may_begin = !in.failed() && !session() && connection_.listener;
   if (may_begin) {
@@ -206,6 +207,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
         std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), create_session, message, in);
     request->id = parse_guid(queue_id).value_or(CallId());
     if (made->addRequest(request) < 0) made = nullptr;
+    else if (forced_) queueEnd(/*requester=*/{});  // the server has begun to end before there was a session
   }
 
   if (may_begin && !made) connection_.turnAway();  // gives the place back

@@ -67,9 +67,16 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void closeConnection() {
     if (!serves_web_) connection_.close();
   }
-  // Counts requests of web servers, which are no DKX_SessionRequest. `change` is 1 when a request begins, and -1 when
-  // it ends.
-  void countWork(int change) { pending_ += uint32_t(change); }
+  // Each request has one of these until it has ended: so long the connection isn't idle.
+  class Work {
+   public:
+    explicit Work(DKX_SESSION_SERVICE& service) : service_(service) { ++service_.pending_; }
+    ~Work() { --service_.pending_; }
+    Work(const Work&) = delete;
+
+   private:
+    DKX_SESSION_SERVICE& service_;
+  };
 
   // ---- For a client's session that waits for a reply. Meanwhile its own thread can read the connection.
 

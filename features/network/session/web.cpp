@@ -130,10 +130,7 @@ class WebRequest final : public ObRequest {
  public:
   WebRequest(std::shared_ptr<SMI_CONNECTION> connection, const MessagePtr& message)
       : connection_(std::move(connection)), service_(session_service(*connection_).shared_from_this()),
-        answered_(message->getSequenceNumber()) {
-    service_->countWork(1);  // the connection isn't idle until this request has ended
-  }
-  ~WebRequest() override { service_->countWork(-1); }
+        answered_(message->getSequenceNumber()) {}
 
   SmiError read(SMIMSG_READER&);
   int32_t execute(ObThis*) override;
@@ -161,6 +158,7 @@ class WebRequest final : public ObRequest {
 
   const std::shared_ptr<SMI_CONNECTION> connection_;
   const std::shared_ptr<DKX_SESSION_SERVICE> service_;
+  const DKX_SESSION_SERVICE::Work work_{*service_};
   const uint32_t answered_;  // the request's sequence number, which all answers repeat
   std::u16string class_;
   std::u16string method_;

@@ -189,8 +189,9 @@ void SMI_LISTENER::closeAllConnections() {
   stopAccepting();
   for (const auto& connection : connections()) {
     trace->traceMessage(SMI_TRACE::smi_calls, line_closing, listener_id, connection->id);
-    if (connection->isAdmitted()) connection->forceDisconnect();
-    else connection->close();
+    const bool is_stranger = !connection->isAdmitted() && connection->isIdle();  // who hasn't begun to log in
+    if (is_stranger) connection->close();
+    else connection->forceDisconnect();
   }
   std::unique_lock lock(mutex_);
   const bool all_gone = changed_.wait_for(lock, time_to_end, [this] { return connections_.empty(); });
