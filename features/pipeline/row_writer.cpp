@@ -103,7 +103,8 @@ void RowWriter::add_blob(const Definition& d, const Blob& blob, const Place& pla
       {.in_sql = place.column_in_sql(destination, blob.destination), .type = db::Type::blob, .nullable = true});
 }
 
-void RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_row) {
+// False when the source has no row with that key, as when somebody has deleted it meanwhile.
+bool RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_row) {
   std::u16string condition;
   std::vector<db::Value> values;
   for (const auto& [place, name, is_equal] : blob.key) {
@@ -116,8 +117,12 @@ void RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_r
   }
   db::StatementPtr found;
   throw_if_failed(Side::source, execute(source, blob.select + condition, values, &found));
-  blob.value = {};
-  if (found && throw_if_failed(Side::source, found->fetch()).ok()) blob.value = found->row()[0];
+  if (!found || !throw_if_failed(Side::source, found->fetch()).ok()) {
+    refusal_ = u"The source has no row with this key, from which a blob is to be read";
+    return false;
+  }
+  blob.value = found->row()[0];
+  return true;
 }
 
 // ---- Values
@@ -265,7 +270,7 @@ bool RowWriter::write(db::Connection* source, db::Connection& destination, Row s
     if (!fit(destination, i, values_[i], buffers_[i])) return false;
   }
   for (BlobSource& blob : blobs_) {
-    read_blob(*source, blob, source_row);
+    if (!read_blob(*source, blob, source_row)) return false;
     values_.push_back(blob.value.get());
   }
   bool found = false;

@@ -59,7 +59,7 @@ class RowWriter {
   };
 
   void add_blob(const Definition&, const Blob&, const Place&, db::Connection& source, db::Connection& destination);
-  void read_blob(db::Connection& source, BlobSource&, Row source_row);
+  bool read_blob(db::Connection& source, BlobSource&, Row source_row);
   bool fit(db::Connection& destination, size_t target, db::Value&, std::u16string& buffer);
   Statement insert_for(Row values) const;  // without values: for any row
   Statement find_for(Row values) const;    // the UPDATE, or a SELECT when there is nothing to set

@@ -153,7 +153,9 @@ bool is_untyped(const db::Column& column) {
 // Numbers, texts and dates don't take each other's place. Blobs are no columns of the source's statement: each is
 // read by itself, by the key of its row.
 bool can_fetch(const db::Column& found, Type defined) {
-  if (defined == none || defined == blob || found.type == blob) return false;
+  if (defined == none || defined == blob) return false;
+  if (is_untyped(found)) return true;
+  if (found.type == blob) return false;
   const bool is_guessed = found.type_name.empty();      // the column is calculated, and the first row told its type
   if (is_guessed || defined == timestamp) return true;  // a timestamp is fetched as a text, which suits any value
   const db::Group given = db::group_of(found.type);

@@ -280,6 +280,14 @@ bool convert(Value& value, Type type, std::u16string& buffer) {
 }
 
 bool convert(Value& value, const Column& column, Type type, std::u16string& buffer) {
+  // A text that stands in a column of blobs has its own bytes there.
+  if (type == Type::blob && column.type == Type::blob && std::holds_alternative<u16string_view>(value)) {
+    const std::string bytes = to_utf8(std::get<u16string_view>(value));
+    buffer.resize((bytes.size() + 1) / 2);  // in units of two bytes
+    std::memcpy(buffer.data(), bytes.data(), bytes.size());
+    value = Bytes(reinterpret_cast<const uint8_t*>(buffer.data()), bytes.size());
+    return true;
+  }
   if (group_of(type) != Group::whole) return convert(value, type, buffer);
   // Some databases give a floating number as a text, or keep one in a column of whole numbers.
   const Group group = group_of(column.type);

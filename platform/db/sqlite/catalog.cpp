@@ -45,11 +45,13 @@ const Outcome& SqliteConnection::table_columns(const TableName& table, std::vect
   return succeed(int64_t(columns.size()));
 }
 
-// In columns that are declared as dates, some programs keep a time, a time zone or seconds since 1970.
+// In columns that are declared as dates, some programs keep a time, a time zone or seconds since 1970, and in those of
+// blobs only texts.
 Type SqliteConnection::type_of_values(const Column& column) {
   const bool is_untyped = column.type_name.empty() || same_name(column.type_name, u"any");
   const bool is_moment = group_of(column.type) == Group::moment;
-  if (!is_untyped && !is_moment) return column.type;
+  const bool is_blob = column.type == Type::blob && !is_untyped;
+  if (!is_untyped && !is_moment && !is_blob) return column.type;
   const std::u16string name = quote_name(column.origin);
   const std::u16string table = table_text({column.table, column.owner});
   StatementPtr found;
@@ -57,8 +59,12 @@ Type SqliteConnection::type_of_values(const Column& column) {
     execute(u"select 1 from " + from + u" where " + condition + u" limit 1", {}, &found);
     return found && found->fetch().ok();
   };
+  const std::u16string first_rows = u"(select " + name + u" as x from " + table + u" limit 10000)";
+  if (is_blob) {
+    const bool has_texts = has_any(first_rows, u"typeof(x) = 'text'");
+    return has_texts && !has_any(table, u"typeof(" + name + u") not in ('text', 'null')") ? Type::text : Type::blob;
+  }
   if (is_moment) {
-    const std::u16string first_rows = u"(select " + name + u" as x from " + table + u" limit 10000)";
     const bool has_others =
         has_any(first_rows, u"x is not null and (typeof(x) <> 'text' or datetime(x) is null or x glob '*:*[-+Zz]*')");
     const bool has_time = !has_others && column.type == Type::date && has_any(table, u"length(" + name + u") > 10");

@@ -169,8 +169,9 @@ const Outcome& SqliteStatement::deliver() {
     const bool is_bound = i < types_.size();
     if (is_bound && types_[i] == Type::none) continue;
     const Type type = is_bound ? types_[i] : columns_[i].type;
-    const bool keeps_time = type == Type::datetime || type == Type::time;
-    const auto* const text = keeps_time ? std::get_if<std::u16string_view>(&row_[i]) : nullptr;
+    const bool is_moment =
+        group_of(columns_[i].type) == Group::moment && (type == Type::datetime || type == Type::time);
+    const auto* const text = is_moment ? std::get_if<std::u16string_view>(&row_[i]) : nullptr;
     const std::u16string_view spelling = text ? *text : std::u16string_view();
     if (!convert(row_[i], columns_[i], type, buffers_[i])) {
       return connection_->fail(code_conversion, conversion_message(columns_[i], type));
