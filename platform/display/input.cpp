@@ -350,6 +350,7 @@ bool worked_by_mouse() { return mouse_was_last; }
 bool pointed_by_finger() { return finger_pressed; }
 GdkEvent* held_press() { return press; }
 void forget_press() { g_clear_pointer(&press, gdk_event_free); }
+void forget_finger() { finger = nullptr; }
 
 void drag_by_pointer(Window& w, Edge edge) {
   // In the order of Edge, without its `none`.
