@@ -162,6 +162,7 @@ Event key_event(const GdkEventKey&);  // as the application gets it
 void drag_by_pointer(Window&, Edge);  // the window follows the held button or, with an edge, is resized by it
 GdkEvent* held_press();               // of the button that is down; null when none is
 void forget_press();                  // the desktop has taken the pointer, and will not tell when the button comes up
+void forget_finger();                 // from now on the desktop makes a mouse of the one that is down
 bool worked_by_mouse();               // no key and no finger came after its last press
 bool pointed_by_finger();             // and not by a mouse, since then
 

@@ -1,5 +1,7 @@
-// What the desktop says of colours and of the size of texts, also when the user changes it.
+// What the desktop says of colours, of the size of texts, of double clicks and of the caret, also when the user changes
+// it.
 #include <algorithm>
+#include <fstream>
 
 #include "platform/display/inside.h"
 
@@ -29,6 +31,41 @@ void follow_color_scheme() {
   g_autofree char* scheme = g_settings_get_string(interface, "color-scheme");
   if (g_str_equal(scheme, "default")) return gtk_settings_reset_property(gtk_settings_get_default(), dark_setting);
   g_object_set(gtk_settings_get_default(), dark_setting, g_str_equal(scheme, "prefer-dark"), nullptr);
+}
+
+// KDE tells GTK neither how long a double click may take nor that the caret is to stand still.
+void follow_kde(GFile* file) {
+  std::ifstream lines(g_file_peek_path(file));
+  int double_click_time = 0;
+  bool caret_blinks = true;
+  std::string group;
+  for (std::string line; std::getline(lines, line);) {
+    if (line.starts_with('[')) group = line;
+    if (group != "[KDE]") continue;
+    const size_t equals = line.find('=');
+    const std::string name =
+        line.substr(0, std::min(equals, line.find('[')));  // marks may follow, as in NAME[$i]=VALUE
+    const int value = equals == std::string::npos ? 0 : std::atoi(line.c_str() + equals + 1);
+    if (name == "DoubleClickInterval") double_click_time = value;
+    if (name == "CursorBlinkRate") caret_blinks = value > 0;
+  }
+  GtkSettings* const settings = gtk_settings_get_default();
+  if (double_click_time > 0) g_object_set(settings, "gtk-double-click-time", double_click_time, nullptr);
+  else gtk_settings_reset_property(settings, "gtk-double-click-time");
+  if (!caret_blinks) g_object_set(settings, "gtk-cursor-blink", false, nullptr);
+  else gtk_settings_reset_property(settings, "gtk-cursor-blink");
+}
+
+void listen_to_kde() {
+  const char* const desktop = g_getenv("XDG_CURRENT_DESKTOP");
+  if (!desktop || !g_strrstr(desktop, "KDE")) return;
+  GFile* const file = g_file_new_build_filename(g_get_user_config_dir(), "kdeglobals", nullptr);
+  follow_kde(file);
+  GFileMonitor* const monitor = g_file_monitor_file(file, G_FILE_MONITOR_NONE, nullptr, nullptr);
+  const auto changed = [](GFileMonitor*, GFile* changed_file, GFile*, GFileMonitorEvent, void*) {
+    follow_kde(changed_file);
+  };
+  if (monitor) g_signal_connect(monitor, "changed", G_CALLBACK(+changed), nullptr);
 }
 
 }  // namespace
@@ -70,11 +107,12 @@ double read_text_size() {
 }
 
 void listen_to_settings(void (*changed)()) {
-  follow_color_scheme();
   GtkSettings* const settings = gtk_settings_get_default();
   for (const char* signal : {"notify::gtk-theme-name", "notify::gtk-application-prefer-dark-theme",
                              "notify::gtk-xft-dpi", "notify::gtk-double-click-time", "notify::gtk-cursor-blink"})
     g_signal_connect(settings, signal, G_CALLBACK(changed), nullptr);
+  follow_color_scheme();
+  listen_to_kde();
   if (desktop_interface())
     g_signal_connect(desktop_interface(), "changed::color-scheme", G_CALLBACK(follow_color_scheme), nullptr);
 }

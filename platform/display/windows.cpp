@@ -250,6 +250,7 @@ void map_popup(Window& w) {
   if (may_hold && seat() && w.spec.role == Role::menu)
     gdk_seat_grab(seat(), gtk_widget_get_window(owner->top), GdkSeatCapabilities(held), true, nullptr, nullptr, nullptr,
                   nullptr);
+  if (is_on_x11()) forget_finger();
   gtk_widget_show(w.top);
 }
 

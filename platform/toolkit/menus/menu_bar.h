@@ -1,12 +1,13 @@
 // The menu bar of a window. It wraps into more rows when the window is narrow, and posts the command that is chosen to
 // its window.
 #pragma once
+#include "platform/toolkit/fingers.h"
 #include "platform/toolkit/frames/window.h"
 #include "platform/toolkit/menus/tracker.h"
 
 namespace kx::ui {
 
-class MenuBar final : public MenuWidget<MenuStrip> {
+class MenuBar final : public MenuWidget<MenuStrip>, public FollowsFinger {
  public:
   void set_menu(Ref<MenuItem>);  // closes an open menu first
 
