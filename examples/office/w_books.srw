@@ -5,6 +5,7 @@ end type
 
 event open
    string look, filter = rows.describe("ravelin.filter")
+   super.event open()
    if registryget("HKEY_CURRENT_USER\Software\Shop\columns", title + " v1", look) = 1 then rows.create(look)
    rows.setfilter(filter)                           // not what somebody searched for yesterday
    rows.settransobject(sqlca)
@@ -13,6 +14,7 @@ event open
 end event
 
 event close
+   super.event close()
    registryset("HKEY_CURRENT_USER\Software\Shop\columns", title + " v1", rows.describe("ravelin.definition"))
 end event
 

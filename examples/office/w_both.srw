@@ -3,6 +3,7 @@ global type w_both from w_sheet
 end type
 
 event open
+   super.event open()
    orders.settransobject(sqlca)
    customers.settransobject(sqlca)
    customers.retrieve()                             // its first row becomes the current one

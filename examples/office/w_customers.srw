@@ -3,6 +3,7 @@ global type w_customers from w_sheet
 end type
 
 event open
+   super.event open()
    rows.settransobject(sqlca)
    rows.retrieve()
    commit;
