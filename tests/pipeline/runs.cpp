@@ -462,6 +462,10 @@ TEST_P(Pipeline, DoesNotEmptyTheTableOfItsBlobs) {
       " BLOB(source_table=copy,keylist=id,SOURCE_COLUMN(type=blob,name=photo) DESTINATION_COLUMN(type=blob,name=photo))";
   EXPECT_EQ(start(text("type=refresh", "\"select id, name from copy\"") + blob), "-17 0/0/0");
   EXPECT_EQ(all(u"select id from copy where photo is not null"), "1");
+  // Nor does a row arrive without its blob.
+  const std::string other_ids = "\"select id + 1 as id, name from copy\"";
+  run(u"create table other as select * from copy where id < 1");
+  EXPECT_EQ(start(text("type=append", other_ids, item_columns, "other") + blob), "0 1/0/1");
 }
 
 TEST_P(Pipeline, ReadsAProcedureAndRefusesAReadOnlyDestination) {
