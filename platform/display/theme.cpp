@@ -43,8 +43,7 @@ void follow_kde(GFile* file) {
     if (line.starts_with('[')) group = line;
     if (group != "[KDE]") continue;
     const size_t equals = line.find('=');
-    const std::string name =
-        line.substr(0, std::min(equals, line.find('[')));  // marks may follow, as in NAME[$i]=VALUE
+    const std::string name = line.substr(0, std::min(equals, line.find('[')));  // as in NAME[$i]=VALUE
     const int value = equals == std::string::npos ? 0 : std::atoi(line.c_str() + equals + 1);
     if (name == "DoubleClickInterval") double_click_time = value;
     if (name == "CursorBlinkRate") caret_blinks = value > 0;

@@ -247,10 +247,11 @@ void map_popup(Window& w) {
   // sends what a mouse would have done, and to the right window.
   int held = GDK_SEAT_CAPABILITY_ALL_POINTING;
   if (is_on_x11()) held &= ~GDK_SEAT_CAPABILITY_TOUCH;
-  if (may_hold && seat() && w.spec.role == Role::menu)
+  if (may_hold && seat() && w.spec.role == Role::menu) {
     gdk_seat_grab(seat(), gtk_widget_get_window(owner->top), GdkSeatCapabilities(held), true, nullptr, nullptr, nullptr,
                   nullptr);
-  if (is_on_x11()) forget_finger();
+    if (is_on_x11()) forget_finger();
+  }
   gtk_widget_show(w.top);
 }
 
