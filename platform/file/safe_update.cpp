@@ -373,11 +373,23 @@ void FileReplacement::take_new_name() {
   if (::link(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);  // a file system without that flag
 }
 
+void replace_or_make(const std::string& path, const std::function<void(FileReplacement&)>& write) {
+  while (true) {
+    FileDescriptor old;
+    if (std::filesystem::exists(path)) old = open_locked(path, O_RDWR);
+    try {
+      FileReplacement file(path, old.get());
+      write(file);
+      return file.commit();
+    } catch (const std::system_error& error) {
+      const bool was_made_meanwhile = error.code() == std::errc::file_exists && std::filesystem::exists(path);
+      if (!was_made_meanwhile) throw;
+    }
+  }
+}
+
 bool replace_file(const std::string& path, std::string_view bytes) try {
-  FileDescriptor old;
-  if (std::filesystem::exists(path)) old = open_locked(path, O_RDWR);
-  FileReplacement file(path, old.get());
-  file.commit(bytes);
+  replace_or_make(path, [&](FileReplacement& file) { write_at(file.fd(), std::as_bytes(std::span(bytes)), 0); });
   return true;
 } catch (const std::system_error&) {
   return false;

@@ -2,6 +2,7 @@
 // the old one's place whole or not at all. What fails throws a std::system_error.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -69,7 +70,10 @@ class FileReplacement {
   FileDescriptor file_;  // the new version, unless others make it
 };
 
-// Writes a new version, or a new file. False: it couldn't be done, and an old version stays as it was.
+// Replaces the file by a new version, which `write` fills, or makes the file. If somebody else makes it meanwhile,
+// `write` is called once more, for a version that replaces that one.
+void replace_or_make(const std::string& path, const std::function<void(FileReplacement&)>& write);
+// The same with these bytes. False: it couldn't be done, and an old version stays as it was.
 bool replace_file(const std::string& path, std::string_view bytes);
 
 }  // namespace kx

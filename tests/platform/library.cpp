@@ -234,6 +234,19 @@ TEST_F(LibraryTest, DraftsAreTheirWritersOwnAndGoWithThem) {
   EXPECT_EQ(left(), 0);
 }
 
+TEST_F(LibraryTest, TwoWhoMakeOneFileBothSucceed) {
+  const std::string file = folder + "/export.csv";
+  int times = 0;
+  replace_or_make(file, [&](FileReplacement& version) {
+    if (++times == 1) ASSERT_TRUE(replace_file(file, "another program's"));
+    write_at(version.fd(), bytes("ours"), 0);
+  });
+  EXPECT_EQ(read_whole_file(file), "ours");
+  EXPECT_EQ(times, 2);
+  ASSERT_EQ(symlink("nowhere", (folder + "/link").c_str()), 0);
+  EXPECT_FALSE(replace_file(folder + "/link", "x"));
+}
+
 TEST_F(LibraryTest, WhoMayWriteAFileNeedNotWriteItsFolder) {
   const std::string file = folder + "/till.ini";
   ASSERT_TRUE(replace_file(file, std::string(5000, 'a')));

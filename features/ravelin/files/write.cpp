@@ -19,15 +19,13 @@ void replace_file(const std::string& path, const std::function<void(const ByteSi
   std::error_code ignored;
   const bool exists = std::filesystem::exists(path, ignored);
   if (exists && !std::filesystem::is_regular_file(path, ignored)) throw_file_problem(u"%s is no file", path);
-  FileDescriptor old;
-  if (exists) old = open_locked(path, O_RDWR);
-  FileReplacement draft(path, old.get());
-  uint64_t size = 0;
-  write([&](std::string_view bytes) {
-    write_at(draft.fd(), std::as_bytes(std::span(bytes)), size);
-    size += bytes.size();
+  replace_or_make(path, [&](FileReplacement& draft) {
+    uint64_t size = 0;
+    write([&](std::string_view bytes) {
+      write_at(draft.fd(), std::as_bytes(std::span(bytes)), size);
+      size += bytes.size();
+    });
   });
-  draft.commit();
 } catch (const std::system_error& error) {
   throw_file_problem(u"%s can't be written: %s", path, error.code().message());
 }
