@@ -117,6 +117,9 @@ bool RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_r
   }
   db::StatementPtr found;
   throw_if_failed(Side::source, execute(source, blob.select + condition, values, &found));
+  // A column of blobs may also have a text there, which stays one.
+  const bool stays_as_it_is = keeps_spellings_ && source.capabilities().loose_types;
+  if (found && stays_as_it_is) found->bind({{db::Type::none}});
   if (!found || !throw_if_failed(Side::source, found->fetch()).ok()) {
     refusal_ = u"The source has no row with this key, from which a blob is to be read";
     return false;

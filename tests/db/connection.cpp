@@ -493,6 +493,17 @@ TEST_P(Embedded, MakesAFileOnlyWhenAsked) {
   std::filesystem::remove(narrow(settings.database));
 }
 
+// As texts, these would be stored as the number 12 and the text "inf".
+TEST_P(Embedded, MakesNoTextOfWhatWouldComeBackAsAnother) {
+  run(u"create table reading (n integer, x real)");
+  run(u"insert into reading values (x'3132', 9e999)");
+  for (const char16_t* column : {u"n", u"x"}) {
+    const auto found = query(u"select " + std::u16string(column) + u" from reading");
+    found->bind(std::array{Type::text});
+    EXPECT_EQ(found->fetch().status, -1) << narrow(column);
+  }
+}
+
 // When the database gives up a whole transaction, the rest of it isn't committed bit by bit.
 TEST_P(AnySqlite, LosesATransactionAsAWhole) {
   fill(1);

@@ -330,19 +330,22 @@ TEST_P(Pipeline, CopiesAllDigitsOrNone) {
   }
 }
 
-// Dates are texts there, in any spelling, and a column without a type holds everything.
+// Dates are texts there, in any spelling, and a column without a type holds everything, as one of blobs can.
 TEST_P(Pipeline, CopiesWhatSqliteHoldsAsItIs) {
   if (!is("sqlite")) return;
-  const std::u16string columns = u" (id integer primary key, at datetime, day date, clock time, x)";
+  const std::u16string columns = u" (id integer primary key, at datetime, day date, clock time, x, photo blob)";
   run(u"create table visit" + columns);
-  run(u"insert into visit values (1, '2024-02-29T10:15', '2024-02-29T00:00', '10:15', 5), (2, '2024-02-29', "
-      u"'2024-02-29', '10:15:30.25', '5'), (3, '2024-02-29T10:15:00Z', null, '10:15:30', x'00ff41')");
+  run(u"insert into visit values (1, '2024-02-29T10:15', '2024-02-29T00:00', '10:15', 5, 'Gr\u00F6\u00DFe'), "
+      u"(2, '2024-02-29', '2024-02-29', '10:15:30.25', '5', 7), "
+      u"(3, '2024-02-29T10:15:00Z', null, '10:15:30', x'00ff41', x'00ff')");
   run(u"create table copy" + columns);
-  const std::string visits = text("type=append", "\"select * from visit\"",
+  const std::string visits = text("type=append", "\"select id, at, day, clock, x from visit\"",
                                   "COLUMN(type=long,name=id) COLUMN(type=datetime,name=at) COLUMN(type=date,name=day) "
-                                  "COLUMN(type=time,name=clock) COLUMN(type=varchar,name=x))");
+                                  "COLUMN(type=time,name=clock) COLUMN(type=varchar,name=x))") +
+                             " BLOB(source_table=visit,keylist=id,SOURCE_COLUMN(type=blob,name=photo) "
+                             "DESTINATION_COLUMN(type=blob,name=photo))";
   EXPECT_EQ(start(visits), "0 3/3/0") << record_.message;
-  const std::u16string all_texts = u"select id, quote(at), quote(day), quote(clock), quote(x) from ";
+  const std::u16string all_texts = u"select id, quote(at), quote(day), quote(clock), quote(x), quote(photo) from ";
   EXPECT_EQ(all(all_texts + u"copy order by id"), all(all_texts + u"visit order by id"));
 }
 

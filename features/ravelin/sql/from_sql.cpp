@@ -122,6 +122,7 @@ void add_result_column(Block& root, const db::Column& column, std::span<const st
   ColumnType type = column_type(column.type);
   if (long_integers && column.type == db::Type::integer) type = ColumnType::bigint;
   Block& block = add_column(root, column.name, type);
+  if (!column.origin.empty() && column.origin != block.name()) block.set(u"origin", column.origin);
   if (!written) return block.set(u"write", u"no");
   const bool is_decimal = type == ColumnType::decimal;
   const bool has_size = is_decimal || type == ColumnType::char_ || type == ColumnType::varchar;
@@ -132,7 +133,6 @@ void add_result_column(Block& root, const db::Column& column, std::span<const st
   }
   if (std::ranges::any_of(key, [&](Text part) { return same_name(part, column.origin); })) block.set(u"key", u"yes");
   if (!column.nullable) block.set(u"nulls_allowed", u"no");
-  if (!column.origin.empty() && column.origin != block.name()) block.set(u"origin", column.origin);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // Results of the embedded database: reading rows, scrolling, and keeping rows from coming changes. Whatever fails
 // leaves its reason in the connection's outcome.
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "platform/db/sqlite/moments.h"
@@ -8,6 +9,19 @@
 #include "platform/text/text.h"
 
 namespace kx::db {
+namespace {
+
+// Other programs can leave a blob or an infinite number in a column of numbers. Once read as a text, it would be stored
+// there as a text or another number.
+bool changes_as_text(const Value& value, const Column& column) {
+  const Group group = group_of(column.type);
+  const bool holds_numbers = group == Group::whole || group == Group::real || group == Group::decimal;
+  if (!holds_numbers || column.type_name.empty()) return false;
+  const auto* const number = std::get_if<double>(&value);
+  return std::holds_alternative<Bytes>(value) || (number && std::isinf(*number));
+}
+
+}  // namespace
 
 SqliteStatement::SqliteStatement(SqliteConnection& connection, std::unique_ptr<Prepared> prepared, bool scrolls)
     : connection_(&connection), prepared_(std::move(prepared)), scrolls_(scrolls) {
@@ -173,7 +187,8 @@ const Outcome& SqliteStatement::deliver() {
         group_of(columns_[i].type) == Group::moment && (type == Type::datetime || type == Type::time);
     const auto* const text = is_moment ? std::get_if<std::u16string_view>(&row_[i]) : nullptr;
     const std::u16string_view spelling = text ? *text : std::u16string_view();
-    if (!convert(row_[i], columns_[i], type, buffers_[i])) {
+    const bool is_refused = group_of(type) == Group::text && changes_as_text(row_[i], columns_[i]);
+    if (is_refused || !convert(row_[i], columns_[i], type, buffers_[i])) {
       return connection_->fail(code_conversion, conversion_message(columns_[i], type));
     }
     auto* const moment = spelling.empty() ? nullptr : std::get_if<DateTime>(&row_[i]);
