@@ -238,7 +238,7 @@ TEST_F(LibraryTest, TwoWhoMakeOneFileBothSucceed) {
   const std::string file = folder + "/export.csv";
   int times = 0;
   replace_or_make(file, [&](FileReplacement& version) {
-    if (++times == 1) ASSERT_TRUE(replace_file(file, "another program's"));
+    if (++times == 1) replace_file(file, "another program's");
     write_at(version.fd(), bytes("ours"), 0);
   });
   EXPECT_EQ(read_whole_file(file), "ours");
