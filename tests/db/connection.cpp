@@ -525,6 +525,19 @@ TEST_P(AnySqlite, LosesATransactionAsAWhole) {
 }
 
 // Other programs spell dates in their own way. What was read finds its row, and is stored as it was.
+// On a nearly full disk, too, there is room for the journal of a table that is dropped or emptied.
+TEST_P(AnySqlite, GetsRidOfATableWithoutMuchRoom) {
+  run(u"insert into item with recursive n(i) as (select 1 union all select i + 1 from n where i < 3000) "
+      u"select i, hex(randomblob(50)) from n");
+  const std::string file = narrow(place_);
+  for (const std::u16string_view text : {u"delete from item", u"drop table item"}) {
+    connection_->begin();
+    run(text);
+    EXPECT_LT(std::filesystem::file_size(file + "-journal") * 10, std::filesystem::file_size(file)) << narrow(text);
+    connection_->rollback();
+  }
+}
+
 TEST_P(Embedded, KeepsTheSpellingOfMoments) {
   run(u"create table visit (at datetime, clock time)");
   run(u"create table copy (at datetime, clock time)");

@@ -100,6 +100,7 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
+  run_plain(to_utf8(sqlite::spare_the_journal).c_str());
   make_like_ignore_case(database);
   sqlite3_set_authorizer(database, note_use, this);
   if (settings.secured) {
