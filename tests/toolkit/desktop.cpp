@@ -483,6 +483,20 @@ TEST_F(Toolkit, TellsTapsFromSwipesAndHolding) {
   touch(pointer_down, {50, 135}, 1000);
   EXPECT_TRUE(said().starts_with("down ")) << "a slider follows at once";
   touch(pointer_up, {80, 135}, 50);
+
+  const Ref<Window> behind = std::exchange(frame, add<Window>(nullptr, {0, 0, 300, 200}));
+  desktop().activate(*frame);
+  touch(pointer_down, {130, 10}, 1000);
+  touch(pointer_up, {130, 10}, 50);
+  frame->end();
+  frame = behind;
+  said();
+  touch(pointer_down, {136, 14}, 100);
+  touch(pointer_up, {136, 14}, 50);
+  EXPECT_EQ(said(), "") << "the second tap was meant for the window that has closed";
+  touch(pointer_down, {136, 14}, 100);
+  touch(pointer_up, {136, 14}, 50);
+  EXPECT_TRUE(said().starts_with("down "));
 }
 
 }  // namespace

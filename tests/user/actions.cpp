@@ -80,10 +80,11 @@ void pointer(User& user, const Place& place, Event::Kind kind, int32_t code = 0)
 
 void mouse_action(User& user, const Place& place, const std::string& action) {
   static const std::map<std::string, std::pair<int32_t, std::string_view>> strokes{
-      {"move", {0, ""}},       {"down", {1, "v"}},          {"up", {1, "^"}},     {"click", {1, "v^"}},
-      {"double", {1, "v^v^"}}, {"middle", {2, "v^"}},       {"right", {3, "v^"}}, {"rightdown", {3, "v"}},
-      {"rightup", {3, "^"}},   {"rightdouble", {3, "v^v^"}}};
-  user.desk.last_click = {};
+      {"move", {0, ""}},     {"down", {1, "v"}},          {"up", {1, "^"}},
+      {"click", {1, "v^"}},  {"double", {1, "v^v^"}},     {"again", {1, "v^"}},
+      {"middle", {2, "v^"}}, {"right", {3, "v^"}},        {"rightdown", {3, "v"}},
+      {"rightup", {3, "^"}}, {"rightdouble", {3, "v^v^"}}};
+  if (action != "again") user.desk.last_click = {};
   if (action == "mouse" || action == "pen" || action == "eraser") {
     user.device = action == "pen" ? Event::pen : action == "eraser" ? Event::eraser : Event::mouse;
     return;

@@ -200,10 +200,13 @@ struct Desktop::State final : MessageSource {
   Stylus stylus;
   struct Click {
     uint32_t widget = 0;
+    uint32_t window = 0;  // the one under the pointer
     uint32_t time = 0;
     Mouse::Button button = Mouse::none;
     Point at;
   } last_click;
+  Mouse::Button stray_button = Mouse::none;  // is held, but its press was meant for a window that has gone
+
   Ref<const Aimed> aimed;  // what the pointer meant last
   int32_t wheel_rest = 0;  // how far the wheel has turned since the last whole notch; see wheel_notch
   uint32_t releases = 0;   // how often a mouse button has been released so far

@@ -64,18 +64,34 @@ KeyCode key_of(Mouse::Button button) {
   return key_middle_button;
 }
 
-// After a double click, the next press counts as a first click again.
-bool is_second_click(const Widget& target, Mouse::Button button, uint32_t time) {
+// The window, sheet, menu or list in which a widget lies.
+Ref<Widget> window_around(Ref<Widget> w) {
+  while (w && w->parent() && !dynamic_cast<const Window*>(w.get())) w = w->parent();
+  return w;
+}
+
+// The second click of a double click belongs to the window of the first one. It strays if that has closed, or another
+// one has opened over it: nobody means what has come under the pointer meanwhile. After a double click, the next press
+// counts as a first click again.
+enum class Turn : uint8_t { first, second, strays };
+Turn turn_of(const Widget& target, const Ref<Widget>& under_pointer, Mouse::Button button, uint32_t time) {
   Desktop::State& s = state();
-  const Desktop::State::Click now{.widget = target.handle(), .time = time, .button = button, .at = s.pointer};
+  const Ref<Widget> window = window_around(under_pointer);
+  const Desktop::State::Click now{.widget = target.handle(),
+                                  .window = window ? window->handle() : 0,
+                                  .time = time,
+                                  .button = button,
+                                  .at = s.pointer};
   const Desktop::State::Click last = std::exchange(s.last_click, now);
   const Point way = now.at - last.at;
   const bool near = std::abs(way.x) <= double_click_reach && std::abs(way.y) <= double_click_reach;
   const auto passed = int32_t(now.time - last.time);  // can be negative, since the display guesses the times
-  if (last.widget != now.widget || last.button != button) return false;
-  if (!near || passed > s.screen.value_or(display::Screen()).double_click_time) return false;
+  if (last.button != button || !near) return Turn::first;
+  if (passed > s.screen.value_or(display::Screen()).double_click_time) return Turn::first;
+  const bool strays = last.window && now.window && last.window != now.window;
+  if (!strays && last.widget != now.widget) return Turn::first;
   s.last_click = {};
-  return true;
+  return strays ? Turn::strays : Turn::second;
 }
 
 // Some wheels turn by parts of a notch. These parts are added up until they make a whole notch.
@@ -145,15 +161,19 @@ void hover(Widget& w, Hit hit) {
   if (auto* window = dynamic_cast<Window*>(&w)) window->hover(hit);
 }
 
-// Nothing: a button that we don't know.
-std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& target) {
+// Nothing: a button that we don't know, or a press that strays.
+std::optional<uint32_t> mouse_message_number(const Event& event, const Widget& target,
+                                             const Ref<Widget>& under_pointer) {
   if (event.kind == Event::pointer_move) return WM_MOUSEMOVE;
   const Mouse::Button button = button_of(event.code);
   if (button == Mouse::none) return {};
-  Mouse::Action action = Mouse::down;
-  if (event.kind == Event::pointer_up) action = Mouse::up;
-  else if (is_second_click(target, button, event.time)) action = Mouse::double_click;
-  return ButtonMessage{button, action}.number();
+  if (event.kind == Event::pointer_up) return ButtonMessage{button, Mouse::up}.number();
+  const Turn turn = turn_of(target, under_pointer, button, event.time);
+  if (turn == Turn::strays) {
+    state().stray_button = button;
+    return {};
+  }
+  return ButtonMessage{button, turn == Turn::second ? Mouse::double_click : Mouse::down}.number();
 }
 
 }  // namespace
@@ -190,6 +210,10 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
     begin_typing_anew();
   }
   if (tracker) return tracked(event);
+  if (stray_button != Mouse::none) {  // nobody gets its press, nor its release
+    if (!queue->key_down(key_of(stray_button))) stray_button = Mouse::none;
+    return {};
+  }
   // A widget has captured the mouse until the button comes up, but we have missed that moment. So the widget loses the
   // mouse, and the event is translated again. An open menu keeps the mouse even if no button is held.
   if (release_missed && !capture.expired() && key_grab.expired())
@@ -206,7 +230,8 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
       if (pressed) dismiss_popups();
     });
   if (event.kind == Event::wheel) return wheel_message(*target, event.code);
-  const std::optional<uint32_t> number = mouse_message_number(event, *target);
+  const std::optional<uint32_t> number =
+      mouse_message_number(event, *target, window ? under_pointer(*window) : nullptr);
   if (!number) return {};
 
   // A message for the client area has the point within that area, and the held keys. A message for the frame (WM_NC...)

@@ -208,7 +208,11 @@ void Window::hover(Hit hit) {
 
 // Top-level windows are moved and sized by the desktop. `twice`: it was a double click.
 void Window::press_frame(Hit hit, Point at, bool twice) {
-  if (is_caption_button(hit)) return press_button(hit);
+  if (is_caption_button(hit)) {
+    // The first click may have closed the maximized sheet, and now the buttons are those of the next one.
+    if (!twice) press_button(hit);
+    return;
+  }
   if (hit == Hit::system_menu) {
     if (twice) send(WM_SYSCOMMAND, SC_CLOSE);
     else open_system_menu();
