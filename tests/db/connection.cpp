@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <atomic>
 #include <csignal>
 #include <fstream>
+#include <thread>
 
 #include "tests/db/database.h"
 
@@ -581,6 +583,26 @@ TEST_P(Embedded, LosesATransactionByReading) {
     EXPECT_EQ(all(u"select id from item"), "");
   }
   std::signal(SIGXFSZ, former);
+}
+
+// Between two transactions of a busy program the file is free for a moment only.
+TEST_P(Embedded, GetsItsTurnWhileAnotherWritesOnAndOn) {
+  std::atomic<bool> done = false;
+  const ConnectionPtr busy = open();
+  std::thread other([&] {
+    for (int64_t i = 100; !done; i++) {
+      busy->begin();
+      EXPECT_TRUE(busy->execute(u"insert into item values (?, 'n')", std::vector<Value>{i}).ok());
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      EXPECT_TRUE(busy->commit().ok());
+    }
+  });
+  for (int64_t i = 0; i < 5; i++) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(7));  // until the other one is at it again
+    run(u"insert into item values (?, 'n')", {i});
+  }
+  done = true;
+  other.join();
 }
 
 TEST_P(Embedded, ReadsAgainWhatWasLocked) {
