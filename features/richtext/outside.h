@@ -16,13 +16,21 @@ struct FormatQuestion : Attachment {
   FNX_CharFormat& answer;
 };
 
-// The number of a message by which a grid that shows the widget works with the selected text. Attached is a
+// The number of a message by which a grid that shows the widget works with the text, or asks about it. Attached is a
 // TextRequest.
 constexpr uint32_t request_text = 3120;
 struct TextRequest : Attachment {
-  std::optional<std::u16string> replacement;  // for the selection; the message then returns its length
-  // The widget writes these. They are mutable, since attachments of messages are const.
+  // What is to be done, at most one thing. Lengths are those of the plain text.
+  std::optional<std::u16string> replacement;           // for the selection; the message then returns its length
+  std::optional<std::pair<int32_t, int32_t>> selects;  // this place, from 1, and so many characters; place 0: nothing
+  std::optional<int32_t> scrolls;                      // by lines; the message returns the first one that is then seen
+  // The widget writes these, unless it scrolls. They are mutable, since attachments of messages are const.
   mutable std::u16string selected;
+  mutable std::u16string line;  // in which the selection begins
+  mutable size_t start = 0;     // of the selection, from 1
+  mutable size_t length = 0;
+  mutable size_t line_number = 0;
+  mutable size_t line_count = 0;
   mutable bool can_undo = false;
 };
 

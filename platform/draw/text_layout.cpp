@@ -206,6 +206,7 @@ struct TextLayout::Shaped {
   std::vector<uint8_t> marks;  // for each position; made when first needed
 
   void stack_lines(const TextStyle& style);
+  void keep_lines(size_t count, const TextStyle& style);
   const std::vector<uint8_t>& boundaries();
 };
 
@@ -232,6 +233,21 @@ void TextLayout::Shaped::stack_lines(const TextStyle& style) {
     size = {std::max(size.width, width), size.height + height};
   } while (pango_layout_iter_next_line(at));
   pango_layout_iter_free(at);
+}
+
+// Lays the text out anew, with room for so many of its lines.
+void TextLayout::Shaped::keep_lines(size_t count, const TextStyle& style) {
+  PangoLayoutIter* at = pango_layout_get_iter(layout.get());
+  for (size_t i = 1; i < count; ++i) pango_layout_iter_next_line(at);
+  PangoRectangle last;
+  pango_layout_iter_get_line_extents(at, nullptr, &last);
+  pango_layout_iter_free(at);
+  pango_layout_set_height(layout.get(), last.y + last.height);
+  starts.clear();
+  lines.clear();
+  placed.clear();
+  size = {};
+  stack_lines(style);
 }
 
 // The marks of each position, by which the caret moves and words are found. Pango tells them for each character, and
@@ -307,7 +323,14 @@ TextLayout::TextLayout(std::u16string_view text, const Font& font, const TextSty
   for (size_t i = 1; i < lines().size() && lines()[i].bounds.bottom() <= style.most_height; ++i)
     if (pango_layout_line_is_paragraph_start(shaped_->placed[i].line)) ++paragraph;
   const std::u16string shorter = cut_behind(text, paragraph);
-  if (shorter != text) *this = TextLayout(shorter, font, style, runs);
+  if (shorter != text) {
+    *this = TextLayout(shorter, font, style, runs);
+    return;
+  }
+  // Our lines are higher than Pango's, by a part of a pixel, so there may be room for one less.
+  const auto has_room = [&](const TextLine& line) { return line.bounds.bottom() <= style.most_height; };
+  const size_t fitting = size_t(std::ranges::count_if(lines(), has_room));
+  if (fitting > 0 && fitting < lines().size()) shaped_->keep_lines(fitting, style);
 }
 
 TextLayout::TextLayout(TextLayout&&) noexcept = default;

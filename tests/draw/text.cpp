@@ -53,6 +53,9 @@ TEST(TextLayout, LinesThatHaveNoRoomLeaveAMarkBehindTheLastOne) {
     const TextLine& last = layout.lines().back();
     EXPECT_LE(last.bounds.bottom(), room);
     EXPECT_EQ(last.end - last.start, room < 4 * line ? 2 : 1) << room;
+    const TextLayout wrapped(u"a long text that needs a line more for each of its words", {},
+                             {.wrap_width = 40, .ellipsis = true, .for_paper = true, .most_height = room});
+    EXPECT_LE(wrapped.size().height, room);
   }
 }
 

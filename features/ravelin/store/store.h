@@ -169,9 +169,9 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool accept_text() override;
   // Drops the pending text, and what timers have accepted of it meanwhile. What a person has accepted stays.
   bool take_back();
+  // Whether a text was typed into the current item that its person hasn't accepted. A timer may have, as long as the
+  // item still has just that.
   bool can_take_back() { return pending_ || has_timers_value(); }
-  // Whether a text was typed into the current item that its person hasn't accepted, but perhaps a timer.
-  bool is_being_typed() const { return pending_ || by_timer_; }
   void settle();                // from now on, what was accepted stays
   bool is_typed(Text, Author);  // whether this text means the value of the current item
   bool type_into(int32_t row, int column, Text, Author) override;

@@ -2,6 +2,7 @@
 #include "features/richtext/model/document.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "platform/text/characters.h"
 
@@ -166,6 +167,26 @@ std::u16string plain_text(const Paragraphs& all, Range range, const Values& valu
     if (i < range.to.paragraph) plain += u"\r\n";
   }
   return plain;
+}
+
+Place place_behind(const Paragraphs& all, size_t characters, const Values& values) {
+  constexpr size_t line_end = 2;
+  for (size_t i = 0; i < all.size(); ++i) {
+    const auto length_to = [&](size_t offset) { return plain_text(all, {{i, 0}, {i, offset}}, values).size(); };
+    const size_t length = length_to(all[i]->size());
+    if (characters >= length + line_end) {
+      characters -= length + line_end;
+      continue;
+    }
+    const auto offsets = std::views::iota(size_t(0), all[i]->size());
+    const auto is_before = [&](size_t offset) { return length_to(offset) < characters; };
+    return {i, size_t(std::ranges::partition_point(offsets, is_before) - offsets.begin())};
+  }
+  return whole(all).to;
+}
+
+bool same_content(const Paragraph& a, const Paragraph& b) {
+  return a.text == b.text && a.runs == b.runs && a.format == b.format && a.end_style == b.end_style;
 }
 
 // ---- Searching. The loops go on or back; in front of paragraph 0, --i gives a huge number, which ends them, too.

@@ -71,6 +71,7 @@ struct Run {
   size_t end = 0;  // a run begins where the one before ends
   Style style;
   ObjectRef object;
+  bool operator==(const Run&) const = default;
 };
 
 struct TabStop {
@@ -124,6 +125,7 @@ struct Paragraph {
 using ParagraphRef = std::shared_ptr<const Paragraph>;
 using Paragraphs = std::vector<ParagraphRef>;  // never empty; a line end lies between two, and none behind the last
 ParagraphRef share(Paragraph);
+bool same_content(const Paragraph&, const Paragraph&);  // however they are laid out
 
 // A place between two characters of a band.
 struct Place {
@@ -167,6 +169,7 @@ Paragraphs paragraphs_of(Text plain, const Style&, Format);
 
 // The text alone: CR LF for the ends of paragraphs and lines, values for fields, and nothing for pictures.
 std::u16string plain_text(const Paragraphs&, Range, const Values&);
+Place place_behind(const Paragraphs&, size_t characters, const Values&);  // of the plain text
 
 // The first field behind a place or, if `forward` is false, the last one before it. Without a name, any field counts.
 std::optional<Place> find_field(const Paragraphs&, Place from, bool forward, Text name = {});

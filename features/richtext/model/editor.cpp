@@ -167,7 +167,11 @@ void Editor::insert(const Document& other) {
   if (bands_were_added && text_was_replaced) undo_.back().joined = true;
 }
 
-void Editor::insert(Text plain) { replace(paragraphs_of(plain, style(), format())); }
+void Editor::insert(Text plain) {
+  const uint64_t before = edits_;
+  replace(paragraphs_of(plain, style(), format()));
+  if (edits_ > before) drop_idle_step();
+}
 
 void Editor::insert(ObjectRef object) {
   if (object->is_field() && !has_unselected_field(object->name)) set_value(object->name, {});
@@ -185,7 +189,7 @@ void Editor::type(Text plain) {
     undo_.pop_back();
   }
   const uint64_t before = edits_;
-  insert(plain);
+  replace(paragraphs_of(plain, style(), format()));
   if (word && edits_ > before) {
     // The new step has replaced one of the paragraphs that the word's step counts.
     word->count += undo_.back().count - 1;
@@ -193,7 +197,7 @@ void Editor::type(Text plain) {
   }
   if (word) undo_.push_back(std::move(*word));
   const bool ends_word = plain.find_first_of(u" \t\r\f\u2028") != Text::npos;
-  typing_ = edits_ > before && !ends_word;
+  typing_ = edits_ > before && !drop_idle_step() && !ends_word;
 }
 
 void Editor::erase_to(Place far_end) {
@@ -273,6 +277,17 @@ void Editor::remember(Step step) {
   undo_.push_back(std::move(step));
   redo_.clear();
   set_undo_depth(undo_depth_);  // forgets the oldest step, if there are too many now
+}
+
+// Who enters again what was selected has nothing to take back. True: the last step was such a one.
+bool Editor::drop_idle_step() {
+  const Step& step = undo_.back();
+  const Paragraphs& all = document_.bands[step.band];
+  const auto now = std::span(all).subspan(step.first, step.count);
+  const auto same = [](const ParagraphRef& a, const ParagraphRef& b) { return same_content(*a, *b); };
+  if (!std::ranges::equal(now, step.old, same)) return false;
+  undo_.pop_back();
+  return true;
 }
 
 // Takes back a step with those that are joined to it, and puts what would take that back onto the other stack.

@@ -77,6 +77,7 @@ class Editor {
   Step splice(Band, size_t first, size_t count, Paragraphs);
   bool has_unselected_field(Text name) const;
   void remember(Step);
+  bool drop_idle_step();
   bool revert(std::deque<Step>& from, std::deque<Step>& to);
 
   Document document_;

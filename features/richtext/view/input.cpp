@@ -1,7 +1,6 @@
 // What keys, the mouse and the clipboard do in the view. Telling the parent runs scripts, which may change the text. So
 // the parent is told first or last, and no place in the text is remembered from before.
 #include "features/richtext/formats/formats.h"
-#include "features/richtext/outside.h"
 #include "features/richtext/view/view.h"
 #include "platform/text/characters.h"
 #include "platform/toolkit/desktop.h"
@@ -250,7 +249,8 @@ void View::on_focus(bool on) {
   if (!on) content_->show_changes();
 }
 
-// The rows may refuse the value, and the dialog then stays open. The value is for the row that was shown when it opened.
+// The rows may refuse the value, and the dialog then stays open. The value is for the row that was shown when it
+// opened.
 void View::edit_field() {
   const Object* const object = content_->selected_object();
   if (!object || !object->is_field() || counts_pages(object->name)) return;
@@ -409,6 +409,38 @@ int32_t View::answer_format(const Message& m) const {
   return 1;
 }
 
+int32_t View::answer_request(const TextRequest& request) {
+  if (request.scrolls) return scroll_lines(*request.scrolls);  // which tells the parent
+  int32_t result = 0;
+  const Paragraphs& all = content_->paragraphs();
+  const Values& values = content_->document().values;
+  if (request.replacement) result = replace(*request.replacement);
+  if (request.selects) {
+    const auto [start, length] = *request.selects;
+    Range range{content_->caret(), content_->caret()};
+    if (start)
+      range = {richtext::place_behind(all, size_t(start - 1), values),
+               richtext::place_behind(all, size_t(start - 1 + length), values)};
+    content_->select(range);
+  }
+  if (request.replacement || request.selects) {
+    content_->fetch();  // new fields get their values
+    refresh();
+  }
+
+  const Place from = content_->selection().from;
+  Flow& flow = content_->flow();
+  const Flow::Line line = flow.line_at(from);
+  request.selected = content_->selected_text();
+  request.length = request.selected.size();
+  request.line = plain_text(all, flow.range_of(line), values);
+  request.start = plain_text(all, {{}, from}, values).size() + 1;
+  request.line_number = flow.number_of(line) + 1;
+  request.line_count = is_blank(all) ? 0 : flow.line_count();
+  request.can_undo = content_->can_undo();
+  return result;
+}
+
 // The commands of the clipboard are messages, so that a script can send them, too, or stop them. They aren't refused
 // here while the text is `display_only`: that only keeps a person from sending them.
 int32_t View::on_other(const Message& m) {
@@ -426,12 +458,7 @@ int32_t View::on_other(const Message& m) {
     case ask_format: return answer_format(m);
     case request_text: {
       const auto* const request = m.attached<TextRequest>();
-      if (!request) return 0;
-      request->selected = content_->selected_text();
-      request->can_undo = content_->can_undo();
-      if (!request->replacement) return 0;
-      result = replace(*request->replacement);
-      break;
+      return request ? answer_request(*request) : 0;
     }
     case WM_CONTEXTMENU: return offer_menu(m);
     default:

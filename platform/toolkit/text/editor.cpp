@@ -113,6 +113,7 @@ void TextEditor::carry_out(const Change& change, bool joins) {
   const auto [start, end] = change.replaced;
   std::u16string removed = text_.substr(start, end - start);
   bool differs = !removed.empty() || !change.text.empty();
+  bool has_step = false;
   // Only a mask sets the caret. For every key it gives a whole text, which may be equal to the old one.
   if (change.caret) differs = removed != change.text;
   if (differs) {
@@ -133,14 +134,18 @@ void TextEditor::carry_out(const Change& change, bool joins) {
     }
     redo_.clear();
     replace(change.replaced, change.text);
+    // Who types again what was selected has nothing to take back.
+    const Step& step = undo_.back();
+    has_step = step.note != change.note || text_.compare(step.start, step.inserted, step.removed) != 0;
+    if (!has_step) undo_.pop_back();
     ++revision_;
     modified = true;
   }
   note_ = change.note;
   const size_t caret = change.caret.value_or(start + change.text.size());
-  const bool goes_on = typing_;
+  const bool goes_on = typing_ && !differs;
   select(caret, caret);
-  typing_ = joins && (differs || goes_on);  // a key that has changed nothing begins no step, and the next one does
+  typing_ = joins && (has_step || goes_on);  // a key that has changed nothing begins no step, and the next one does
   reveal_caret();
 }
 

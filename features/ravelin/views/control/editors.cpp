@@ -165,8 +165,9 @@ void Viewer::load_editor(const Item& item) {
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
   if (!same_text) {
-    end_typing();
     const std::u16string before = edit->editor().text();
+    // A script may write what has been typed in capitals, and the word goes on.
+    if (!same_name(text, before)) end_typing();
     const size_t caret = edit->editor().caret_position();
     const bool selects_all = edit->editor().selection().size() >= before.size();
     const bool is_typing = same_item && has_focus() && !selects_all && !ui::drops_typing();
@@ -281,7 +282,7 @@ void Viewer::note_typing(bool chooses) {
 void Viewer::watch_typing() {
   if (!typing_.item.row) return;
   const bool is_here = store_->is_current(typing_.item);
-  if (is_here && (typing_.chooses || store_->is_being_typed())) return;
+  if (is_here && (typing_.chooses || store_->can_take_back())) return;
   const bool is_finished = typing_.chooses && !list_ && !type_ahead_.under_way();
   if (TimerWork::goes_on() && !is_finished && has_focus()) typing_.disturbed = true;
   else typing_ = {};

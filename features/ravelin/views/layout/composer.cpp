@@ -94,11 +94,11 @@ void wrap(Piece& piece, bool grows) {
   draw::TextStyle style{
       .align = piece.look.align, .wrap_width = room, .right_to_left = piece.right_to_left, .for_paper = true};
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
-  // The tails of the last line's letters may stick out.
-  const int32_t most_height = piece.box.height + draw::metrics(piece.look.font).descent;
-  if (grows || piece.lines->size().height <= most_height) return;
+  // The tails of the last line's letters may stick out if that spares the text being cut.
+  const int32_t tails = draw::metrics(piece.look.font).descent;
+  if (grows || piece.lines->size().height <= piece.box.height + tails) return;
   style.ellipsis = true;
-  style.most_height = most_height;
+  style.most_height = piece.box.height;
   piece.lines = std::make_shared<draw::TextLayout>(piece.text, piece.look.font, style);
 }
 
