@@ -211,7 +211,7 @@ struct Desktop::State final : MessageSource {
     uint32_t window = 0;  // the one under the pointer
     uint32_t time = 0;
     Mouse::Button button = Mouse::none;
-    Point at;
+    std::optional<Point> at;  // nothing: on a frame that the desktop draws, and the pointer hasn't been seen since
   } last_click;
   Mouse::Button stray_button = Mouse::none;  // is held, but its press was meant for a window that has gone
 
