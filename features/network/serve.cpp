@@ -38,11 +38,11 @@ struct Ending : FeatureState {
   std::jthread watch;
 
   // This is for `kx serve`, whose process ends with the application. The process is ended even if a call outside of
-  // scripts hangs.
+  // scripts hangs. But if that is a client's, the event `close` still runs.
   void begin(const std::shared_ptr<ObSession>& main, ObProcessMgr& manager) {
-    watch = ob_start_hurrying([main, &manager] {
-      if (!main->hurry()) end_process_with_hanging_call();
-      for (const auto& session : manager.sessions()) session->hurry();  // if one hangs, the event `close` still runs
+    watch = ob_start_hurrying([main, &manager, begun = std::chrono::steady_clock::now()] {
+      const bool others_hang = !ob_hurry_all(manager.sessions(), begun);
+      if (!main->hurry() || (others_hang && manager.isEnding())) end_process_with_hanging_call();
     });
   }
   // The application runs again, and mustn't be halted.

@@ -178,6 +178,7 @@ class CtlData : public ui::Filter, public ui::DropTarget, public std::enable_sha
   // What windows ask of their controls. Containers ask their children.
   virtual bool may_close();
   virtual void close_drop_downs();
+  virtual void end_entry() {}  // a person has finished: runs the event `modified` if the text has changed since
   virtual void add_tab_stops(std::vector<Ref<CtlData>>& stops) { stops.push_back(self()); }  // see add_tab_stops_within
   virtual void entered_by_tab() {}
   virtual void reached_by_key() {}  // its mnemonic or an arrow has given it the focus

@@ -81,7 +81,7 @@ int32_t caption_activated(WindowRecord& window, const Message& m) {
     const Ref<const Guest> guest = window.guest;
     if (guest) guest->activated(/*frame=*/false, active);
   }
-  if (window.tools) window.tools->repaint();  // the captions of floating bars follow
+  if (window.tools) window.tools->repaint();         // the captions of floating bars follow
   const bool has_closed = window.closing && active;  // the frame becomes active while it and its sheets go
   if (!window.top_level() && !has_closed) window.trigger(active ? kxm_activate : kxm_deactivate, m);
   return answer;
@@ -95,6 +95,9 @@ bool agrees_to_close(WindowRecord& window) {
   bool failed = false;
   std::optional<int32_t> refusal;
   window.in_close_query = true;
+  // What somebody has just typed counts, as for a button: the script may ask whether there is something to save.
+  const Ref<CtlData> field = FN_FindRecordOfWindowOrParent(ui::desktop().focus().get());
+  if (field && window.widget->contains(*field->widget)) field->end_entry();
   const Message question{.window = window.widget->handle()};
   if (window.live) refusal = FN_RunMessageEvent(window.runtime, window.obj(), question, kxm_closequery, &failed);
   window.in_close_query = false;

@@ -53,7 +53,7 @@ def strangers_calls(word, folder):
     function, found, count = "", {}, 0
     for line in Path("trace").read_text(errors="replace").split("\n"):
         call = re.sub(r"^\d+ +|AT_FDCWD<.*?>, ", "", line)
-        if mark := re.match(r'(?:access|faccessat)\("/call/(.*?)"', call):
+        if mark := re.match(r'(?:access|faccessat2?)\("/call/(.*?)"', call):
             function, count = mark[1], count + 1
         elif function and not is_harmless(function, call, folder):
             found[function] = call

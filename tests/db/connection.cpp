@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <atomic>
 #include <csignal>
 #include <fstream>
+#include <thread>
 
 #include "tests/db/database.h"
 
@@ -525,6 +527,19 @@ TEST_P(AnySqlite, LosesATransactionAsAWhole) {
 }
 
 // Other programs spell dates in their own way. What was read finds its row, and is stored as it was.
+// On a nearly full disk, too, there is room for the journal of a table that is dropped or emptied.
+TEST_P(AnySqlite, GetsRidOfATableWithoutMuchRoom) {
+  run(u"insert into item with recursive n(i) as (select 1 union all select i + 1 from n where i < 3000) "
+      u"select i, hex(randomblob(50)) from n");
+  const std::string file = narrow(place_);
+  for (const std::u16string_view text : {u"delete from item", u"drop table item"}) {
+    connection_->begin();
+    run(text);
+    EXPECT_LT(std::filesystem::file_size(file + "-journal") * 10, std::filesystem::file_size(file)) << narrow(text);
+    connection_->rollback();
+  }
+}
+
 TEST_P(Embedded, KeepsTheSpellingOfMoments) {
   run(u"create table visit (at datetime, clock time)");
   run(u"create table copy (at datetime, clock time)");
@@ -568,6 +583,26 @@ TEST_P(Embedded, LosesATransactionByReading) {
     EXPECT_EQ(all(u"select id from item"), "");
   }
   std::signal(SIGXFSZ, former);
+}
+
+// Between two transactions of a busy program the file is free for a moment only.
+TEST_P(Embedded, GetsItsTurnWhileAnotherWritesOnAndOn) {
+  std::atomic<bool> done = false;
+  const ConnectionPtr busy = open();
+  std::thread other([&] {
+    for (int64_t i = 100; !done; i++) {
+      busy->begin();
+      EXPECT_TRUE(busy->execute(u"insert into item values (?, 'n')", std::vector<Value>{i}).ok());
+      std::this_thread::sleep_for(std::chrono::milliseconds(5));
+      EXPECT_TRUE(busy->commit().ok());
+    }
+  });
+  for (int64_t i = 0; i < 5; i++) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(7));  // until the other one is at it again
+    run(u"insert into item values (?, 'n')", {i});
+  }
+  done = true;
+  other.join();
 }
 
 TEST_P(Embedded, ReadsAgainWhatWasLocked) {

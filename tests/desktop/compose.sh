@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
-# desktop.sh compose.sh KX METHOD: clicks, shortcuts and scripts in the middle of words that an input method composes
-# (method.cpp). All comes faster than the application can follow, and yet belongs where it was meant to go.
+# KX_TEST_CLICKS=direct desktop.sh compose.sh KX METHOD: clicks, shortcuts and scripts in the middle of words that an
+# input method composes (method.cpp). All comes faster than the application can follow, and yet belongs where it was
+# meant to go.
 set -uo pipefail
 . "$(dirname "$0")/await.sh"
 folder=$(mktemp -d) || exit

@@ -36,6 +36,10 @@ await $server "$folder/number"
 export DISPLAY=:$(<"$folder/number") KX_TEST_DESKTOP_PID=$server
 setxkbmap us -variant intl  # it has dead keys; xdotool would lend a key for a moment, which a slow program misses
 
+if [ "${KX_TEST_CLICKS-}" = direct ]; then  # the window manager doesn't look at clicks first, so no key overtakes them
+  mkdir "$folder/openbox"
+  echo '<openbox_config xmlns="http://openbox.org/3.4/rc"><mouse/></openbox_config>' >"$folder/openbox/rc.xml"
+fi
 XDG_CACHE_HOME=$folder openbox --sm-disable --startup "sh -c 'echo yes >$folder/ready'" >"$folder/log" 2>&1 &
 manager=$!
 await $manager "$folder/ready"

@@ -477,6 +477,41 @@ def endless_scripts():
     assert server.lines[10:] == ["closed"], server.lines
 
 
+HANGS = """
+-- shop.sra --
+global type shop from application
+end type
+event close
+   messagebox("", "closed")
+end event
+-- n_work.sru --
+global type n_work from nonvisualobject
+end type
+function long run ()
+   long rows
+   sqlca.dbms = "sqlite"
+   sqlca.database = ":memory:"
+   connect;
+   messagebox("", "runs")
+   select count(*) into :rows from (with recursive n(i) as (select 1 union all select i + 1 from n) select i from n);
+   return rows
+end function
+"""
+
+
+def a_call_that_hangs_in_a_database():
+    """Nothing can halt it, and the server ends all the same."""
+    Path("hangs.kxs").write_text(HANGS)
+    with Server(kx, "hangs.kxs") as server:
+        client = Peer(server.port)
+        client.login("ann")
+        work = client.create("n_work")
+        client.send(INVOKE, text(QUEUE) + struct.pack(">I", work) + text("run") + text("") + b"\0\0")
+        server.await_lines("runs")
+    assert server.status == 1 and server.lines == ["runs", "closed"], server.lines
+    assert server.log[-1] == "A call hangs, and ends with the process.", server.log
+
+
 ENDS = """
 -- shop.sra --
 global type shop from application
@@ -792,6 +827,7 @@ with tempfile.TemporaryDirectory() as folder:
     closed_output()
     leaving()
     endless_scripts()
+    a_call_that_hangs_in_a_database()
     every_end_has_its_event()
     what_clients_leave()
     another_server_does_not_answer()

@@ -547,6 +547,23 @@ TEST_P(Pipeline, CarriesExtendedAttributesOver) {
   std::filesystem::remove(path);
 }
 
+// Then no row would fare better than another, so it mustn't pass for rows that can't be stored.
+TEST_P(Pipeline, EndsWhenTheServerHasNoRoom) {
+  if (!server()) return;
+  fill_quickly(300);
+  run(u"create table copy (id integer primary key, name varchar(20))");
+  if (is("postgres")) {
+    run(u"create function refuse() returns trigger language plpgsql as "
+        u"$$ begin raise exception 'No space left on device' using errcode = 'disk_full'; end $$");
+    run(u"create trigger full_disk before insert on copy for each row when (new.id = 210) execute function refuse()");
+  } else {
+    run(u"create trigger full_disk before insert on copy for each row "
+        u"if new.id = 210 then signal sqlstate 'HY000' set mysql_errno = 1114, message_text = 'Full'; end if");
+  }
+  EXPECT_EQ(start(text("type=append,errors=0")), "-17 300/200/0") << record_.message;
+  EXPECT_EQ(copied(), "200");
+}
+
 TEST_P(Pipeline, CountsNoRowThatDidNotArrive) {
   fill_quickly(450);
   auto cut_link = [&] {

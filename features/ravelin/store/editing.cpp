@@ -323,6 +323,9 @@ bool Store::accept_text() {
     if (stopped()) return false;
   }
   if (pending_ && !accept_pending()) return false;
+  // The script that has agreed may have put a better text in its place, which would be lost with a move.
+  const bool is_corrected = pending_ && author_ == Author::program;
+  if (is_corrected && !accept_pending()) return false;
   // A timer may have accepted the text before, and only now a person does so.
   if (!TimerWork::goes_on()) settle();
   return true;

@@ -19,17 +19,19 @@ bool RichRecord::begin() {
   return true;
 }
 
+void RichRecord::end_entry() {
+  if (told_edits_ == content().edits()) return;
+  forget_edits();
+  widget->command(was_modified);
+}
+
 // Keys that lead to other controls don't reach the text or an event: Tab, and Enter without Shift if there is a default
 // button. Since that is decided here, keys go on to dispatch(): CtlData::procedure would look for such keys once more.
 int32_t RichRecord::procedure(const Message& m) {
   if (view().take_errand(m)) return 0;  // the view's message to itself, which is no event
   const bool is_enter = m.wparam == ui::key_enter;
   switch (m.message) {
-    case WM_KILLFOCUS:  // people have finished editing
-      if (told_edits_ == content().edits()) break;
-      forget_edits();
-      widget->command(was_modified);
-      break;
+    case WM_KILLFOCUS: end_entry(); break;
     case WM_KEYDOWN:
       if (is_enter) enter_is_text_ = ui::desktop().modifiers().shift || !FN_HasDefaultButton(*this);
       if (is_enter && enter_is_text_) return dispatch(m);

@@ -36,6 +36,7 @@ class RichRecord : public CtlData {
   bool begin() override;
   void palette_changed() override;
   int32_t procedure(const Message&) override;
+  void end_entry() override;
 
  private:
   uint64_t told_edits_ = 0;  // the text's edits() when the event `modified` last ran

@@ -27,7 +27,7 @@ bool erases(const Message& key) {
 // ---- Keys and the focus
 
 // The event `modified` comes when a person leaves the field or presses Enter, not with each letter.
-void EditRecord::tell_if_modified() {
+void EditRecord::end_entry() {
   if (!as<Edit>().modified()) return;
   as<Edit>().set_modified(false);
   widget->command(modified);
@@ -38,13 +38,13 @@ void EditRecord::tell_if_modified() {
 int32_t EditRecord::procedure(const Message& m) {
   const bool is_enter = m.wparam == ui::key_enter;
   switch (m.message) {
-    case WM_KILLFOCUS: tell_if_modified(); break;
+    case WM_KILLFOCUS: end_entry(); break;
     case WM_KEYDOWN:
       if (is_enter) {
         enter_is_text_ = types_enter();
         if (enter_is_text_) return dispatch(m);
         const MessageBoxWatch message_box;
-        if (!has_lines()) tell_if_modified();
+        if (!has_lines()) end_entry();
         if (message_box.has_come()) return 0;  // a message box of the event has taken the key
       }
       if (!live) return 0;  // the event `modified` may have closed the window

@@ -9,6 +9,7 @@ namespace kx {
 class EditRecord : public CtlData {
  public:
   int32_t procedure(const Message&) override;
+  void end_entry() override;
 
  protected:
   // Whether Enter begins a new line instead of pressing the default button.
@@ -16,8 +17,6 @@ class EditRecord : public CtlData {
   virtual bool has_lines() const { return false; }
 
  private:
-  void tell_if_modified();  // runs the event `modified` if the text has changed since the last one
-
   // Whether the Enter that is held down types a new line, whatever scripts have done to the default button since.
   bool enter_is_text_ = false;
 };

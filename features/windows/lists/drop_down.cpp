@@ -51,6 +51,7 @@ class DropDownRecord : public ListRecord {
   }
 
   void close_drop_downs() override { field().close(); }
+  void end_entry() override;
   void entered_by_tab() override {
     if (field().editable()) field().select_all();
   }
@@ -59,14 +60,13 @@ class DropDownRecord : public ListRecord {
 
  private:
   int32_t key(const Message&);
-  void tell_if_modified();
 
   int32_t height_ = 0;
 };
 
 DropDownRecord& record(CtlData& c) { return static_cast<DropDownRecord&>(c); }
 
-void DropDownRecord::tell_if_modified() {
+void DropDownRecord::end_entry() {
   if (!field().editable() || !field().modified()) return;
   field().set_modified(false);
   widget->command(modified);
@@ -81,7 +81,7 @@ int32_t DropDownRecord::key(const Message& m) {
   const bool was_open = field().is_open();
   const bool is_enter = m.wparam == ui::key_enter && !with_alt;
   const MessageBoxWatch message_box;  // the event `modified` may show a message box
-  if (edits && is_enter) tell_if_modified();
+  if (edits && is_enter) end_entry();
   if (!live || message_box.has_come()) return 0;
 
   // Up and down walk through the list; in a field that people can type into, they do so only with Alt, which opens the
@@ -120,7 +120,7 @@ int32_t DropDownRecord::procedure(const Message& m) {
     }
     case WM_KILLFOCUS:
       field().close();
-      tell_if_modified();
+      end_entry();
       break;
   }
   return CtlData::procedure(m);

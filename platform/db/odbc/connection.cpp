@@ -121,16 +121,17 @@ std::u16string failure_text(const Link& link, SQLSMALLINT kind, SQLHANDLE handle
 const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   Diagnostic first;
   std::u16string message = failure_text(*link_, kind, handle, first);
-  if (is_short_of_room(first)) short_of_room_ = true;
   if (!link_broken_) link_broken_ = is_dead(*link_) || (is_of_link(first) && !alive());
   const bool is_within_transaction = begun_by_statement_ || (in_transaction_ && manual_);
   if (is_within_transaction) {
     failed_ = true;
     if (!lost_) lost_ = link_broken_ || gave_up(first);
   }
-  if (!link_broken_) return fail(first.code, std::move(message));
   // The driver may only say which of its own steps couldn't be done, so our own words stand in front.
-  return fail(code_closed, std::u16string(broken_message) + u"\n" + message);
+  if (link_broken_) return fail(code_closed, std::u16string(broken_message) + u"\n" + message);
+  fail(first.code, std::move(message));
+  if (was_short_of_room()) short_of_room_ = true;
+  return outcome_;
 }
 
 void OdbcConnection::take_notices(SQLHSTMT handle) {
@@ -161,9 +162,6 @@ bool OdbcConnection::commits_first(std::u16string_view text) {
       u"show",   u"call", u"do",     u"savepoint", u"release", u"rollback", u"("};
   return !capabilities_.transactional_ddl && !begins_with(text, harmless);
 }
-
-// The standard has a class of states for a lack of disk space, memory and the like.
-bool OdbcConnection::is_short_of_room(const Diagnostic& failure) { return failure.state.starts_with(u"53"); }
 
 // Outside a transaction the driver is to commit each statement by itself, within one to wait.
 bool OdbcConnection::make_ready(std::u16string_view) {

@@ -117,6 +117,7 @@ class OdbcConnection : public Connection {
   ~OdbcConnection() override;
   virtual bool set_up() { return true; }  // false: the outcome says why
   bool alive() override;
+  bool out_of_order() override { return was_short_of_room() || Connection::out_of_order(); }
   bool is_broken() const override { return link_broken_; }
   void* native_handle() override { return link_->handle(); }
   bool has_changes() const override { return changed_; }
@@ -169,8 +170,11 @@ class OdbcConnection : public Connection {
   virtual std::u16string refusal_in(std::u16string_view /*statement*/, std::span<const Value>) { return {}; }
   // After a failure within a transaction: whether the server has undone all of it.
   virtual bool gave_up(const Diagnostic& failure);
-  // Whether the server had no room: the statement may succeed later.
-  virtual bool is_short_of_room(const Diagnostic& failure);
+  // Whether the last statement has failed since the server had no room: it may succeed later. The standard has a class
+  // of states for a lack of disk space, memory and the like.
+  virtual bool was_short_of_room() const {
+    return outcome_.has_failed() && outcome_.message.starts_with(u"SQLSTATE = 53");
+  }
   // Before a commit: false when the server would only pretend to commit.
   virtual bool can_commit() { return true; }
   // After a rollback: false when something that was written may still be there.

@@ -3,6 +3,7 @@
 #include <odbcinst.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "platform/db/sqlite/moments.h"
 #include "platform/db/sqlite/sqlite.h"
@@ -96,10 +97,11 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
 SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
     : Connection(settings), database_(database) {
   sqlite3_extended_result_codes(database, 1);
-  sqlite3_busy_timeout(database, 10'000);  // milliseconds that a statement waits for other connections
+  sqlite3_busy_handler(database, wait_for_others, this);
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DML, 0, nullptr);  // "x" is a name, never a text
   sqlite3_db_config(database, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr);
   sqlite3_db_config(database, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
+  run_plain(to_utf8(sqlite::spare_the_journal).c_str());
   make_like_ignore_case(database);
   sqlite3_set_authorizer(database, note_use, this);
   if (settings.secured) {
@@ -155,9 +157,31 @@ bool SqliteConnection::is_keyword(std::u16string_view name) {
 // connections from writing until it ends. It takes the lock for writing at once, since two transactions that read first
 // could wait for each other.
 
+// Called again and again while another connection has the file locked. SQLite itself would only look ten times a
+// second.
+int SqliteConnection::wait_for_others(void* connection, int times) {
+  auto& self = *static_cast<SqliteConnection*>(connection);
+  if (times == 0) self.waits_since_ = Clock::now();
+  if (Clock::now() - self.waits_since_ > std::chrono::seconds(10)) return 0;
+  std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  return 1;
+}
+
+// Who writes in one transaction after another leaves the file free for microseconds only, in which nobody else would
+// find it so. Thus he lets go of it for a moment ten times a second.
+void SqliteConnection::let_others_write() {
+  constexpr auto moment = std::chrono::milliseconds(2);
+  const auto now = Clock::now();
+  const bool was_free = now - written_at_ > moment;
+  if (!was_free && now - free_at_ < std::chrono::milliseconds(100)) return;
+  if (!was_free && !file().empty()) std::this_thread::sleep_for(moment);
+  free_at_ = now;
+}
+
 const Outcome& SqliteConnection::run_plain(const char* text) {
-  if (sqlite3_exec(database_, text, nullptr, nullptr, nullptr) != SQLITE_OK) return fail_here();
-  return succeed();
+  const int result = sqlite3_exec(database_, text, nullptr, nullptr, nullptr);
+  written_at_ = Clock::now();
+  return result == SQLITE_OK ? succeed() : fail_here();
 }
 
 const Outcome& SqliteConnection::begin() {
@@ -400,7 +424,9 @@ bool SqliteConnection::prepare_change(const Prepared& prepared) {
     fail(code_refused, lost_message);
     return false;
   }
-  if (!in_transaction_ || is_writing() || prepared.stands_alone) return true;
+  if (is_writing() || prepared.stands_alone) return true;
+  let_others_write();
+  if (!in_transaction_) return true;
   return run_plain("begin immediate").ok();
 }
 
@@ -440,6 +466,7 @@ const Outcome& SqliteConnection::run(std::unique_ptr<Prepared> prepared, std::sp
   const bool has_ended = was_writing && !is_writing();
   lost_ = has_ended && outcome_.has_failed();
   const bool may_commit = has_ended || !reads;  // outside a transaction, a change is committed by itself
+  if (may_commit && !is_writing()) written_at_ = Clock::now();
   if (may_commit && !is_writing() && !rolls_back && !outcome_.has_failed()) committed_ = true;
   if (!has_ended || lost_) return outcome_;
   if (rolls_back) work_is_undone();

@@ -21,6 +21,10 @@ constexpr bool is_out_of_order(int32_t code) {
   return plain == 10 || plain == 11 || plain == 13;
 }
 
+// For a new connection. Some builds of SQLite overwrite all that is deleted, and the journal needs as much room: on a
+// full disk nobody could drop a table.
+constexpr std::u16string_view spare_the_journal = u"pragma secure_delete = fast";
+
 inline std::u16string spelling(std::u16string_view name) { return u"cast(" + std::u16string(name) + u" as text)"; }
 
 const std::vector<TypeEntry>& types();

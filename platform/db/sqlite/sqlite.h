@@ -2,6 +2,7 @@
 #pragma once
 #include <sqlite3.h>
 
+#include <chrono>
 #include <map>
 
 #include "platform/db/rows.h"
@@ -175,6 +176,8 @@ class SqliteConnection final : public Connection {
   // is off.
   bool is_writing() const { return !sqlite3_get_autocommit(database_); }
   bool has_changes() const override { return is_writing(); }
+  static int wait_for_others(void* connection, int times);  // 0: long enough
+  void let_others_write();                                  // before a new transaction
   bool prepare_change(const Prepared& prepared);  // readies the connection for a statement that may change something
 
   // A column that a statement uses.
@@ -189,6 +192,10 @@ class SqliteConnection final : public Connection {
                       const char*);
 
   sqlite3* database_;
+  using Clock = std::chrono::steady_clock;
+  Clock::time_point waits_since_;  // for a lock of another connection
+  Clock::time_point written_at_;   // when our last change or transaction has ended
+  Clock::time_point free_at_;      // when others could last write
   StatementCache<Prepared> cache_;
   sqlite::NumericColumns numeric_columns_;
   sqlite::Claims claims_;

@@ -174,7 +174,15 @@ struct Desktop::State final : MessageSource {
   bool alt_alone = false;                    // Alt is down and nothing else has happened
   std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
-  std::weak_ptr<Widget> drops_typing_in;     // a window; see typing.h
+  // What a person types, see typing.h
+  std::weak_ptr<Widget> drops_typing_in;  // a window whose text has gone
+  std::weak_ptr<Widget> typed_in;         // the control or window to which all belongs that is typed before...
+  uint32_t typing_until = 0;              // ...this time, a second after the last letter
+  bool has_dropped = false;               // the last letter
+  bool ignores_keys = false;              // until that time, all of them
+  void follow_focus();
+  bool drops(uint32_t time) const;
+  bool takes_text(uint32_t time);
   void begin_typing_anew();
   bool takes_key(const Widget& target, const display::Event&, const Input&, Modifiers);
   std::optional<Message> key_message(const display::Event&);

@@ -130,8 +130,10 @@ void Edit::settle() {
     tell(too_long);
   }
   if (has_changed) {
+    const bool was_telling = std::exchange(telling_, true);
     tell(updating);
     tell(changed);
+    telling_ = was_telling;
   }
   if (scroll(Axis::vertical).position != old_line) tell(scrolled_down);
   if (scroll(Axis::horizontal).position != old_left) tell(scrolled_across);
@@ -251,11 +253,21 @@ bool Edit::admit(Change& change) {
 
 void Edit::on_text(std::u16string_view text) { show_text(text); }
 
-// Sets the text for a program. This can't be undone, and the parent is told as of any other change.
+// Sets the text for a program. This can't be undone, and the parent is told as of any other change. While a person
+// types, the caret stays where it is in the text. A script that is told of a change often corrects the text: that is
+// still the person's entry, and once the text is right, there is nothing more to tell.
 void Edit::show_text(std::u16string_view given) {
   std::u16string text(given);
   change_case(text);
+  if (telling_ && text == editor_.text()) return;
+  const bool is_typing = focused() && modified();
+  const size_t caret = caret_in(text, editor_.text(), editor_.caret_position());
   editor_.set_text(text);
+  if (is_typing) {
+    editor_.select(caret, caret);
+    editor_.reveal_caret();
+  }
+  set_modified(is_typing && telling_);
   settle();
 }
 

@@ -125,6 +125,7 @@ class Edit : public Widget {
   bool hides_selection_ = true;
   bool composes_ = true;
   bool in_word_ = false;               // an input method enters the characters of a word
+  bool telling_ = false;               // the parent is being told of a change
   uint64_t told_revision_ = 0;         // the last state of the text of which the parent has been told
   std::optional<Point> selecting_at_;  // where the mouse is while a person selects text
 };

@@ -21,6 +21,12 @@ size_t piece_of(std::u16string_view text, size_t most) {
 
 }  // namespace
 
+size_t caret_in(std::u16string_view changed, std::u16string_view before, size_t caret) {
+  const std::u16string_view behind = before.substr(std::min(caret, before.size()));
+  if (changed.ends_with(behind)) return changed.size() - behind.size();
+  return std::min(caret, changed.size());
+}
+
 TextEditor::TextEditor() : paragraphs_(1) {}
 
 // Most options change how the text is laid out. Only read_only, confined and the height of the view don't, nor does the

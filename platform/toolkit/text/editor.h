@@ -27,6 +27,9 @@ struct Change {
   std::u16string note;          // what the editor's owner keeps with the new text
 };
 
+// Where a caret goes when a program changes the text around it: before the same letters, if they are still there.
+size_t caret_in(std::u16string_view changed, std::u16string_view before, size_t caret);
+
 class TextEditor {
  public:
   struct Options {

@@ -46,7 +46,9 @@ void MaskEdit::on_text(std::u16string_view text) {
   // already.
   if (text != text_) before_ = text;
   typed_.reset();
-  show_text(mask_->show(text));
+  const std::u16string shown = mask_->show(text);
+  if (mask_->is_empty(shown)) editor_.select(0, 0);  // where the next entry begins
+  show_text(shown);
 }
 
 // A mask without any entry has no text, whatever signs of its own it shows.

@@ -33,13 +33,6 @@ bool is_rounded(Text number, const Field& field) {
   return parse(number, exact, typed) && parse(number, field, kept) && !same(typed, kept);
 }
 
-// Where the caret goes when a script changes the text around it: before the same letters, if they are still there.
-size_t caret_in(Text changed, Text before, size_t caret) {
-  const Text behind = before.substr(std::min(caret, before.size()));
-  if (changed.ends_with(behind)) return changed.size() - behind.size();
-  return std::min(caret, changed.size());
-}
-
 }  // namespace
 
 // The editor that lies over an item. The viewer gets the mouse and paints the ground. While the scene is stale, it also
@@ -179,7 +172,7 @@ void Viewer::load_editor(const Item& item) {
     const bool selects_all = edit->editor().selection().size() >= before.size();
     const bool is_typing = same_item && has_focus() && !selects_all && !ui::drops_typing();
     edit->set_text(text);
-    const size_t now = caret_in(edit->editor().text(), before, caret);
+    const size_t now = ui::caret_in(edit->editor().text(), before, caret);
     if (is_typing) edit->select(now, now);
     else if (item.editor != Editor::lines) edit->select_all();  // the next letter replaces it
     edited_.text = text;

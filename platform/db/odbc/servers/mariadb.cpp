@@ -185,9 +185,9 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   // The server can't undo changes to tables without transactions, and only warns of that.
   bool undoes_all() override { return ask(u"select @@warning_count") == u"0"; }
 
-  bool is_short_of_room(const Diagnostic& failure) override {
+  bool was_short_of_room() const override {
     constexpr int full[] = {1021, 1114};  // the server's errors for a full disk and a full table
-    return std::ranges::count(full, failure.code);
+    return outcome_.has_failed() && std::ranges::count(full, outcome_.code);
   }
 
   // The driver takes each ";" in the body of a new procedure for the end of a statement, and crashes when it is asked

@@ -29,7 +29,9 @@ class SqliteOdbc final : public OdbcConnection {
     delimiter_ = u'`';  // a name in double quotes that no column has would pass for a text
   }
 
-  bool set_up() override { return execute(u"pragma foreign_keys = on").ok(); }
+  bool set_up() override {
+    return execute(u"pragma foreign_keys = on").ok() && execute(sqlite::spare_the_journal).ok();
+  }
   std::u16string file() override {
     return ask(u"select file from pragma_database_list where name = 'main'").value_or(u"");
   }
