@@ -67,6 +67,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
   const Definition& definition() const { return *definition_; }
   DefinitionPtr hold_definition() const { return definition_; }
+  DefinitionPtr whole_definition();  // also with what somebody has just typed into the text of a document
   std::u16string describe(Text paths) override;
   std::u16string property(const Target&);      // the attribute to which find_target() has followed a path
   std::u16string modify(Text items) override;  // such as "price.width=200"; answers an error, or ""
