@@ -422,7 +422,12 @@ bool Store::share_with(Store& other) {
   if (!other.can_change_rows()) return fail(u"%s", other.error_);
   other.leave_rows();
   other.use_rows(rows_);
-  other.retrieve_lookups();  // now, since a store that shares another's rows doesn't retrieve
+  // Its lookups are retrieved now, since it won't retrieve itself. Without a connection of its own it uses ours for
+  // that.
+  const bool borrows = !other.link;
+  if (borrows) other.link = link;
+  other.retrieve_lookups();
+  if (borrows && other.link == link) other.link.reset();
   other.announce_current_row();
   return true;
 }
