@@ -285,6 +285,7 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   for (RowsUser* user : rows_->users) {
     auto* const store = static_cast<Store*>(user);
     all.push_back({store, store->current_id_, store->announced_, store->pending_, store->by_timer_});
+    store->moves_rows_ = true;
   }
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   if (from == Buffer::deleted || to == Buffer::deleted) {  // deleting a row or bringing it back counts as an edit
@@ -293,12 +294,14 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   rows_->put(to, before, slots);
   for (Current& current : all) {
     Store& store = *current.store;
-    const int32_t row = row_of_id(current.id);
-    if (!row) continue;  // it has left the primary buffer
-    if (current.id != store.current_id_) store.set_current(row, store.current_column_);
-    store.announced_ = current.announced;
-    store.pending_ = std::move(current.pending);
-    store.by_timer_ = std::move(current.by_timer);
+    if (const int32_t row = row_of_id(current.id)) {  // else it has left the primary buffer
+      if (current.id != store.current_id_) store.set_current(row, store.current_column_);
+      store.announced_ = current.announced;
+      store.pending_ = std::move(current.pending);
+      store.by_timer_ = std::move(current.by_timer);
+    }
+    store.moves_rows_ = false;
+    store.tell({Change::text, store.current_row_, 1, store.current_column_});
   }
 }
 

@@ -173,8 +173,9 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // Whether a text was typed into the current item that its person hasn't accepted. A timer may have, as long as the
   // item still has just that.
   bool can_take_back() { return pending_ || has_timers_value(); }
-  void settle();                // from now on, what was accepted stays
-  bool is_typed(Text, Author);  // whether this text means the value of the current item
+  bool moves_rows() const { return moves_rows_; }  // the current row and its text may be away for a moment
+  void settle();                                   // from now on, what was accepted stays
+  bool is_typed(Text, Author);                     // whether this text means the value of the current item
   bool type_into(int32_t row, int column, Text, Author) override;
   const std::u16string& message_text() const { return message_text_; }
   int32_t run_action(Action, const Bookmark&);  // what a button with this action does, in or for that row
@@ -296,6 +297,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool timer_has_set_ = false;        // the pending text, which so isn't anybody's typing
   std::optional<Accepted> by_timer_;  // until a person accepts the text, too
   bool accepting_ = false;            // accept_text() is at work
+  bool moves_rows_ = false;
   std::u16string message_text_;
 
   std::vector<Argument> arguments_;
