@@ -526,7 +526,6 @@ TEST_P(AnySqlite, LosesATransactionAsAWhole) {
   EXPECT_EQ(all(u"select id from item"), "1;4;6");
 }
 
-// Other programs spell dates in their own way. What was read finds its row, and is stored as it was.
 // On a nearly full disk, too, there is room for the journal of a table that is dropped or emptied.
 TEST_P(AnySqlite, GetsRidOfATableWithoutMuchRoom) {
   run(u"insert into item with recursive n(i) as (select 1 union all select i + 1 from n where i < 3000) "
@@ -540,6 +539,7 @@ TEST_P(AnySqlite, GetsRidOfATableWithoutMuchRoom) {
   }
 }
 
+// Other programs spell dates in their own way. What was read finds its row, and is stored as it was.
 TEST_P(Embedded, KeepsTheSpellingOfMoments) {
   run(u"create table visit (at datetime, clock time)");
   run(u"create table copy (at datetime, clock time)");
