@@ -20,18 +20,15 @@ struct FormatQuestion : Attachment {
 // TextRequest.
 constexpr uint32_t request_text = 3120;
 struct TextRequest : Attachment {
-  // What is to be done, at most one thing. Lengths are those of the plain text.
+  // One of these is set. Lengths are those of the plain text.
   std::optional<std::u16string> replacement;           // for the selection; the message then returns its length
-  std::optional<std::pair<int32_t, int32_t>> selects;  // this place, from 1, and so many characters; place 0: nothing
+  std::optional<std::pair<int32_t, int32_t>> selects;  // this place, from 1, and so many characters; place 0: nothing.
+                                                       // The message returns how many are selected then
   std::optional<int32_t> scrolls;                      // by lines; the message returns the first one that is then seen
-  // The widget writes these, unless it scrolls. They are mutable, since attachments of messages are const.
-  mutable std::u16string selected;
-  mutable std::u16string line;  // in which the selection begins
-  mutable size_t start = 0;     // of the selection, from 1
-  mutable size_t length = 0;
-  mutable size_t line_number = 0;
-  mutable size_t line_count = 0;
-  mutable bool can_undo = false;
+  // What the message returns, or writes into `text`. Some answers take a look at the whole text.
+  enum Question : uint8_t { can_undo, selected_text, selected_length, start, line_text, line_number, line_count };
+  std::optional<Question> asks;  // the start, from 1, and the line are those of the selection
+  mutable std::u16string text;   // attachments of messages are const
 };
 
 }  // namespace kx::richtext

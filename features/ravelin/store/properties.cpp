@@ -22,6 +22,12 @@ std::u16string margins(const Definition& definition) {
   return all;
 }
 
+// All others can be told without writing back a text that may be long.
+bool has_text_of_document(const Target& target) {
+  if (!target.block || !target.attribute) return false;
+  return target.block->kind == Kind::document || target.attribute->path == u"definition";
+}
+
 }  // namespace
 
 DefinitionPtr Store::whole_definition() {
@@ -30,7 +36,6 @@ DefinitionPtr Store::whole_definition() {
 }
 
 std::u16string Store::describe(Text paths) {
-  whole_definition();
   constexpr Text between = u" \t\r\n,";
   std::u16string lines;
   size_t at = paths.find_first_not_of(between);
@@ -39,8 +44,14 @@ std::u16string Store::describe(Text paths) {
     if (!is_first) lines += u'\n';
     is_first = false;
     const size_t end = std::min(paths.find_first_of(between, at), paths.size());
-    const DefinitionPtr definition = definition_;  // some properties run formulas, and so scripts
-    lines += property(find_target(*definition, paths.substr(at, end - at)));
+    const Text path = paths.substr(at, end - at);
+    DefinitionPtr definition = definition_;  // some properties run formulas, and so scripts
+    Target target = find_target(*definition, path);
+    if (has_text_of_document(target)) {
+      definition = whole_definition();
+      target = find_target(*definition, path);
+    }
+    lines += property(target);
     at = paths.find_first_not_of(between, end);
   }
   return lines;

@@ -409,35 +409,41 @@ int32_t View::answer_format(const Message& m) const {
   return 1;
 }
 
-int32_t View::answer_request(const TextRequest& request) {
-  if (request.scrolls) return scroll_lines(*request.scrolls);  // which tells the parent
-  int32_t result = 0;
+int32_t View::answer(TextRequest::Question question, std::u16string& text) {
   const Paragraphs& all = content_->paragraphs();
   const Values& values = content_->document().values;
+  const Place from = content_->selection().from;
+  Flow& flow = content_->flow();
+  switch (question) {
+    case TextRequest::can_undo: return content_->can_undo();
+    case TextRequest::selected_text: text = content_->selected_text(); return 1;
+    case TextRequest::selected_length: return int32_t(content_->selected_text().size());
+    case TextRequest::start: return int32_t(plain_text(all, {{}, from}, values).size() + 1);
+    case TextRequest::line_text: text = plain_text(all, flow.range_of(flow.line_at(from)), values); return 1;
+    case TextRequest::line_number: return int32_t(flow.number_of(flow.line_at(from)) + 1);
+    case TextRequest::line_count: return is_blank(all) ? 0 : int32_t(flow.line_count());
+  }
+  return 0;
+}
+
+int32_t View::answer_request(const TextRequest& request) {
+  if (request.asks) return answer(*request.asks, request.text);
+  if (request.scrolls) return scroll_lines(*request.scrolls);  // which tells the parent
+  int32_t result = 0;
   if (request.replacement) result = replace(*request.replacement);
   if (request.selects) {
+    const Paragraphs& all = content_->paragraphs();
+    const Values& values = content_->document().values;
     const auto [start, length] = *request.selects;
     Range range{content_->caret(), content_->caret()};
     if (start)
       range = {richtext::place_behind(all, size_t(start - 1), values),
                richtext::place_behind(all, size_t(start - 1 + length), values)};
     content_->select(range);
+    result = int32_t(content_->selected_text().size());
   }
-  if (request.replacement || request.selects) {
-    content_->fetch();  // new fields get their values
-    refresh();
-  }
-
-  const Place from = content_->selection().from;
-  Flow& flow = content_->flow();
-  const Flow::Line line = flow.line_at(from);
-  request.selected = content_->selected_text();
-  request.length = request.selected.size();
-  request.line = plain_text(all, flow.range_of(line), values);
-  request.start = plain_text(all, {{}, from}, values).size() + 1;
-  request.line_number = flow.number_of(line) + 1;
-  request.line_count = is_blank(all) ? 0 : flow.line_count();
-  request.can_undo = content_->can_undo();
+  content_->fetch();  // new fields get their values
+  refresh();
   return result;
 }
 

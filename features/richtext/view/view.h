@@ -63,6 +63,7 @@ class View : public ui::Widget {
   int32_t answer_format(const Message&) const;  // `ask_format` of outside.h
   int32_t replace(Text plain);
   int32_t answer_request(const TextRequest&);
+  int32_t answer(TextRequest::Question, std::u16string& text);
 
   // Both answer the number of the first line that then shows, or in the preview the number of the first page. Numbers
   // count from 1.

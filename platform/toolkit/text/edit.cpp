@@ -256,14 +256,14 @@ void Edit::on_text(std::u16string_view text) { show_text(text); }
 // Sets the text for a program. This can't be undone, and the parent is told as of any other change. While a person
 // types, the caret stays where it is in the text. A script that is told of a change often corrects the text: that is
 // still the person's entry, and once the text is right, there is nothing more to tell.
-void Edit::show_text(std::u16string_view given) {
+void Edit::show_text(std::u16string_view given, bool keeps_caret) {
   std::u16string text(given);
   change_case(text);
   if (telling_ && text == editor_.text()) return;
   const bool is_typing = focused() && modified();
   const size_t caret = caret_in(text, editor_.text(), editor_.caret_position());
   editor_.set_text(text);
-  if (is_typing) {
+  if (is_typing && keeps_caret) {
     editor_.select(caret, caret);
     editor_.reveal_caret();
   }

@@ -82,7 +82,8 @@ class Edit : public Widget {
   };
   virtual Offers offers_at(size_t) const { return {}; }
   // Sets the text that the edit shows. A derived class may get another text in on_text().
-  void show_text(std::u16string_view);
+  void show_text(std::u16string_view, bool keeps_caret = true);
+  bool telling() const { return telling_; }
   void change_case(std::u16string&) const;  // changes the letters as set_case() has asked
   void change_sigma_before(Change&) const;
   // Must be called after each change in the editor. It shows the change and tells the parent, which may run a script.

@@ -47,8 +47,8 @@ void MaskEdit::on_text(std::u16string_view text) {
   if (text != text_) before_ = text;
   typed_.reset();
   const std::u16string shown = mask_->show(text);
-  if (mask_->is_empty(shown)) editor_.select(0, 0);  // where the next entry begins
-  show_text(shown);
+  // The next entry begins at the start, since keys behind a full mask do nothing. Only a correction goes on.
+  show_text(shown, /*keeps_caret=*/telling() && !mask_->is_empty(shown));
 }
 
 // A mask without any entry has no text, whatever signs of its own it shows.
