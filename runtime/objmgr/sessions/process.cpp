@@ -616,7 +616,9 @@ void ob_destroy_process_mgr(ObThis* s) {
   const std::shared_ptr<ObSession> session = s->links->session_object;
   if (s->request_queue->isClosed()) discard_proxies_of(s, no_group);  // a closed queue would let no answer in
   if (session) {
-    s->request_queue->cancelAll();  // while the objects are there, whose names tell what doesn't run any more
+    // What waits is named as long as its objects are there. It is cancelled when no more can come, since others may go
+    // on posting for ever.
+    for (const RequestPtr& request : s->request_queue->waiting()) session->tellDropped(*request);
     session->releaseAll();
     session->detach();
     s->request_queue->cancelAll();

@@ -286,14 +286,16 @@ void ObRequestQueue::cancelAll() {
   }
 }
 
+std::vector<RequestPtr> ObRequestQueue::waiting() const {
+  std::vector<RequestPtr> all;
+  std::lock_guard lock(mutex_);
+  for (const auto* list : {&nested_, &aside_, &sync_, &local_, &remote_})
+    all.insert(all.end(), list->begin(), list->end());
+  return all;
+}
+
 void ObRequestQueue::markReferences() {
-  std::vector<RequestPtr> waiting;
-  {
-    std::lock_guard lock(mutex_);
-    for (const auto* list : {&nested_, &aside_, &sync_, &local_, &remote_})
-      waiting.insert(waiting.end(), list->begin(), list->end());
-  }
-  for (const RequestPtr& request : waiting) request->markReferences(session_);
+  for (const RequestPtr& request : waiting()) request->markReferences(session_);
 }
 
 // ---- Replies

@@ -84,6 +84,7 @@ class ObRequestQueue {
   bool isClosed() const;
   void cancelAll();       // empties the queue: no request is executed, each one is cancelled
   void markReferences();  // tells the collector which objects the requests hold
+  std::vector<RequestPtr> waiting() const;
 
   // ---- Replies. Before a request is sent, expectReply() notes that the session waits for the reply to it. While it
   // waits it may carry out a request that waits in turn. So there can be several waits, and the last one has to end
