@@ -58,14 +58,17 @@ end type
 event open
    post one()
    post two()
-   open(w_main)
+   post three()
 end event
 subroutine one ()
+   open(w_main)
    messagebox("", "one")
    sleep(1)
 end subroutine
 subroutine two ()
    messagebox("", "two")
+end subroutine
+subroutine three ()
    close(w_main)
 end subroutine
 -- w_main.srw --

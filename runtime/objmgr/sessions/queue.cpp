@@ -171,13 +171,13 @@ void ObRequestQueue::stepAside(RequestPtr request) {
   aside_.push_front(std::move(request));
 }
 
-RequestPtr ObRequestQueue::takeEnd() {
+RequestPtr ObRequestQueue::takeQuestion() {
   std::lock_guard lock(mutex_);
-  const auto found = std::ranges::find_if(remote_, [](const auto& request) { return request->isEnd(); });
+  const auto found = std::ranges::find_if(remote_, [](const auto& request) { return request->asksWindows(); });
   if (found == remote_.end()) return nullptr;
-  const RequestPtr end = *found;
+  const RequestPtr question = *found;
   remote_.erase(found);
-  return end;
+  return question;
 }
 
 bool ObRequestQueue::has(Mode mode) const {
