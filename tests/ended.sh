@@ -58,14 +58,17 @@ end type
 event open
    post one()
    post two()
-   open(w_main)
+   post three()
 end event
 subroutine one ()
+   open(w_main)
    messagebox("", "one")
    sleep(1)
 end subroutine
 subroutine two ()
    messagebox("", "two")
+end subroutine
+subroutine three ()
    close(w_main)
 end subroutine
 -- w_main.srw --
@@ -80,3 +83,37 @@ end event
 END
 run "$1" TERM 0 'one asked two asked '
 [ ! -s errors ] || { cat errors; exit 1; }
+# An application ends although shared objects post to it all the time.
+cat > a.kxs <<'END'
+-- a.sra --
+global type a from application
+end type
+event open
+   n_home home
+   n_worker w
+   long i
+   home = create n_home
+   for i = 1 to 8
+      sharedobjectregister("n_worker", string(i))
+      sharedobjectget(string(i), w)
+      w.post work(home)
+   end for
+   sleep(1)
+end event
+-- n_home.sru --
+global type n_home from nonvisualobject
+end type
+subroutine progress ()
+end subroutine
+-- n_worker.sru --
+global type n_worker from nonvisualobject
+end type
+subroutine work (n_home home)
+   long i
+   for i = 1 to 100
+      home.post progress()
+   end for
+   post work(home)
+end subroutine
+END
+"$1" run a.kxs 2> errors && grep -q 'n_home.progress .*waiting' errors

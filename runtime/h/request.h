@@ -31,6 +31,7 @@ class ObRequest {
   virtual bool isReply() const { return false; }  // the answer for which the session waits
   // Ends what the session works for. So it waits until no script runs there, even if a script lets other work in.
   virtual bool isEnd() const { return false; }
+  virtual bool asksWindows() const { return false; }  // whether the application may end
   // The object that another session calls by a post, or destroys (endsTarget). Null for all other requests, and when
   // the object is gone.
   virtual const OB_OBJECT_BASE* target(ObThis*) const { return nullptr; }

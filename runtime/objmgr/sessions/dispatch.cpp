@@ -143,15 +143,14 @@ struct Pass {
   bool exit = false;            // the thread was asked to quit: the loop ends when no request waits any more
 };
 
-void pump_message(ObThis* s, Pass& pass) {
+// Handles one window message. False when there is none.
+bool pump_message(ObThis* s, bool& exit) {
+  ObDispatchHandler* const handler = s->dispatch_handler;
+  if (!handler) return false;
   bool got_message = false;
-  if (ObDispatchHandler* const handler = s->dispatch_handler) {
-    handler->pumpOneMessage(got_message, pass.exit);
-    if (!pass.exit && !got_message) handler->onIdle();
-  }
-  if (got_message) return;
-  pass.result = queue_idle;
-  pass.more = false;
+  handler->pumpOneMessage(got_message, exit);
+  if (!exit && !got_message) handler->onIdle();
+  return got_message;
 }
 
 // With `exit`, window messages are left alone.
@@ -160,33 +159,32 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   ObRequestQueue& queue = *s->request_queue;
   Pass pass;
   pass.exit = exit;
-  if (RequestPtr request = queue.nextRequest(mode)) {
+  const bool may_pump = !exit && mode != ObRequestQueue::nested && allow_pump;
+  const auto& session = s->links->session_object;
+  RequestPtr request;
+  bool has_pumped = false;
+  if (mode != ObRequestQueue::nested && session && session->asksWindowsFirst()) {
+    request = queue.takeQuestion();
+    has_pumped = !request && may_pump && pump_message(s, pass.exit);  // if a person sees them, a message asks
+  }
+  if (!request && !has_pumped) request = queue.nextRequest(mode);
+  if (request) {
     RequestPtr end;  // for whose sender this request runs
     if (RequestPtr post = find_post_before(s, *request, mode)) {
       end = std::exchange(request, std::move(post));
       queue.stepAside(end);
     }
     const TimerWork work(request->of_timer);  // whoever waits here may be a timer's script, or a person's
-    const auto& session = s->links->session_object;
-    const ObSession::Turn turn = session ? session->turnOf(*request) : ObSession::Turn::now;
-    if (turn == ObSession::Turn::never) {
-      request->cancel(s);
-    } else if (turn == ObSession::Turn::later && !end) {
-      // The question to the windows is a request or, if a person sees them, a message.
-      queue.stepAside(request);
-      if (const RequestPtr question = queue.takeEnd()) run_as_call(s, *question, /*end=*/nullptr);
-      else if (allow_pump && !exit) pump_message(s, pass);
-      if (!pass.exit) pass = {};
-    } else {
-      pass.result = run_as_call(s, *request, end.get());
-    }
+    if (session && !session->mayBegin(*request)) request->cancel(s);
+    else pass.result = run_as_call(s, *request, end.get());
     if (s->links->broken_off && !nesting_level(s)) pass.result = queue_done;  // only this request was halted
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
                            uint32_t(uintptr_t(request.get())), uint32_t(pass.result));
     if (!nesting_level(s)) collect_garbage_if_due(s);
-  } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {
-    pump_message(s, pass);
+  } else if (may_pump && !has_pumped && !pump_message(s, pass.exit)) {
+    pass.result = queue_idle;
+    pass.more = false;
   }
   step.reset();
   if (s->on_own_thread) end_when_done(s);

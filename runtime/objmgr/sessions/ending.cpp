@@ -20,13 +20,17 @@ class EndWindows final : public ObRequest {
 
  private:
   int32_t execute(ObThis* s) override {
-    if (!any_window_open(s)) return queue_done;
+    if (!any_window_open(s)) {
+      ob_get_process_mgr(s).expectQuestion({});  // nobody answers
+      return queue_done;
+    }
     WindowLayer& windows = *s->app_info->windows;
     if (agreed_) windows.end_all();
     else if (windows.agree_to_end()) ob_add_request(s, std::make_shared<EndWindows>(/*agreed=*/true));
     return queue_done;
   }
   bool isEnd() const override { return true; }
+  bool asksWindows() const override { return !agreed_; }
   const bool agreed_;
 };
 

@@ -145,23 +145,26 @@ void ObSession::calm() {
   if (!ended_ && !own_->parent) own_->links->manager.hurry(/*on=*/false);
 }
 
-// Only what scripts have posted has a name. All that the end itself needs may begin. Windows are asked before the
-// posts, so that nothing is lost if one of them refuses. But a script that runs already may wait for what was posted.
-ObSession::Turn ObSession::turnOf(const ObRequest& request) {
-  if (!hurried_ || request.isSync() || request.isEnd()) return Turn::now;
+// So nothing that was posted is lost if a window refuses. But a script that runs already may wait for what was posted.
+bool ObSession::asksWindowsFirst() const {
+  if (!hurried_ || nesting_level(own_)) return false;
+  return any_window_open(own_) && ob_get_process_mgr(own_).expectsQuestion();
+}
+
+// Only what scripts have posted has a name. All that the end itself needs may begin.
+bool ObSession::mayBegin(const ObRequest& request) {
+  if (!hurried_ || request.isSync() || request.isEnd()) return true;
   const std::u16string name = request.name(own_);
-  if (name.empty()) return Turn::now;
+  if (name.empty()) return true;
   const std::lock_guard lock(mutex_);
-  if (!hurried_since_) return Turn::now;
-  const bool in_script = nesting_level(own_) > 0;
-  if (!in_script && any_window_open(own_) && ob_get_process_mgr(own_).expectsQuestion()) return Turn::later;
+  if (!hurried_since_) return true;
   if (std::chrono::steady_clock::now() - *hurried_since_ < time_to_finish) {
-    if (!in_script) runs_post_ = true;
-    return Turn::now;
+    if (!nesting_level(own_)) runs_post_ = true;
+    return true;
   }
   nameDropped(name);
   noteLoss(/*of_post=*/true);
-  return Turn::never;
+  return false;
 }
 
 // An application needn't wait for what others still had to tell it, so its status doesn't count that as a failure.
@@ -616,7 +619,9 @@ void ob_destroy_process_mgr(ObThis* s) {
   const std::shared_ptr<ObSession> session = s->links->session_object;
   if (s->request_queue->isClosed()) discard_proxies_of(s, no_group);  // a closed queue would let no answer in
   if (session) {
-    s->request_queue->cancelAll();  // while the objects are there, whose names tell what doesn't run any more
+    // What waits is named as long as its objects are there. It is cancelled when no more can come, since others may go
+    // on posting for ever.
+    for (const RequestPtr& request : s->request_queue->waiting()) session->tellDropped(*request);
     session->releaseAll();
     session->detach();
     s->request_queue->cancelAll();

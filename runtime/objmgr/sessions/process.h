@@ -80,8 +80,8 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
 
   void beginStep() { ++steps_; }  // a turn of the session's loop, but not of one within a running script
   void endStep();
-  enum class Turn : uint8_t { now, later, never };  // never: the script that it would run is dropped
-  Turn turnOf(const ObRequest&);
+  bool asksWindowsFirst() const;                                // before it does anything else
+  bool mayBegin(const ObRequest&);                              // false: the script that it would run is dropped
   void tellDropped(const ObRequest&);                           // if another session or process has posted it
   std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);  // the object's ObExport, which is made if need be
   OB_OBJECT_BASE* findObject(uint32_t stamp) const;             // null when it has been destroyed

@@ -171,13 +171,13 @@ void ObRequestQueue::stepAside(RequestPtr request) {
   aside_.push_front(std::move(request));
 }
 
-RequestPtr ObRequestQueue::takeEnd() {
+RequestPtr ObRequestQueue::takeQuestion() {
   std::lock_guard lock(mutex_);
-  const auto found = std::ranges::find_if(remote_, [](const auto& request) { return request->isEnd(); });
+  const auto found = std::ranges::find_if(remote_, [](const auto& request) { return request->asksWindows(); });
   if (found == remote_.end()) return nullptr;
-  const RequestPtr end = *found;
+  const RequestPtr question = *found;
   remote_.erase(found);
-  return end;
+  return question;
 }
 
 bool ObRequestQueue::has(Mode mode) const {
@@ -286,14 +286,16 @@ void ObRequestQueue::cancelAll() {
   }
 }
 
+std::vector<RequestPtr> ObRequestQueue::waiting() const {
+  std::vector<RequestPtr> all;
+  std::lock_guard lock(mutex_);
+  for (const auto* list : {&nested_, &aside_, &sync_, &local_, &remote_})
+    all.insert(all.end(), list->begin(), list->end());
+  return all;
+}
+
 void ObRequestQueue::markReferences() {
-  std::vector<RequestPtr> waiting;
-  {
-    std::lock_guard lock(mutex_);
-    for (const auto* list : {&nested_, &aside_, &sync_, &local_, &remote_})
-      waiting.insert(waiting.end(), list->begin(), list->end());
-  }
-  for (const RequestPtr& request : waiting) request->markReferences(session_);
+  for (const RequestPtr& request : waiting()) request->markReferences(session_);
 }
 
 // ---- Replies

@@ -76,7 +76,7 @@ class ObRequestQueue {
   // Takes out the first post that came before `end` to the object that this request destroys. Null when there is none.
   RequestPtr takePostBefore(const ObRequest& end);
   void stepAside(RequestPtr);  // it comes next again, as soon as everything is taken
-  RequestPtr takeEnd();  // the first request that waits until no script runs (isEnd), also if posts come before it
+  RequestPtr takeQuestion();   // the request that asks the windows, also if posts come before it
   // Waits until there is a request of the mode or, unless the mode is nested, a window message. False if the queue is
   // closed, so that nothing can come.
   bool wait(Mode);
@@ -84,6 +84,7 @@ class ObRequestQueue {
   bool isClosed() const;
   void cancelAll();       // empties the queue: no request is executed, each one is cancelled
   void markReferences();  // tells the collector which objects the requests hold
+  std::vector<RequestPtr> waiting() const;
 
   // ---- Replies. Before a request is sent, expectReply() notes that the session waits for the reply to it. While it
   // waits it may carry out a request that waits in turn. So there can be several waits, and the last one has to end
