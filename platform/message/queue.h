@@ -90,6 +90,7 @@ class MessageQueue {
 
   // A timer without a window calls the procedure when its message is dispatched. 0 ms: as often as possible (10 ms).
   uint32_t set_timer(uint32_t window, uint32_t id, uint32_t milliseconds, TimerProc);
+  std::optional<uint32_t> timer_set_at(uint32_t window, uint32_t id) const;  // see TimerWork
   bool kill_timer(uint32_t window, uint32_t id);
   bool has_timers() const;  // not counting private ones
   std::optional<std::chrono::milliseconds> until_next_timer() const;
@@ -105,6 +106,7 @@ class MessageQueue {
     uint32_t interval;
     int64_t due;  // Clock::elapsed_nano
     TimerProc call;
+    std::optional<uint32_t> set_at;
   };
   void arrive();
   void ring(std::chrono::nanoseconds after = std::chrono::nanoseconds(1));
@@ -145,13 +147,16 @@ int32_t dispatch_message(const Message&);
 // of a timer, so it mustn't disturb people who may be in the middle of a word.
 class TimerWork {
  public:
-  explicit TimerWork(bool is_timer);
+  explicit TimerWork(bool is_timer, std::optional<uint32_t> set_at = {});
   ~TimerWork();
   TimerWork(const TimerWork&) = delete;
   static bool goes_on();
+  // When the person's doing has set the timer, perhaps through other timers, if that is known.
+  static std::optional<uint32_t> set_at();
 
  private:
   const bool outer_;  // what goes_on() answers again after this object
+  const std::optional<uint32_t> outer_set_at_;
 };
 
 }  // namespace kx

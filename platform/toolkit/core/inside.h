@@ -178,8 +178,10 @@ struct Desktop::State final : MessageSource {
   std::weak_ptr<Widget> drops_typing_in;   // a window whose text has gone
   std::weak_ptr<Widget> typed_in;          // the control or window to which all belongs that is typed before...
   uint32_t typing_until = queue->ticks();  // ...this time, a second after the last letter
+  uint32_t typing_since = typing_until;    // the first letter without such a pause
   bool has_dropped = false;                // the last letter
   bool ignores_keys = false;               // until that time, all of them
+  bool answers_typing() const;
   void follow_focus();
   bool drops(uint32_t time) const;
   bool takes_text(uint32_t time);

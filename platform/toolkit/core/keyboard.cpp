@@ -160,11 +160,19 @@ void ignore_keys() {
   s.typing_until = s.queue->ticks() + pause_of_typing;
 }
 
+// Whether a timer has led to a field because of what is being typed: it was set meanwhile, as by a script that waits
+// until a whole code has been scanned.
+bool Desktop::State::answers_typing() const {
+  const std::optional<uint32_t> set_at = TimerWork::set_at();
+  return set_at && int32_t(*set_at - typing_since) >= 0 && dynamic_cast<const Edit*>(focus.lock().get());
+}
+
 // People go on typing where their keys and clicks have led, or the scripts that these have run, but not where a timer
 // has led. Keys that were typed while its script was busy still wait, and belong to the old place, too.
 void Desktop::State::follow_focus() {
   const Ref<Widget> place = place_of(focus.lock());
-  if (!TimerWork::goes_on() && !ignores_keys) typed_in = place;
+  const bool is_asked_for = !TimerWork::goes_on() || answers_typing();
+  if (is_asked_for && !ignores_keys) typed_in = place;
   if (place == typed_in.lock()) return;
   has_dropped = false;
   const uint32_t now = queue->ticks();
@@ -180,6 +188,7 @@ bool Desktop::State::drops(uint32_t time) const {
 // False: the text is dropped.
 bool Desktop::State::takes_text(uint32_t time) {
   has_dropped = drops(time);
+  if (int32_t(time - typing_until) >= 0) typing_since = time;
   typing_until = time + pause_of_typing;
   if (has_dropped) return false;
   typed_in = place_of(focus.lock());

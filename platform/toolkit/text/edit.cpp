@@ -253,6 +253,11 @@ bool Edit::admit(Change& change) {
 
 void Edit::on_text(std::u16string_view text) { show_text(text); }
 
+void Edit::set_modified(bool on) {
+  editor_.modified = on;
+  if (!on) was_empty_ = editor_.text().empty();
+}
+
 // Sets the text for a program. This can't be undone, and the parent is told as of any other change. While a person
 // types, the caret stays where it is in the text. A script that is told of a change often corrects the text: that is
 // still the person's entry, and once the text is right, there is nothing more to tell.
@@ -267,7 +272,8 @@ void Edit::show_text(std::u16string_view given, bool keeps_caret) {
     editor_.select(caret, caret);
     editor_.reveal_caret();
   }
-  set_modified(is_typing && telling_);
+  const bool is_as_before = text.empty() && was_empty_;  // a script has taken the whole entry, such as a scanned code
+  set_modified(is_typing && telling_ && !is_as_before);
   settle();
 }
 

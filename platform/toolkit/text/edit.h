@@ -55,7 +55,7 @@ class Edit : public Widget {
   virtual std::u16string part(Range r) const { return editor_.text().substr(r.start, r.size()); }
   bool read_only() const { return editor_.options().read_only; }
   bool modified() const { return editor_.modified; }
-  void set_modified(bool on) { editor_.modified = on; }
+  void set_modified(bool);
 
   void select(size_t anchor, size_t caret);  // also scrolls to the caret
   void select_all() { select(0, SIZE_MAX); }
@@ -127,6 +127,7 @@ class Edit : public Widget {
   bool composes_ = true;
   bool in_word_ = false;               // an input method enters the characters of a word
   bool telling_ = false;               // the parent is being told of a change
+  bool was_empty_ = true;              // when it was last unmodified
   uint64_t told_revision_ = 0;         // the last state of the text of which the parent has been told
   std::optional<Point> selecting_at_;  // where the mouse is while a person selects text
 };
