@@ -49,4 +49,34 @@ run() {  # KX SIGNAL STATUS OUTPUT
 }
 run "$1" HUP 129 'endless '
 run "$1" TERM 1 'endless asked window close '
-grep -q 'a.endless .*halted' errors && grep -q 'a.never .*waiting' errors && grep -q 'w_main.closequery .*halted' errors
+grep -q 'a.endless .*halted' errors && grep -q 'a.never .*waiting' errors && grep -q 'w_main.closequery .*halted' errors || exit 1
+# Windows are asked before what was posted, so nothing is lost when one refuses.
+cat > a.kxs <<'END'
+-- a.sra --
+global type a from application
+end type
+event open
+   post one()
+   post two()
+   open(w_main)
+end event
+subroutine one ()
+   messagebox("", "one")
+   sleep(1)
+end subroutine
+subroutine two ()
+   messagebox("", "two")
+   close(w_main)
+end subroutine
+-- w_main.srw --
+global type w_main from window
+   long asked
+end type
+event closequery
+   asked++
+   messagebox("", "asked")
+   if asked = 1 then return 1
+end event
+END
+run "$1" TERM 0 'one asked two asked '
+[ ! -s errors ] || { cat errors; exit 1; }

@@ -118,6 +118,7 @@ class Letters : public ravelin::Pages {
   }
   const std::shared_ptr<Letter> letter;
 
+  void write_back() override { letter->show_changes(); }
   void changed(const ravelin::Change&) override {}  // count_pages() finds out what has changed
   int32_t count() override {
     count_pages();

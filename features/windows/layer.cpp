@@ -70,8 +70,9 @@ void end_applications(bool logout) {
 void note_question(std::optional<bool> agreed) {
   ObThis* const s = rt_get_current_this();
   if (!s) return;
-  if (agreed) ob_get_process_mgr(s).endQuestion(*agreed);
-  else ob_get_process_mgr(s).beginQuestion();
+  if (!agreed) return ob_get_process_mgr(s).beginQuestion();
+  ob_get_process_mgr(s).endQuestion(*agreed);
+  if (!*agreed) ob_get_session_object(root_session(s))->calm();
 }
 
 // Other programs reach an application's windows only where the settings say so (docs/automation.md).

@@ -5,6 +5,7 @@
 
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx {
 namespace {
@@ -46,7 +47,7 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
 // and posted events may run any more. This thread only waits.
 void show_error_box(std::u16string_view title, std::u16string_view text, bool in_session) {
   ui::Desktop& waiting = ui::desktop();
-  const bool unasked = waiting.has_user() && ui::Dialog::comes_unasked();  // only this thread's windows can tell
+  const bool unasked = waiting.has_user() && ui::is_typing();  // only this thread's windows can tell
   std::thread([&] {
     if (in_session) ui::desktop().join_session(&waiting);  // the box answers in this thread's place when users log out
     show_message_box(title, text, box_ok | box_stop | box_system_modal, unasked);

@@ -373,12 +373,13 @@ void FileReplacement::take_new_name() {
   if (::link(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);  // a file system without that flag
 }
 
-void replace_or_make(const std::string& path, const std::function<void(FileReplacement&)>& write) {
+void replace_or_make(const std::string& path, const std::function<void(FileReplacement&)>& write,
+                     unsigned permissions) {
   while (true) {
     FileDescriptor old;
     if (std::filesystem::exists(path)) old = open_locked(path, O_RDWR);
     try {
-      FileReplacement file(path, old.get());
+      FileReplacement file(path, old.get(), permissions);
       write(file);
       return file.commit();
     } catch (const std::system_error& error) {

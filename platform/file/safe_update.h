@@ -72,7 +72,8 @@ class FileReplacement {
 
 // Replaces the file by a new version, which `write` fills, or makes the file. If somebody else makes it meanwhile,
 // `write` is called once more, for a version that replaces that one.
-void replace_or_make(const std::string& path, const std::function<void(FileReplacement&)>& write);
+void replace_or_make(const std::string& path, const std::function<void(FileReplacement&)>& write,
+                     unsigned permissions = 0666);
 // The same with these bytes. False: it couldn't be done, and an old version stays as it was.
 bool replace_file(const std::string& path, std::string_view bytes);
 

@@ -64,23 +64,18 @@ bool agree(int fd, const FileUse& use) {
 }
 
 // True also when that can't be found out just now.
-bool in_use(const std::string& path) {
+bool is_claimed(const std::string& path, std::initializer_list<Claim> claims) {
   constexpr int flags = O_CLOEXEC | O_NONBLOCK;
   FileDescriptor file(::open(path.c_str(), flags | O_RDONLY));
   if (!file && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY));
   if (!file) return is_shortage(errno);  // of file descriptors
-  return claimed_by_others(file.get(), Claim::reads) || claimed_by_others(file.get(), Claim::writes);
+  return std::ranges::any_of(claims, [&](Claim claim) { return claimed_by_others(file.get(), claim); });
 }
+bool in_use(const std::string& path) { return is_claimed(path, {Claim::reads, Claim::writes}); }
 
 bool is_folder(const std::string& path) {
   std::error_code error;
   return fs::is_directory(path, error);
-}
-
-void copy_contents(const FileDescriptor& from, FileReplacement& to) {
-  const uint64_t all_bytes = file_size(from.get());
-  copy_start(from.get(), to.fd(), all_bytes);
-  to.commit();
 }
 
 unsigned permissions_of(const FileDescriptor& file) {
@@ -177,14 +172,14 @@ bool copy_file(const std::string& from, const std::string& to, bool replace) {
     if (fs::equivalent(from, to, error) || is_folder(to)) return false;
     const FileDescriptor source = open_shared(from, /*use=*/{});  // to read it
     if (!source) return false;
-    if (replace && fs::exists(to, error)) {
-      if (in_use(to)) return false;
-      const FileDescriptor old = open_locked(to, O_RDWR);  // no other writer can replace the file meanwhile
-      FileReplacement target(to, old.get());
-      copy_contents(source, target);
+    const auto fill = [&](FileReplacement& target) { copy_start(source.get(), target.fd(), file_size(source.get())); };
+    if (replace) {  // several may do so at a time: each waits for his turn
+      if (is_claimed(to, {Claim::reads})) return false;
+      replace_or_make(to, fill, permissions_of(source));
     } else {
       FileReplacement target(to, /*old=*/-1, permissions_of(source));
-      copy_contents(source, target);
+      fill(target);
+      target.commit();
     }
     return true;
   } catch (const std::system_error&) {

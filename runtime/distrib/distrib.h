@@ -94,6 +94,10 @@ class ObInprocRequest final : public ObRequest {
   int32_t abort(ObThis*) override;
   void cancel(ObThis*) override;
   bool isSync() const override { return channel->call.reply_wanted; }
+  const OB_OBJECT_BASE* target(ObThis* s) const override {
+    return !isSync() || endsTarget() ? channel->getTarget(s) : nullptr;
+  }
+  bool endsTarget() const override { return channel->call.kind == RemoteCall::destroy; }
   std::u16string name(ObThis*) const override;
 
   const std::shared_ptr<OB_MARSHALING> channel;

@@ -47,7 +47,13 @@ class ObInprocChannel final : public OB_MARSHALING {
                        OBDATA& result) override {
     if (status < 0) {
       taken_ = true;  // the caller gives up, so a request that still waits must not be begun any more
-      if (status == queue_aborted) rt_error(s, err_distributed, reason_for_abort(s));
+      if (status == queue_aborted) {
+        rt_error(s, err_distributed, reason_for_abort(s));
+        return status;
+      }
+      // The object's session has ended, and the object with it.
+      if (call.kind == RemoteCall::destroy) return call_done;
+      rt_error(s, failure_of_ended(call.kind), unknown_member);
       return status;
     }
     // The caller lets go of its objects that the other session had for the call, and has dropped since.

@@ -61,6 +61,10 @@ inline uint32_t remote_failure(RemoteCall::Kind kind) {
   if (kind == RemoteCall::set_field || kind == RemoteCall::get_field) return err_ole_property;
   return err_ole_function;
 }
+// The same if the object's session has ended.
+inline uint32_t failure_of_ended(RemoteCall::Kind kind) {
+  return kind == RemoteCall::call ? uint32_t(err_null_object) : remote_failure(kind);
+}
 constexpr std::u16string_view unknown_member = u"<unknown>";
 
 }  // namespace kx

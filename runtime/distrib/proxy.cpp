@@ -70,8 +70,11 @@ int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<
     status = link.addRequest(request);
     // What is posted to a session of this process after its end is told on standard error, but whoever has posted it
     // goes on: it may have something to finish.
-    const bool is_late = status < 0 && link.exported() && tell_refused_post(s, called_name(s, channel->call));
-    return is_late ? queue_done : status;
+    const bool has_ended = status < 0 && link.exported();
+    if (!has_ended) return status;
+    if (tell_refused_post(s, called_name(s, channel->call))) return queue_done;
+    rt_error(s, err_null_object);
+    return status;
   }
   do {
     RequestPtr reply;

@@ -15,14 +15,18 @@ namespace kx {
 
 namespace {
 
-// The error that the caller gets if a call has failed without an exception. A call that was broken off may have done a
-// part of its work: the caller can tell this from a fault in a script.
-ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
-  const uint32_t message = s->links->broken_off ? uint32_t(err_request_aborted) : remote_failure(kind);
+ErrorStruct make_error(ObThis* s, uint32_t message) {
   ErrorStruct error;
   rt_fill_error_location(s, error, format_message(int(message), unknown_member),
                          int32_t(rt_normalize_error_id(message)));
   return error;
+}
+
+// The error that the caller gets if a call has failed without an exception. A call that was halted may have done a part
+// of its work: the caller can tell this from a fault in a script.
+ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
+  const bool is_halted = s->links->broken_off || s->engine.halt_flag();
+  return make_error(s, is_halted ? uint32_t(err_request_aborted) : remote_failure(kind));
 }
 
 }  // namespace
@@ -155,6 +159,7 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
 
 ObInprocRequest::ObInprocRequest(std::shared_ptr<OB_MARSHALING> given) : channel(std::move(given)) {
   channel->sequence = sequence;  // by which the reply is recognized
+  of_timer = !isSync();          // what others post, nobody at this screen has asked for just now either
 }
 
 int32_t ObInprocRequest::execute(ObThis* s) {
@@ -193,9 +198,12 @@ int32_t ObInprocRequest::abort(ObThis* s) {
   return queue_done;
 }
 
-// The queue is cleared without running the request: its caller gets an error, unless he has given up.
+// The queue is cleared without running the request, since the session ends with all its objects. So the caller, unless
+// he has given up, hears the same as one who comes later.
 void ObInprocRequest::cancel(ObThis* s) {
-  if (channel->beginServing()) abort(s);
+  if (!channel->beginServing()) return;
+  if (endsTarget() && channel->setResult(s, node_null(type_any))) channel->sendReply(s);
+  else channel->sendErrorReply(s, make_error(s, failure_of_ended(channel->call.kind)));
 }
 
 }  // namespace kx

@@ -11,6 +11,7 @@
 namespace kx {
 
 struct ObThis;
+class OB_OBJECT_BASE;
 
 // A call can lead from one session to others and back to the first. All requests on this way have the same CallId. So a
 // session that waits for an answer knows the calls that come from the very call that it has made, and runs these at
@@ -30,6 +31,10 @@ class ObRequest {
   virtual bool isReply() const { return false; }  // the answer for which the session waits
   // Ends what the session works for. So it waits until no script runs there, even if a script lets other work in.
   virtual bool isEnd() const { return false; }
+  // The object that another session calls by a post, or destroys (endsTarget). Null for all other requests, and when
+  // the object is gone.
+  virtual const OB_OBJECT_BASE* target(ObThis*) const { return nullptr; }
+  virtual bool endsTarget() const { return false; }
   virtual void markReferences(ObThis*) {}  // tells the collector which objects it holds
   // The function or event that a script has posted, such as "n_export.write". Empty for all other requests.
   virtual std::u16string name(ObThis*) const { return {}; }

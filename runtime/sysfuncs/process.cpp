@@ -248,7 +248,7 @@ int32_t fnYield(ObThis* s, uint32_t) {
     // One request or, if none waits, one window message.
     const int32_t result = ob_execute_single_message(s, /*allow_pump=*/true, more);
     if (result != queue_idle) has_worked = true;
-  } while (more);
+  } while (more && !s->engine.halt_flag());  // a script that was halted takes no more, so that the rest is told as lost
 
   // A plug-in runs in its host's message loop, which waits for this script meanwhile. So the messages of the host's
   // windows are handled here, too. A request to quit must still reach the host, and is put back.

@@ -106,10 +106,10 @@ class ComponentHost : public testing::Test {
   }
 
   std::string address;
+  pid_t process_ = 0;
 
  private:
   TemporaryFolder folder_;
-  pid_t process_ = 0;
 };
 
 const std::string calc = "tests/component_host/calc.kxs";
@@ -628,6 +628,27 @@ TEST_F(ComponentHost, TellsClientsOfCallsThatItHalts) {
   EXPECT_EQ(status, orb::transient);
   clients.clear();
   EXPECT_EQ(ends, std::vector<uint32_t>(count, orb::comm_failure));
+}
+
+// Not the numbers of what asking again can't mend: a refused user or certificate, and a component that doesn't exist.
+TEST_F(ComponentHost, ClientsHearThatItHasGone) {
+  add_component("demo/n_leaver", "leaver", "tests/component_host/leaver.kxs", "leaver.database=:memory:\n");
+  start();
+  const FileDescriptor listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in place{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof place;
+  ASSERT_EQ(bind(listener.get(), reinterpret_cast<sockaddr*>(&place), size), 0);
+  ASSERT_EQ(listen(listener.get(), 5), 0);
+  getsockname(listener.get(), reinterpret_cast<sockaddr*>(&place), &size);
+  const std::jthread hangs_up([&] {
+    for (int caller; (caller = accept(listener.get(), nullptr, nullptr)) >= 0;) close(caller);
+  });
+  const std::string client = file("left.kxl");
+  EXPECT_EQ(output_of(KX_BINARIES "/kx compile -o " + client + " " KX_SOURCE "/tests/component_host/left.kxs"), "");
+  EXPECT_EQ(output_of(KX_BINARIES "/kx run " + client + " left " + address + " " + std::to_string(process_) + " " +
+                      std::to_string(ntohs(place.sin_port))),
+            "[connected] 0\n[begun] 0true\n[lost] 87-4-2\n[hung up] 87\n");
+  shutdown(listener.get(), SHUT_RDWR);
 }
 
 // ---- Settings

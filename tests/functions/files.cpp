@@ -234,6 +234,19 @@ TEST_F(Files, HavePathsOfAtMost259Characters) {
             "-1 false -1 false -1 -2 -2 false -1 -1 1 -1");
 }
 
+// As two jobs at night do, which publish the same report.
+TEST_F(Files, AreReplacedByAllWhoCopyAtTheSameTime) {
+  save("report", "x");
+  std::atomic<int> copied = 0;
+  std::vector<std::jthread> jobs;
+  for (int job = 0; job < 4; ++job)
+    jobs.emplace_back([&] {
+      for (int i = 0; i < 25; ++i) copied += kx::copy_file("report", "published", true);
+    });
+  jobs.clear();
+  EXPECT_EQ(copied, 100);
+}
+
 // Permissions that are set after a file has been made come too late for whoever has opened it meanwhile.
 TEST_F(Files, ThatArePrivateAreSoFromTheStartWhenCopied) {
   save("secret", "x");

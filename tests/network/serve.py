@@ -333,6 +333,7 @@ global type server from application
 end type
 -- n_desk.sru --
 global type n_desk from nonvisualobject
+   long done
 end type
 function long share (long n)
    return 10 / n
@@ -344,6 +345,12 @@ end function
 function n_desk self ()
    return this
 end function
+subroutine work ()
+   done++
+end subroutine
+event destructor
+   if done > 0 then messagebox("", "done " + string(done))
+end event
 -- n_listener.sru --
 global type n_listener from nonvisualobject
    n_line line
@@ -368,6 +375,7 @@ event open (string commandline)
    n_line line
    n_desk desk
    n_listener listener
+   long i
    line = create n_line
    line.driver = "Winsock"
    line.application = commandline
@@ -380,6 +388,12 @@ event open (string commandline)
    messagebox("", string(desk.tell(listener) = listener) + string(listener.answer) + string(isvalid(desk)))
    line.told = ""
    messagebox("", string(line.disconnectserver()) + line.told + string(line.connecttoserver()))
+   line.createinstance(desk)
+   for i = 1 to 300
+      desk.post work()
+   end for
+   destroy desk
+   line.disconnectserver()
 end event
 """
 
@@ -391,6 +405,7 @@ def leaving():
     with Server(kx, "leaving.kxl", "server") as server:
         said = subprocess.check_output([kx, "run", "leaving.kxl", "client", server.port], text=True, timeout=300).splitlines()
         assert said == ["1 00 02", "true0false", "5757 0"], said
+        server.await_lines("done 300")                                 # also what was posted to an object that it then destroys
 
 
 ENDLESS = """

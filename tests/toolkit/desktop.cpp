@@ -176,27 +176,54 @@ TEST_F(Toolkit, ScrollsAMessageThatIsHigherThanTheScreen) {
   EXPECT_NE(shown.find(u"|The end|"), shown.npos) << to_utf8(shown);
 }
 
-// A box that a timer opens comes in front of what the person is writing in another application.
+// A box that a timer opens comes in front of what the person is writing in another window, perhaps of another
+// application. One that has been asked for hears keys at once.
 TEST_F(Toolkit, WhoTypesElsewhereDoesNotAnswerABox) {
   const Ref<Window> window = add<Window>(nullptr, {0, 0, 300, 200});
-  desk.change_active(nullptr);
-  const auto box = std::make_shared<Dialog>(u"Orders");
-  box->add_text(u"Delete them all?");
-  const auto before = std::exchange(desktop().run_until, [&](const std::function<bool()>& done) {
-    const auto press_space_after = [&](int time) {
-      desk.queue->advance_clock(milliseconds(time));
-      for (const Input::Kind kind : {Input::key_down, Input::key_up})
-        desk.inbox->put({.kind = kind, .window = box->handle(), .code = key_space});
-      settle();
+  const Ref<Edit> edit = add<Edit>(window.get(), {0, 0, 100, 20});
+  const auto press = [&](uint8_t code) {
+    const char* const text = code == 'A' ? "a" : code == key_space ? " " : "";
+    desk.inbox->put({.kind = Input::key_down, .code = code, .text = text});
+    desk.inbox->put({.kind = Input::key_up, .code = code});
+    settle();
+  };
+  enum From { here, timer, outside };  // outside: while the person is in another application
+  struct {
+    From from;
+    uint8_t last_key;  // before the box comes, and for how long nothing happens then
+    int32_t pause;
+    uint8_t key;  // in the box
+    bool hears;
+  } const cases[] = {
+      {outside, 'A', 0, key_space, false},    {outside, 'A', 0, key_enter, false}, {timer, 'A', 0, key_space, false},
+      {timer, key_tab, 0, key_space, false},  {timer, 'A', 0, key_enter, true},    {timer, 'A', 1100, key_space, true},
+      {timer, key_enter, 0, key_space, true}, {here, 'A', 0, key_space, true},
+  };
+  const auto before = desktop().run_until;
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    edit->focus();
+    press('A');
+    if (c.last_key != 'A') press(c.last_key);
+    desk.queue->advance_clock(milliseconds(c.pause));
+    if (c.from == outside) desk.change_active(nullptr);
+    const auto box = std::make_shared<Dialog>(u"Orders");
+    box->add_text(u"Delete them all?");
+    desktop().run_until = [&](const std::function<bool()>& done) {
+      EXPECT_EQ(box->owner(), window);
+      for (int i = 0; i < 5; ++i) {
+        desk.queue->advance_clock(milliseconds(300));
+        press(c.key);
+      }
+      EXPECT_EQ(done(), c.hears);
+      desk.queue->advance_clock(milliseconds(1100));
+      press(c.key);
+      EXPECT_TRUE(done());
+      box->finish(0);
     };
-    EXPECT_EQ(box->owner(), window);
-    for (int i = 0; i < 5; ++i) press_space_after(300);
-    EXPECT_FALSE(done());
-    press_space_after(1100);
-    EXPECT_TRUE(done());
-    box->finish(0);
-  });
-  box->run({u"Yes", u"No"});
+    const TimerWork work(c.from == timer);
+    box->run({u"Yes", u"No"});
+  }
   desktop().run_until = before;
 }
 

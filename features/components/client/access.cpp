@@ -93,6 +93,9 @@ constexpr std::u16string_view client_options[] = {u"-ORBInitRef",
                                                   u"-ORBtraceInvocations",
                                                   u"-ORBtraceExceptions"};
 
+// Why a server has given no component, from the status of the call.
+uint32_t why_no_component(uint32_t status) { return orb::means_gone(status) ? smi_lost : smi_no_object; }
+
 }  // namespace
 
 std::u16string_view component_of_home(std::u16string_view class_name) {
@@ -142,21 +145,23 @@ orb::Ref log_in_to_manager(const orb::Ref& manager, std::u16string_view user, st
 uint32_t create_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
                           std::u16string_view class_name, OB_OBJECT_BASE*& made) {
   made = nullptr;
-  const orb::Ref factory = ask(link->server, "lookup", {component});
-  if (!orb::is_a(factory, factory_id)) return smi_no_object;
-  orb::Ref object = ask(factory, "create", {});
-  if (!object) return smi_no_object;
+  uint32_t why = orb::fine;
+  const orb::Ref factory = ask(link->server, "lookup", {component}, &why);
+  if (!orb::is_a(factory, factory_id, &why)) return why_no_component(why);
+  orb::Ref object = ask(factory, "create", {}, &why);
+  if (!object) return why_no_component(why);
   return make_component_proxy(s, *link, std::move(object), component, class_name, made);
 }
 
 uint32_t look_up_component(ObThis* s, const std::shared_ptr<VekSession>& link, std::u16string_view component,
                            std::u16string_view class_name, std::u16string_view interface, OB_OBJECT_BASE*& made) {
   made = nullptr;
-  const orb::Ref home = ask(link->server, "lookup", {component});
-  if (!home) return smi_no_object;
+  uint32_t why = orb::fine;
+  const orb::Ref home = ask(link->server, "lookup", {component}, &why);
+  if (!home) return why_no_component(why);
   for (const std::string& id : home_interfaces(component, class_name, interface))
-    if (orb::is_a(home, id)) return make_component_proxy(s, *link, home, component, class_name, made);
-  return smi_no_class;
+    if (orb::is_a(home, id, &why)) return make_component_proxy(s, *link, home, component, class_name, made);
+  return orb::means_gone(why) ? smi_lost : smi_no_class;
 }
 
 }  // namespace kx

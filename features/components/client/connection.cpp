@@ -87,7 +87,7 @@ SmiError VekConnection::log_in(const std::u16string& location, const std::u16str
   if (why && !opened.alert.empty())
     return connection_error(smi_communication, u"the server has refused the connection: " + to_utf16(opened.alert));
   const bool has_hung_up = why == orb::comm_failure || (why == orb::transient && opened.any);
-  if (has_hung_up) return connection_error(smi_communication, u"the server has closed the connection");
+  if (has_hung_up) return connection_error(smi_lost);  // such as a server that is just ending
   if (why == orb::transient) return connection_error(smi_not_found, location);
   if (why == orb::no_resources || why == orb::no_response) return connection_error(smi_busy, location);
   return server ? SmiError() : connection_error(smi_not_connected);
@@ -118,6 +118,7 @@ SmiError VekConnection::createInstance(ObThis* s, std::optional<std::u16string_v
   if (!name && !find(u"__ApplicationName")) return connection_error(smi_no_property, u"ApplicationName");
   const uint32_t code = create_component(s, session_, with_package(name.value_or(proxy)), proxy, made);
   if (code == smi_no_class) return connection_error(smi_no_class, proxy);
+  if (code == smi_lost) return connection_error(smi_lost);
   return code ? connection_error(smi_no_object, name.value_or(proxy)) : SmiError();
 }
 
@@ -130,6 +131,7 @@ SmiError VekConnection::lookup(ObThis* s, std::optional<std::u16string_view> nam
   const std::u16string component = with_package(name.value_or(component_of_home(proxy)));
   const uint32_t code = look_up_component(s, session_, component, proxy, properties_->getString(u"EJBHome"), made);
   if (code == smi_no_class) return connection_error(smi_no_class, proxy);
+  if (code == smi_lost) return connection_error(smi_lost);
   return code ? connection_error(smi_no_object, component) : SmiError();
 }
 

@@ -143,7 +143,10 @@ class TransactionsOfClient final : public Transactions {
     if (outcome < 0) return outcome;  // asking the host has failed, and this is what the script gets
     return answer_of(outcome);
   }
-  int16_t rollback() override { return fine_or_failure(end("rollback")); }
+  int16_t rollback() override {
+    const int16_t outcome = end("rollback");
+    return outcome == all_rolled_back ? fine : fine_or_failure(outcome);
+  }
   int16_t rollback_only() override { return fine_or_failure(ask_for_number("rollback_only")); }
   int16_t status() override {
     const int16_t status = ask_for_number("get_status");
@@ -197,6 +200,10 @@ class TransactionsOfClient final : public Transactions {
       case orb::invalid_transaction: return no_transaction;
       case orb::comm_failure:
       case orb::no_response: return perhaps_rolled_back;
+      // The host ends, or has been started again, and hasn't begun this call. So nobody commits the transaction any
+      // more.
+      case orb::transient:
+      case orb::object_not_exist: return all_rolled_back;
       default: return other_failure;
     }
   }
@@ -257,7 +264,9 @@ Found transactions_of_connection(ObThis* s, OB_OBJECT_BASE* connection) {
   // The host makes an object for this client's transactions (ClientTransactions), and answers a reference to it.
   orb::Stream stream;
   stream.put(std::string(transactions_name));
-  if (!link || orb::invoke(link->server, "create", stream) != orb::fine) return {nullptr, no_service};
+  const uint32_t status = link ? orb::invoke(link->server, "create", stream) : uint32_t(orb::no_implement);
+  if (orb::means_gone(status)) return {nullptr, not_hosted_or_connected};
+  if (status != orb::fine) return {nullptr, no_service};
   orb::Ref host = stream.get<orb::Ref>();
   if (!host) return {nullptr, no_service};
   if (!orb::is_a(host, transactions_id)) return {nullptr, other_service};

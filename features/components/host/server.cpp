@@ -639,8 +639,16 @@ bool Server::close() {
   }
   if (manager_) orb::withdraw(manager_);
   const auto is_busy = [](const std::shared_ptr<Login>& login) { return login->is_busy(); };
-  while (SteadyClock::now() - begun < time_to_finish && std::ranges::any_of(logins, is_busy))
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  std::vector<std::shared_ptr<Login>> busy = logins;
+  while (SteadyClock::now() - begun < time_to_finish && !busy.empty()) {
+    // Nobody can commit a quiet client's transactions any more, and the calls of others may wait for what they lock.
+    std::erase_if(busy, [&](const std::shared_ptr<Login>& login) {
+      if (is_busy(login)) return false;
+      if (login->transactions.has_any()) endings().add([login] { login->transactions.end_all(); });
+      return true;
+    });
+    if (!busy.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
   // All at once: while others go on, each needs longer to end.
   if (std::ranges::any_of(logins, is_busy))
     for (const auto& session : object_sessions().all()) session->halt();

@@ -19,14 +19,13 @@ Transaction::Transaction(Instance* begun_by, std::chrono::seconds limit)
 
 Transaction::Status Transaction::status() const {
   const std::lock_guard lock(mutex_);
-  const bool is_past = std::chrono::steady_clock::now() > due_;
-  if (status_ == active && is_past) return marked_rollback;
+  if (status_ == active && is_past()) return marked_rollback;
   return status_;
 }
 
 bool Transaction::is_late() const {
   const std::lock_guard lock(mutex_);
-  return !closed_ && std::chrono::steady_clock::now() > due_;
+  return !closed_ && is_past();
 }
 
 void Transaction::mark_rollback() {
@@ -53,21 +52,21 @@ void Transaction::set_veto(const Instance& who, bool vetoes) {
     if (member.instance.get() == &who) member.vetoes = vetoes;
 }
 
-Transaction::Outcome Transaction::commit() {
-  const bool possible = status() == active;
-  const Outcome outcome = end(possible);
-  return possible ? outcome : hopeless;
-}
+Transaction::Outcome Transaction::commit() { return end(/*keep=*/true); }
 Transaction::Outcome Transaction::rollback() { return end(/*keep=*/false); }
 
 // Databases take their time, so the lock isn't held.
 Transaction::Outcome Transaction::end(bool keep) {
   std::vector<Member> members;
+  bool possible;
   {
     const std::lock_guard lock(mutex_);
+    // Another thread may be ending it, such as the one that rolls back what a client has left open.
+    if (closed_) return keep ? hopeless : all_dropped;
     closed_ = true;
+    possible = !keep || (status_ == active && !is_past());
     members.swap(members_);
-    keep = keep && std::ranges::none_of(members, &Member::vetoes);
+    keep = keep && possible && std::ranges::none_of(members, &Member::vetoes);
     status_ = keep ? prepared : marked_rollback;
   }
 
@@ -82,6 +81,7 @@ Transaction::Outcome Transaction::end(bool keep) {
   const bool dropped = !keep || (all_failed && !unsure);  // nothing of the work is left
   const std::lock_guard lock(mutex_);
   status_ = dropped ? rolled_back : committed;
+  if (!possible) return hopeless;
   if (dropped) return all_dropped;
   return failed ? mixed : all_done;
 }

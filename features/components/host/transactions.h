@@ -46,6 +46,7 @@ class Transaction {
     bool vetoes = false;
   };
   Outcome end(bool keep);
+  bool is_past() const { return std::chrono::steady_clock::now() > due_; }
   const std::chrono::steady_clock::time_point due_;  // from then on the transaction can only be rolled back
   mutable std::mutex mutex_;                         // guards all that follows
   Status status_ = active;

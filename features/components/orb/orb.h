@@ -41,6 +41,11 @@ enum Status : uint32_t {
 };
 // clang-format on
 
+// Whether a call has failed since the server has gone, ends, or no longer knows this client.
+constexpr bool means_gone(uint32_t status) {
+  return status == comm_failure || status == transient || status == object_not_exist;
+}
+
 // The items of one call. The caller puts the arguments and gets the results; the called object gets the arguments and
 // puts the results.
 class Stream {

@@ -180,6 +180,9 @@ int32_t DKX_MARSHALING::receiveReply(ObThis* s, int32_t status, const RequestPtr
     if (!error.failed() && value) error = readResult(s, reader, arguments, result);
   }
   ended(s, result);
+  // When the connection or its server ends, so do the objects that the client has there.
+  const bool has_no_server = status < 0 || error.number == rt_normalize_error_id(err_server_shutting_down);
+  if (call.kind == RemoteCall::destroy && has_no_server) return call_done;
   if (error.failed()) return failed(s, error, result);
   return call_done;
 }

@@ -95,6 +95,12 @@ bool DKX_SessionRequest::comesTooLate() const {
   return connection_->listener && needs_client && !service_->privilege_;
 }
 
+const OB_OBJECT_BASE* DKX_SessionRequest::target(ObThis*) const {
+  if (kind_ != invoke_async && kind_ != delete_instance) return nullptr;
+  SMIMSG_READER reader = reader_;
+  return service_->findObject(reader.readULong());
+}
+
 std::u16string DKX_SessionRequest::name(ObThis*) const {
   if (kind_ != invoke_async) return {};
   SMIMSG_READER reader = reader_;
@@ -148,6 +154,12 @@ int32_t DKX_SessionRequest::abort(ObThis*) {
     service_->sendError(sequence(), connection_error(smi_aborted));
   }
   return queue_done;
+}
+
+// An object that was to be destroyed ends together with the session.
+void DKX_SessionRequest::cancel(ObThis* s) {
+  if (endsTarget()) service_->sendDone(sequence());
+  else abort(s);
 }
 
 int32_t DKX_ConnectionLostRequest::execute(ObThis* s) {

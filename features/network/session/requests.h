@@ -14,12 +14,14 @@ class DKX_SessionRequest final : public ObOutsideRequest {
   ~DKX_SessionRequest() override;
   int32_t execute(ObThis*) override;
   int32_t abort(ObThis*) override;
-  void cancel(ObThis* s) override { abort(s); }
+  void cancel(ObThis*) override;
   // Synchronous requests are taken first, also while the session waits for an answer of the peer. Posted calls and the
   // peer's disconnect_session come after them, in the order in which they were sent. So all posted calls are done
   // before the peer's session ends.
   bool isSync() const override { return kind_ != invoke_async && kind_ != disconnect_session; }
   bool isEnd() const override { return kind_ == disconnect_session; }
+  const OB_OBJECT_BASE* target(ObThis*) const override;
+  bool endsTarget() const override { return kind_ == delete_instance; }
   std::u16string name(ObThis*) const override;
 
  private:

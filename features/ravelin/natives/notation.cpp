@@ -39,7 +39,7 @@ struct Failure {
 class Access {
  public:
   Access(Store& store, Text base, Text name)
-      : store_(store), s_(store.session), definition_(store.hold_definition()), path_(joined(base, name)),
+      : store_(store), s_(store.session), definition_(store.whole_definition()), path_(joined(base, name)),
         column_(store.column_number(Text(path_).substr(0, path_.find(u'.')))), target_(find()) {}
   Access(const Access&) = delete;
   OBDATA get();

@@ -94,7 +94,7 @@ static void name_new_rows(Rows& rows, db::Bytes state) {
 
 int32_t get_full_state(Store& store, Bytes& bytes) {
   BlobWriter out(BlobKind::state);
-  out.text(store.definition().text());
+  out.text(store.whole_definition()->text());
   out.number(store.arguments().size(), 4);
   for (const Argument& argument : store.arguments()) {
     out.number(argument.array, 1);

@@ -24,7 +24,13 @@ std::u16string margins(const Definition& definition) {
 
 }  // namespace
 
+DefinitionPtr Store::whole_definition() {
+  if (letters_) letters_->write_back();
+  return definition_;
+}
+
 std::u16string Store::describe(Text paths) {
+  whole_definition();
   constexpr Text between = u" \t\r\n,";
   std::u16string lines;
   size_t at = paths.find_first_not_of(between);

@@ -285,6 +285,7 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   for (RowsUser* user : rows_->users) {
     auto* const store = static_cast<Store*>(user);
     all.push_back({store, store->current_id_, store->announced_, store->pending_, store->by_timer_});
+    store->moves_rows_ = true;
   }
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
   if (from == Buffer::deleted || to == Buffer::deleted) {  // deleting a row or bringing it back counts as an edit
@@ -293,12 +294,14 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
   rows_->put(to, before, slots);
   for (Current& current : all) {
     Store& store = *current.store;
-    const int32_t row = row_of_id(current.id);
-    if (!row) continue;  // it has left the primary buffer
-    if (current.id != store.current_id_) store.set_current(row, store.current_column_);
-    store.announced_ = current.announced;
-    store.pending_ = std::move(current.pending);
-    store.by_timer_ = std::move(current.by_timer);
+    if (const int32_t row = row_of_id(current.id)) {  // else it has left the primary buffer
+      if (current.id != store.current_id_) store.set_current(row, store.current_column_);
+      store.announced_ = current.announced;
+      store.pending_ = std::move(current.pending);
+      store.by_timer_ = std::move(current.by_timer);
+    }
+    store.moves_rows_ = false;
+    store.tell({Change::text, store.current_row_, 1, store.current_column_});
   }
 }
 
@@ -422,7 +425,12 @@ bool Store::share_with(Store& other) {
   if (!other.can_change_rows()) return fail(u"%s", other.error_);
   other.leave_rows();
   other.use_rows(rows_);
-  other.retrieve_lookups();  // now, since a store that shares another's rows doesn't retrieve
+  // Its lookups are retrieved now, since it won't retrieve itself. Without a connection of its own it uses ours for
+  // that.
+  const bool borrows = !other.link;
+  if (borrows) other.link = link;
+  other.retrieve_lookups();
+  if (borrows && other.link == link) other.link.reset();
   other.announce_current_row();
   return true;
 }

@@ -67,6 +67,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
 
   const Definition& definition() const { return *definition_; }
   DefinitionPtr hold_definition() const { return definition_; }
+  DefinitionPtr whole_definition();  // also with what somebody has just typed into the text of a document
   std::u16string describe(Text paths) override;
   std::u16string property(const Target&);      // the attribute to which find_target() has followed a path
   std::u16string modify(Text items) override;  // such as "price.width=200"; answers an error, or ""
@@ -172,8 +173,9 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // Whether a text was typed into the current item that its person hasn't accepted. A timer may have, as long as the
   // item still has just that.
   bool can_take_back() { return pending_ || has_timers_value(); }
-  void settle();                // from now on, what was accepted stays
-  bool is_typed(Text, Author);  // whether this text means the value of the current item
+  bool moves_rows() const { return moves_rows_; }  // the current row and its text may be away for a moment
+  void settle();                                   // from now on, what was accepted stays
+  bool is_typed(Text, Author);                     // whether this text means the value of the current item
   bool type_into(int32_t row, int column, Text, Author) override;
   const std::u16string& message_text() const { return message_text_; }
   int32_t run_action(Action, const Bookmark&);  // what a button with this action does, in or for that row
@@ -295,6 +297,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool timer_has_set_ = false;        // the pending text, which so isn't anybody's typing
   std::optional<Accepted> by_timer_;  // until a person accepts the text, too
   bool accepting_ = false;            // accept_text() is at work
+  bool moves_rows_ = false;
   std::u16string message_text_;
 
   std::vector<Argument> arguments_;

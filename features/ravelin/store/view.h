@@ -33,6 +33,7 @@ class Pages : public Listener {
   virtual bool cancel_printing() = 0;
   virtual bool print_into(uint32_t job) = 0;
   virtual bool save_pdf(const std::string& path) = 0;
+  virtual void write_back() {}  // letters: puts what somebody has just typed into the definition
 };
 // Store::pages() calls one of these in its library when the pages are first needed; the second one is for documents.
 inline constexpr const char* pages_library = "libkxravelin_view.so";

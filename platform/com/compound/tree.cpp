@@ -46,6 +46,14 @@ void set_place(Element& element, uint32_t depth, bool removed) {
   for (const auto& [name, member] : element.members) set_place(*member, depth + 1, removed);
 }
 
+void make_empty(const std::string& path) try {
+  FileReplacement fresh(path);
+  write_compound({}, fresh.fd());
+  fresh.commit();
+} catch (const std::system_error& error) {
+  if (error.code() != std::errc::file_exists) throw;  // else somebody has made it at the same moment
+}
+
 }  // namespace
 
 // ---- Streams
@@ -158,11 +166,7 @@ bool Element::contains(const Element& other) const {
 std::shared_ptr<Document> Document::open(const std::string& path, FileUse use) {
   const bool may_create = use.create;
   use.create = false;  // an empty file would be no compound file, so a missing one is made here
-  if (may_create && ::access(path.c_str(), F_OK) != 0) {
-    FileReplacement fresh(path);
-    write_compound({}, fresh.fd());
-    fresh.commit();
-  }
+  if (may_create && ::access(path.c_str(), F_OK) != 0) make_empty(path);
   FileDescriptor file = claim(path, use);
   // The source has a descriptor of its own, since copies of the streams may outlive our claim.
   const auto source = std::make_shared<Source>(open_file(path_of(file.get()), O_RDONLY));

@@ -326,6 +326,7 @@ void Desktop::set_focus(Widget* widget) {
   const Ref<Widget> old = focus();
   if (old == next) return;
   state_->focus = next;
+  if (next) state_->follow_focus();
   // While a widget hears of its loss, a script may show a box, which takes the focus and gives it back. The next widget
   // hears nothing of that: it is told once, afterwards.
   const Ref<Widget> waits = state_->next_to_tell.lock();
@@ -367,6 +368,9 @@ void Desktop::set_capture(Widget* widget) { state_->change_capture(widget, /*wil
 void Desktop::grab_keys(Widget* widget) {
   state_->key_grab.reset();
   if (widget && !widget->ended()) state_->key_grab = widget->ref();
+  if (!widget || !TimerWork::goes_on()) return;
+  state_->typed_in.reset();  // a timer's menu doesn't belong to what the person types, though the focus stays
+  state_->follow_focus();
 }
 
 // Called when something new begins: a menu opens, a message box comes up, or another window becomes active.

@@ -3,7 +3,6 @@
 #include "platform/text/text.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
-#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 
@@ -54,7 +53,7 @@ bool is_echo(const Event& event) {
 // A disabled window passes the focus on to the window for which it waits.
 void focus_in(const Ref<Widget>& window) {
   stop_focus_timer();
-  state().begin_typing_anew();
+  if (window != desktop().active()) state().begin_typing_anew();  // else we have asked for this
   const Ref<Widget> usable = usable_window(window);
   if (usable == window) state().change_active(window.get());
   else if (usable) desktop().activate(*usable);
@@ -222,7 +221,7 @@ void Desktop::State::handle(const Event& event) {
   switch (event.kind) {
     case Event::preedit: return show_composition(event);
     case Event::commit:
-      if (!typist || drops_typing()) return;
+      if (!typist || !takes_text(event.time)) return;
       type_what_waits(*typist);  // first the characters of an earlier key, if scripts are still busy with that key
       return next_messages.push_back(call_message(
           [this, typist, text = to_utf16(event.text), time = event.time] { enter_word(typist, text, time); }));
@@ -252,6 +251,8 @@ void Desktop::State::handle(const Event& event) {
       return;
     case Event::close:
       if (!window->enabled()) return;
+      // The pointer is on the title bar, so it was a click. Its place shows when the window has gone.
+      if (hot.expired()) last_click = {window->handle(), window->handle(), event.time, Mouse::left, {}};
       desktop.cancel_modes();
       return void(window->send(WM_SYSCOMMAND, SC_CLOSE));
     case Event::configure:

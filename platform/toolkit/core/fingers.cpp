@@ -55,7 +55,7 @@ Ref<Widget> Desktop::State::scrolled_by(Point way) const {
 // The second tap of a double tap seldom meets the same place, so it counts where the first one was.
 void Desktop::State::press_by_finger(int32_t button, const Event& when) {
   Event& down = finger.down;
-  const Point apart = last_click.at - pointer;
+  const Point apart = last_click.at.value_or(pointer) - pointer;
   const bool is_near = std::abs(apart.x) <= tremble && std::abs(apart.y) <= tremble;
   const bool is_soon = int32_t(when.time - last_click.time) <= screen.value_or(display::Screen()).double_click_time;
   if (last_click.widget && is_near && is_soon) down.at = down.at.moved(apart);

@@ -174,7 +174,15 @@ struct Desktop::State final : MessageSource {
   bool alt_alone = false;                    // Alt is down and nothing else has happened
   std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
-  std::weak_ptr<Widget> drops_typing_in;     // a window; see typing.h
+  // What a person types, see typing.h
+  std::weak_ptr<Widget> drops_typing_in;   // a window whose text has gone
+  std::weak_ptr<Widget> typed_in;          // the control or window to which all belongs that is typed before...
+  uint32_t typing_until = queue->ticks();  // ...this time, a second after the last letter
+  bool has_dropped = false;                // the last letter
+  bool ignores_keys = false;               // until that time, all of them
+  void follow_focus();
+  bool drops(uint32_t time) const;
+  bool takes_text(uint32_t time);
   void begin_typing_anew();
   bool takes_key(const Widget& target, const display::Event&, const Input&, Modifiers);
   std::optional<Message> key_message(const display::Event&);
@@ -203,7 +211,7 @@ struct Desktop::State final : MessageSource {
     uint32_t window = 0;  // the one under the pointer
     uint32_t time = 0;
     Mouse::Button button = Mouse::none;
-    Point at;
+    std::optional<Point> at;  // nothing: on a frame that the desktop draws, and the pointer hasn't been seen since
   } last_click;
   Mouse::Button stray_button = Mouse::none;  // is held, but its press was meant for a window that has gone
 

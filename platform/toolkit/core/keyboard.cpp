@@ -1,5 +1,6 @@
 // Keys become key messages for the widget with the focus, and then characters.
 #include "platform/text/text.h"
+#include "platform/toolkit/controls/button.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/services.h"
 #include "platform/toolkit/text/edit.h"
@@ -56,6 +57,9 @@ bool is_modifier(uint8_t code) {
   const bool is_held = code >= key_shift && code <= key_alt;
   return is_held || code == key_caps_lock || code == key_num_lock || code == key_scroll_lock;
 }
+
+// Keys with which people go on to the next field, or move in the text, while they are typing.
+bool moves_on(uint8_t code) { return code == key_tab || (code >= key_page_up && code <= key_down); }
 
 int32_t key_flags(bool down, bool was_held, bool alt) {
   uint32_t flags = once;
@@ -115,6 +119,18 @@ Ref<Widget> Desktop::State::newly_typed_in(const display::Event& event) const {
 
 // ---- What somebody types, see typing.h
 
+constexpr uint32_t pause_of_typing = 1000;  // milliseconds
+
+// Answers the control to which a widget belongs, else its window.
+static Ref<Widget> place_of(Ref<Widget> widget) {
+  const auto is_part = [](const Widget& w) {
+    const auto* const edit = dynamic_cast<const Edit*>(&w);
+    return !w.filter() || (edit && edit->listener);
+  };
+  while (widget && widget->parent() && is_part(*widget)) widget = widget->parent();
+  return widget;
+}
+
 bool drops_typing() {
   const Ref<Widget> window = state().drops_typing_in.lock();
   return window && window == state().active.lock();
@@ -127,27 +143,80 @@ static void repaint_focus() {
 
 void drop_typing(Widget& place) {
   state().drops_typing_in = place.top_level();
+  state().has_dropped = true;
   repaint_focus();
 }
 
+bool in_another_application() {
+  return state().active.expired() && std::ranges::any_of(desktop().windows(), &Widget::visible);
+}
+
+bool is_typing() { return in_another_application() || int32_t(state().queue->ticks() - state().typing_until) < 0; }
+
+void ignore_keys() {
+  Desktop::State& s = state();
+  s.ignores_keys = true;
+  s.typed_in.reset();
+  s.typing_until = s.queue->ticks() + pause_of_typing;
+}
+
+// People go on typing where their keys and clicks have led, or the scripts that these have run, but not where a timer
+// has led. Keys that were typed while its script was busy still wait, and belong to the old place, too.
+void Desktop::State::follow_focus() {
+  const Ref<Widget> place = place_of(focus.lock());
+  if (!TimerWork::goes_on() && !ignores_keys) typed_in = place;
+  if (place == typed_in.lock()) return;
+  has_dropped = false;
+  const uint32_t now = queue->ticks();
+  if (int32_t(typing_until - now) < 0) typing_until = now;
+}
+
+// Whether what was typed at that time is meant for another place than the one that has the keyboard.
+bool Desktop::State::drops(uint32_t time) const {
+  if (drops_typing()) return true;
+  return place_of(focus.lock()) != typed_in.lock() && int32_t(time - typing_until) < 0;
+}
+
+// False: the text is dropped.
+bool Desktop::State::takes_text(uint32_t time) {
+  has_dropped = drops(time);
+  typing_until = time + pause_of_typing;
+  if (has_dropped) return false;
+  typed_in = place_of(focus.lock());
+  ignores_keys = false;
+  return true;
+}
+
 void Desktop::State::begin_typing_anew() {
+  typed_in = place_of(focus.lock());
+  typing_until = queue->ticks();
+  ignores_keys = has_dropped = false;
   if (drops_typing_in.expired()) return;
   drops_typing_in.reset();
   repaint_focus();
 }
 
-// False: the key belongs to what is dropped. Escape gives that up, and does nothing else.
+// False: the key belongs to what is dropped. So does the Enter, Tab or Escape that ends the word; it does nothing else.
 bool Desktop::State::takes_key(const Widget& target, const display::Event& event, const Input& input, Modifiers with) {
   const auto code = uint8_t(event.code);
   const bool has_meaning = code || !input.typed.empty();  // unlike a key for the sound
-  if (!has_meaning || is_modifier(code)) return true;
-  const bool drops = drops_typing();
-  if (writes(code, input.typed, with, target)) {
-    if (drops && !event.repeated) beep();
-    return !drops;
+  const bool drops = this->drops(event.time);
+  if (drops && ignores_keys) {
+    alt_alone = false;
+    return takes_text(event.time);
   }
+  if (!has_meaning || is_modifier(code)) return true;
+  // A letter may also press a button or choose from a menu. Whatever comes up then has been asked for.
+  const bool is_text = key_grab.expired() && !dynamic_cast<const Button*>(&target);
+  if (writes(code, input.typed, with, target) && (drops || is_text)) {
+    if (drops && !event.repeated) beep();
+    return takes_text(event.time);
+  }
+  const bool ends_word = has_dropped && (code == key_escape || code == key_enter || code == key_tab);
+  const uint32_t typed_until = typing_until;
   begin_typing_anew();
-  return !drops || code != key_escape;
+  if (moves_on(code)) typing_until = typed_until;
+  return !drops || !ends_word;
 }
 
 std::optional<Message> Desktop::State::key_message(const display::Event& event) {

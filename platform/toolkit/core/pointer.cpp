@@ -83,7 +83,7 @@ Turn turn_of(const Widget& target, const Ref<Widget>& under_pointer, Mouse::Butt
                                   .button = button,
                                   .at = s.pointer};
   const Desktop::State::Click last = std::exchange(s.last_click, now);
-  const Point way = now.at - last.at;
+  const Point way = s.pointer - last.at.value_or(s.pointer);
   const bool near = std::abs(way.x) <= double_click_reach && std::abs(way.y) <= double_click_reach;
   const auto passed = int32_t(now.time - last.time);  // can be negative, since the display guesses the times
   if (last.button != button || !near) return Turn::first;
@@ -200,6 +200,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
       if (was_here && !tracker && capture.expired()) set_hot(nullptr);
     });
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
+  if (window && !last_click.at) last_click.at = pointer;
   Ref<const Aimed> touched;
   if (event.kind == Event::pointer_down) touched = std::exchange(finger.aimed, nullptr);
   stylus = {.pen = event.device != Event::mouse, .eraser = event.device == Event::eraser, .pressure = event.pressure};

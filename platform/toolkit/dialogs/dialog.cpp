@@ -4,6 +4,7 @@
 #include "platform/message/queue.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/services.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -257,7 +258,7 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   const Ref<Widget> keep = ref();
   const Ref<Widget> owner = owner_of_boxes();
   const Ref<Widget> focus_before = desktop().focus();
-  if (comes_unasked()) unasked_ = true;  // see "Keys that were meant for another application"
+  const bool unasked = unasked_ || in_another_application();
   cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
   for (int32_t i = 0; i < int32_t(buttons.size()); ++i) {
     add_button(translated(buttons[size_t(i)]), [this, i] { finish(i); });
@@ -280,12 +281,13 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   const auto watcher =
       desktop().watch_input([this](Widget& target, const Message& m) { return take_input(target, m); });
   set_visible(true);
-  last_key_ = MessageQueue::of_thread()->ticks();
   desktop().activate(*this);
   focus();
+  if (unasked) ignore_keys();
   const auto run_until = desktop().run_until;  // a copy, since the runtime may put in another loop meanwhile
   run_until([&] { return result_ || ended(); });
 
+  const TimerWork work(/*is_timer=*/false);  // whoever has asked, the person has answered
   end();
   if (owner && !owner->ended()) desktop().activate(*owner);
   const bool can_return = focus_before && focus_before->showing() && !focus_before->ended();
@@ -424,35 +426,6 @@ bool Dialog::take_mnemonic(char16_t letter) {
   return false;
 }
 
-// ---- Keys that were meant for another application
-//
-// A box may come up and take the keyboard while a person types into another application. The next blank would press the
-// box's button before anybody has read it. So such a box, which comes "unasked", ignores all keys until there has been
-// a pause or a click.
-
-static constexpr uint32_t pause_of_typing = 1000;  // milliseconds
-
-// If there are windows of ours, but none is active, the person is in another application. A box that follows an unasked
-// box comes unasked, too, as long as the person hasn't stopped typing.
-bool Dialog::comes_unasked() {
-  const Ref<Widget> active = desktop().active();
-  if (const auto* under = dynamic_cast<const Dialog*>(active.get())) {
-    const bool still_typing = MessageQueue::of_thread()->ticks() - under->last_key_ < pause_of_typing;
-    return under->unasked_ && still_typing;
-  }
-  return !active && std::ranges::any_of(desktop().windows(), &Widget::visible);
-}
-
-bool Dialog::was_meant_for_another(const Message& m) {
-  if (!unasked_ || m.message < WM_KEYDOWN || m.message > WM_SYSCHAR) return false;
-  if (m.message == WM_KEYDOWN || m.message == WM_SYSKEYDOWN) {
-    const uint32_t now = MessageQueue::of_thread()->ticks();
-    unasked_ = now - last_key_ < pause_of_typing;
-    last_key_ = now;
-  }
-  return unasked_;
-}
-
 // ---- All input
 
 // Sees input for the dialog before its fields do. True: the fields don't get it. While a menu or list is open, it gets
@@ -460,8 +433,6 @@ bool Dialog::was_meant_for_another(const Message& m) {
 bool Dialog::take_input(Widget& target, const Message& m) {
   const auto is_open_popup = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
   if (!contains(target) || std::ranges::any_of(desktop().windows(), is_open_popup)) return false;
-  if (m.message == WM_LBUTTONDOWN) unasked_ = false;
-  if (was_meant_for_another(m)) return true;
   if (m.message == WM_KEYDOWN && take_key(target, m.wparam)) return true;
 
   // Marked letters work with Alt. If a button has the focus, they also work without Alt, since nothing can be typed

@@ -51,10 +51,7 @@ class Dialog : public Window {
   int32_t run(const std::vector<std::u16string>& buttons, int32_t preferred = 0, int32_t cancel = last);
   void finish(int32_t button);
 
-  // Whether a box that came up now would surprise a person who is typing elsewhere. Such a box ignores keys for a
-  // while.
-  static bool comes_unasked();
-  void set_unasked() { unasked_ = true; }  // for a thread whose own windows can't tell whether the box comes unasked
+  void set_unasked() { unasked_ = true; }  // for a thread whose own windows can't tell that; see toolkit/typing.h
 
   void describe(Accessible&) const override;
 
@@ -86,7 +83,6 @@ class Dialog : public Window {
   std::vector<Ref<Widget>> stops() const;
   void move_focus(bool backward);
   bool take_input(Widget& target, const Message&);
-  bool was_meant_for_another(const Message&);
   bool take_key(Widget& target, uint32_t key);
   bool take_mnemonic(char16_t);
   std::u16string all_text() const;
@@ -101,9 +97,8 @@ class Dialog : public Window {
   Ref<PushButton> preferred_;         // the button that Enter presses
   std::weak_ptr<Widget> last_focus_;  // the field or button that gets the focus when the dialog gets it
   int32_t cancel_ = none;             // the number of the button that Escape presses
-  bool unasked_ = false;              // the dialog ignores keys, which may be meant for another application
-  uint32_t last_key_ = 0;             // when a key last went down, by the queue's clock
-  std::optional<int32_t> result_;     // the number of the button that has ended the dialog
+  bool unasked_ = false;
+  std::optional<int32_t> result_;  // the number of the button that has ended the dialog
 };
 
 }  // namespace kx::ui

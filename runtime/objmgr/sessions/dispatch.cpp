@@ -102,13 +102,28 @@ int32_t run_request(ObThis* s, ObRequest& request) {
 // If the sender of a request waits, the request's call is the one that runs in this session meanwhile. So what the
 // session asks of others belongs to the same call, and the sender carries it out although it waits. A request that
 // nobody waits for may set the call itself.
-int32_t run_as_call(ObThis* s, ObRequest& request) {
+int32_t run_as_call(ObThis* s, ObRequest& request, const ObRequest* end) {
   ObRequestQueue& queue = *s->request_queue;
   const CallId outer = queue.getId();
   if (request.isSync()) queue.setId(request.id);
+  else if (end) queue.setId(end->id);
   const int32_t result = run_request(s, request);
   queue.setId(outer);
+  // Whoever has had the answer for a moment may have gone on meanwhile, and ask for more in the outer call.
+  if (nesting_level(s)) queue.letIn(outer);
   return result;
+}
+
+// If the request destroys an object, answers what has to run first: something that was posted to the object earlier. In
+// the midst of a script, which waits for a reply, that isn't possible: such posts are dropped, which the log tells.
+RequestPtr find_post_before(ObThis* s, const ObRequest& request, ObRequestQueue::Mode mode) {
+  ObRequestQueue& queue = *s->request_queue;
+  while (const RequestPtr post = queue.takePostBefore(request)) {
+    if (mode == ObRequestQueue::everything) return post;
+    ob_get_session_object(s)->tellDropped(*post);
+    post->cancel(s);
+  }
+  return nullptr;
 }
 
 // A session that was started for an object ends when nobody can reach it any more, or when its scripts have halted it.
@@ -128,32 +143,50 @@ struct Pass {
   bool exit = false;            // the thread was asked to quit: the loop ends when no request waits any more
 };
 
+void pump_message(ObThis* s, Pass& pass) {
+  bool got_message = false;
+  if (ObDispatchHandler* const handler = s->dispatch_handler) {
+    handler->pumpOneMessage(got_message, pass.exit);
+    if (!pass.exit && !got_message) handler->onIdle();
+  }
+  if (got_message) return;
+  pass.result = queue_idle;
+  pass.more = false;
+}
+
 // With `exit`, window messages are left alone.
 Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
   std::optional<Step> step(s);
   ObRequestQueue& queue = *s->request_queue;
   Pass pass;
   pass.exit = exit;
-  if (const RequestPtr request = queue.nextRequest(mode)) {
+  if (RequestPtr request = queue.nextRequest(mode)) {
+    RequestPtr end;  // for whose sender this request runs
+    if (RequestPtr post = find_post_before(s, *request, mode)) {
+      end = std::exchange(request, std::move(post));
+      queue.stepAside(end);
+    }
     const TimerWork work(request->of_timer);  // whoever waits here may be a timer's script, or a person's
     const auto& session = s->links->session_object;
-    if (session && !session->mayBegin(*request)) request->cancel(s);
-    else pass.result = run_as_call(s, *request);
+    const ObSession::Turn turn = session ? session->turnOf(*request) : ObSession::Turn::now;
+    if (turn == ObSession::Turn::never) {
+      request->cancel(s);
+    } else if (turn == ObSession::Turn::later && !end) {
+      // The question to the windows is a request or, if a person sees them, a message.
+      queue.stepAside(request);
+      if (const RequestPtr question = queue.takeEnd()) run_as_call(s, *question, /*end=*/nullptr);
+      else if (allow_pump && !exit) pump_message(s, pass);
+      if (!pass.exit) pass = {};
+    } else {
+      pass.result = run_as_call(s, *request, end.get());
+    }
     if (s->links->broken_off && !nesting_level(s)) pass.result = queue_done;  // only this request was halted
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
                            uint32_t(uintptr_t(request.get())), uint32_t(pass.result));
     if (!nesting_level(s)) collect_garbage_if_due(s);
   } else if (!exit && mode != ObRequestQueue::nested && allow_pump) {
-    bool got_message = false;
-    if (ObDispatchHandler* const handler = s->dispatch_handler) {
-      handler->pumpOneMessage(got_message, pass.exit);
-      if (!pass.exit && !got_message) handler->onIdle();
-    }
-    if (!got_message) {
-      pass.result = queue_idle;
-      pass.more = false;
-    }
+    pump_message(s, pass);
   }
   step.reset();
   if (s->on_own_thread) end_when_done(s);
@@ -240,7 +273,12 @@ class Sleepers {
       // If only two threads wait for each other, one of them can run the other's call while it waits. For example, a
       // worker tells its listener something while the listener's session is calling the worker.
       const bool are_two = steps == 1;
-      if (are_two && loser && asked->queue->letIn(loser->queue->getId())) return;
+      if (are_two && loser) {
+        // An object's script had better reach its end before somebody destroys the object.
+        const CallId call = loser->queue->getId();
+        if (asked->queue->isToEnd(call) && loser->queue->letIn(asked->queue->getId())) return;
+        if (asked->queue->letIn(call)) return;
+      }
       const Sleeper* const woken = loser ? loser : &own;
       woken->queue->abortLastWait();
       return;

@@ -41,8 +41,10 @@ bool is_free() {
 void hurry(ObSession& session, ObProcessMgr& manager, const std::stop_token& stop) {
   constexpr std::chrono::milliseconds step{100};
   const auto has_refused = [&] { return manager.refusedAt() >= EndSignals::came_at(); };
-  if (!has_refused() && !EndSignals::windows_are_asked())
-    session.addRequest(std::make_shared<EndWindows>(/*agreed=*/false));
+  if (!has_refused()) {
+    manager.expectQuestion(EndSignals::came_at());
+    if (!EndSignals::windows_are_asked()) session.addRequest(std::make_shared<EndWindows>(/*agreed=*/false));
+  }
   std::mutex nothing;  // nobody signals the condition, but a request to stop ends the wait at once
   std::condition_variable_any pause;
   std::unique_lock lock(nothing);

@@ -57,7 +57,7 @@ bool open_plugin_window(const PluginOptions& options, Plugin& plugin) {
 // Runs what is still posted. One post can lead to the next for ever, so they are dropped after a time.
 void run_last_posts(ObThis* s) {
   const std::shared_ptr<ObSession> session = ob_get_session_object(s);
-  for (bool more = true; more;) {
+  for (bool more = true; more && !s->engine.halt_flag();) {
     session->hurry();
     ob_execute_single_message(s, /*allow_pump=*/false, more);
   }

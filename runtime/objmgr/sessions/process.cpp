@@ -145,20 +145,41 @@ void ObSession::calm() {
   if (!ended_ && !own_->parent) own_->links->manager.hurry(/*on=*/false);
 }
 
-// Only what scripts have posted has a name. All that the end itself needs may begin.
-bool ObSession::mayBegin(const ObRequest& request) {
-  if (!hurried_ || request.isSync() || request.isEnd()) return true;
+// Only what scripts have posted has a name. All that the end itself needs may begin. Windows are asked before the
+// posts, so that nothing is lost if one of them refuses. But a script that runs already may wait for what was posted.
+ObSession::Turn ObSession::turnOf(const ObRequest& request) {
+  if (!hurried_ || request.isSync() || request.isEnd()) return Turn::now;
   const std::u16string name = request.name(own_);
-  if (name.empty()) return true;
+  if (name.empty()) return Turn::now;
   const std::lock_guard lock(mutex_);
-  if (!hurried_since_) return true;
+  if (!hurried_since_) return Turn::now;
+  const bool in_script = nesting_level(own_) > 0;
+  if (!in_script && any_window_open(own_) && ob_get_process_mgr(own_).expectsQuestion()) return Turn::later;
   if (std::chrono::steady_clock::now() - *hurried_since_ < time_to_finish) {
-    if (!nesting_level(own_)) runs_post_ = true;
-    return true;
+    if (!in_script) runs_post_ = true;
+    return Turn::now;
   }
-  if (dropped_.insert(name).second) write_log(name + u" was still waiting, and doesn't run any more.");
+  nameDropped(name);
   noteLoss(/*of_post=*/true);
-  return false;
+  return Turn::never;
+}
+
+// An application needn't wait for what others still had to tell it, so its status doesn't count that as a failure.
+void ObSession::tellDropped(const ObRequest& request) {
+  if (request.isSync() || request.isLocal()) return;
+  const std::u16string name = request.name(own_);
+  if (name.empty()) return;
+  const std::lock_guard lock(mutex_);
+  nameDropped(name);
+  if (purpose_ != own_run) noteLoss(/*of_post=*/true);
+}
+
+void ObSession::nameDropped(const std::u16string& post) {
+  if (!dropped_.insert(post).second) return;
+  const std::u16string line = post + u" was still waiting, and doesn't run any more.";
+  const bool by_client = purpose_ == outside && !ob_get_process_mgr(own_).hurries();
+  if (by_client) write_log_sparingly(line);
+  else write_log(line);
 }
 
 // Clients hear themselves that their call was halted. Of what nobody waits for, the program's exit status tells, unless
@@ -595,6 +616,7 @@ void ob_destroy_process_mgr(ObThis* s) {
   const std::shared_ptr<ObSession> session = s->links->session_object;
   if (s->request_queue->isClosed()) discard_proxies_of(s, no_group);  // a closed queue would let no answer in
   if (session) {
+    s->request_queue->cancelAll();  // while the objects are there, whose names tell what doesn't run any more
     session->releaseAll();
     session->detach();
     s->request_queue->cancelAll();

@@ -80,7 +80,9 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
 
   void beginStep() { ++steps_; }  // a turn of the session's loop, but not of one within a running script
   void endStep();
-  bool mayBegin(const ObRequest&);                              // false: the script that it would run is dropped
+  enum class Turn : uint8_t { now, later, never };  // never: the script that it would run is dropped
+  Turn turnOf(const ObRequest&);
+  void tellDropped(const ObRequest&);                           // if another session or process has posted it
   std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);  // the object's ObExport, which is made if need be
   OB_OBJECT_BASE* findObject(uint32_t stamp) const;             // null when it has been destroyed
   void startedFor(const ObExport*);  // the object that the session was to make; null: that has failed
@@ -98,8 +100,9 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
     const OB_OBJECT_BASE* address = nullptr;  // stays, also when the object was destroyed
     std::weak_ptr<ObExport> shared;
   };
-  void haltStep();               // the lock is held
-  void noteLoss(bool of_post);   // work of scripts is halted or dropped
+  void haltStep();              // the lock is held
+  void noteLoss(bool of_post);  // work of scripts is halted or dropped
+  void nameDropped(const std::u16string& post);
   void unused(uint32_t stamp);   // from any thread: nobody outside holds the object any more
   void release(uint32_t stamp);  // lets go of the object
 
@@ -182,8 +185,12 @@ class ObProcessMgr {
   void hurry(bool on = true) { hurries_ = on; }
   bool hurries() const { return hurries_; }
   // Windows are asked whether the application may end, and then they agree or not. Any thread may tell and ask this.
+  // expectQuestion() says when the reason has come, since the answer may have been quicker than whoever tells.
+  void expectQuestion(std::chrono::steady_clock::time_point since) { expected_since_ = since; }
+  bool expectsQuestion() const { return expected_since_.load() > answered_at_.load(); }
   void beginQuestion() { ++questions_; }
   void endQuestion(bool agreed) {
+    answered_at_ = std::chrono::steady_clock::now();
     if (!agreed) refused_at_ = std::chrono::steady_clock::now();
     --questions_;
   }
@@ -226,6 +233,8 @@ class ObProcessMgr {
   std::atomic<bool> ending_{false};  // see isEnding()
   std::atomic<bool> hurries_{false};
   std::atomic<int> questions_{0};  // being asked: see beginQuestion()
+  std::atomic<std::chrono::steady_clock::time_point> expected_since_{};
+  std::atomic<std::chrono::steady_clock::time_point> answered_at_{};
   std::atomic<std::chrono::steady_clock::time_point> refused_at_{};
   std::set<std::u16string> refused_;  // see tellRefused()
 };

@@ -152,11 +152,39 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
   return std::ranges::find_if(remote_, [](const RequestPtr& request) { return !request->isEnd(); });
 }
 
+RequestPtr ObRequestQueue::takePostBefore(const ObRequest& end) {
+  const OB_OBJECT_BASE* const object = end.endsTarget() ? end.target(session_) : nullptr;
+  if (!object) return nullptr;
+  std::lock_guard lock(mutex_);
+  const auto found = std::ranges::find_if(remote_, [&](const RequestPtr& post) {
+    const bool is_older = int32_t(post->sequence - end.sequence) < 0;  // the numbers begin anew some day
+    return is_older && post->target(session_) == object;
+  });
+  if (found == remote_.end()) return nullptr;
+  const RequestPtr post = *found;
+  remote_.erase(found);
+  return post;
+}
+
+void ObRequestQueue::stepAside(RequestPtr request) {
+  std::lock_guard lock(mutex_);
+  aside_.push_front(std::move(request));
+}
+
+RequestPtr ObRequestQueue::takeEnd() {
+  std::lock_guard lock(mutex_);
+  const auto found = std::ranges::find_if(remote_, [](const auto& request) { return request->isEnd(); });
+  if (found == remote_.end()) return nullptr;
+  const RequestPtr end = *found;
+  remote_.erase(found);
+  return end;
+}
+
 bool ObRequestQueue::has(Mode mode) const {
   if (!nested_.empty()) return true;
   if (mode == nested) return firstOfAwaitedProcess() != sync_.end();
   if (!local_.empty()) return true;
-  return mode == everything && (!sync_.empty() || firstRemotePost() != remote_.end());
+  return mode == everything && (!aside_.empty() || !sync_.empty() || firstRemotePost() != remote_.end());
 }
 
 bool ObRequestQueue::hasRequests(Mode mode) const {
@@ -176,13 +204,14 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   }
   std::deque<RequestPtr>* from = &remote_;
   if (!nested_.empty()) from = &nested_;
+  else if (mode == everything && !aside_.empty()) from = &aside_;
   else if (mode == everything && !sync_.empty()) from = &sync_;
   else if (!local_.empty()) from = &local_;
   const auto first = from == &remote_ ? firstRemotePost() : from->cbegin();
   RequestPtr request = *first;
   from->erase(first);
   if (from == &nested_) trace(session_, *request, u"Returning NESTED request");
-  else if (from == &sync_) trace(session_, *request, u"Returning SYNC request");
+  else if (from == &sync_ || from == &aside_) trace(session_, *request, u"Returning SYNC request");
   else if (from == &local_) trace(session_, *request, u"Returning Local ASYNC request");
   else trace(session_, *request, u"Returning Remote ASYNC request");
   return request;
@@ -252,6 +281,7 @@ bool ObRequestQueue::isClosed() const {
 void ObRequestQueue::cancelAll() {
   while (const RequestPtr request = nextRequest(everything)) {
     trace(session_, *request, u"Cancel Request");
+    if (const auto& session = session_->links->session_object) session->tellDropped(*request);
     request->cancel(session_);
   }
 }
@@ -260,7 +290,7 @@ void ObRequestQueue::markReferences() {
   std::vector<RequestPtr> waiting;
   {
     std::lock_guard lock(mutex_);
-    for (const auto* list : {&nested_, &sync_, &local_, &remote_})
+    for (const auto* list : {&nested_, &aside_, &sync_, &local_, &remote_})
       waiting.insert(waiting.end(), list->begin(), list->end());
   }
   for (const RequestPtr& request : waiting) request->markReferences(session_);
@@ -311,6 +341,7 @@ void ObRequestQueue::abortLastWait() {
 
 bool ObRequestQueue::letIn(const CallId& call) {
   std::lock_guard lock(mutex_);
+  if (sync_.empty()) return false;
 
   // Moves the call's requests behind all others, and from there to the nested ones.
   const auto is_other = [&](const RequestPtr& request) { return request->id != call; };
@@ -320,6 +351,11 @@ bool ObRequestQueue::letIn(const CallId& call) {
   sync_.erase(first_of_call, sync_.end());
   signal();
   return true;
+}
+
+bool ObRequestQueue::isToEnd(const CallId& call) const {
+  std::lock_guard lock(mutex_);
+  return std::ranges::any_of(sync_, [&](const auto& request) { return request->id == call && request->endsTarget(); });
 }
 
 bool ObRequestQueue::canOnlySleep() const {

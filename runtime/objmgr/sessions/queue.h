@@ -38,6 +38,9 @@ class ObReceiver {
 // Any thread may add requests; only the session's own thread takes them out. Nested requests come first, then the other
 // synchronous ones, then what the session has posted itself (local posts), and the posts of others (remote posts) last.
 //
+// Before a script destroys an object from outside, the object does what was posted to it earlier. The request for its
+// end steps aside, and comes next when such a post has ended or lets other work in.
+//
 // While the session waits for another process, all synchronous requests of that process count as nested: it may need
 // the replies before it can send its own.
 class ObRequestQueue {
@@ -70,6 +73,10 @@ class ObRequestQueue {
   int32_t addRequest(RequestPtr, std::shared_ptr<Waker>& wake);
   RequestPtr nextRequest(Mode);  // takes it out; null when there is none
   bool hasRequests(Mode) const;
+  // Takes out the first post that came before `end` to the object that this request destroys. Null when there is none.
+  RequestPtr takePostBefore(const ObRequest& end);
+  void stepAside(RequestPtr);  // it comes next again, as soon as everything is taken
+  RequestPtr takeEnd();  // the first request that waits until no script runs (isEnd), also if posts come before it
   // Waits until there is a request of the mode or, unless the mode is nested, a window message. False if the queue is
   // closed, so that nothing can come.
   bool wait(Mode);
@@ -94,6 +101,7 @@ class ObRequestQueue {
   // The requests of that call which wait here become nested ones, although this session hasn't made the call. So it can
   // carry them out while it waits itself. False when there are none.
   bool letIn(const CallId&);
+  bool isToEnd(const CallId&) const;  // what that call wants of this session, and waits for, is the end of an object
   // Names the receiver that can read the replies of that link. Only the session's thread calls this.
   void addReceiver(const void* link, std::weak_ptr<ObReceiver>);
 
@@ -134,6 +142,7 @@ class ObRequestQueue {
   std::atomic<bool> idle_{false};
   mutable std::mutex mutex_;  // guards all that follows
   std::deque<RequestPtr> nested_;
+  std::deque<RequestPtr> aside_;  // have stepped aside, the last one first
   std::deque<RequestPtr> sync_;
   std::deque<RequestPtr> local_;
   std::deque<RequestPtr> remote_;

@@ -280,7 +280,7 @@ void Viewer::note_typing(bool chooses) {
 // Called for each change. Scripts that run for the person may lead on in the middle of a word, such as to the next
 // column when one is full. A timer mustn't.
 void Viewer::watch_typing() {
-  if (!typing_.item.row) return;
+  if (!typing_.item.row || store_->moves_rows()) return;
   const bool is_here = store_->is_current(typing_.item);
   if (is_here && (typing_.chooses || store_->can_take_back())) return;
   const bool is_finished = typing_.chooses && !list_ && !type_ahead_.under_way();

@@ -164,6 +164,7 @@ class Report::Printing {
 // Prints with all events, on a printer. Copies are painted one by one, since scripts hear of each copy and may mark it.
 bool Report::print(bool cancel_dialog, bool print_dialog) {
   ObThis* const s = store_.session;
+  if (!printing_ && !store_.accept_text()) return false;  // the paper has what the window shows
   Printing work(*this);
   if (!work.may_begin()) return false;
   print::Settings settings = printing::settings(s);
