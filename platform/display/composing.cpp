@@ -14,6 +14,8 @@ namespace {
 
 constexpr guint for_answer = 300;  // milliseconds until a key counts as kept without a word
 constexpr guint for_rest = 40;     // after one signal, the others come at once
+// On a busy machine, time may be up when the answer has come but nobody has looked at it yet. Then the answer counts.
+constexpr int after_answers = G_PRIORITY_DEFAULT_IDLE;
 
 // The key that the input method has now.
 struct {
@@ -88,7 +90,7 @@ void end_key_after(guint milliseconds) {
     end_key();
     return gboolean(G_SOURCE_REMOVE);
   };
-  given.timer = g_timeout_add(milliseconds, waited, nullptr);
+  given.timer = g_timeout_add_full(after_answers, milliseconds, waited, nullptr, /*notify=*/nullptr);
 }
 
 void answer_for_word() {
@@ -266,7 +268,7 @@ void end_composing(Window& w, bool pressed, std::function<void(std::optional<std
     answer_for_word();
     return gboolean(G_SOURCE_REMOVE);
   };
-  ended_word.timer = g_timeout_add(patience, waited, nullptr);
+  ended_word.timer = g_timeout_add_full(after_answers, patience, waited, nullptr, /*notify=*/nullptr);
 }
 
 void listen_to_keys(Window& w) {
