@@ -12,3 +12,8 @@ await() {  # COMMAND ...: until it succeeds
     sleep 0.02
   done
 }
+
+# Whether keys go to the window of that name. A window manager calls a window active before it gives it the focus.
+has_keys() {
+  [ "$(xdotool getactivewindow getwindowname)" = "$1" ] && [ "$(timeout 5 xdotool getwindowfocus getwindowname)" = "$1" ]
+}

@@ -12,7 +12,6 @@ printf '"%s"\n"late" "Late" "" "" ""\n' "$2" >"$folder/methods"
 export GTK_IM_MODULE_FILE=$folder/methods GTK_IM_MODULE=late
 
 has_lines() { [ "$(wc -l <"$log")" -ge "$1" ]; }
-in_front() { [ "$(xdotool getactivewindow getwindowname)" = Entry ]; }
 
 # What happens: keys, or a place in the window that is clicked. Then what the fields have.
 while IFS='|' read -r name actions right; do
@@ -20,7 +19,7 @@ while IFS='|' read -r name actions right; do
   "$1" run "$(dirname "$0")/compose.kxs" "$log" &
   application=$!
   await has_lines 1
-  await in_front
+  await has_keys Entry
   window=$(xdotool getactivewindow) commands=()
   for action in $actions F4; do
     case $action in
