@@ -100,6 +100,7 @@ class OdbcStatement final : public Statement {
     KeptRows rows;
   };
   const Outcome& read_row(Direction direction);  // as the driver gives it
+  void note_misfit(size_t column, Type wanted);
   const Outcome& read_kept_row(Direction direction);
   void begin_result(std::vector<Column> columns);
   void release();  // gives the prepared statement back to the connection
@@ -201,6 +202,9 @@ class OdbcConnection : public Connection {
   // the statement.
   virtual std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value);
   virtual SQLSMALLINT argument_type(Type, SQLSMALLINT usual) { return usual; }
+  // Which way each argument goes (SQL_PARAM_...), for each procedure of the name. None if the server doesn't tell.
+  using ArgumentModes = std::vector<std::vector<int>>;
+  virtual ArgumentModes find_argument_modes(std::u16string_view name);
   virtual std::u16string_view argument_marker(const Argument&) { return u"?"; }
   virtual void forget_catalog();  // tables or procedures may have changed
 
@@ -248,16 +252,14 @@ class OdbcConnection : public Connection {
   StatementPtr catalog(const std::function<SQLRETURN(SQLHSTMT)>& request);
   void describe_columns(OdbcPrepared& prepared);
   void bind_columns(OdbcPrepared& prepared);
-  // Which way each argument goes (SQL_PARAM_...), for each procedure of the name.
-  const std::vector<std::vector<int>>& argument_modes(std::u16string_view name);
 
   StatementCache<OdbcPrepared> cache_;
-  std::vector<OdbcStatement*> open_;  // the open statements, which must hear when the connection ends
-  std::vector<TypeEntry> types_;      // empty until somebody asks for them
-  std::map<std::u16string, std::vector<std::vector<int>>, std::less<>> procedures_;  // see argument_modes
-  std::vector<Slot> called_;                 // the arguments of the last procedure, and its result
-  std::deque<std::u16string> called_texts_;  // texts that these arguments borrow
-  bool manual_ = false;                      // the driver leaves a transaction open until it is told to commit
+  std::vector<OdbcStatement*> open_;                    // the open statements, which must hear when the connection ends
+  std::vector<TypeEntry> types_;                        // empty until somebody asks for them
+  std::map<std::u16string, ArgumentModes> procedures_;  // by name, as far as they are known
+  std::vector<Slot> called_;                            // the arguments of the last procedure, and its result
+  std::deque<std::u16string> called_texts_;             // texts that these arguments borrow
+  bool manual_ = false;  // the driver leaves a transaction open until it is told to commit
   bool link_broken_ = false;
   bool static_cursors_ = false;           // the driver has cursors that can scroll, in a copy of the result
   bool one_at_a_time_ = false;            // the link takes one open statement, unless its cursor is static
