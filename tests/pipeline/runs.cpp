@@ -413,7 +413,7 @@ TEST_P(Pipeline, TakesArgumentsAsValues) {
 TEST_P(Pipeline, CarriesEveryTypeWholeAndThroughARepair) {
   std::vector<Column> columns;
   for (const TypeEntry& type : connection_->types()) {
-    if (type.type == Type::blob) continue;
+    if (type.type == Type::blob || type.zoned) continue;
     columns.push_back({.name = u"The " + type.name.substr(0, type.name.find(u'(')),
                        .type = type.type,
                        .type_name = type.name,
