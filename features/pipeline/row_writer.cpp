@@ -203,7 +203,8 @@ bool RowWriter::fit_moment(db::Connection& destination, size_t place, const Date
   if (destination.from_utc(u"").empty()) return true;  // for the database to judge
   const std::optional<DateTime> shown = clocks_.shown_at(destination, utc);
   if (!shown) {
-    refusal_ = db::conversion_message({.name = target.in_sql}, target.type);
+    refusal_ = format_text(u"Column %s: the server can't tell what its clocks show at %s", target.in_sql,
+                           db::text_of_utc(utc));
     return false;
   }
   if (target.zoned && !clocks_.doubt(destination, *shown).empty()) needs_utc_ = true;

@@ -333,6 +333,7 @@ bool Run::fetch_batch() {
         if (!utc) continue;
         texts_[at] = db::text_of_utc(*utc);
         batch_[at] = std::u16string_view(texts_[at]);
+        continue;
       }
       if (const auto* bytes = std::get_if<db::Bytes>(&row[i])) {
         texts_[at].resize((bytes->size() + 1) / 2);  // in units of two bytes

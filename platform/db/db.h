@@ -204,8 +204,9 @@ struct Argument {
 // What a statement that writes a row can tell of it, by RETURNING.
 enum class Writing { insert, update, remove };
 struct Returning {
-  bool works = false;   // the server can return the row, and the user may have it
-  bool needed = false;  // only so is it known which row it is now: a trigger may give it another key, say
+  bool works = false;      // the server can return the row, and the user may have it
+  bool needed = false;     // only so is it known which row it is now: a trigger may give it another key, say
+  bool miscounts = false;  // the server may count no row, since a rule or trigger does something else with it
 };
 
 struct TableName {

@@ -317,6 +317,18 @@ TEST_P(Pipeline, TakesNoMomentForAnother) {
   }
 }
 
+TEST_P(Pipeline, RefusesARowWithAValueThatCantBeRead) {
+  fill(3);
+  run(u"create table copy (id integer primary key, name varchar(20))");
+  const std::string large = "\"select case id when 2 then 1e30 else id end, name from item order by id\"";
+  EXPECT_EQ(start(text("type=append", large)), "0 3/2/1") << record_.message;
+  EXPECT_EQ(cell(1, 1) + cell(1, 2), "nulln");
+  EXPECT_EQ(repair(), "0 1/1/1") << "nobody has said what stands there";
+  DP_SetErrorCell(pipe_, 1, 1, "2");
+  EXPECT_EQ(repair(), "0 1/1/0") << cell(1, 0);
+  EXPECT_EQ(copied(), "3");
+}
+
 TEST_P(Pipeline, TakesNoOtherKeyForTheGivenOne) {
   run(is("mariadb") ? u"create table copy (id integer auto_increment primary key, name varchar(20))"
                     : u"create table copy (id integer primary key, name varchar(20))");

@@ -660,9 +660,10 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
   const std::optional<std::vector<Kept>> now = fetch_one(wanted, /*with_spellings=*/true);
   if (!now) return false;
   text_ = statement;
-  // Where a rule or a trigger does something else in place of the DELETE, the server may count nothing. Then it matters
-  // that the row has gone.
-  if (now->empty()) return (set.empty() && names_.rewrites_rows) || conflict();
+  if (now->empty()) {
+    const bool has_done_it = set.empty() && names_.removed.miscounts;  // the row has gone, in whatever way
+    return has_done_it || conflict();
+  }
   std::u16string unused;
   for (size_t i = 0; i < conditions.size(); ++i) {
     Value theirs = (*now)[i];

@@ -162,6 +162,8 @@ class OdbcConnection : public Connection {
     bool takes_zeros = false;     // texts can have the character 0
     size_t most_values = 32'767;  // of one statement, by ODBC's own count; more are written into its text
     bool types_texts = false;     // reads '5' as a number where it needs one
+    // When a cursor is closed on a lost link, the driver forgets the transaction, and would say that it is committed.
+    bool forgets_work = false;
     // Gives invented dates in place of infinity and of years beyond 9999; the latter can be told from its text.
     bool invents_dates = false;
   } manners_;

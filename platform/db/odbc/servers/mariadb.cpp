@@ -144,11 +144,14 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override;
   Returning returning(const TableName& table, Writing how) override {
-    const bool works = how == Writing::insert &&
-                       finds(u"select 1 from information_schema.columns where table_schema = coalesce(?, database()) "
-                             u"and table_name = ? having min(privileges like '%select%')",
-                             place_of(table));
-    return {.works = works, .needed = works && rewrites_rows(table)};
+    if (how != Writing::insert) return {};
+    const auto may_read = [&](std::u16string_view columns) {
+      return finds(format_text(u"select 1 from information_schema.columns where table_schema = coalesce(?, database()) "
+                               u"and table_name = ? having %s(privileges like '%%select%%')",
+                               columns),
+                   place_of(table));
+    };
+    return {.works = may_read(u"max"), .needed = may_read(u"min") && rewrites_rows(table)};
   }
   const Outcome& check_drop(const TableName& table) override;
   const Outcome& check_emptying(const TableName& table) override;
@@ -459,9 +462,9 @@ const Outcome& MariaDb::check_emptying(const TableName& table) {
     all.push_back(
         {std::u16string(text_at(*found, 0)), std::u16string(text_at(*found, 1)), std::u16string(text_at(*found, 2))});
   for (const auto& [other, refers, name] : all) {
-    execute(u"select 1 from " + other + u" where " + refers + u" limit 1 lock in share mode", {}, &found);
-    if (!found) return outcome_;
-    if (found->fetch().ok()) return fail(code_refused, referring_message(name));
+    const bool has_rows = finds(u"select 1 from " + other + u" where " + refers + u" limit 1 lock in share mode");
+    if (outcome_.has_failed()) return outcome_;
+    if (has_rows) return fail(code_refused, referring_message(name));
   }
   return succeed();
 }

@@ -38,6 +38,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     manners_.keeps_columns = true;
     manners_.invents_dates = true;
     manners_.types_texts = true;
+    manners_.forgets_work = true;
     manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
     capabilities_.array_arguments = true;
     capabilities_.batches = true;
@@ -244,29 +245,34 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   // its place that returns nothing. A key can only be another one than was written if a trigger runs for the row before
   // the statement or in its place. That may be one of a table behind a view, or of a partition.
   Returning returning(const TableName& table, Writing how) override {
-    if (how == Writing::remove) return {};
-    const bool inserts = how == Writing::insert;
+    struct Event {
+      std::u16string_view rule, trigger;  // by which the catalog knows it
+    };
+    constexpr Event events[] = {{u"'3'", u"4"}, {u"'2'", u"16"}, {u"'4'", u"8"}};  // in the order of Writing
+    const auto& [rule, trigger] = events[int(how)];
     const std::u16string place = table_text(table);
     const Value value = std::u16string_view(place);
+    const bool has_trigger =
+        finds(u"with recursive behind(id) as (select to_regclass(?)::oid union select next from behind, lateral ("
+              u"select refobjid from pg_depend join pg_rewrite r on objid = r.oid where ev_class = id "
+              u"and classid = 'pg_rewrite'::regclass and refclassid = 'pg_class'::regclass "
+              u"union all select inhrelid from pg_inherits where inhparent = id) others(next)) "
+              u"select 1 from behind join pg_trigger on tgrelid = id where not tgisinternal and tgenabled <> 'D' "
+              u"and (tgtype & 67) in (3, 65) and (tgtype & " +
+                  std::u16string(trigger) + u") > 0",
+              {&value, 1});
+    const std::u16string rules = u"from pg_rewrite where ev_class = to_regclass(?) and is_instead and ev_type = ";
+    if (how == Writing::remove)
+      return {.miscounts = has_trigger || finds(u"select 1 " + rules + std::u16string(rule), {&value, 1})};
+    const Value values[] = {value, value};
     const bool works =
         finds(u"select 1 from pg_class c where oid = to_regclass(?) and has_any_column_privilege(oid, 'select') "
               u"and (not row_security_active(oid) or exists (select from pg_policy, unnest(polroles) as role "
               u"where polrelid = c.oid and polcmd in ('r', '*') and (role = 0 or pg_has_role(role, 'usage')))) "
-              u"and (select coalesce(bool_or(pg_get_ruledef(oid) like '% RETURNING %'), true) from pg_rewrite "
-              u"where ev_class = c.oid and is_instead and ev_type = " +
-                  std::u16string(inserts ? u"'3')" : u"'2')"),
-              {&value, 1});
-    const bool needed =
-        works &&
-        finds(u"with recursive behind(id) as (select to_regclass(?)::oid union select next from behind, "
-              u"lateral (select refobjid from pg_depend join pg_rewrite r on objid = r.oid "
-              u"where ev_class = id and classid = 'pg_rewrite'::regclass and refclassid = 'pg_class'::regclass "
-              u"union all select inhrelid from pg_inherits where inhparent = id) others(next)) "
-              u"select 1 from behind join pg_trigger on tgrelid = id where not tgisinternal "
-              u"and tgenabled <> 'D' and (tgtype & 67) in (3, 65) and (tgtype & " +
-                  std::u16string(inserts ? u"4) > 0" : u"16) > 0"),
-              {&value, 1});
-    return {.works = works, .needed = needed};
+              u"and (select coalesce(bool_or(pg_get_ruledef(oid) like '% RETURNING %'), true) " +
+                  rules + std::u16string(rule) + u")",
+              values);
+    return {.works = works, .needed = works && has_trigger};
   }
 
   // The rows of tables that inherit from this one are also its own, unless they are its partitions.
@@ -287,9 +293,9 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     found = nullptr;
     for (const auto& [other, condition] : others) {
       if (in_transaction_ && !execute(u"lock table " + other + u" in share mode").ok()) return outcome_;
-      execute(u"select 1 from " + other + u" where " + condition + u" limit 1", {}, &found);
-      if (!found) return outcome_;
-      if (!found->fetch().ok()) continue;
+      const bool has_rows = finds(u"select 1 from " + other + u" where " + condition + u" limit 1");
+      if (outcome_.has_failed()) return outcome_;
+      if (!has_rows) continue;
       const bool inherits = condition == u"true";
       return fail(code_refused, inherits
                                     ? u"The rows of \"" + other + u"\", which inherits from the table, would go, too"
