@@ -165,6 +165,7 @@ void Widget::place_behind(const Widget* sibling) {
   auto place = list.begin();
   if (sibling) place = std::next(std::ranges::find(list, sibling, &Ref<Widget>::get));
   list.insert(place, keep);
+  if (parent_) Inside::keep_boxes_behind(*parent_);
   invalidate();
 }
 

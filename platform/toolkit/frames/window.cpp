@@ -170,8 +170,6 @@ Ref<Window> Window::maximized_sheet() const {
 
 void Window::on_focus(bool gained) {
   if (!gained) return;
-  const Ref<MdiClient> around = client_around();
-  if (around && visible()) return around->activate(*this);
   const Ref<MdiClient> within = mdi_client();
   if (within) within->focus();
 }
