@@ -323,7 +323,7 @@ void Desktop::set_focus(Widget* widget) {
     if (sheet && sheet->visible()) {
       const Ref<MdiClient> client = sheet->client_around();
       client->activate(*sheet);
-      if (client->active() != sheet || next->ended()) return;
+      if (client->active() != sheet || top != active() || next->ended()) return;
     }
   }
 
