@@ -225,8 +225,8 @@ struct Server::Seat {
   const std::shared_ptr<Component> component;
   orb::Ref reference;
   LastUse last_use;
-  std::mutex replacing;             // held while `instance` changes, so that halt() can use it during a call
-  std::atomic<bool> ended = false;  // no new calls come; at the end of a running one the object leaves
+  std::mutex replacing;                 // held while `instance` changes, so that halt() can use it during a call
+  std::atomic<bool> ended = false;      // no new calls come; at the end of a running one the object leaves
   std::atomic<bool> is_awaited = true;  // a client waits for that
   // Guards the members below during a whole call. The mutex is recursive, since a call may come back by way of other
   // components.

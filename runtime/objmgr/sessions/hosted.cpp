@@ -120,7 +120,7 @@ PluginStatus FN_PluginStart(const PluginOptions& options, Plugin& plugin) {
 void FN_PluginStop(Plugin& plugin) {
   ObThis* const s = plugin.runtime;
   ObThis* const host = rt_get_current_this();
-  rt_add_task(s);  // from here on the thread works for the plug-in
+  rt_add_task(s);                     // from here on the thread works for the plug-in
   ob_get_session_object(s)->hurry();  // the host waits
   const uint32_t window = plugin.window;
   plugin.window = 0;

@@ -152,9 +152,9 @@ class ObRequestQueue {
   std::vector<Wait> waits_;  // one within the other, the innermost last
   CallId id_;
   bool closed_ = false;
-  bool no_local_ = false;                       // see refuseLocalPosts()
-  bool in_own_loop_ = false;                    // see setInOwnLoop()
-  bool notify_pending_ = false;                 // the message that announces requests is on its way
+  bool no_local_ = false;                                         // see refuseLocalPosts()
+  bool in_own_loop_ = false;                                      // see setInOwnLoop()
+  bool notify_pending_ = false;                                   // the message that announces requests is on its way
   std::optional<std::chrono::steady_clock::time_point> held_up_;  // since when remote posts wait for local ones
   std::shared_ptr<class MessageQueue> notify_;  // where that message goes; null unless a foreign loop runs
   const std::shared_ptr<Waker> wake_ = std::make_shared<Waker>();
