@@ -1,5 +1,8 @@
 // The order of windows, activation, the focus and the capture of the mouse.
+#include "platform/toolkit/core/drops.h"
+#include "platform/toolkit/core/fingers.h"
 #include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/core/tips.h"
 #include "platform/toolkit/frames/mdi_client.h"
 #include "platform/toolkit/typing.h"
 
@@ -80,7 +83,11 @@ bool can_be_active(const Ref<Widget>& w) {
 
 Desktop::Desktop() : run_until(plain_loop), state_(std::make_unique<State>(*this)) {}
 Desktop::~Desktop() = default;
-Desktop::State::State(Desktop& desktop) : desktop(desktop) { queue->set_source(this); }
+Desktop::State::State(Desktop& desktop)
+    : desktop(desktop), fingers(std::make_unique<Fingers>(*this)), drops(std::make_unique<Drops>(*this)),
+      tips(std::make_unique<Tips>()) {
+  queue->set_source(this);
+}
 Desktop::State::~State() { queue->set_source(nullptr); }
 
 void Desktop::join_session(Desktop* in_place_of) {

@@ -1,7 +1,10 @@
 // Turns what the display reports into messages for widgets. Each event waits until its turn has come. Only then is it
 // known for which widget it is, since the events before it may move the focus or open a window.
 #include "platform/text/text.h"
+#include "platform/toolkit/core/drops.h"
+#include "platform/toolkit/core/fingers.h"
 #include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/core/tips.h"
 #include "platform/toolkit/frames/window.h"
 
 namespace kx::ui {
@@ -169,7 +172,7 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   }
   std::unique_lock lock(inbox->mutex);
   const bool answered = !inbox->answers.empty();
-  std::deque<Event>& others = next_events.empty() ? inbox->events : next_events;
+  std::deque<Event>& others = fingers->as_mouse.empty() ? inbox->events : fingers->as_mouse;
   if (!answered && (method_has_key || others.empty())) return false;
   message = {};
   if (!remove) return true;
@@ -202,7 +205,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
     default:
       if (event.kind <= Event::key_up) Work::now().deed = last_deed;  // it only goes on with that
   }
-  if (event.device == Event::finger) return call_message([this, event] { follow_finger(event); });
+  if (event.device == Event::finger) return call_message([this, event] { fingers->follow(event); });
   const bool from_hand = event.kind <= Event::key_up;  // the kinds of the mouse and the keys come first
   if (!from_hand) return call_message([this, event] { handle(event); });
   if (event.unseen) {
@@ -255,7 +258,7 @@ void Desktop::State::handle(const Event& event) {
       return answer_end(desktop.agrees_to_end(event.code) ? agreed : refused);
     }
     case Event::ends: return desktop.end_all(event.code);
-    case Event::drag_ended: return drag_ended(event.code);
+    case Event::drag_ended: return drops->ended(event.code);
     case Event::lost: return lose_display();
     case Event::settings: return settings_changed();
     case Event::answered:
@@ -285,7 +288,7 @@ void Desktop::State::handle(const Event& event) {
     case Event::invoke: return invoke(*window, uint32_t(event.code));  // a screen reader presses a part of the window
     case Event::dragged_over:
     case Event::dragged_away:
-    case Event::dropped: return drag(window, event);
+    case Event::dropped: return drops->drag(window, event);
     case Event::rescaled:
       Inside::pane(*window).scale = event.scale;
       damaged = true;
@@ -307,11 +310,11 @@ bool Desktop::State::taken_by_watcher(Widget& target, const Message& message) {
 int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
   message.attachment = input.aimed;
   const bool only_moves = message.message == WM_MOUSEMOVE || message.message == WM_NCMOUSEMOVE;
-  if (!only_moves) stop_gliding();
+  if (!only_moves) fingers->stop_gliding();
   if (target.ended()) return 0;
   const bool is_key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
   if (is_key) {
-    put_tip_away();
+    tips->put_away();
     return deliver_key(target, message, input);
   }
   // A script may say that the pointer is on the window's frame. Its answer may also end the widget.
