@@ -228,7 +228,7 @@ void Desktop::State::change_active(Widget* to) {
   const Ref<Widget> old = active.lock();
   if (old == next) return;
   // What people do and type in other applications, nobody here knows.
-  const bool leaves = !next || inbox->tells_of_leaving();
+  const bool leaves = !next || inbox->tells_of_leaving(handle_of(old));
   const auto is_other = [&](const Ref<Widget>& window) { return window != next && window->visible(); };
   if ((!old || leaves) && std::ranges::any_of(windows, is_other)) {
     if (leaves) Deed::begin(Asks::nothing);
