@@ -1,6 +1,7 @@
 // The order of windows, activation, the focus and the capture of the mouse.
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/mdi_client.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -74,6 +75,7 @@ void plain_loop(const std::function<bool()>& done) {
     if (m.message == WM_QUIT) return queue.post_quit(int32_t(m.wparam));
     dispatch_message(m);
   }
+  Work::now().go_on();
 }
 
 }  // namespace
@@ -225,6 +227,14 @@ void Desktop::State::change_active(Widget* to) {
   const Ref<Widget> next = to ? to->ref() : nullptr;
   const Ref<Widget> old = active.lock();
   if (old == next) return;
+  // What people do and type in other applications, nobody here knows.
+  const bool leaves = !next || inbox->tells_of_leaving(handle_of(old));
+  const auto is_other = [&](const Ref<Widget>& window) { return window != next && window->visible(); };
+  if ((!old || leaves) && std::ranges::any_of(windows, is_other)) {
+    if (leaves) Deed::begin(Asks::nothing);
+    queue->last_key = queue->ticks();
+  }
+  if (next && !next->turn_ && next->role() == Role::dialog) wait_for_pause(*next);
   ++activations;
   active = next;
   if (next && !next->turn_) desktop.take_turn(*next);
@@ -342,7 +352,6 @@ void Desktop::set_focus(Widget* widget) {
   const Ref<Widget> old = focus();
   if (old == next) return;
   state_->focus = next;
-  if (next) state_->follow_focus();
   // While a widget hears of its loss, a script may show a box, which takes the focus and gives it back. The next widget
   // hears nothing of that: it is told once, afterwards.
   const Ref<Widget> waits = state_->next_to_tell.lock();
@@ -384,9 +393,7 @@ void Desktop::set_capture(Widget* widget) { state_->change_capture(widget, /*wil
 void Desktop::grab_keys(Widget* widget) {
   state_->key_grab.reset();
   if (widget && !widget->ended()) state_->key_grab = widget->ref();
-  if (!widget || !TimerWork::goes_on()) return;
-  state_->typed_in.reset();  // a timer's menu doesn't belong to what the person types, though the focus stays
-  state_->follow_focus();
+  if (widget) wait_for_pause(*widget);
 }
 
 // Called when something new begins: a menu opens, a message box comes up, or another window becomes active.

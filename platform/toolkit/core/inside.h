@@ -142,6 +142,7 @@ struct Desktop::State final : MessageSource {
   struct Inbox {
     explicit Inbox(Ref<MessageQueue> queue) : queue(std::move(queue)) {}
     void put(display::Event);
+    bool tells_of_leaving(uint32_t window);  // the person has gone elsewhere from there, while a script was busy
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;
@@ -174,19 +175,11 @@ struct Desktop::State final : MessageSource {
   bool alt_alone = false;                    // Alt is down and nothing else has happened
   std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
-  // What a person types, see typing.h
-  std::weak_ptr<Widget> drops_typing_in;   // a window whose text has gone
-  std::weak_ptr<Widget> typed_in;          // the control or window to which all belongs that is typed before...
-  uint32_t typing_until = queue->ticks();  // ...this time, a second after the last letter
-  uint32_t typing_since = typing_until;    // the first letter without such a pause
-  bool has_dropped = false;                // the last letter
-  bool ignores_keys = false;               // until that time, all of them
-  bool answers_typing() const;
-  void follow_focus();
-  bool drops(uint32_t time) const;
-  bool takes_text(uint32_t time);
-  void begin_typing_anew();
-  bool takes_key(const Widget& target, const display::Event&, const Input&, Modifiers);
+  std::weak_ptr<Widget> ignores_keys;        // a window that does, see typing.h...
+  uint32_t hears_from = 0;                   // ...until this time, or a second after the next key
+  Deed last_deed;                            // what the person has done last
+  void begin_deed(Asks);
+  bool ignores(uint32_t time);
   std::optional<Message> key_message(const display::Event&);
   Ref<Widget> newly_typed_in(const display::Event&) const;  // the window that a key activates; null when one is active
   void activate_by_key(Widget& window, const display::Event&);  // a person types in the window, so it becomes active

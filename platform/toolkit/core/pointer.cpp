@@ -206,10 +206,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   stylus = {.pen = event.device != Event::mouse, .eraser = event.device == Event::eraser, .pressure = event.pressure};
 
   const bool release_missed = note_buttons(event);
-  if (event.kind == Event::pointer_down) {
-    alt_alone = false;  // Alt alone would open the menu when it comes up
-    begin_typing_anew();
-  }
+  if (event.kind == Event::pointer_down) alt_alone = false;  // Alt alone would open the menu when it comes up
   if (tracker) return tracked(event);
   if (stray_button != Mouse::none) {  // nobody gets its press, nor its release
     if (!queue->key_down(key_of(stray_button))) stray_button = Mouse::none;
