@@ -239,6 +239,8 @@ Value Calculator::call(const Expression& e) {
   std::u16string unused;
   const bool has_payload = e.type == type_string || e.type == type_blob;
   std::u16string& room = has_payload ? texts_.emplace_front() : unused;
+  const bool is_clock = e.operands.empty();  // of the built-in functions, only today() and now() have no arguments
+  if (e.op == Op::global || is_clock) Moment::ask_for_more();
   return call_function(store_.session, e, values, room, too_large_);
 }
 
