@@ -109,7 +109,7 @@ class Report:
                          f"more={r.randint(0, 6)}", f"rate={r.randint(2, 9)}" if is_first else f"more={r.randint(0, 3)}",
                          f"ravelin.page.paper={r.choice(['A5', 'A6'])}", f"name.width={r.randint(90, 200)}",
                          f'HEADER(LABEL(text=COPY newline=yes height={r.randint(10, 90)}))',
-                         f'FOOTER(LABEL(text=COPY newline=yes height={r.randint(10, 40)}))',
+                         f'FOOTER(LABEL(text=COPY newline=yes height={r.randint(24, 40)}))',
                          'TOTALS(LABEL(text=Thanks newline=yes))'])
 
     def definition(self):

@@ -216,6 +216,11 @@ void Viewer::show_document() {
   if (document_) document_->set_bounds(client());
 }
 
+Ref<ui::Widget> Viewer::document() {
+  refresh();
+  return document_;
+}
+
 void Viewer::refresh() {
   if (composing_ || ended() || !stale_) return;
   const Ref<Widget> keep = ref();

@@ -64,6 +64,7 @@ int32_t cut_between_lines(const Stripe& stripe, int32_t from, int32_t limit, int
     }
     has_moved = limit < before;
   }
+  if (!from && limit < beginning_of(stripe, page)) return from;
 
   const auto fits = [&](Rect one) { return PagePart{from, limit}.has(one.bottom()); };
   const auto shows_table = [&](const Piece& piece) {
