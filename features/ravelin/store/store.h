@@ -9,6 +9,7 @@
 
 #include "features/ravelin/store/known_names.h"
 #include "features/ravelin/store/last_search.h"
+#include "features/ravelin/store/moment.h"
 #include "features/ravelin/store/view.h"
 #include "runtime/events/system_events.h"
 
@@ -309,7 +310,11 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // them.
   std::unordered_map<uint64_t, std::shared_ptr<Sums>> sums_;  // by Expression::serial
   ColumnsRead columns_of_sums_;
-  std::vector<std::shared_ptr<const std::vector<int32_t>>> group_starts_;  // by level
+  struct GroupStarts {
+    std::shared_ptr<const std::vector<int32_t>> rows;  // null: not known
+    Term term;
+  };
+  std::vector<GroupStarts> group_starts_;  // by level
   ColumnsRead group_columns_;
   int formatting_ = 0;  // how many formats are at work: a formula in a format may ask how another item is displayed
 
