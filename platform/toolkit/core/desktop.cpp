@@ -322,6 +322,7 @@ void Desktop::set_focus(Widget* widget) {
   if (next) {
     if (next->ended() || next->ending() || !next->usable()) return;
     const Ref<Widget> top = next->top_level();
+    const Ref<Widget> before = focus();
     if (!never_active(*top) && top != active()) {
       // When the window becomes active, it gives the focus to its `last_focus`, so `next` is stored there first.
       Inside::pane(*top).last_focus = next;
@@ -335,6 +336,9 @@ void Desktop::set_focus(Widget* widget) {
       client->activate(*sheet);
       if (client->active() != sheet || top != active() || next->ended()) return;
     }
+    // What has become active may have handed the focus on to a control within `next`.
+    const Ref<Widget> now = focus();
+    if (now && now != before && next->contains(*now)) return;
   }
 
   if (focus() == next) return;
