@@ -59,7 +59,7 @@ void Store::set_current(int32_t row, int column) {
   const Change change{.kind = Change::current, .row = current_row_, .count = 1, .column = current_column_};
   const bool is_other_row = row_id(row) != current_id_;
   if (is_other_row) announced_ = false;
-  if (is_other_row || column != current_column_) by_timer_.reset();
+  if (is_other_row || column != current_column_) accepted_.reset();
   current_row_ = row;
   current_id_ = row_id(row);
   current_column_ = column;
@@ -192,15 +192,22 @@ std::u16string Store::text_of_script() {
 
 bool Store::set_text_of_script(Text text) { return set_text(in_percent(text, -1), Author::program); }
 
-bool Store::set_text(Text text, Author author, bool is_value) {
+bool Store::set_text(Text text, Author author) {
   if (!current_row_ || !current_column_) return fail(u"there is no current item");
   const Field& field = definition_->field(current_column_ - 1);
   if (field.automatic || field.type == type_blob) return fail(u"%s can't be typed in", field.name);
   pending_ = text;
-  timer_has_set_ = !Work::is_asked_for(Asks::acceptance);
+  by_hand_ = false;
   author_ = author;
-  is_value_ = is_value;
+  is_value_ = true;
   tell({Change::text, current_row_, 1, current_column_});
+  return true;
+}
+
+bool Store::type(Text text, Author author, bool is_value) {
+  if (!set_text(text, author)) return false;
+  by_hand_ = true;
+  is_value_ = is_value;
   return true;
 }
 
@@ -211,8 +218,8 @@ void Store::drop_pending_text() {
 }
 
 void Store::settle() {
-  if (!by_timer_) return;
-  by_timer_.reset();
+  if (!accepted_) return;
+  accepted_.reset();
   tell({Change::text, current_row_, 1, current_column_});
 }
 
@@ -363,17 +370,17 @@ bool Store::accept_pending() {
   }
 
   // What has come from elsewhere since a timer has accepted the text isn't taken back.
-  if (!has_timers_value()) by_timer_.reset();
+  if (!has_accepted_value()) accepted_.reset();
   const bool stays_open =
-      !Work::is_asked_for(Asks::acceptance) && !timer_has_set_ && is_current(item);  // somebody is still typing
+      !Work::is_asked_for(Asks::acceptance) && by_hand_ && is_current(item);  // somebody is still typing
   if (stays_open) {
-    if (!by_timer_)
-      by_timer_ = Accepted{.before = current_value(),
+    if (!accepted_)
+      accepted_ = Accepted{.before = current_value(),
                            .item_changed = item_changed(current_row_, item.column),
                            .row_status = *status(current_row_, /*column=*/0, Buffer::primary)};
-    by_timer_->value = value;
+    accepted_->value = value;
   }
-  store_typed(item, value, by_timer_);
+  store_typed(item, value, accepted_);
   if (pending_ == typed) drop_pending_text();  // else a script has set another text
   return true;
 }
@@ -381,8 +388,8 @@ bool Store::accept_pending() {
 // Scripts hear of this change as of any other. The column's rule isn't asked, since the value was there before.
 bool Store::take_back() {
   drop_pending_text();
-  const bool has_value = has_timers_value();
-  const std::optional<Accepted> accepted = std::exchange(by_timer_, {});
+  const bool has_value = has_accepted_value();
+  const std::optional<Accepted> accepted = std::exchange(accepted_, {});
   if (!has_value || same(accepted->before, accepted->value)) return true;
   const Value before = accepted->before;
   const DefinitionPtr definition = definition_;

@@ -235,7 +235,7 @@ void Desktop::State::change_active(Widget* to) {
   const Ref<Widget> old = active.lock();
   if (old == next) return;
   // What people do and type in other applications, nobody here knows.
-  const bool leaves = !next || inbox->tells_of_leaving();
+  const bool leaves = !next || inbox->tells_of_leaving(handle_of(old));
   const auto is_other = [&](const Ref<Widget>& window) { return window != next && window->visible(); };
   if ((!old || leaves) && std::ranges::any_of(windows, is_other)) {
     if (leaves) Deed::begin(Asks::nothing);
@@ -329,6 +329,7 @@ void Desktop::set_focus(Widget* widget) {
   if (next) {
     if (next->ended() || next->ending() || !next->usable()) return;
     const Ref<Widget> top = next->top_level();
+    const Ref<Widget> before = focus();
     if (!never_active(*top) && top != active()) {
       // When the window becomes active, it gives the focus to its `last_focus`, so `next` is stored there first.
       Inside::pane(*top).last_focus = next;
@@ -342,6 +343,9 @@ void Desktop::set_focus(Widget* widget) {
       client->activate(*sheet);
       if (client->active() != sheet || top != active() || next->ended()) return;
     }
+    // What has become active may have handed the focus on to a control within `next`.
+    const Ref<Widget> now = focus();
+    if (now && now != before && next->contains(*now)) return;
   }
 
   if (focus() == next) return;

@@ -154,11 +154,11 @@ void Desktop::State::Inbox::put(Event event) {
   queue->wake();
 }
 
-bool Desktop::State::Inbox::tells_of_leaving() {
+bool Desktop::State::Inbox::tells_of_leaving(uint32_t window) {
   const std::lock_guard lock(mutex);
   const auto moves_focus = [](const Event& e) { return e.kind == Event::focus_in || e.kind == Event::focus_out; };
   const auto last = std::find_if(events.rbegin(), events.rend(), moves_focus);
-  return last != events.rend() && last->kind == Event::focus_out;
+  return last != events.rend() && last->kind == Event::focus_out && last->window == window;
 }
 
 // The next message from the display. An event is translated only when it is removed. Without `remove`, the answer is an

@@ -146,7 +146,7 @@ struct Desktop::State final : MessageSource {
   struct Inbox {
     explicit Inbox(Ref<MessageQueue> queue) : queue(std::move(queue)) {}
     void put(display::Event);
-    bool tells_of_leaving();  // the person has left the application while a script was busy
+    bool tells_of_leaving(uint32_t window);  // the person has gone elsewhere from there, while a script was busy
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;

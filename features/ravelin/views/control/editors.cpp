@@ -315,7 +315,7 @@ void Viewer::typed() {
   edited_.text = text;
   loading_ = true;
   const Author author = is_masked && !rounded ? Author::program : Author::person;
-  const bool taken = store->set_text(text, author, is_value);
+  const bool taken = store->type(text, author, is_value);
   loading_ = false;
   if (!taken) {
     edited_ = {};
