@@ -9,6 +9,7 @@
 
 #include "platform/trace/levels.h"
 #include "runtime/engine/engine.h"
+#include "runtime/h/servers.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "platform/message/queue.h"
@@ -152,6 +153,19 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
   return std::ranges::find_if(remote_, [](const RequestPtr& request) { return !request->isEnd(); });
 }
 
+// Whether the first remote post, which may be the end of a client's session, has waited long enough for local ones.
+bool ObRequestQueue::holdsUpRemotePost() {
+  const auto first = firstRemotePost();
+  if (local_.empty() || first == remote_.end()) {
+    held_up_.reset();
+    return false;
+  }
+  const auto now = std::chrono::steady_clock::now();
+  if (!held_up_) held_up_ = now;
+  const bool is_older = int32_t((*first)->sequence - local_.front()->sequence) < 0;
+  return is_older && now - *held_up_ >= time_to_finish;
+}
+
 RequestPtr ObRequestQueue::takePostBefore(const ObRequest& end) {
   const OB_OBJECT_BASE* const object = end.endsTarget() ? end.target(session_) : nullptr;
   if (!object) return nullptr;
@@ -206,7 +220,7 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   if (!nested_.empty()) from = &nested_;
   else if (mode == everything && !aside_.empty()) from = &aside_;
   else if (mode == everything && !sync_.empty()) from = &sync_;
-  else if (!local_.empty()) from = &local_;
+  else if (!local_.empty() && !(mode == everything && holdsUpRemotePost())) from = &local_;
   const auto first = from == &remote_ ? firstRemotePost() : from->cbegin();
   RequestPtr request = *first;
   from->erase(first);
