@@ -138,6 +138,7 @@ class StackView {
 int32_t send_changed(ObThis* s, bool in_call) {
   std::vector<std::shared_ptr<FieldCopy>>& changeable = proxies_of(s)->changeable;
   if (changeable.empty()) return call_done;
+  const ExceptionAside aside(s);  // the calls that are served meanwhile have nothing to do with it
   const StackView stack(s, in_call);
   int32_t status = call_done;
   // The list is emptied first: while the session waits for an answer, it can carry out calls that come here again.
@@ -230,6 +231,10 @@ bool make_missing_item(ObThis* s, RefPackage& ref) {
 bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& arguments) {
   const bool is_post = !call.reply_wanted;
   for (OBDATA& argument : arguments) {
+    if (!call.name.empty() && is_missing_item(s, argument)) {
+      rt_error(s, err_array_boundary);
+      return false;
+    }
     if (argument.is_reference() && is_post) {
       if (call.name.empty()) {
         rt_error(s, err_reference_posted);
@@ -400,8 +405,12 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   const RemoteCall get{.kind = RemoteCall::get_field, .number = uint16_t(field), .item = item, .to_change = to_change};
   if (reported(s, get.kind, send(get, /*arguments=*/{}, value)) < 0) return nullptr;
   if (!item_is_there(s, item, value)) return nullptr;
+  // The value doesn't say how many places the field has, nor whether it can take another type.
+  const OBDATA& declared = class_->image()[field];
+  const bool is_any = declared.flags & flag_any || declared.type == type_any;
+  if (is_any && (!declared.is_array() || item != RemoteCall::whole_field)) value.flags |= flag_any;
   if (value.is_object()) ob_insert_instance_ref(s, &value);
-  else fit_argument(s, value, class_->image()[field]);  // the value doesn't say how many places the field has
+  else fit_argument(s, value, declared);
   // The new copy takes the place of the old one, which is to be freed. If the proxy has ended meanwhile, the new copy
   // has no place, and is itself to be freed.
   std::shared_ptr<FieldCopy> old = copy;

@@ -307,7 +307,9 @@ void ObRequestQueue::expectReply(uint32_t sequence, const void* link) {
 
 bool ObRequestQueue::replyReady() const {
   std::lock_guard lock(mutex_);
-  return !waits_.empty() && (waits_.back().reply || waits_.back().aborted);
+  if (waits_.empty()) return false;
+  const Wait& last = waits_.back();
+  return last.aborted || (last.reply && !has(nested));
 }
 
 int32_t ObRequestQueue::takeReply(RequestPtr& reply) {

@@ -92,7 +92,9 @@ class ObRequestQueue {
 
   // `sequence`: of the request. `link`: the connection over which it is sent; null: it stays in this process.
   void expectReply(uint32_t sequence, const void* link = nullptr);
-  bool replyReady() const;                      // the last wait is over
+  // The last wait is over. A reply has to wait for the nested requests that have come before it: scripts then see the
+  // same order as the other side.
+  bool replyReady() const;
   int32_t takeReply(RequestPtr& reply);         // removes the last wait; queue_aborted if it was broken off
   void dropWait();                              // removes the last wait, which has been given up
   void abortWaits(const void* link = nullptr);  // ends the waits that this link hasn't answered; null: all waits
