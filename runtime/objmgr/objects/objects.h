@@ -89,6 +89,12 @@ class WatchedPlace {
     for (WatchedPlace* watcher = s->objects.watched; watcher; watcher = watcher->outer_)
       if (watcher->place_ == &place) watcher->place_ = nullptr;
   }
+  // Calls `visit` with all places that wait for their value just now.
+  template <class Visit>
+  static void visit_all(ObThis* s, Visit&& visit) {
+    for (const WatchedPlace* watcher = s->objects.watched; watcher; watcher = watcher->outer_)
+      if (watcher->place_) visit(*watcher->place_);
+  }
 
  private:
   mutable const OBDATA* place_;
