@@ -43,8 +43,8 @@ struct Proxies {
   std::map<ObInterfaceBase::Identity, OB_OBJECT_REMOTE*> by_identity;  // the newest proxy for each object
   std::vector<std::shared_ptr<FieldCopy>> replaced;                    // old copies, to be freed
   std::vector<std::shared_ptr<FieldCopy>> changeable;                  // copies that scripts can change
-  uint32_t waits = 0;    // how many round trips wait, one within the other
-  uint64_t changes = 0;  // how many calls have been sent that may have changed fields
+  uint32_t waits = 0;      // how many round trips wait, one within the other
+  uint64_t changes = 0;    // how many calls have been sent that may have changed fields
   bool overtaken = false;  // such calls were sent while the last round trip waited, so its answer may be out of date
 };
 
@@ -62,8 +62,8 @@ Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }
 // Sends a call and waits for its answer, unless none is wanted. While the session waits, it carries out nested requests
 // (queue.h), so scripts can run. Answers a CallResult or QueueStatus. `before_result`: what is to be done when the
 // answer has come, before the variables change that were passed by reference.
-int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments,
-                   OBDATA& result, void (*before_result)(ObThis*) = nullptr) {
+int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments, OBDATA& result,
+                   void (*before_result)(ObThis*) = nullptr) {
   Proxies& proxies = *proxies_of(s);
   if (call.kind != RemoteCall::get_field) ++proxies.changes;
   const uint64_t changes = proxies.changes;
@@ -113,7 +113,11 @@ bool holds_structure(const OBDATA& value) {
 
 // Addresses to which running scripts refer.
 struct Addresses {
-  enum Use : uint8_t { to_show, to_change, to_assign };
+  enum Use : uint8_t {
+    to_show,    // of all that they look at
+    to_change,  // of what they can change: places, arrays and structures
+    to_assign   // of a place that is just getting its value
+  };
   Use use;
   std::vector<const void*> all;  // sorted
 
@@ -140,8 +144,7 @@ struct Addresses {
 Addresses shown_addresses(ObThis* s) {
   const EngineState& e = s->engine;
   const Slot* end = stack_top(e);
-  if (e.frame->routine)
-    end = std::max<const Slot*>(end, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
+  if (e.frame->routine) end = std::max<const Slot*>(end, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
   Addresses shown{Addresses::to_show, {}};
   for (const Slot* slot = e.expr_stack; slot < end; ++slot) shown.all.push_back(slot->node.p);
   std::ranges::sort(shown.all);
@@ -177,7 +180,9 @@ Addresses changeable_addresses(ObThis* s, std::span<const OBDATA> passed) {
 // Whether something is just being stored in the value or in a part of it, which isn't whole then.
 bool is_being_assigned(ObThis* s, const OBDATA& value) {
   bool found = false;
-  WatchedPlace::visit_all(s, [&](const OBDATA& place) { found |= Addresses{Addresses::to_assign, {&place}}.lead_to(value); });
+  WatchedPlace::visit_all(s, [&](const OBDATA& place) {
+    found |= Addresses{Addresses::to_assign, {&place}}.lead_to(value);
+  });
   return found;
 }
 
@@ -188,8 +193,8 @@ void let_go(ObThis* s, FieldCopy& copy) {
   ob_clear_instance_ref(s, &copy.proxy);
 }
 
-// Sends back the copies that have changed since they were fetched. Then only those count as changeable in which a script
-// can still change something. `passed`: the values that the session is just going to send.
+// Sends back the copies that have changed since they were fetched. Then only those count as changeable in which a
+// script can still change something. `passed`: the values that the session is just going to send.
 int32_t send_changed(ObThis* s, std::span<const OBDATA> passed = {}) {
   std::vector<std::shared_ptr<FieldCopy>>& changeable = proxies_of(s)->changeable;
   if (changeable.empty()) return call_done;
@@ -514,8 +519,8 @@ static bool item_is_there(ObThis* s, uint32_t item, const OBDATA& answer) {
   return false;
 }
 
-// Reads the field, or one item of it, and answers the copy's value. Null after an error. `to_change`: the caller is going
-// to change the copy.
+// Reads the field, or one item of it, and answers the copy's value. Null after an error. `to_change`: the caller is
+// going to change the copy.
 OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (field >= getNumFields()) return nullptr;
   ObThis* const s = session;

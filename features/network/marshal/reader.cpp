@@ -433,13 +433,14 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
     return readInto(variable.value) || refuse();
   }
 
-  // The variable is declared as at the caller's, if that is known here: as an any, or with the class, of which the value
-  // may be a descendant or null.
+  // The variable is declared as at the caller's, if that is known here: as an any, or with the class, of which the
+  // value may be a descendant or null.
   OBDATA value;
   if (!read(value)) return false;
   DeclaredType type(value);
   if (same_name(declared, any_variable)) type = {type_any};
-  else if (const ClassPlace place = class_place(s_, declared); place && !type.array) type = {place.id(), place.group->id};
+  else if (const ClassPlace place = class_place(s_, declared); place && !type.array)
+    type = {place.id(), place.group->id};
   if (!fits_place(s_, type, value)) type = DeclaredType(value);
   OBDATA first;
   if (type.array) first = node_array(nullptr, value.type, value.group);

@@ -52,8 +52,8 @@ void cut_stack(ObThis* s, uint32_t from) {
 
 namespace {
 
-// If a script has destroyed the exception that was put aside, another takes its place. Otherwise scripts would end as if
-// nothing had happened.
+// If a script has destroyed the exception that was put aside, another takes its place. Otherwise scripts would end as
+// if nothing had happened.
 void replace_lost(ObThis* s) {
   if (!s->engine.pending_exception) rt_error(s, err_null_object);
 }
