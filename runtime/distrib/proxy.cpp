@@ -161,13 +161,13 @@ Addresses changeable_addresses(ObThis* s, std::span<const OBDATA> passed) {
     else if (n.is_array() || n.is_object()) all.push_back(n.p);
   };
   visit_stack(s, add);
-  // A script that waits for something which it reads may have further slots in use.
+  // Scripts that wait within an expression may have further slots in use.
   const EngineState& e = s->engine;
   for (const Frame* f = e.frames; f <= e.frame; ++f) {
     const bool waits = f->routine && (f == e.frame || !f[1].routine);
     if (!waits || !f->ip) continue;
     const DecodedCode& code = f->routine->code_of(f->ip);
-    for (const uint16_t number : code.shown[code.where(f->ip).shown]) add(f->base[number & ~shown_target].node);
+    for (const uint16_t number : code.shown[code.where(f->ip).shown]) add(f->base[number & ~uncounted_slot].node);
   }
   for (const OBDATA& value : passed) {
     const auto found = value.is_reference() ? all.end() : std::ranges::find(all, value.p);
@@ -315,7 +315,7 @@ void keep_shown_values(ObThis* s) {
   if (!frame.routine) return;
   const DecodedCode& code = frame.routine->code_of(frame.ip);
   for (const uint16_t number : code.shown[code.where(frame.ip).shown]) {
-    if (number & shown_target) continue;
+    if (number & uncounted_slot) continue;
     Slot& slot = frame.base[number];
     OBDATA value = slot.node;
     if (value.mark != mark_borrowed || !value.u || !ot_type_loc(value) || value.is_object()) continue;

@@ -210,11 +210,11 @@ void Decoder::note_shown(size_t read) {
     const Operand& operand = stack_[i];
     const bool shows = operand.where == Operand::temporary && operand.changeable && !held_in_node(operand.type);
     const bool shows_decimal = operand.where == Operand::to_decimal && is_temporary(operand.slot);
-    const bool is_target = operand.where == Operand::item || operand.where == Operand::field;
     if (operand.kind == 'v' && (shows || shows_decimal)) slots.push_back(operand.slot);
-    else if (is_target && is_temporary(operand.slot)) slots.push_back(operand.slot | shown_target);
   }
   if (slots.empty() || code_.shown.size() > UINT16_MAX) return;
+  const std::vector<uint16_t>& uncounted = code_.shown[code_.at.back().shown];
+  slots.insert(slots.end(), uncounted.begin(), uncounted.end());
   code_.at.back().shown = uint16_t(code_.shown.size());
   code_.shown.push_back(std::move(slots));
 }

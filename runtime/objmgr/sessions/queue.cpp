@@ -58,6 +58,8 @@ int32_t ObRequestQueue::addReply(RequestPtr& reply, std::shared_ptr<Waker>& wake
   if (waiting == waits_.rend()) return queue_nobody_waits;
   waiting->reply = std::move(reply);
   waiting->aborted = false;
+  const auto is_of_link = [link](const RequestPtr& request) { return link && link_of(*request) == link; };
+  waiting->waits_for = nested_.size() + size_t(std::ranges::count_if(sync_, is_of_link));
   wake = wake_;
   notify();
   return queue_done;
@@ -195,6 +197,7 @@ bool ObRequestQueue::hasRequests(Mode mode) const {
 RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
+  if (!waits_.empty() && waits_.back().waits_for) --waits_.back().waits_for;
   if (mode == nested && nested_.empty()) {
     const auto found = firstOfAwaitedProcess();
     const RequestPtr request = *found;
@@ -309,7 +312,7 @@ bool ObRequestQueue::replyReady() const {
   std::lock_guard lock(mutex_);
   if (waits_.empty()) return false;
   const Wait& last = waits_.back();
-  return last.aborted || (last.reply && !has(nested));
+  return last.aborted || (last.reply && !(last.waits_for && has(nested)));
 }
 
 int32_t ObRequestQueue::takeReply(RequestPtr& reply) {

@@ -129,8 +129,9 @@ class ObRequestQueue {
   struct Wait {  // see expectReply()
     uint32_t sequence;
     const void* link;
-    RequestPtr reply;  // null until it has come
-    bool aborted;      // no reply will come
+    RequestPtr reply;      // null until it has come
+    bool aborted;          // no reply will come
+    size_t waits_for = 0;  // so many nested requests have come before the reply, and are still to run
   };
   int32_t addReply(RequestPtr&, std::shared_ptr<Waker>&);
   void signal();    // wakes the session's thread, wherever it waits
