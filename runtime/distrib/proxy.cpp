@@ -154,20 +154,25 @@ Addresses shown_addresses(ObThis* s) {
 // Where running scripts can still change something: the places, arrays and objects in slots that are in use. `passed`:
 // values that are just being sent to another session, for which nothing has to be kept here.
 Addresses changeable_addresses(ObThis* s, std::span<const OBDATA> passed) {
-  std::vector<const void*> all;
-  const auto add = [&all](const OBDATA& n) {
-    if (n.mark == mark_place) all.push_back(n.place);
-    else if (n.is_reference() && n.mark == mark_owned && n.ref) all.push_back(n.ref->target.p);
-    else if (n.is_array() || n.is_object()) all.push_back(n.p);
-  };
-  visit_stack(s, add);
+  std::vector<const OBDATA*> used;
+  visit_stack(s, [&used](const OBDATA& n) { used.push_back(&n); });
   // Scripts that wait within an expression may have further slots in use.
   const EngineState& e = s->engine;
   for (const Frame* f = e.frames; f <= e.frame; ++f) {
     const bool waits = f->routine && (f == e.frame || !f[1].routine);
     if (!waits || !f->ip) continue;
     const DecodedCode& code = f->routine->code_of(f->ip);
-    for (const uint16_t number : code.shown[code.where(f->ip).shown]) add(f->base[number & ~uncounted_slot].node);
+    for (const uint16_t number : code.shown[code.where(f->ip).shown])
+      used.push_back(&f->base[number & ~uncounted_slot].node);
+  }
+  std::ranges::sort(used);
+  used.erase(std::unique(used.begin(), used.end()), used.end());
+
+  std::vector<const void*> all;
+  for (const OBDATA* n : used) {
+    if (n->mark == mark_place) all.push_back(n->place);
+    else if (n->is_reference() && n->mark == mark_owned && n->ref) all.push_back(n->ref->target.p);
+    else if (n->is_array() || n->is_object()) all.push_back(n->p);
   }
   for (const OBDATA& value : passed) {
     const auto found = value.is_reference() ? all.end() : std::ranges::find(all, value.p);
