@@ -168,6 +168,7 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   if (done && isSync()) done = channel->setResult(s, result);
   drop_value(s, result);
   send_changed_values(s);                      // what the script has changed in objects of other sessions
+  update_held_fields(s);                       // for a script that waits below
   if (done && !s->engine.pending_exception) {  // dropping and sending can fail, too
     channel->sendReply(s);
     return queue_done;

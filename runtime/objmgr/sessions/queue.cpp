@@ -59,6 +59,8 @@ int32_t ObRequestQueue::addReply(RequestPtr& reply, std::shared_ptr<Waker>& wake
   if (waiting == waits_.rend()) return queue_nobody_waits;
   waiting->reply = std::move(reply);
   waiting->aborted = false;
+  const auto is_of_link = [link](const RequestPtr& request) { return link && link_of(*request) == link; };
+  waiting->waits_for = nested_.size() + size_t(std::ranges::count_if(sync_, is_of_link));
   wake = wake_;
   notify();
   return queue_done;
@@ -209,6 +211,7 @@ bool ObRequestQueue::hasRequests(Mode mode) const {
 RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
+  if (!waits_.empty() && waits_.back().waits_for) --waits_.back().waits_for;
   if (mode == nested && nested_.empty()) {
     const auto found = firstOfAwaitedProcess();
     const RequestPtr request = *found;
@@ -321,7 +324,9 @@ void ObRequestQueue::expectReply(uint32_t sequence, const void* link) {
 
 bool ObRequestQueue::replyReady() const {
   std::lock_guard lock(mutex_);
-  return !waits_.empty() && (waits_.back().reply || waits_.back().aborted);
+  if (waits_.empty()) return false;
+  const Wait& last = waits_.back();
+  return last.aborted || (last.reply && !(last.waits_for && has(nested)));
 }
 
 int32_t ObRequestQueue::takeReply(RequestPtr& reply) {

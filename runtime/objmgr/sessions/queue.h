@@ -93,7 +93,9 @@ class ObRequestQueue {
 
   // `sequence`: of the request. `link`: the connection over which it is sent; null: it stays in this process.
   void expectReply(uint32_t sequence, const void* link = nullptr);
-  bool replyReady() const;                      // the last wait is over
+  // The last wait is over. A reply has to wait for the nested requests that have come before it: scripts then see the
+  // same order as the other side.
+  bool replyReady() const;
   int32_t takeReply(RequestPtr& reply);         // removes the last wait; queue_aborted if it was broken off
   void dropWait();                              // removes the last wait, which has been given up
   void abortWaits(const void* link = nullptr);  // ends the waits that this link hasn't answered; null: all waits
@@ -128,8 +130,9 @@ class ObRequestQueue {
   struct Wait {  // see expectReply()
     uint32_t sequence;
     const void* link;
-    RequestPtr reply;  // null until it has come
-    bool aborted;      // no reply will come
+    RequestPtr reply;      // null until it has come
+    bool aborted;          // no reply will come
+    size_t waits_for = 0;  // so many nested requests have come before the reply, and are still to run
   };
   int32_t addReply(RequestPtr&, std::shared_ptr<Waker>&);
   void signal();    // wakes the session's thread, wherever it waits
