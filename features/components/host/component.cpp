@@ -231,7 +231,7 @@ class Instance::Visit {
       const pthread_t outer;
     } owner;
     const ThreadBinding binding;
-    Step step;
+    SessionStep step;
     const RtLevelGuard outside;
   };
   std::unique_lock<std::recursive_timed_mutex> lock_;

@@ -76,7 +76,7 @@ uint32_t nesting_level(const ObThis* s) { return s->engine.call_level + uint32_t
 namespace {
 
 // Runs the routine or expression until the frame below it is reached. The arguments lie behind slot 0.
-CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t count, Step& step) {
+CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t count, SessionStep& step) {
   CallResult entered = call_failed;
   try {
     if (callee.target) entered = rt_execute_routine(s, *callee.target, callee.object, slot0, count);
@@ -216,7 +216,7 @@ CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> a
     if (place.outer == s->engine.frames) watch_trace(s);  // finds out whether a trace wants this run
     const NativeScope scope(s->call);
     {
-      Step step(s, Step::script);
+      SessionStep step(s, SessionStep::script);
       enter(s, place, arguments);
       ended = run_to_end(s, callee, place.slot0(), uint32_t(arguments.size()), step);
       leave(s, place, arguments.size(), result);

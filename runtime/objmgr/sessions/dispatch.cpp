@@ -159,7 +159,7 @@ bool pump_message(ObThis* s, bool& exit) {
 
 // With `exit`, window messages are left alone.
 Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
-  std::optional<Step> step(s);
+  std::optional<SessionStep> step(s);
   ObRequestQueue& queue = *s->request_queue;
   Pass pass;
   pass.exit = exit;

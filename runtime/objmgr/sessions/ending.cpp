@@ -30,13 +30,6 @@ class EndWindows final : public ObRequest {
   const bool agreed_;
 };
 
-// Nobody handles SIGTERM, or only cleans up before the usual end.
-bool is_free() {
-  struct sigaction now {};
-  if (::sigaction(SIGTERM, nullptr, &now) != 0 || now.sa_flags & SA_SIGINFO) return false;
-  return now.sa_handler == SIG_DFL || now.sa_flags & int(SA_RESETHAND);
-}
-
 // A signal has come. If a window refuses, whoever has asked it calms the session. But the answer may be quicker than
 // this thread.
 void end(ObSession& session, ObProcessMgr& manager) {
@@ -51,7 +44,9 @@ void end(ObSession& session, ObProcessMgr& manager) {
 }  // namespace
 
 EndBySignal::EndBySignal(ObThis* s) {
-  if (!s->app_info || s->app_info->hosted || !is_free()) return;
+  struct sigaction now {};
+  const bool is_free = ::sigaction(SIGTERM, nullptr, &now) == 0 && EndSignals::are_free(now);
+  if (!s->app_info || s->app_info->hosted || !is_free) return;
   signals_ = std::make_unique<EndSignals>(std::initializer_list<int>{SIGTERM});
   try {
     thread_ = start_thread("end", [signals = signals_.get(), session = ob_get_session_object(s),

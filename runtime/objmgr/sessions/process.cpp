@@ -433,7 +433,7 @@ void ob_register_main_session(ObThis* s, OB_CLASS_HNDL application) {
 // Ends the sessions that belong to this session. Before this session begins to wait for them, it parts from all other
 // sessions, so that none of them waits for it.
 void ob_destroy_process_mgr(ObThis* s) {
-  std::optional<Step> step(s);  // destructors may run here
+  std::optional<SessionStep> step(s);  // destructors may run here
   tell_features(s, &FeatureState::leaves_others);
   s->links->manager.beginEnding();  // calls to this session fail from now on
   const std::shared_ptr<ObSession> session = s->links->session_object;

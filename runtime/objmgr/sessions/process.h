@@ -17,7 +17,7 @@
 namespace kx {
 
 class ObSession;
-class Step;
+class SessionStep;
 
 // A class or enumeration, as any session can find it: by its number if the sessions share a loader, else by its name.
 struct TypeReference {
@@ -101,7 +101,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
     const OB_OBJECT_BASE* address = nullptr;  // stays, also when the object was destroyed
     std::weak_ptr<ObExport> shared;
   };
-  void haltStep(Step&);          // the lock is held
+  void haltStep(SessionStep&);   // the lock is held
   void noteLoss(bool is_heard);  // work of scripts is halted or dropped; is_heard: whoever waits for it hears that
   void nameDropped(const std::u16string& post);
   void unused(uint32_t stamp);   // from any thread: nobody outside holds the object any more
@@ -150,13 +150,13 @@ WatchedSessions& object_sessions();  // of the objects that this process has for
 
 // A step of a session's work: a request or message, or a script that no other script of the session has called. Scripts
 // that run within a request have not been called by one that waits for it, say in a window.
-class Step {
+class SessionStep {
  public:
   enum Script { script };
-  explicit Step(ObThis*);
-  Step(ObThis*, Script);
-  ~Step();
-  Step(const Step&) = delete;
+  explicit SessionStep(ObThis*);
+  SessionStep(ObThis*, Script);
+  ~SessionStep();
+  SessionStep(const SessionStep&) = delete;
   void runs(const struct DecodedRoutine* routine) { routine_ = routine; }  // which the log names
   void is_awaited(bool on = true) { is_heard_ = on; }  // a client waits for it, and hears when it was halted
   bool is_halted() const { return halted_; }
@@ -170,7 +170,7 @@ class Step {
   const bool is_script_;
   const uint32_t outer_entries_;  // what SessionLinks::entries was before
   std::atomic<const DecodedRoutine*> routine_{nullptr};
-  Step* outer_ = nullptr;
+  SessionStep* outer_ = nullptr;
   std::atomic<bool> is_heard_{false};
   int looks_ = 0;  // how often the watch has seen it run
   std::atomic<bool> halted_{false};
@@ -267,7 +267,7 @@ void ob_destroy_process_mgr(ObThis*);
 
 // What a session has to do with others.
 struct SessionLinks {
-  std::atomic<Step*> step{nullptr};  // the innermost one that runs
+  std::atomic<SessionStep*> step{nullptr};  // the innermost one that runs
   // What EngineState::entry_frames was when the present request or message was taken, perhaps while a script waits. The
   // next script above has been called by no other.
   uint32_t entries = 0;
