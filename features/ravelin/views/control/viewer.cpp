@@ -63,7 +63,7 @@ void Viewer::make_stale() {
 // Takes from the change what the next scene must know: where to begin, what to show, and whether the editor's text
 // still counts.
 void Viewer::changed(const Change& change) {
-  watch_typing();
+  watch_typing(/*leads_on=*/change.kind == Change::current);
   switch (change.kind) {
     case Change::text:
       if (loading_) return;  // the text comes from the editor, which covers the item

@@ -220,8 +220,8 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void place_editor();
   void typed();
   void note_typing(bool chooses);
-  void watch_typing();
-  void end_typing();
+  void watch_typing(bool leads_on = false);
+  bool end_typing();
   bool give_to_editor(const Message&);  // keys
   // Values with their labels.
   using Choices = std::vector<std::pair<Kept, std::u16string>>;
