@@ -152,7 +152,8 @@ bool RowWriter::fit(db::Connection& destination, size_t place, db::Value& value,
     return false;
   }
   if (const auto* text = std::get_if<std::u16string_view>(&value)) {
-    const bool stays = keeps_spellings_ && is_standard_moment(*text);
+    const bool has_offset = text->find_first_of(u"Zz+-", /*behind the date=*/10) != text->npos;
+    const bool stays = keeps_spellings_ && has_offset;
     if (group == db::Group::moment && !stays)
       db::convert(value, target.type, buffer);  // some servers take 5.4.2027 for May
     // A text would be stored with the digits that there is room for. Only a number is refused if it has more.

@@ -442,6 +442,7 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   OBDATA first;
   if (value.is_array()) first = node_array(nullptr, value.type, value.group);
   else first = ot_init_node_for_type(s_, handle);
+  if (value.type == type_decimal) first.flags |= places_mask;  // any number of them
   NativeVariable& variable = arrivals_.makeVariable(first);
   argument = variable.reference();
   return put(variable.value, value);

@@ -84,6 +84,12 @@ DateTime unpack(int64_t packed, uint16_t type) {
   return moment;
 }
 
+Value without_spelling(Value value) {
+  auto* const moment = get_if<DateTime>(&value);
+  if (moment && has_spelling(*moment)) moment->reserved = 0;
+  return value;
+}
+
 // ---- Converting
 
 // Whether the value is of the type already, as most are. Only the most frequent types are looked at; false means that

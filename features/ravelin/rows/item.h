@@ -50,6 +50,9 @@ constexpr int place_of_mark = 60;
 int64_t pack(const DateTime&);
 DateTime unpack(int64_t packed, uint16_t type);
 
+// A moment that is put somewhere else doesn't take along how its text was spelt in the database.
+Value without_spelling(Value);
+
 // Turns a value into what an item of the type holds; false when it doesn't fit. A new text lies in `buffer`.
 bool fit(Value&, const ItemType&, std::u16string& buffer);
 // Reads a text that was typed or imported as a value of the type. A value that is a text refers to the one given. False

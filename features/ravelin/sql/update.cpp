@@ -63,8 +63,7 @@ struct FilledItem {
   bool is_changed;
   Kept before;
   Kept now;
-  // What Exchange::authors had noted for `before`, if anything.
-  std::optional<uint64_t> author;
+  std::optional<Exchange::Version> version;  // what was known of `before`, if others have the row
 };
 
 // The transaction was rolled back, and the database may give the keys of its new rows to other rows. So the items get
@@ -73,13 +72,13 @@ struct FilledItem {
 void take_back(Rows& rows, std::span<const FilledItem> items) {
   // Backwards, since an item that was filled twice must get its first value back.
   for (size_t i = items.size(); i-- > 0;) {
-    const auto& [row, column, row_is_new, is_changed, before, now, author] = items[i];
+    const auto& [row, column, row_is_new, is_changed, before, now, version] = items[i];
     const RowSlot slot = row->slot;
     if (slot == no_slot || is_new(rows.status(slot)) != row_is_new) continue;
     if (rows.changed(slot, column) != is_changed || !same(rows.get(slot, column), now)) continue;
     rows.fill(slot, column, before);
-    if (author) rows.exchange.authors[{rows.id(slot), column}] = *author;
-    else rows.exchange.authors.erase({rows.id(slot), column});
+    if (version) rows.exchange.versions[{rows.id(slot), column}] = *version;
+    else rows.exchange.versions.erase({rows.id(slot), column});
   }
   rows.tell({Change::rows});
 }
@@ -362,17 +361,17 @@ void Update::finish(bool reset) {
     }
     if (same(rows_->get(slot, index), value)) continue;
     if (!reset) {
-      const auto& authors = rows_->exchange.authors;
-      const auto found = authors.find({rows_->id(slot), index});
-      std::optional<uint64_t> author;
-      if (found != authors.end()) author = found->second;
+      const auto& versions = rows_->exchange.versions;
+      const auto found = versions.find({rows_->id(slot), index});
+      std::optional<Exchange::Version> version;
+      if (found != versions.end()) version = found->second;
       filled_.push_back({.row = rows_->bookmark(slot),
                          .column = index,
                          .row_is_new = is_new(rows_->status(slot)),
                          .is_changed = rows_->changed(slot, index),
                          .before = rows_->get(slot, index),
                          .now = value,
-                         .author = author});
+                         .version = std::move(version)});
     }
     rows_->fill_from_database(slot, index, value);
   }
