@@ -67,8 +67,9 @@ Exchange::Version Exchange::version(Item item) const {
   return found == versions.end() ? Version{{sender, 1}} : found->second;
 }
 
-void Exchange::set_here(Item item) {
+void Exchange::set_here(Item item, const Value& before) {
   Version version = this->version(item);
+  if (version.made.first != sender) replaced[item] = before;
   version.made = {sender, now};
   version.add(version.made);
   versions[item] = std::move(version);
@@ -424,7 +425,7 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   const Value before = get(slot, column);
   if (same(before, value)) return;
   if (journal) journal->push_back({slot, column, before});
-  if (exchange.is_shared(id(slot))) exchange.set_here({id(slot), column});
+  if (exchange.is_shared(id(slot))) exchange.set_here({id(slot), column}, before);
   columns_[size_t(column)].set(
       slot, without_spelling(value));  // before marking, which moves originals: the value may be an original
   if (!searched_.empty()) change_in_indexes(slot, column, before, row);
@@ -438,7 +439,7 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
 void Rows::fill_from_database(RowSlot slot, int column, const Value& value) {
   const bool completes = is_new(status(slot)) && !changed(slot, column);
   if (exchange.is_shared(id(slot)) && !completes && !same(get(slot, column), value)) {
-    exchange.set_here({id(slot), column});
+    exchange.set_here({id(slot), column}, get(slot, column));
     note_edit(slot);  // the others are to learn of it
   }
   fill(slot, column, value);

@@ -112,6 +112,8 @@ struct Exchange {
 
   int32_t now = 1;                      // the stamp of what is set now
   std::map<Item, Version> versions;     // of what was set, deleted or taken over since others have the row
+  std::map<Item, Kept> replaced;        // the last value of others that ours has replaced, for older programs
+  bool has_older_partners = false;      // some of the others can't even read that
   std::map<uint64_t, Meeting> states;   // given away or taken over: rows have the same ids at both ends
   std::map<uint64_t, Meeting> senders;  // by then they may have read from the database what was ours
 
@@ -123,7 +125,7 @@ struct Exchange {
   void learn_state(uint64_t number, int32_t last_id);
   void note_sending(int32_t last_id);  // all rows are known to others from now on
   Version version(Item) const;
-  void set_here(Item);  // the item has another value, which no other store has sent
+  void set_here(Item, const Value& before = {});  // the item gets another value, which no other store has sent
   void take_over(Item, Version theirs);
 };
 

@@ -20,7 +20,7 @@ namespace {
 struct Told {
   static constexpr uint8_t deleted = 1;
   static constexpr uint8_t settled = 2;
-  static constexpr uint8_t reads_answers = 4;  // older programs then tell more of what they know
+  static constexpr uint8_t reads_answers = 4;  // the sender can read BlobKind::answers
   static constexpr uint8_t stamped = 8;        // the sender tells its stamps
 };
 
@@ -238,6 +238,7 @@ bool Merge::read(db::Bytes bytes) {
   std::unordered_set<int32_t> ids;
   for (size_t left = in.count(/*least_bytes_each=*/14); left; --left) {
     const uint64_t told = in.number(1);
+    if (!(told & Told::reads_answers)) exchange_.has_older_partners = true;
     const uint64_t edit = in.number(8);
     std::vector<Exchange::Name> names(has_names ? in.count(/*least_bytes_each=*/12) : 0);
     for (auto& [store, id] : names) {
@@ -429,6 +430,7 @@ bool Merge::answers(const Sent& sent, int column) const {
   if (sent.target == no_slot || same(sent.row.values[size_t(column)], rows_.get(sent.target, column))) return false;
   const Exchange::Version ours = exchange_.version({sent.id, column});
   const Exchange::Version theirs = version(sent, column);
+  if (sent.stamped && theirs.known.size() == 1) return false;  // it has only replaced its own
   const bool has_got_ours =
       theirs.includes(ours.made) || theirs.includes({exchange_.sender, ours.last(exchange_.sender)});
   const bool is_told = !sent.row.overtaken[size_t(column)].empty() && knows_ours(sent, column);
@@ -618,7 +620,10 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   const bool has_stamps = !exchange.versions.empty() || !exchange.states.empty();
   // Machines of an older version can't read names, so names are only written when there are some, or settled rows.
   const bool has_names = settled || !exchange.names.empty() || has_stamps;
-  BlobWriter out(has_names ? BlobKind::changes : BlobKind::older_changes);
+  const bool has_answers = !exchange.versions.empty() && !exchange.has_older_partners;
+  BlobKind kind = has_names ? BlobKind::changes : BlobKind::older_changes;
+  if (has_answers) kind = BlobKind::answers;
+  BlobWriter out(kind);
   out.number(exchange.sender, 8);
   out.number(rows.edits(), 8);
   out.number(uint64_t(rows.columns()), 4);
@@ -633,7 +638,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
     // A row without a mark is still to be written to the database. If it was deleted and came back, its status may be
     // `unchanged`, so it is sent as changed.
     if (row.values) write_dropped_row(out, row.id, *row.values);
-    else write_row(out, rows, row.slot, row.told ? status : as_changed(status));
+    else write_row(out, rows, row.slot, row.told ? status : as_changed(status), has_answers);
   }
   if (has_stamps) write_stamps(out, rows, all);
   bytes = out.finish();

@@ -11,16 +11,26 @@ namespace kx::ravelin {
 // Behind each item a mark says whether the item is changed. If it is, its original follows.
 constexpr uint64_t unchanged_mark = 0;
 constexpr uint64_t changed_mark = 1;
-constexpr uint64_t answer_mark = 4;  // added by older programs: the author and overtaken values follow
+constexpr uint64_t answer_mark = 4;  // added to the others: the author and replaced values follow
 
-void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status) {
+void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status, bool answers) {
+  const Exchange& exchange = rows.exchange;
   out.number(uint64_t(rows.id(slot)), 4);
   out.number(uint64_t(status), 1);
   for (int column = 0; column < rows.columns(); ++column) {
+    const Exchange::Item item{rows.id(slot), column};
+    const uint64_t author = answers ? exchange.version(item).made.first : exchange.sender;
+    const bool is_own = author == exchange.sender;
+    const auto replaced = answers && is_own ? exchange.replaced.find(item) : exchange.replaced.end();
+    const bool is_answer = !is_own || replaced != exchange.replaced.end();
     const bool is_changed = rows.changed(slot, column);
     out.value(rows.get(slot, column));
-    out.number(is_changed ? changed_mark : unchanged_mark, 1);
+    out.number((is_changed ? changed_mark : unchanged_mark) | (is_answer ? answer_mark : 0), 1);
     if (is_changed) out.value(rows.original(slot, column));
+    if (!is_answer) continue;
+    out.number(is_own ? 0 : author, 8);
+    out.number(is_own, 4);
+    if (is_own) out.value(replaced->second);
   }
 }
 

@@ -27,8 +27,9 @@ int32_t set_changes(Store&, db::Bytes, bool skip_conflicts);
 std::shared_ptr<IKX_NativeResultSet> result_set_from(Store&, Buffer);
 StorePtr store_from_result_set(ObThis*, IKX_NativeResultSet&, std::u16string& error);
 
-// Writes a row into a blob: its id, its status, and its items. A changed item comes with its original.
-void write_row(BlobWriter&, const Rows&, RowSlot, Status);
+// Writes a row into a blob: its id, its status, and its items. A changed item comes with its original. `answers`: for
+// older programs, also with the store that has set it, and the value of another store that it has replaced.
+void write_row(BlobWriter&, const Rows&, RowSlot, Status, bool answers = false);
 // Writes a new row that was dropped here, while other stores still have it.
 void write_dropped_row(BlobWriter&, int32_t id, std::span<const Kept> values);
 // A row of either kind, as it is read from a blob.
