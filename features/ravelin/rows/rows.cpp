@@ -141,12 +141,14 @@ int32_t Rows::row_of(const Bookmark& bookmark, Buffer buffer, int32_t likely) {
   return row_of_id(buffer, id(bookmark->slot));
 }
 
-// The row is about to go. If it is stored in the database, it may be fetched anew, and has the same key then.
-void Rows::lift(RowSlot slot) {
+// The row is about to go. If it is stored in the database, it may be fetched anew, and has the same key then. Where all
+// rows go, a script may also fill in the same ones again.
+void Rows::lift(RowSlot slot, bool with_all) {
   std::vector<Kept> key;
-  const bool is_stored = !is_new(status(slot));
-  if (is_stored && !users.empty()) {
-    for (const int column : users.front()->key_columns()) key.emplace_back(original(slot, column));
+  const bool was_new = is_new(status(slot));
+  if ((!was_new || with_all) && !users.empty()) {
+    for (const int column : users.front()->key_columns())
+      key.emplace_back(was_new ? get(slot, column) : original(slot, column));
   }
   if (std::ranges::any_of(key, &Kept::null)) key.clear();
   const auto [first, last] = bookmarks_.equal_range(slot);
@@ -155,6 +157,7 @@ void Rows::lift(RowSlot slot) {
     if (!bookmark) continue;
     bookmark->slot = no_slot;
     bookmark->key = key;
+    bookmark->was_new = was_new;
     if (key.empty()) continue;
     const bool is_full = lifted_.size() == lifted_.capacity();
     if (is_full) std::erase_if(lifted_, [](const auto& other) { return other.expired(); });
@@ -184,7 +187,8 @@ void Rows::return_bookmarks() {
     const auto [first, last] = lifted.equal_range(search_key(value_of));
     for (auto found = first; found != last; ++found) {
       RowIdentity& row = *found->second;
-      bool has_key = row.slot == no_slot;  // else another row with this key has the bookmark already
+      const bool is_other = row.was_new && !is_new(status(slot));
+      bool has_key = row.slot == no_slot && !is_other;  // else another row with this key has the bookmark already
       for (size_t i = 0; has_key && i < columns.size(); ++i) has_key = same(row.key[i], value_of(i));
       if (!has_key) continue;
       row.slot = slot;
@@ -364,7 +368,7 @@ void Rows::withdraw(RowSlot slot) {
 void Rows::drop(std::span<const RowSlot> slots) {
   for (const RowSlot slot : slots) {
     if (exchange.has_begun()) withdraw(slot);
-    if (records_[slot].bookmarked) lift(slot);
+    if (records_[slot].bookmarked) lift(slot, /*with_all=*/false);
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
     slots_of_ids_.erase(id(slot));
@@ -393,7 +397,7 @@ void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) 
 }
 
 void Rows::clear() {
-  while (!bookmarks_.empty()) lift(bookmarks_.begin()->first);
+  while (!bookmarks_.empty()) lift(bookmarks_.begin()->first, /*with_all=*/true);
   for (Column& column : columns_) column = Column(column.type());
   records_ = std::vector<Record>();
   free_ = std::vector<RowSlot>();

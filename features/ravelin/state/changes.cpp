@@ -620,9 +620,9 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   const bool has_stamps = !exchange.versions.empty() || !exchange.states.empty();
   // Machines of an older version can't read names, so names are only written when there are some, or settled rows.
   const bool has_names = settled || !exchange.names.empty() || has_stamps;
-  const bool has_answers = !exchange.versions.empty() && !exchange.has_older_partners;
+  const bool tells_answers = !exchange.versions.empty() && !exchange.has_older_partners;
   BlobKind kind = has_names ? BlobKind::changes : BlobKind::older_changes;
-  if (has_answers) kind = BlobKind::answers;
+  if (tells_answers) kind = BlobKind::answers;
   BlobWriter out(kind);
   out.number(exchange.sender, 8);
   out.number(rows.edits(), 8);
@@ -638,7 +638,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
     // A row without a mark is still to be written to the database. If it was deleted and came back, its status may be
     // `unchanged`, so it is sent as changed.
     if (row.values) write_dropped_row(out, row.id, *row.values);
-    else write_row(out, rows, row.slot, row.told ? status : as_changed(status), has_answers);
+    else write_row(out, rows, row.slot, row.told ? status : as_changed(status), tells_answers);
   }
   if (has_stamps) write_stamps(out, rows, all);
   bytes = out.finish();
