@@ -80,6 +80,9 @@ void append_plain(std::u16string& text, const Value&, uint16_t type);
 std::u16string plain_text(const Value&, uint16_t type);
 std::u16string equality_text(const Value&, uint16_t type);  // for looking values up: equal numbers give the same text
 
+// A text that SQLite has among blobs stays one in a copy of its row there. Anybody else gets its bytes, in `buffer`.
+Value without_text(const Value&, uint16_t type, std::u16string& buffer);
+
 // Script values as items, and back. The value of a text refers to the node's own text, that of a character to `buffer`.
 Value value_of(const OBDATA&, std::u16string& buffer);
 OBDATA node_of(ObThis*, const Value&, uint16_t type);

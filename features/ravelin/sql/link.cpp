@@ -101,6 +101,7 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
   }
   names_.rewrites_rows = found && connection.rewrites_rows(*found);
   names_.returning = connection.capabilities().returning;
+  names_.keeps_texts = connection.capabilities().loose_types;
   names_.tells_new_keys = names_.rewrites_rows && connection.returns_rows(*found);
   names_.tells_changed_keys = names_.tells_new_keys && connection.capabilities().returns_changes;
   if (names_.tells_changed_keys) names_.row_id = connection.row_id(*found);

@@ -14,6 +14,7 @@ struct SqlNames {
   std::vector<db::Column> stored;               // by column: how the table keeps it, as far as the catalog tells
   bool rewrites_rows = false;                   // a row may differ from what was written, as by a trigger
   bool returning = false;                       // INSERT can give back the row as it is stored
+  bool keeps_texts = false;                     // also among blobs
   // The table may rewrite even the keys, and INSERT or UPDATE can tell which one a row has got.
   bool tells_new_keys = false;
   bool tells_changed_keys = false;

@@ -111,6 +111,13 @@ class RowOperation : protected Operation {
     return !keeps(names_.stored[size_t(index)], column(index), rows_->get(slot, index));
   }
 
+  Kept written(RowSlot slot, int index) const {
+    const uint16_t type = column(index).type;
+    std::u16string buffer;
+    const Value value = to_be_written(rows_->get(slot, index), type);
+    return names_.keeps_texts ? value : without_text(value, type, buffer);
+  }
+
   const std::span<const Field> columns_ = definition_->columns();
   const int count_ = definition_->column_count();
   SqlNames names_;
@@ -404,7 +411,7 @@ void Update::write_insert(RowSlot slot, std::span<const int> given) {
   for (const int index : given) {
     text_.append(joint).append(names_.columns[size_t(index)]);
     joint = u", ";
-    values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
+    values_.push_back(written(slot, index));
   }
   text_ += u") values (?";
   for (size_t i = 1; i < given.size(); ++i) text_ += u", ?";
@@ -560,7 +567,7 @@ void Update::write_change(RowSlot slot, std::span<const int> set, std::span<cons
   for (const int index : set) {
     text_.append(joint).append(names_.columns[size_t(index)]).append(u" = ?");
     joint = u", ";
-    values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
+    values_.push_back(written(slot, index));
   }
   write_where(conditions);
   if (names_.tells_changed_keys) write_returning(identity());

@@ -24,9 +24,11 @@ void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status, b
     const auto replaced = answers && is_own ? exchange.replaced.find(item) : exchange.replaced.end();
     const bool is_answer = !is_own || replaced != exchange.replaced.end();
     const bool is_changed = rows.changed(slot, column);
-    out.value(rows.get(slot, column));
+    const uint16_t type = rows.column(column).type();
+    std::u16string buffer;
+    out.value(without_text(rows.get(slot, column), type, buffer));
     out.number((is_changed ? changed_mark : unchanged_mark) | (is_answer ? answer_mark : 0), 1);
-    if (is_changed) out.value(rows.original(slot, column));
+    if (is_changed) out.value(without_text(rows.original(slot, column), type, buffer));
     if (!is_answer) continue;
     out.number(is_own ? 0 : author, 8);
     out.number(is_own, 4);
@@ -216,7 +218,8 @@ std::shared_ptr<IKX_NativeResultSet> result_set_from(Store& store, Buffer buffer
   for (int32_t row = 1; row <= rows.count(buffer); ++row) {
     const RowSlot slot = rows.slot(buffer, row);
     for (int index = 0; const ResultColumn& column : result->columns) {
-      result->cells.push_back(result_cell(rows.get(slot, index), column.type));
+      std::u16string buffer;
+      result->cells.push_back(result_cell(without_text(rows.get(slot, index), column.type, buffer), column.type));
       ++index;
     }
   }
