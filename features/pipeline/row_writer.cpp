@@ -48,7 +48,7 @@ bool all_or_nothing(db::Connection& destination, std::u16string_view text, Row v
 
 RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* source, db::Connection& destination)
     : table_(place.in_sql), updates_(d.mode == Mode::update), columns_(d.destination.columns.size()),
-      keeps_decimals_(keeps_decimals(destination)), keeps_spellings_(destination.capabilities().loose_types) {
+      keeps_decimals_(keeps_decimals(destination)), keeps_texts_(destination.capabilities().loose_types) {
   for (size_t i = 0; i < columns_; i++) {
     const Column& column = d.destination.columns[i];
     const db::Column matched = match_type(destination.types(), column);
@@ -126,7 +126,7 @@ bool RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_r
   db::StatementPtr found;
   throw_if_failed(Side::source, execute(source, blob.select + condition, values, &found));
   // A column of blobs may also have a text there, which stays one.
-  const bool stays_as_it_is = keeps_spellings_ && source.capabilities().loose_types;
+  const bool stays_as_it_is = keeps_texts_ && source.capabilities().loose_types;
   if (found && stays_as_it_is) found->bind({{db::Type::none}});
   if (!found || !throw_if_failed(Side::source, found->fetch()).ok()) {
     refusal_ = u"The source has no row with this key, from which a blob is to be read";
