@@ -1,6 +1,6 @@
 // SQLite keeps dates and times as texts, and other programs spell them as they like: 2024-02-29T10:15, or with .250 for
-// a fraction. A moment that was read keeps its spelling as a mark (platform/date/marks.h), by which a condition finds it
-// again. Whatever is stored gets our own spelling.
+// a fraction. A moment that was read keeps its spelling as a mark (platform/date/marks.h), by which a condition finds
+// it again. Whatever is stored gets our own spelling.
 #pragma once
 #include <string>
 #include <string_view>
