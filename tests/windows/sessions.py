@@ -93,6 +93,7 @@ end function
 // A menu or list that is open takes what is pressed.
 function boolean shuts_menu ()
   if pos(shown_on_top(), "Item") = 0 then return false
+  wait(1000)                              // a menu that a script pops up unasked hears keys only after a pause
   press("escape")
   return true
 end function
