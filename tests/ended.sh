@@ -11,6 +11,7 @@ event open
    post endless()
    post never()
    open(w_main)
+   open(w_next)
 end event
 event close
    messagebox("", "close")
@@ -36,6 +37,14 @@ event closequery
 end event
 event close
    messagebox("", "window")
+   while true
+   end while
+end event
+-- w_next.srw --
+global type w_next from window
+end type
+event close
+   messagebox("", "next")
 end event
 END
 run() {  # KX SIGNAL STATUS OUTPUT
@@ -48,8 +57,8 @@ run() {  # KX SIGNAL STATUS OUTPUT
   exit 1
 }
 run "$1" HUP 129 'endless '
-run "$1" TERM 1 'endless asked window close '
-grep -q 'a.endless .*halted' errors && grep -q 'a.never .*waiting' errors && grep -q 'w_main.closequery .*halted' errors || exit 1
+run "$1" TERM 1 'endless asked window next close '
+grep -q 'a.endless .*halted' errors && grep -q 'a.never .*waiting' errors && grep -q 'w_main.closequery .*halted' errors && grep -q 'w_main.close .*halted' errors || exit 1
 # Windows are asked before what was posted, so nothing is lost when one refuses.
 cat > a.kxs <<'END'
 -- a.sra --

@@ -204,6 +204,7 @@ def web_gateway():
         last = ["-32768", "65535", "-2147483648", "4294967295", "-9223372036854775808", "8"]
         assert ask("n_page", "ends", zip("iunmxr", last)) == ["".join(last)]
         assert ask("n_page", "parts") == ["part1", "part2", ""]
+        assert "65536" in ask("n_page", "show", [("who", "x" * 40000)])[0]      # more than a stranger may send
         for name, method, words in (("n_page", "fails", "Runtime error"), ("n_page", "hidden", "not found"),
                                     ("transaction", "f", "Could not create")):
             assert words in ask(name, method)[0]
@@ -359,6 +360,9 @@ end subroutine
 event destructor
    if done > 0 then messagebox("", "done " + string(done))
 end event
+subroutine go_on ()
+   post go_on()
+end subroutine
 -- n_listener.sru --
 global type n_listener from nonvisualobject
    n_line line
@@ -401,6 +405,10 @@ event open (string commandline)
       desk.post work()
    end for
    destroy desk
+   line.disconnectserver()
+   line.connecttoserver()
+   line.createinstance(desk)
+   desk.go_on()                                     // keeps nobody from leaving
    line.disconnectserver()
 end event
 """
