@@ -119,6 +119,7 @@ template <class Convert>
 std::optional<OBDATA> filled(ObThis* s, ScriptArray* array, const SAFEARRAY& from, Convert&& convert) {
   if (!array) return {};
   OBDATA made = node_array(array, array->item_type(), array->empty.group);
+  made.flags |= array->empty.flags & places_mask;  // decimals keep all their places
   for (uint32_t i = 0; i < from.cElements; ++i) {
     const std::optional<OBDATA> item = convert(com::element(from, i));
     if (item) ot_set_lvalue(s, *array->at(i), *item, /*check_class=*/true);

@@ -48,7 +48,7 @@ bool all_or_nothing(db::Connection& destination, std::u16string_view text, Row v
 
 RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* source, db::Connection& destination)
     : table_(place.in_sql), updates_(d.mode == Mode::update), columns_(d.destination.columns.size()),
-      keeps_decimals_(keeps_decimals(destination)), keeps_spellings_(destination.capabilities().loose_types) {
+      keeps_decimals_(keeps_decimals(destination)), keeps_texts_(destination.capabilities().loose_types) {
   for (size_t i = 0; i < columns_; i++) {
     const Column& column = d.destination.columns[i];
     const db::Column matched = match_type(destination.types(), column);
@@ -126,7 +126,7 @@ bool RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_r
   db::StatementPtr found;
   throw_if_failed(Side::source, execute(source, blob.select + condition, values, &found));
   // A column of blobs may also have a text there, which stays one.
-  const bool stays_as_it_is = keeps_spellings_ && source.capabilities().loose_types;
+  const bool stays_as_it_is = keeps_texts_ && source.capabilities().loose_types;
   if (found && stays_as_it_is) found->bind({{db::Type::none}});
   if (!found || !throw_if_failed(Side::source, found->fetch()).ok()) {
     refusal_ = u"The source has no row with this key, from which a blob is to be read";
@@ -160,8 +160,7 @@ bool RowWriter::fit(db::Connection& destination, size_t place, db::Value& value,
     return false;
   }
   if (const auto* text = std::get_if<std::u16string_view>(&value)) {
-    const bool stays = keeps_spellings_ && is_standard_moment(*text);
-    if (group == db::Group::moment && !stays) {
+    if (group == db::Group::moment) {
       if (const auto utc = db::read_offset(*text)) return fit_moment(destination, place, *utc, value);
       db::convert(value, target.type, buffer);  // some servers take 5.4.2027 for May
     }

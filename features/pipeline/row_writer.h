@@ -71,11 +71,11 @@ class RowWriter {
 
   const std::u16string table_;
   const bool updates_;
-  const size_t columns_;        // of the destination in the definition; the targets behind them are blobs
-  const bool keeps_decimals_;   // as the function of that name says of the destination
-  const bool keeps_spellings_;  // of dates and times
-  Clocks clocks_;               // of the destination
-  Clocks source_clocks_;        // for the keys of blobs
+  const size_t columns_;       // of the destination in the definition; the targets behind them are blobs
+  const bool keeps_decimals_;  // as the function of that name says of the destination
+  const bool keeps_texts_;     // also among blobs
+  Clocks clocks_;              // of the destination
+  Clocks source_clocks_;       // for the keys of blobs
   // The clocks of the destination show a moment of the row at hand twice, so that it can only be written in UTC.
   bool needs_utc_ = false;
   std::vector<Target> targets_;

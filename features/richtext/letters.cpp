@@ -19,7 +19,8 @@ using ravelin::Block, ravelin::Kind, ravelin::Store;
 class Letter : public RichText {
  public:
   using RichText::RichText;
-  bool damaged() const { return damaged_; }  // the text couldn't be read
+  bool damaged() const { return damaged_; }          // the text couldn't be read
+  void follow(const ravelin::StorePtr&) override {}  // which has a letter of its own
 
   void fetch() override {
     const auto store = source();

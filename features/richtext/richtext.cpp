@@ -14,7 +14,7 @@ class RowListener : public ravelin::Listener {
     if (const auto view = text_.view.lock()) view->fetch_soon();
   }
   // The store has ended, and the given one has taken its place.
-  void followed_by(const ravelin::StorePtr& store) override { text_.set_source(store); }
+  void followed_by(const ravelin::StorePtr& store) override { text_.follow(store); }
 
  private:
   RichText& text_;

@@ -60,6 +60,8 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
 
   std::shared_ptr<ravelin::Store> source() const;  // the rows; null when there are none, or they have ended
   void set_source(const std::shared_ptr<ravelin::Store>&);
+  // The rows have got another store.
+  virtual void follow(const std::shared_ptr<ravelin::Store>& store) { set_source(store); }
   int32_t current_row() const;         // 0: none
   int32_t scroll_to_row(int32_t row);  // the row that is reached, or -1
   bool has_field(Text name) const;

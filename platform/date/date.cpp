@@ -119,9 +119,7 @@ DateTime datetime_now() { return datetime_local(current_clock().utc_micro()); }
 
 DateTime datetime_normal(const DateTime& value) {
   DateTime result = value;
-  const bool is_spelt = value.reserved >= spelling_marks && value.reserved < end_of_marks;
-  const bool is_marked = is_infinite(value) || is_date_only(value) || is_spelt;
-  if (!is_marked) result.reserved = 0;
+  if (!is_infinite(value) && !has_spelling(value)) result.reserved = 0;
   if (!is_date(value.year + 1900, value.month + 1, value.day)) {
     result.year = 0;
     result.month = 0;

@@ -10,7 +10,7 @@ namespace kx {
 constexpr uint8_t infinity_mark = 1;   // before or after all other moments: "valid until infinity"
 constexpr uint8_t date_only_mark = 2;  // a datetime that is kept as a date, without 00:00:00
 constexpr uint8_t spelling_marks = 3;  // from here on: how SQLite's text is written (platform/db/sqlite/moments.h)
-constexpr uint8_t end_of_marks = 16;
+constexpr uint8_t end_of_marks = 10;
 
 // Infinity is shown, sorted and compared as the first or the last date that there is.
 inline bool is_infinite(const DateTime& value) {
@@ -31,6 +31,11 @@ inline DateTime infinite_moment(bool before_all) {
 inline bool is_date_only(const DateTime& value) {
   const bool is_midnight = !value.hour && !value.minute && !value.second && !value.microseconds;
   return value.reserved == date_only_mark && is_midnight;
+}
+
+// Whether the moment was read from a text that isn't spelt as we would do it.
+inline bool has_spelling(const DateTime& value) {
+  return value.reserved >= date_only_mark && value.reserved < end_of_marks;
 }
 
 }  // namespace kx

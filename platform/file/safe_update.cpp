@@ -73,8 +73,10 @@ FileDescriptor open_locked(const std::string& path, int flags) {
   const Deadline for_claims = in_seconds(1);
   while (true) {
     FileDescriptor file(::open(path.c_str(), flags | O_CLOEXEC, /*permissions=*/0666));
-    // A program that is running can't be written to, but locked all the same.
-    if (!file && errno == ETXTBSY) file = FileDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    // A running program can't be written to, and a network mount of the desktop doesn't open files for both. Locking
+    // and replacing them works all the same.
+    if (!file && (errno == ETXTBSY || errno == EOPNOTSUPP))
+      file = FileDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!file) fail(errno, path);
     take_lock(file.get(), path, for_lock);
     if (!is_file_at(file.get(), path)) continue;
@@ -333,6 +335,7 @@ FileReplacement::FileReplacement(const std::string& path, int old, unsigned perm
 }
 
 FileReplacement::~FileReplacement() {
+  file_ = FileDescriptor();  // in a mounted folder an open file would stay under another name
   // Mostly the folder holds the new version alone. Then unlink() and rmdir() are enough, which work even if the process
   // can't open any more files.
   ::unlink(path_.c_str());
@@ -352,8 +355,9 @@ void FileReplacement::commit() {
   }
   if (!file_) file_ = open_file(path_, O_RDONLY);
   sync_file(file_.get());
-  if (over_ == Over::no_file) take_new_name();
-  else if (::rename(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);
+  const bool is_new = over_ == Over::no_file;
+  const bool is_in_place = is_new ? move_to_free_name(path_, target_) : ::rename(path_.c_str(), target_.c_str()) == 0;
+  if (!is_in_place) fail(errno, target_);
   // The name is stored in the folder, so the folder has to reach the disk, too. If that fails, nobody is told, since
   // the new version is in place all the same.
   const FileDescriptor folder(::open(folder_of(target_).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
@@ -366,11 +370,21 @@ void FileReplacement::commit(std::string_view bytes) {
   commit();
 }
 
-// Gives the new file its name, unless another file has come there meanwhile.
-void FileReplacement::take_new_name() {
-  if (::renameat2(AT_FDCWD, path_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) return;
-  if (errno != EINVAL && errno != ENOSYS) fail(errno, target_);
-  if (::link(path_.c_str(), target_.c_str()) != 0) fail(errno, target_);  // a file system without that flag
+bool move_to_free_name(const std::string& from, const std::string& to) {
+  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+  if (errno == EEXIST || errno == EXDEV) return false;
+  // This file system may not know that flag. A link doesn't replace anything either.
+  if (::link(from.c_str(), to.c_str()) == 0) {
+    if (::unlink(from.c_str()) == 0) return true;
+    ::unlink(to.c_str());
+    return false;
+  }
+  struct stat there;
+  if (errno == EEXIST || ::lstat(to.c_str(), &there) == 0) {
+    errno = EEXIST;
+    return false;
+  }
+  return ::rename(from.c_str(), to.c_str()) == 0;  // without links, somebody could just have taken the name
 }
 
 void replace_or_make(const std::string& path, const std::function<void(FileReplacement&)>& write,

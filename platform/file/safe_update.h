@@ -32,6 +32,9 @@ class FileLock {
 // somebody may write the lines of a new one, with readers kept out: this waits up to a second until that is done.
 std::string read_settled(int fd);
 
+// Renames the file if there is none at `to`; false and errno otherwise.
+bool move_to_free_name(const std::string& from, const std::string& to);
+
 // Copies the first bytes of an open file to the start of another one.
 void copy_start(int from, int to, uint64_t length);
 // Whoever may run the file `from` may run the file `to`, too, unless he can't read `to`.
@@ -60,7 +63,6 @@ class FileReplacement {
  private:
   enum class Over { no_file, any_file };  // what the new version may replace
   FileReplacement(const std::string& path, Over);
-  void take_new_name();
 
   const std::string target_;  // the file that is replaced
   const Over over_;

@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <system_error>
+#include <vector>
 
 #include "platform/file/claims.h"
 #include "platform/file/paths.h"
@@ -84,11 +85,14 @@ unsigned permissions_of(const FileDescriptor& file) {
   return status.st_mode & 0777;
 }
 
-// Ends the move of a file that is there under both names. If the old name can't be deleted, the new one is instead.
-bool leave_old_name(const std::string& from, const std::string& to) {
-  if (::unlink(from.c_str()) == 0) return true;
-  ::unlink(to.c_str());
-  return false;
+// Some files don't tell their size, such as those of /proc, so this reads to the end.
+void copy_all(int from, int to) {
+  std::vector<std::byte> buffer(256 * 1024);
+  uint64_t at = 0;
+  while (const size_t count = read_at(from, buffer, at)) {
+    write_at(to, std::span(buffer).first(count), at);
+    at += count;
+  }
 }
 
 }  // namespace
@@ -141,8 +145,13 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(10);
   while (true) {
     FileDescriptor file(::open(path.c_str(), flags | access, 0666));
-    // Some files may only be written.
-    if (!file && use.write && errno == EACCES) file = FileDescriptor(::open(path.c_str(), flags | O_WRONLY, 0666));
+    // Some files may only be written. A network mount of the desktop opens files for reading or for appending; whoever
+    // does both reads the old version and replaces it.
+    if (!file && use.write && (errno == EACCES || errno == EOPNOTSUPP)) {
+      int only = O_WRONLY;
+      if (errno == EOPNOTSUPP) only = use.read ? O_RDONLY : O_WRONLY | O_APPEND;
+      file = FileDescriptor(::open(path.c_str(), flags | only, 0666));
+    }
     struct stat status;
     if (!file || ::fstat(file.get(), &status) != 0) return FileDescriptor();
     if (S_ISDIR(status.st_mode) || S_ISFIFO(status.st_mode)) return FileDescriptor();
@@ -169,10 +178,10 @@ bool delete_file(const std::string& path) {
 bool copy_file(const std::string& from, const std::string& to, bool replace) {
   try {
     std::error_code error;
-    if (fs::equivalent(from, to, error) || is_folder(to)) return false;
+    if (fs::equivalent(from, to, error) || is_folder(to) || !fs::is_regular_file(from, error)) return false;
     const FileDescriptor source = open_shared(from, /*use=*/{});  // to read it
     if (!source) return false;
-    const auto fill = [&](FileReplacement& target) { copy_start(source.get(), target.fd(), file_size(source.get())); };
+    const auto fill = [&](FileReplacement& target) { copy_all(source.get(), target.fd()); };
     if (replace) {  // several may do so at a time: each waits for his turn
       if (is_claimed(to, {Claim::reads})) return false;
       replace_or_make(to, fill, permissions_of(source));
@@ -187,14 +196,13 @@ bool copy_file(const std::string& from, const std::string& to, bool replace) {
   }
 }
 
-// A rename would replace a file that is there, so it is told not to.
 bool move_file(const std::string& from, const std::string& to) {
   if (in_use(from)) return false;
-  if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+  if (move_to_free_name(from, to)) return true;
   const bool is_other_disk = errno == EXDEV;
-  const bool lacks_flag = errno == EINVAL || errno == ENOSYS;  // the file system
-  if (is_other_disk) return copy_file(from, to, /*replace=*/false) && leave_old_name(from, to);
-  if (lacks_flag) return ::link(from.c_str(), to.c_str()) == 0 && leave_old_name(from, to);
+  if (!is_other_disk || !copy_file(from, to, /*replace=*/false)) return false;
+  if (::unlink(from.c_str()) == 0) return true;
+  ::unlink(to.c_str());  // the file stays where it can't be removed
   return false;
 }
 

@@ -342,6 +342,7 @@ OBValue* rt_value_of_array(FNRuntime* runtime, const char* item_type, OBValue* c
     ScriptArray* const array = ot_array_create_unbounded(s, type, ot_type_node_flags(s, type), uint32_t(count));
     throw_pending(s);
     OBDATA n = node_array(array, handle_class(type), handle_group(type));
+    n.flags |= array->empty.flags & places_mask;  // decimals keep all their places
     try {
       const std::span<OBValue* const> values = given(items, count);
       for (uint32_t i = 0; i < values.size(); ++i) {

@@ -21,7 +21,8 @@ namespace kx {
 void TraceOutput::write_at(uint64_t offset, const void* bytes, size_t size) {
   size_t done = 0;
   while (done < size && !failed_) {
-    const ssize_t count = pwrite(file_.get(), static_cast<const char*>(bytes) + done, size - done, off_t(offset + done));
+    const ssize_t count =
+        pwrite(file_.get(), static_cast<const char*>(bytes) + done, size - done, off_t(offset + done));
     if (count > 0) {
       done += size_t(count);
       continue;
@@ -179,7 +180,8 @@ TraceResult ob_open_trace(ObThis* s, std::u16string_view name, uint32_t timer) {
   if (s->trace) return TraceResult::already_open;
   if (s->trace_disabled) return TraceResult::open_error;
   // Nobody else may write into it, such as another session that traces, too.
-  FileDescriptor file = open_shared(native_path(name), {.write = true, .create = true, .others_write = false});
+  FileDescriptor file =
+      open_shared(native_path(name), {.read = false, .write = true, .create = true, .others_write = false});
   const bool is_emptied = file && (::ftruncate(file.get(), 0) == 0 || errno == EINVAL);  // a device has no length
   if (!is_emptied) return TraceResult::open_error;
   auto trace = std::make_shared<TraceState>(std::move(file));

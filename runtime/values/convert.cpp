@@ -245,6 +245,14 @@ T to(const OBDATA& value, Get&& get, Parse&& parse) {
 // A text as a whole number that surely fits into 64 bits.
 int64_t whole(std::u16string_view text) { return int64_t(std::clamp(number_or_zero(text), -9.2e18, 9.2e18)); }
 
+// The same with all digits.
+int64_t exact_whole(std::u16string_view text) {
+  if (!is_number(text)) return 0;
+  if (text.find_first_of(u"eE") == text.npos) return parse_longlong(text);  // up to the point
+  const bool has_room = std::abs(number_or_zero(text)) < 9.2e18;
+  return has_room ? dec_to_longlong(decimal_or_zero(text)) : whole(text);
+}
+
 }  // namespace
 
 Decimal decimal_or_zero(std::u16string_view text) {
@@ -263,8 +271,7 @@ OBDATA to_long(const OBDATA& value) {
 }
 OBDATA to_longlong(const OBDATA& value) {
   if (value.is_null()) return node_null(type_longlong);
-  const auto parse = [](auto text) { return is_number(text) ? parse_longlong(text) : 0; };
-  return node_longlong(to<int64_t>(value, ot_get_longlong_value, parse));
+  return node_longlong(to<int64_t>(value, ot_get_longlong_value, exact_whole));
 }
 OBDATA to_real(const OBDATA& value) {
   if (value.is_null()) return node_null(type_real);

@@ -23,6 +23,8 @@ static const OBSource sources[] = {
      "function long add (long items[], ref string note)\n long i\n for i = 1 to upperbound(items)\n"
      "  total += items[i]\n end for\n note += '!'\n return total\nend function\n"
      "function long share (int n)\n return total / n\nend function\n"
+     "subroutine price_list (ref decimal all[], ref long two[2])\n decimal found[] = {7.49, 12.5}\n all = found\n"
+     " two[2] = 6\nend subroutine\n"
      "event logged (string text)\n g_log += text\nend event\n"
      "event destructor\n g_log += 'gone '\nend event\n"},
     {"app.kxl", "f_same.srf", "global function any f_same (any a)\n garbagecollect()\n return a\nend function\n"},
@@ -229,6 +231,10 @@ static void calls(OBValue* order) {
   FAILS(rtRoutineExecByName(rt, order, "nothing", NULL, 0, RT_EVENT), "doesn't exist");
   FAILS(rt_value_of_array(rt, "long", &arguments[1], 1), "can't be assigned");
   CHECK(rt_value_count(rt, arguments[0]) == 2 && rt_value_double(rt, rt_value_item(rt, arguments[0], 0)) == 4);
+  OBValue* lists[] = {rt_value_of_array(rt, "decimal", NULL, 0), arguments[0]};
+  CHECK(rtRoutineExecByName(rt, order, "price_list", lists, 2, 0));
+  SAME(text(rt_value_item(rt, lists[0], 0)), "7.49");
+  SAME(text(rt_value_item(rt, lists[1], 1)), "6");
   CHECK(rtRoutineExecByName(rt, order, "logged", &arguments[1], 1, RT_EVENT | RT_POST));
   rtDataFree(rt, arguments[1]);
   SAME(global_log(), "");

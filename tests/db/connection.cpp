@@ -539,29 +539,38 @@ TEST_P(AnySqlite, GetsRidOfATableWithoutMuchRoom) {
   }
 }
 
-// Other programs spell dates in their own way. What was read finds its row, and is stored as it was.
-TEST_P(Embedded, KeepsTheSpellingOfMoments) {
+// Other programs spell dates in their own way. What was read finds its row, and is stored elsewhere as we spell it.
+TEST_P(Embedded, FindsMomentsBySpellingsOfOthers) {
   run(u"create table visit (at datetime, clock time)");
-  run(u"create table copy (at datetime, clock time)");
-  const std::u16string_view spellings[] = {
-      u"2024-02-29 10:15:00", u"2024-02-29T10:15",        u"2024-02-29",
-      u"2024-02-29 10:15",    u"2024-02-29T10:15:30.250", u"2024-02-29T00:00:00.000",
-      u"2024-02-29 00:00:00", u"2024-02-29 10:15:30.5",   u"2024-02-29T10:15:30.123456"};
-  for (const std::u16string_view at : spellings) {
-    const std::u16string_view clock = at.size() > 10 ? at.substr(11) : u"10:15";
+  run(u"create table copy (id integer primary key, at datetime, clock time)");
+  const std::pair<std::u16string_view, std::string> moments[] = {
+      {u"2024-02-29 10:15:00", "2024-02-29 10:15:00"},
+      {u"2024-02-29T10:15", "2024-02-29 10:15:00"},
+      {u"2024-02-29", "2024-02-29 00:00:00"},
+      {u"2024-02-29 10:15", "2024-02-29 10:15:00"},
+      {u"2024-02-29T10:15:30.250", "2024-02-29 10:15:30.250000"},
+      {u"2024-02-29T00:00:00.000", "2024-02-29 00:00:00"},
+      {u"2024-02-29 10:15:30.5", "2024-02-29 10:15:30.500000"},
+      {u"2024-02-29T10:15:30.123456", "2024-02-29 10:15:30.123456"}};
+  for (const auto& [at, usual] : moments) {
+    const std::u16string_view clock = at.size() > 10 ? at.substr(11) : u"00:00";
     run(u"insert into visit values (?, ?)", {at, clock});
     const auto found = query(u"select at, clock from visit order by rowid desc");
     ASSERT_TRUE(found->fetch().ok());
     const std::vector<Value> read = {found->row()[0], found->row()[1]};
     EXPECT_EQ(all(u"select count(*) from visit where at = ? and clock = ?", read), "1") << narrow(at);
-    run(u"insert into copy values (?, ?)", read);
     std::vector<Value> values = read;
     const std::u16string literals =
         connection_->with_literals(u"select count(*) from visit where at = ? and clock = ?", values);
     EXPECT_EQ(all(literals, values), "1") << narrow(at);
+
+    run(u"insert into copy select 1, ?, ? from visit where at = ? limit 1", {read[0], read[1], read[0]});
+    EXPECT_EQ(all(u"select at || ' ' || clock from copy"), usual + " " + usual.substr(11));
+    run(u"update copy set at = null");
+    run(u"update copy set at = ? where id in (select 1 from visit where at = ?)", {read[0], read[0]});
+    EXPECT_EQ(all(u"select at from copy"), usual);
+    run(u"delete from copy");
   }
-  const std::u16string all_texts = u"select quote(at), quote(clock) from ";
-  EXPECT_EQ(all(all_texts + u"copy"), all(all_texts + u"visit"));
 }
 
 // So it is when there is no room for the rows of a query, whoever comes to read them.

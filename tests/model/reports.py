@@ -96,6 +96,9 @@ class Report:
                 copy = r.randint(0, self.copies)
                 page = r.choice([1, 1, 2, 3, 5]) if copy else 0
                 self.changes[copy, page] = self.change(page < 2)
+        # A page must have room for a row between one further line above and below.
+        for band in "HEADER", "FOOTER":
+            for at in [at for at, change in self.changes.items() if band in change][1:]: del self.changes[at]
         # A text that goes on over a page must keep its lines.
         is_tall = any("more=" in change for change in self.changes.values()) or any(row["words"] + row["others"] > 12 for row in self.rows)
         if is_tall: self.changes = {at: change for at, change in self.changes.items() if at[1] < 2 or "font" not in change}
@@ -108,7 +111,7 @@ class Report:
         return r.choice([f"ravelin.page.landscape={r.choice(['yes', 'no'])}", f'ravelin.font="Roboto {r.randint(7, 10 if self.form else 14)}"',
                          f"more={r.randint(0, 6)}", f"rate={r.randint(2, 9)}" if is_first else f"more={r.randint(0, 3)}",
                          f"ravelin.page.paper={r.choice(['A5', 'A6'])}", f"name.width={r.randint(90, 200)}",
-                         f'HEADER(LABEL(text=COPY newline=yes height={r.randint(10, 90)}))',
+                         f'HEADER(LABEL(text=COPY newline=yes height={r.randint(10, 40)}))',
                          f'FOOTER(LABEL(text=COPY newline=yes height={r.randint(24, 40)}))',
                          'TOTALS(LABEL(text=Thanks newline=yes))'])
 
@@ -126,7 +129,7 @@ class Report:
         else:
             detail = f'FORMULA(name=name_ {name} width=110 label=Name) FORMULA(name=other_ {other} width=100 label=Other) FORMULA({amount} width=60 label=Amount)'
         of_pages = r.choice(["", "FORMULA(newline=yes width=150 grow=yes value=\"if @pages > 2 then 'There are ' + string(@pages) + ' pages in all, which have to be kept together' else ''\")"])
-        of_row = r.choice(["", "FORMULA(newline=yes width=150 grow=yes value=\"'Up ' + fill('to it ', 10 + mod(len(name), 150))\")"])
+        of_row = r.choice(["", "FORMULA(newline=yes width=150 grow=yes value=\"'Up ' + fill('to it ', 10 + mod(len(name), 40))\")"])
         return (f'ravelin(processing={"form" if self.form else "grid"}) PAGE(paper={r.choice(["A5", "A6"])} margins={MARGIN} copies={self.copies} landscape={r.choice(["yes", "no"])}) '
                 'SOURCE(COLUMN(name=name visible=no) COLUMN(name=other visible=no) COLUMN(name=amount type=long visible=no) COLUMN(name=k0 type=long visible=no) COLUMN(name=k1 type=long visible=no)) '
                 f'HEADER(LABEL(text=R{self.seed}) {of_pages}) {detail} {groups} '

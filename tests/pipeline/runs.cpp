@@ -366,7 +366,8 @@ TEST_P(Pipeline, CopiesAllDigitsOrNone) {
   }
 }
 
-// Dates are texts there, in any spelling, and a column without a type holds everything, as one of blobs can.
+// Dates are texts there, in any spelling, of which ours arrives. A column without a type holds everything, as one of
+// blobs can.
 TEST_P(Pipeline, CopiesWhatSqliteHoldsAsItIs) {
   if (!is("sqlite")) return;
   const std::u16string columns = u" (id integer primary key, at datetime, day date, clock time, x, photo blob)";
@@ -381,8 +382,11 @@ TEST_P(Pipeline, CopiesWhatSqliteHoldsAsItIs) {
                              " BLOB(source_table=visit,keylist=id,SOURCE_COLUMN(type=blob,name=photo) "
                              "DESTINATION_COLUMN(type=blob,name=photo))";
   EXPECT_EQ(start(visits), "0 3/3/0") << record_.message;
-  const std::u16string all_texts = u"select id, quote(at), quote(day), quote(clock), quote(x), quote(photo) from ";
+  const std::u16string all_texts = u"select id, quote(x), quote(photo) from ";
   EXPECT_EQ(all(all_texts + u"copy order by id"), all(all_texts + u"visit order by id"));
+  EXPECT_EQ(all(u"select at, day, clock from copy order by id"),
+            "2024-02-29 10:15:00,2024-02-29,10:15:00;2024-02-29 00:00:00,2024-02-29,10:15:30.250000;"
+            "2024-02-29T10:15:00Z,NULL,10:15:30");
 }
 
 TEST_P(Pipeline, LeavesTheTableAloneWhenItCannotBegin) {

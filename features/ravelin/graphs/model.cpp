@@ -255,8 +255,11 @@ GraphModel::Place GraphModel::insert_value(size_t series, size_t point, const Da
     drop_last_nulls(points);
     // The last value can move behind the last category, or the new value can stand there itself.
     const bool needs_category = std::max(points.size(), point) == categories_.size();
-    if (needs_category && !add_numbered_category()) return {};
-    if (point < points.size()) points.insert(at(points, point), Point());
+    std::vector<Point> moved = std::exchange(points, {});  // a new category in a sorted graph mustn't move them, too
+    const bool has_room = !needs_category || add_numbered_category();
+    if (has_room && point < moved.size()) moved.insert(at(moved, point), Point());
+    points = std::move(moved);
+    if (!has_room) return {};
   }
   if (place) put(series, *place, *value);
   return place;

@@ -47,14 +47,10 @@ bool is_of_kind(const OBDATA& node, uint16_t type) {
 }
 
 Value item_value(const OBDATA& node, uint16_t type, std::u16string& buffer) {
-  if (node.is_null()) return {};
-  switch (type) {
-    case type_long: return int64_t(ot_get_long_value(node));
-    case type_ulong: return int64_t(ot_get_ulong_value(node));
-    case type_longlong: return ot_get_longlong_value(node);
-    case type_decimal: return ot_get_dec_value(node);
-    default: return value_of(node, buffer);
-  }
+  Decimal digits;
+  const bool has_digits = type == type_decimal && node.type == type_real && !node.is_null();
+  if (has_digits && dec_from_real(digits, node.real())) return digits;
+  return value_of(node, buffer);
 }
 
 }  // namespace kx::ravelin

@@ -44,8 +44,8 @@ class Call : public Arguments {
 
 // Whether a script's value may become an item of the type.
 bool is_of_kind(const OBDATA&, uint16_t type);
-// The value that is to be the item, if it is of that kind; `buffer` may hold its text. A number becomes what a variable
-// of the column's type would hold: fractions are cut, and a whole number that is too large keeps its low bits.
+// The value that is to be the item; `buffer` may hold its text. A real becomes a decimal by the digits that people see
+// of it: 0.1, and not the nearest binary fraction. Whether the column has room for the value, fit() tells.
 Value item_value(const OBDATA&, uint16_t type, std::u16string& buffer);
 
 }  // namespace kx::ravelin

@@ -173,10 +173,9 @@ Value Access::checked(const OBDATA& node, std::u16string& buffer) const {
   const bool is_formula = !store_.has_column(column_);  // formulas are numbered behind the columns
   if (is_formula || names(u"was")) throw Failure{other_fault, u"it can only be read"};
   const Field& field = definition_->field(column_ - 1);
-  Value value;
-  const bool is_kind = is_of_kind(node, field.type);
-  if (is_kind) value = item_value(node, field.type, buffer);
-  if (!is_kind || !fit(value, field, buffer)) throw Failure{wrong_type, u"it takes " + type_words(field)};
+  Value value = item_value(node, field.type, buffer);
+  if (!is_of_kind(node, field.type) || !fit(value, field, buffer))
+    throw Failure{wrong_type, u"it takes " + type_words(field)};
   return value;
 }
 

@@ -16,7 +16,7 @@ uint32_t Arena::add(const void* data, size_t bytes) {
     // Blocks grow with the arena, so that small stores stay small.
     constexpr size_t most_ahead = 128;
     const size_t count = std::max(length / page + 1, std::min(pages_.size(), most_ahead));  // of pages
-    if (bytes > UINT32_MAX || (pages_.size() + count) * page > UINT32_MAX)
+    if (bytes > INT32_MAX || (pages_.size() + count) * page > UINT32_MAX)
       throw std::length_error("a column holds at most 8 GB");
     used_ = pages_.size() * page;  // a text never begins in one block and ends in the next
     char16_t* const block = blocks_.emplace_back(new char16_t[count * page]).get();
@@ -55,8 +55,8 @@ void Column::set(RowSlot slot, const Value& value) {
     filled_[slot / 64] &= ~bit(slot);
     return;
   }
-  const auto add_piece = [&](const void* data, size_t bytes) {
-    write(slot, Piece{.place = arena_.add(data, bytes), .bytes = uint32_t(bytes)});
+  const auto add_piece = [&](const void* data, size_t bytes, bool is_text = false) {
+    write(slot, Piece{.place = arena_.add(data, bytes), .bytes = uint32_t(bytes), .is_text = is_text});
   };
   switch (type_) {
     case type_long:
@@ -66,7 +66,11 @@ void Column::set(RowSlot slot, const Value& value) {
     case type_double: write(slot, get<double>(value)); break;
     case type_decimal: write(slot, get<Decimal>(value)); break;
     case type_string: add_piece(get<Text>(value).data(), get<Text>(value).size() * sizeof(char16_t)); break;
-    case type_blob: add_piece(get<db::Bytes>(value).data(), get<db::Bytes>(value).size()); break;
+    case type_blob:
+      if (const auto* text = std::get_if<Text>(&value))
+        add_piece(text->data(), text->size() * sizeof(char16_t), /*is_text=*/true);
+      else add_piece(get<db::Bytes>(value).data(), get<db::Bytes>(value).size());
+      break;
     default: {  // a date, a time or both
       const auto& moment = get<DateTime>(value);
       const uint64_t mark = is_infinite(moment) ? 0 : moment.reserved;
@@ -104,7 +108,9 @@ void Column::remove_dead() {
   size_t next = 0;
   for (RowSlot slot = 0; slot < cells; ++slot) {
     if (!filled(slot)) continue;
-    write(slot, Piece{.place = places[next], .bytes = read<Piece>(slot).bytes});
+    Piece piece = read<Piece>(slot);
+    piece.place = places[next];
+    write(slot, piece);
     ++next;
   }
   arena_ = std::move(fresh);

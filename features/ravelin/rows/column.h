@@ -79,7 +79,8 @@ class Column {
   // The cell of a text or blob: where that lies in the arena.
   struct Piece {
     uint32_t place;
-    uint32_t bytes;
+    uint32_t bytes : 31;
+    uint32_t is_text : 1 = false;  // among blobs, as SQLite can have it
   };
   static constexpr RowSlot chunk_cells = 1024;
 
@@ -129,6 +130,7 @@ inline Value Column::get(RowSlot slot) const {
     case type_string: return text(slot);
     case type_blob: {
       const Piece piece = read<Piece>(slot);
+      if (piece.is_text) return text(slot);
       return db::Bytes(reinterpret_cast<const uint8_t*>(arena_.at(piece.place)), piece.bytes);
     }
     default: return unpack(read<int64_t>(slot), type_);

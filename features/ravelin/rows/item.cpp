@@ -84,6 +84,12 @@ DateTime unpack(int64_t packed, uint16_t type) {
   return moment;
 }
 
+Value without_spelling(Value value) {
+  auto* const moment = get_if<DateTime>(&value);
+  if (moment && has_spelling(*moment)) moment->reserved = 0;
+  return value;
+}
+
 // ---- Converting
 
 // Whether the value is of the type already, as most are. Only the most frequent types are looked at; false means that
@@ -255,6 +261,13 @@ std::u16string equality_text(const Value& value, uint16_t type) {
   return text;
 }
 
+Value without_text(const Value& value, uint16_t type, std::u16string& buffer) {
+  Value bytes = value;
+  const bool is_text = type == type_blob && std::holds_alternative<Text>(value);
+  if (is_text) db::convert(bytes, db::Column{.type = db::Type::blob}, db::Type::blob, buffer);
+  return bytes;
+}
+
 // ---- Scripts
 
 Value value_of(const OBDATA& node, std::u16string& buffer) {
@@ -267,6 +280,9 @@ Value value_of(const OBDATA& node, std::u16string& buffer) {
   return database_value(node, unused);
 }
 
-OBDATA node_of(ObThis* s, const Value& value, uint16_t type) { return script_value(s, value, type); }
+OBDATA node_of(ObThis* s, const Value& value, uint16_t type) {
+  std::u16string buffer;
+  return script_value(s, without_text(value, type, buffer), type);
+}
 
 }  // namespace kx::ravelin

@@ -50,6 +50,9 @@ constexpr int place_of_mark = 60;
 int64_t pack(const DateTime&);
 DateTime unpack(int64_t packed, uint16_t type);
 
+// A moment that is put somewhere else doesn't take along how its text was spelt in the database.
+Value without_spelling(Value);
+
 // Turns a value into what an item of the type holds; false when it doesn't fit. A new text lies in `buffer`.
 bool fit(Value&, const ItemType&, std::u16string& buffer);
 // Reads a text that was typed or imported as a value of the type. A value that is a text refers to the one given. False
@@ -76,6 +79,9 @@ int compare(const Value&, const Value&);
 void append_plain(std::u16string& text, const Value&, uint16_t type);
 std::u16string plain_text(const Value&, uint16_t type);
 std::u16string equality_text(const Value&, uint16_t type);  // for looking values up: equal numbers give the same text
+
+// A text that SQLite has among blobs stays one in a copy of its row there. Anybody else gets its bytes, in `buffer`.
+Value without_text(const Value&, uint16_t type, std::u16string& buffer);
 
 // Script values as items, and back. The value of a text refers to the node's own text, that of a character to `buffer`.
 Value value_of(const OBDATA&, std::u16string& buffer);

@@ -9,23 +9,25 @@ namespace kx::ravelin {
 
 Exchange::Exchange() {
   while (getrandom(&sender, sizeof sender, 0) != sizeof sender) {}
-  sender |= 1;  // never 0: as an item's author, that says that the item was set here
+  sender |= 1;  // states have even numbers
 }
 
-// Our own name for a row is its id.
+// Our own name for a row is its id, and so is that of a state.
 int32_t Exchange::id_of(const Name& name) const {
+  const auto [store, id] = name;
   const auto found = known.find(name);
   if (found != known.end()) return found->second;
-  return name.first == sender ? name.second : 0;
+  const auto state = states.find(store);
+  const bool is_in_state = state != states.end() && id <= state->second.last_id;
+  return store == sender || is_in_state ? id : 0;
 }
 
 // From now on the name stands for our row with this id. If it stood for another row, that loses the name.
 void Exchange::learn(const Name& name, int32_t id) {
-  if (name == Name{sender, id}) return;
+  if (id_of(name) == id) return;
   const auto [entry, is_new] = known.try_emplace(name, id);
   if (!is_new) {
     int32_t& named_id = entry->second;
-    if (named_id == id) return;
     const auto [begin, end] = names.equal_range(named_id);
     names.erase(std::ranges::find(begin, end, name, [](const auto& known_name) { return known_name.second; }));
     named_id = id;
@@ -33,35 +35,59 @@ void Exchange::learn(const Name& name, int32_t id) {
   names.emplace(id, name);
 }
 
-// A draft of which ever more clients get the state, and which nobody stores, mustn't collect names without end.
-void Exchange::learn_from_state(uint64_t state, int32_t id) {
-  constexpr int most_states = 100;
-  const auto is_of_state = [](const auto& name) { return name.second.first % 2 == 0; };  // senders have odd numbers
-  const auto [begin, end] = names.equal_range(id);
-  if (std::count_if(begin, end, is_of_state) >= most_states) {
-    const auto oldest = std::find_if(begin, end, is_of_state);
-    known.erase(oldest->second);
-    names.erase(oldest);
-  }
-  learn({state & ~uint64_t(1), id}, id);
+// All rows of a state keep their ids. A store that ever more clients get forgets the oldest states.
+void Exchange::learn_state(uint64_t number, int32_t last_id) {
+  constexpr size_t most = 100;
+  const auto by_age = [](const auto& one, const auto& other) { return one.second.stamp < other.second.stamp; };
+  if (states.size() == most) states.erase(std::ranges::min_element(states, by_age));
+  states.try_emplace(number & ~uint64_t(1), Meeting{last_id, now});  // senders have odd numbers
+  note_sending(last_id);
 }
 
-uint64_t Exchange::author_of(int32_t id, int column) const {
-  auto author = authors.find({id, column});
-  if (author == authors.end()) author = authors.find({id, whole_row});
-  if (author != authors.end()) return author->second;
-  return of_state_rows.contains(id) ? of_state : 0;
+void Exchange::note_sending(int32_t last_id) {
+  last_sent = last_id;
+  ++now;
 }
 
-void Exchange::note_own_value(int32_t id, int column, const Value& before) {
-  if (const uint64_t author = author_of(id, column)) overtaken[{id, column}][author] = before;
-  authors[{id, column}] = 0;
+void Exchange::Version::add(Stamp stamp) {
+  const auto there = std::ranges::find(known, stamp.first, &Stamp::first);
+  if (there == known.end()) known.push_back(stamp);
+  else there->second = std::max(there->second, stamp.second);
+}
+
+int32_t Exchange::Version::last(uint64_t store) const {
+  const auto there = std::ranges::find(known, store, &Stamp::first);
+  return there == known.end() ? 0 : there->second;
+}
+
+// What was set before others had the row needs no entry.
+Exchange::Version Exchange::version(Item item) const {
+  auto found = versions.find(item);
+  if (found == versions.end() && item.second >= 0) found = versions.find({item.first, whole_row});
+  return found == versions.end() ? Version{{sender, 1}} : found->second;
+}
+
+void Exchange::set_here(Item item, const Value& before) {
+  Version version = this->version(item);
+  if (version.made.first != sender) replaced[item] = before;
+  version.made = {sender, now};
+  version.add(version.made);
+  versions[item] = std::move(version);
+}
+
+// Our own stamp tells when the value has come here.
+void Exchange::take_over(Item item, Version theirs) {
+  for (const Stamp& stamp : version(item).known) theirs.add(stamp);
+  theirs.add({sender, now});
+  versions[item] = std::move(theirs);
 }
 
 Rows::Rows(std::span<const uint16_t> types) : columns_(types.begin(), types.end()) {}
 
 Rows::~Rows() {
-  each_bookmark([](const Bookmark& bookmark) { bookmark->rows = nullptr; });
+  for (const auto& [slot, known] : bookmarks_) {
+    if (const Bookmark bookmark = known.lock()) bookmark->rows = nullptr;
+  }
 }
 
 std::vector<uint16_t> Rows::types() const {
@@ -97,18 +123,14 @@ int32_t Rows::row_of_id(Buffer buffer, int32_t wanted) {
 
 // ---- Bookmarks
 
-template <class Visit>
-void Rows::each_bookmark(const Visit& visit) {
-  for (const std::weak_ptr<RowIdentity>& known : bookmarks_) {
-    if (const Bookmark bookmark = known.lock()) visit(bookmark);
-  }
-}
-
 Bookmark Rows::bookmark(RowSlot slot) {
-  const bool is_full = bookmarks_.size() == bookmarks_.capacity();
-  if (is_full) std::erase_if(bookmarks_, [](const auto& known) { return known.expired(); });
+  const auto [first, last] = bookmarks_.equal_range(slot);
+  for (auto known = first; known != last; ++known) {
+    if (const Bookmark bookmark = known->second.lock()) return bookmark;
+  }
+  bookmarks_.erase(first, last);
   const auto bookmark = std::make_shared<RowIdentity>(RowIdentity{this, slot});
-  bookmarks_.push_back(bookmark);
+  bookmarks_.emplace(slot, bookmark);
   records_[slot].bookmarked = true;
   return bookmark;
 }
@@ -121,14 +143,27 @@ int32_t Rows::row_of(const Bookmark& bookmark, Buffer buffer, int32_t likely) {
 
 // The row is about to go. If it is stored in the database, it may be fetched anew, and has the same key then. Where all
 // rows go, a script may also fill in the same ones again.
-void Rows::lift(RowIdentity& row, bool with_all) {
-  row.was_new = is_new(status(row.slot));
-  if ((!row.was_new || with_all) && !users.empty()) {
+void Rows::lift(RowSlot slot, bool with_all) {
+  std::vector<Kept> key;
+  const bool was_new = is_new(status(slot));
+  if ((!was_new || with_all) && !users.empty()) {
     for (const int column : users.front()->key_columns())
-      row.key.emplace_back(row.was_new ? get(row.slot, column) : original(row.slot, column));
+      key.emplace_back(was_new ? get(slot, column) : original(slot, column));
   }
-  if (std::ranges::any_of(row.key, &Kept::null)) row.key.clear();
-  row.slot = no_slot;
+  if (std::ranges::any_of(key, &Kept::null)) key.clear();
+  const auto [first, last] = bookmarks_.equal_range(slot);
+  for (auto known = first; known != last; ++known) {
+    const Bookmark bookmark = known->second.lock();
+    if (!bookmark) continue;
+    bookmark->slot = no_slot;
+    bookmark->key = key;
+    bookmark->was_new = was_new;
+    if (key.empty()) continue;
+    const bool is_full = lifted_.size() == lifted_.capacity();
+    if (is_full) std::erase_if(lifted_, [](const auto& other) { return other.expired(); });
+    lifted_.push_back(bookmark);
+  }
+  bookmarks_.erase(first, last);
 }
 
 void Rows::return_bookmarks() {
@@ -140,11 +175,11 @@ void Rows::return_bookmarks() {
     return all;
   };
   std::unordered_multimap<SearchKey, Bookmark> lifted;
-  each_bookmark([&](const Bookmark& bookmark) {
-    const std::vector<Kept>& key = bookmark->key;
-    if (key.empty() || key.size() != columns.size()) return;
-    lifted.emplace(search_key([&](size_t i) -> Value { return key[i]; }), bookmark);
-  });
+  for (const auto& known : lifted_) {
+    const Bookmark bookmark = known.lock();
+    if (!bookmark || bookmark->key.size() != columns.size()) continue;
+    lifted.emplace(search_key([&](size_t i) -> Value { return bookmark->key[i]; }), bookmark);
+  }
   if (lifted.empty()) return;
   for (RowSlot slot = 0; slot < slots(); ++slot) {
     if (!id(slot)) continue;
@@ -158,9 +193,14 @@ void Rows::return_bookmarks() {
       if (!has_key) continue;
       row.slot = slot;
       row.key.clear();
+      bookmarks_.emplace(slot, found->second);
       records_[slot].bookmarked = true;
     }
   }
+  std::erase_if(lifted_, [](const auto& known) {
+    const Bookmark bookmark = known.lock();
+    return !bookmark || bookmark->slot != no_slot;
+  });
 }
 
 // ---- Searching
@@ -249,6 +289,7 @@ RowSlot Rows::make(Status status) {
     free_.pop_back();
   }
   records_[slot].status = status;
+  records_[slot].inserted = is_new(status);
   note_edit(slot);
   return slot;
 }
@@ -273,6 +314,7 @@ void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
     give_id(slot);
     if (buffer == Buffer::deleted) {
       exchange.restored.erase(id(slot));
+      if (exchange.is_shared(id(slot))) exchange.set_here({id(slot), Exchange::deletion});
       note_edit(slot);
     }
   }
@@ -298,8 +340,8 @@ void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots
   if (buffer == Buffer::primary) take_from_indexes(first, slots);
   if (buffer == Buffer::deleted) {
     for (const RowSlot slot : slots) {
-      exchange.authors.erase({id(slot), Exchange::deletion});
       if (!exchange.is_shared(id(slot))) continue;
+      exchange.set_here({id(slot), Exchange::deletion});
       if (!is_new(status(slot))) exchange.restored.insert(id(slot));
       note_edit(slot);
     }
@@ -318,6 +360,7 @@ void Rows::withdraw(RowSlot slot) {
     for (const Column& column : columns_) values.emplace_back(column.get(slot));
     ++edits_;
     exchange.withdrawn[id(slot)] = {edits_, std::move(values)};
+    exchange.set_here({id(slot), Exchange::deletion});
   }
   exchange.restored.erase(id(slot));
 }
@@ -325,11 +368,7 @@ void Rows::withdraw(RowSlot slot) {
 void Rows::drop(std::span<const RowSlot> slots) {
   for (const RowSlot slot : slots) {
     if (exchange.has_begun()) withdraw(slot);
-    if (records_[slot].bookmarked) {
-      each_bookmark([&](const Bookmark& bookmark) {
-        if (bookmark->slot == slot) lift(*bookmark, /*with_all=*/false);
-      });
-    }
+    if (records_[slot].bookmarked) lift(slot, /*with_all=*/false);
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
     slots_of_ids_.erase(id(slot));
@@ -358,9 +397,7 @@ void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) 
 }
 
 void Rows::clear() {
-  each_bookmark([this](const Bookmark& bookmark) {
-    if (bookmark->slot != no_slot) lift(*bookmark, /*with_all=*/true);
-  });
+  while (!bookmarks_.empty()) lift(bookmarks_.begin()->first, /*with_all=*/true);
   for (Column& column : columns_) column = Column(column.type());
   records_ = std::vector<Record>();
   free_ = std::vector<RowSlot>();
@@ -392,23 +429,21 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   const Value before = get(slot, column);
   if (same(before, value)) return;
   if (journal) journal->push_back({slot, column, before});
-  if (exchange.has_authors()) exchange.note_own_value(id(slot), column, before);
-  // This is noted, so that a null which another store has had all along isn't taken for this null.
-  if (is_null(value) && exchange.is_shared(id(slot))) exchange.emptied.emplace(id(slot), column);
-  columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be an original
+  if (exchange.is_shared(id(slot))) exchange.set_here({id(slot), column}, before);
+  columns_[size_t(column)].set(
+      slot, without_spelling(value));  // before marking, which moves originals: the value may be an original
   if (!searched_.empty()) change_in_indexes(slot, column, before, row);
   mark_changed(slot, column, before);
   if (!holds_) columns_[size_t(column)].tidy();
   tell({Change::item, row, 1, column + 1});
 }
 
-// If the database has made something else of a value, no sender is its author any more. A key or default that completes
-// a new row replaces nothing that anybody has set.
+// What the database has made of a value counts as set here. A key or default that completes a new row replaces nothing
+// that anybody has set.
 void Rows::fill_from_database(RowSlot slot, int column, const Value& value) {
   const bool completes = is_new(status(slot)) && !changed(slot, column);
-  const bool has_authors = exchange.has_authors();
-  if (has_authors && !completes && !same(get(slot, column), value)) {
-    exchange.note_own_value(id(slot), column, get(slot, column));
+  if (exchange.is_shared(id(slot)) && !completes && !same(get(slot, column), value)) {
+    exchange.set_here({id(slot), column}, get(slot, column));
     note_edit(slot);  // the others are to learn of it
   }
   fill(slot, column, value);

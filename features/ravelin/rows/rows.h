@@ -79,41 +79,55 @@ struct Exchange {
     std::vector<Kept> values;  // with their own copies of texts and blobs
   };
 
+  // A value of an item, by the store where it was set, and how often that store had given something away by then.
+  // Values that replaced each other in between were seen by nobody else, so they need no stamps of their own.
+  using Stamp = std::pair<uint64_t, int32_t>;
+  // What is known of an item's value: its own stamp, and for each store the last stamp of the values that it has
+  // replaced, or that were known when it was taken over.
+  struct Version {
+    Stamp made;
+    std::vector<Stamp> known{made};
+    void add(Stamp);
+    int32_t last(uint64_t store) const;  // 0: none is known
+    bool includes(Stamp stamp) const { return last(stamp.first) >= stamp.second; }
+  };
+  using Item = std::pair<int32_t, int>;  // a row's id, and a column from 0 or one of these two
+  static constexpr int whole_row = -1;   // for all items of a row that has come from another store
+  static constexpr int deletion = -2;    // whether the row is deleted counts as one more item
+  // Another store has had our rows up to this id, with the values up to this stamp, without being sent any changes.
+  struct Meeting {
+    int32_t last_id;
+    int32_t stamp;
+  };
+
   Exchange();
   uint64_t sender;                         // the number of these rows; another one when their ids begin anew
   std::map<uint64_t, uint64_t> arrived;    // by sender: its last edit that was applied here
   std::map<Name, int32_t> known;           // by what another store calls a row: the id of ours
   std::multimap<int32_t, Name> names;      // the other way round: by the id of our row, what others call it
-  int32_t last_sent = 0;                   // the highest row id when changes were given away
+  int32_t last_sent = 0;                   // the highest row id when changes or the state were given away
   std::map<int32_t, Withdrawn> withdrawn;  // by row id
   std::set<int32_t> restored;              // ids of rows that were deleted and came back; others may not know that
   std::set<int32_t> stored;                // ids of rows that were new and now are stored; others may not know that
   uint64_t settled = 0;                    // edits up to this one count as stored in the database
 
-  using Item = std::pair<int32_t, int>;  // a row's id, and a column from 0 or one of these two
-  static constexpr int whole_row = -1;
-  static constexpr int deletion = -2;
-  static constexpr uint64_t of_state = 2;  // an author: the store whose state was taken over. Senders have odd numbers
-  std::map<Item, uint64_t> authors;        // the sender that last set the item; 0: it was set here, or by the database
-  // By item and sender: the last value that has come from there, where the item has another one or another author by
-  // now. The sender learns that this value is known here, and that ours is the newer one.
-  std::map<Item, std::map<uint64_t, Kept>> overtaken;
-  std::set<int32_t> of_state_rows;  // ids of rows that have come changed, with the state of another store
-  bool has_older_partners = false;  // some of the others can't read what is told of these two
-  std::set<Item> emptied;           // items that were set to null while others had the row
+  int32_t now = 1;                      // the stamp of what is set now
+  std::map<Item, Version> versions;     // of what was set, deleted or taken over since others have the row
+  std::map<Item, Kept> replaced;        // the last value of others that ours has replaced, for older programs
+  bool has_older_partners = false;      // some of the others can't even read that
+  std::map<uint64_t, Meeting> states;   // given away or taken over: rows have the same ids at both ends
+  std::map<uint64_t, Meeting> senders;  // by then they may have read from the database what was ours
 
   bool has_begun() const { return last_sent || !names.empty(); }  // else nobody knows any of these rows
   // Whether other stores may have the row.
   bool is_shared(int32_t id) const { return id > 0 && (id <= last_sent || names.contains(id)); }
   int32_t id_of(const Name&) const;  // our row, which may be gone; 0: we have never had it
   void learn(const Name&, int32_t id);
-  // The row was new in a state that was given away or taken over. Since rows keep their ids there, the state's number
-  // and the id are a name for it at both ends.
-  void learn_from_state(uint64_t state, int32_t id);
-  bool has_authors() const { return !authors.empty() || !of_state_rows.empty(); }
-  uint64_t author_of(int32_t id, int column) const;  // 0 unless the value came from another store
-  // The item had the value `before`, and gets one that no other store has sent.
-  void note_own_value(int32_t id, int column, const Value& before);
+  void learn_state(uint64_t number, int32_t last_id);
+  void note_sending(int32_t last_id);  // all rows are known to others from now on
+  Version version(Item) const;
+  void set_here(Item, const Value& before = {});  // the item gets another value, which no other store has sent
+  void take_over(Item, Version theirs);
 };
 
 // A row's slot stays the same; its number is its place in the buffer.
@@ -137,6 +151,7 @@ class Rows {
   // ---- Making and moving rows. A row that was made or taken lies in no buffer until it is put or dropped.
 
   RowSlot make(Status);  // all its items are null
+  int32_t last_id() const { return last_id_; }
   // Sets an item that doesn't count as changed.
   void fill(RowSlot slot, int column, const Value& value) {
     if (id(slot)) forget_searches(column);  // a row without an id was never put, so no index has it
@@ -148,8 +163,8 @@ class Rows {
   void append_quietly(Buffer, RowSlot);                        // the caller has to tell() of the rows afterwards
   std::vector<RowSlot> take(Buffer, int32_t first, int32_t last);
   void drop(std::span<const RowSlot>);
-  void note_sending() { exchange.last_sent = last_id_; }  // all rows are known to others from now on
-  void remove(Buffer, int32_t row);                       // it goes to the deleted ones, or is dropped if it is new
+  void note_sending() { exchange.note_sending(last_id_); }
+  void remove(Buffer, int32_t row);  // it goes to the deleted ones, or is dropped if it is new
   void arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered);  // the same rows in another order
   void clear();
 
@@ -195,6 +210,8 @@ class Rows {
   void mark_unchanged(RowSlot, int column);
   void reset_statuses();  // as after an update
 
+  // Whether the row was new here. The database may have given it the key of a deleted one.
+  bool inserted(RowSlot slot) const { return records_[slot].inserted; }
   bool selected(RowSlot slot) const { return records_[slot].selected; }
   void select(RowSlot slot, bool on) { records_[slot].selected = on; }
 
@@ -246,6 +263,7 @@ class Rows {
     bool selected : 1 = false;
     bool has_marks : 1 = false;  // items may be marked as changed
     bool bookmarked : 1 = false;
+    bool inserted : 1 = false;  // was new here
     int32_t id = 0;
   } __attribute__((packed));
   struct Original {
@@ -258,11 +276,10 @@ class Rows {
     if constexpr (std::is_same_v<Item, int32_t>) return int64_t(item);
     else return item;
   }
-  // Whether somebody needs the old value of an item that changes: a journal, an exchange of changes, or an index with
-  // the row.
+  // Whether somebody has to know that an item changes: a journal, an exchange of changes, or an index with the row.
   bool remembers(int column, int32_t row) const {
     const auto has_item = [&](const Searched& known) { return row <= known.indexed && known.columns.has(column); };
-    return journal || exchange.has_authors() || std::ranges::any_of(searched_, has_item);
+    return journal || exchange.has_begun() || std::ranges::any_of(searched_, has_item);
   }
   void note_change(RowSlot slot) {
     records_[slot].has_marks = true;
@@ -271,9 +288,7 @@ class Rows {
   }
   void take_out(Buffer, int32_t first, std::span<const RowSlot>);
   void withdraw(RowSlot);
-  template <class Visit>
-  void each_bookmark(const Visit&);
-  void lift(RowIdentity&, bool with_all);
+  void lift(RowSlot, bool with_all);
   void forget_originals(RowSlot);
   void note_storing(RowSlot);
   void give_id(RowSlot);
@@ -283,7 +298,8 @@ class Rows {
   std::vector<RowSlot> free_;    // slots of dropped rows
   // The originals of changed items, except those that were null, as most items of new rows were.
   std::unordered_map<RowSlot, std::vector<Original>> originals_;
-  std::vector<std::weak_ptr<RowIdentity>> bookmarks_;
+  std::unordered_multimap<RowSlot, std::weak_ptr<RowIdentity>> bookmarks_;
+  std::vector<std::weak_ptr<RowIdentity>> lifted_;  // of rows that have gone, but may be fetched anew
   SlotList buffers_[3];
   int32_t last_id_ = 0;
   uint64_t edits_ = 0;

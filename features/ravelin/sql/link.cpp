@@ -99,6 +99,7 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
     names_.spellings.push_back(connection.spelling(quoted_name));
     names_.stored.push_back(known);
   }
+  names_.keeps_texts = connection.capabilities().loose_types;
   if (found) {
     names_.rewrites_rows = connection.rewrites_rows(*found);
     names_.writing = connection.writing(*found);

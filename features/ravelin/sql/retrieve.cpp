@@ -50,7 +50,7 @@ class Retrieval final : Operation {
 
  private:
   bool write_statement(db::Connection&, std::span<const Argument>);
-  void add_row(std::span<const Value>);
+  bool add_row(std::span<const Value>);
   void undo() override;
 
   const std::shared_ptr<db::StatementPtr> result_ = link_->new_result();
@@ -98,15 +98,21 @@ bool Retrieval::open(std::span<const Argument> arguments) {
     return report(db::code_refused, format_text(u"The statement gives %d columns, and the definition has %d", columns,
                                                 definition_->column_count()));
   std::vector<db::Type> types;
-  for (const Field& column : definition_->columns()) types.push_back(database_type(column.type));
+  for (const Field& column : definition_->columns()) {
+    const bool may_be_text = column.type == type_blob && connection->capabilities().loose_types;
+    types.push_back(may_be_text ? db::Type::none : database_type(column.type));  // so that a text stays one
+  }
   (*result_)->bind(types);
   return true;
 }
 
-void Retrieval::add_row(std::span<const Value> values) {
+// False for a number among blobs.
+bool Retrieval::add_row(std::span<const Value> values) {
   const RowSlot slot = rows_->make(Status::unchanged);
   for (int index = 0; const Field& column : definition_->columns()) {
     const Value& value = values[size_t(index)];
+    const bool is_blob = is_null(value) || std::holds_alternative<db::Bytes>(value);
+    if (column.type == type_blob && !is_blob && !std::holds_alternative<Text>(value)) return false;
     const auto* number = column.places < 0 ? nullptr : std::get_if<Decimal>(&value);
     Decimal rounded;
     if (number && dec_round(rounded, *number, column.places)) rows_->fill(slot, index, rounded);
@@ -114,6 +120,7 @@ void Retrieval::add_row(std::span<const Value> values) {
     ++index;
   }
   rows_->append_quietly(Buffer::primary, slot);
+  return true;
 }
 
 // A script that is told of each row may end the retrieval, and any script may cancel it. The rows that have come by
@@ -126,7 +133,7 @@ bool Retrieval::read() {
     const db::Outcome& outcome = *result_ ? (*result_)->fetch() : db::closed_outcome();
     if (outcome.status < 0) return report(outcome);
     if (outcome.status > 0) break;  // that was the last row
-    add_row((*result_)->row());
+    if (!add_row((*result_)->row())) return report(db::code_conversion, u"A column of blobs has a number");
     if (!tells) continue;
     const int32_t row = rows_->count(Buffer::primary);
     rows_->tell({Change::inserted, row, 1});

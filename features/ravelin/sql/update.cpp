@@ -63,8 +63,7 @@ struct FilledItem {
   bool is_changed;
   Kept before;
   Kept now;
-  // What Exchange::authors had noted for `before`, if anything.
-  std::optional<uint64_t> author;
+  std::optional<Exchange::Version> version;  // what was known of `before`, if others have the row
 };
 
 // The transaction was rolled back, and the database may give the keys of its new rows to other rows. So the items get
@@ -73,13 +72,13 @@ struct FilledItem {
 void take_back(Rows& rows, std::span<const FilledItem> items) {
   // Backwards, since an item that was filled twice must get its first value back.
   for (size_t i = items.size(); i-- > 0;) {
-    const auto& [row, column, row_is_new, is_changed, before, now, author] = items[i];
+    const auto& [row, column, row_is_new, is_changed, before, now, version] = items[i];
     const RowSlot slot = row->slot;
     if (slot == no_slot || is_new(rows.status(slot)) != row_is_new) continue;
     if (rows.changed(slot, column) != is_changed || !same(rows.get(slot, column), now)) continue;
     rows.fill(slot, column, before);
-    if (author) rows.exchange.authors[{rows.id(slot), column}] = *author;
-    else rows.exchange.authors.erase({rows.id(slot), column});
+    if (version) rows.exchange.versions[{rows.id(slot), column}] = *version;
+    else rows.exchange.versions.erase({rows.id(slot), column});
   }
   rows.tell({Change::rows});
 }
@@ -110,6 +109,13 @@ class RowOperation : protected Operation {
   // Whether the table rounds or cuts the row's value in this column.
   bool rounds(RowSlot slot, int index) const {
     return !keeps(names_.stored[size_t(index)], column(index), rows_->get(slot, index));
+  }
+
+  Kept written(RowSlot slot, int index) const {
+    const uint16_t type = column(index).type;
+    std::u16string buffer;
+    const Value value = to_be_written(rows_->get(slot, index), type);
+    return names_.keeps_texts ? value : without_text(value, type, buffer);
   }
 
   const std::span<const Field> columns_ = definition_->columns();
@@ -365,17 +371,17 @@ void Update::finish(bool reset) {
     }
     if (same(rows_->get(slot, index), value)) continue;
     if (!reset) {
-      const auto& authors = rows_->exchange.authors;
-      const auto found = authors.find({rows_->id(slot), index});
-      std::optional<uint64_t> author;
-      if (found != authors.end()) author = found->second;
+      const auto& versions = rows_->exchange.versions;
+      const auto found = versions.find({rows_->id(slot), index});
+      std::optional<Exchange::Version> version;
+      if (found != versions.end()) version = found->second;
       filled_.push_back({.row = rows_->bookmark(slot),
                          .column = index,
                          .row_is_new = is_new(rows_->status(slot)),
                          .is_changed = rows_->changed(slot, index),
                          .before = rows_->get(slot, index),
                          .now = value,
-                         .author = author});
+                         .version = std::move(version)});
     }
     rows_->fill_from_database(slot, index, value);
   }
@@ -408,7 +414,7 @@ void Update::write_insert(RowSlot slot, std::span<const int> given) {
   for (const int index : given) {
     text_.append(joint).append(names_.columns[size_t(index)]);
     joint = u", ";
-    values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
+    values_.push_back(written(slot, index));
   }
   text_ += u") values (?";
   for (size_t i = 1; i < given.size(); ++i) text_ += u", ?";
@@ -580,7 +586,7 @@ void Update::write_change(RowSlot slot, std::span<const int> set, std::span<cons
   for (const int index : set) {
     text_.append(joint).append(names_.columns[size_t(index)]).append(u" = ?");
     joint = u", ";
-    values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
+    values_.push_back(written(slot, index));
   }
   write_where(conditions);
   const bool returns = set.empty() ? names_.writing.remove.needed : may_get_other_key(slot, set);

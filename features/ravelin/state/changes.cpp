@@ -1,7 +1,10 @@
 // Sends the changes of one data store to another, which applies them as if they had been typed there. Each store has a
 // number, and an id for each of its rows. The two together are a name of the row. Stores remember the names that other
 // stores have for their rows. By such a name the receiver finds its own row for one that was sent, or else by the key.
-// If both sides have changed the same item, that is a conflict. What a store remembers of all this is in `Exchange`
+//
+// One rule decides whose value an item gets. If the sender knew ours when it set its own, it gets theirs. If we know
+// theirs already, ours stays. If neither is so, that is a conflict. Values are known by their stamps, not by what they
+// are, since people also set an item back to what it was. What a store remembers of all this is in `Exchange`
 // (rows/rows.h).
 #include <algorithm>
 #include <unordered_set>
@@ -17,8 +20,13 @@ namespace {
 struct Told {
   static constexpr uint8_t deleted = 1;
   static constexpr uint8_t settled = 2;
-  static constexpr uint8_t reads_answers = 4;  // the sender can read BlobKind::answers; older ones pass over this mark
+  static constexpr uint8_t reads_answers = 4;  // the sender can read BlobKind::answers
+  static constexpr uint8_t stamped = 8;        // the sender tells its stamps
 };
+
+// Stamps and states are told as the names of this row, which nobody has. Older programs pass over it, since to them it
+// is a dropped row that they have never got.
+constexpr int32_t row_of_stamps = INT32_MAX;
 
 // Whether the row has a key that the database has given it. If so, the row is stored there.
 template <class GetValue>
@@ -41,16 +49,13 @@ struct Telling {
   const std::vector<Kept>* values = nullptr;  // of a row that has no slot any more
 };
 
-// Whether the row has other values by now than some that came from other stores.
-bool has_answers(const Rows& rows, RowSlot slot) {
-  const auto& overtaken = rows.exchange.overtaken;
-  const int32_t id = rows.id(slot);
-  for (auto item = overtaken.lower_bound({id, 0}); item != overtaken.end() && item->first.first == id; ++item) {
-    const Value ours = rows.get(slot, item->first.second);
-    const auto is_another = [&](const auto& theirs) { return !same(theirs.second, ours); };
-    if (std::ranges::any_of(item->second, is_another)) return true;
-  }
-  return false;
+// Whether the row has values that have replaced those of other stores.
+bool has_answers(const Exchange& exchange, int32_t id) {
+  const auto is_answer = [&](const auto& item) {
+    return item.second.made.first == exchange.sender && item.second.known.size() > 1;
+  };
+  return std::any_of(exchange.versions.lower_bound({id, 0}),
+                     exchange.versions.lower_bound({id + 1, Exchange::deletion}), is_answer);
 }
 
 // Other stores are told of rows that `update` would write, and of rows that they may still take for new or deleted.
@@ -73,7 +78,7 @@ std::optional<uint8_t> what_to_tell(Store& store, Buffer buffer, RowSlot slot) {
   const auto value_of = [&](size_t column) { return rows.get(slot, int(column)); };
   // An update has stored this new row since. Stores that still have it as new learn its key, and don't store it again.
   if (exchange.stored.contains(id) && has_given_key(store.definition().columns(), value_of)) return Told::settled;
-  if (has_answers(rows, slot)) return Told::settled;
+  if (has_answers(exchange, id)) return Told::settled;
   return {};
 }
 
@@ -98,14 +103,47 @@ std::vector<Telling> all_to_tell(Store& store, uint64_t arrived) {
   return all;
 }
 
-void write_names(BlobWriter& out, const Exchange& exchange, int32_t id) {
-  const auto [first, last] = exchange.names.equal_range(id);
-  out.number(uint64_t(std::distance(first, last)), 4);
-  for (auto name = first; name != last; ++name) {
-    const auto& [store, row] = name->second;
+void write_names(BlobWriter& out, std::span<const Exchange::Name> names) {
+  out.number(names.size(), 4);
+  for (const auto& [store, row] : names) {
     out.number(store, 8);
     out.number(uint64_t(row), 4);
   }
+}
+
+// A row that was new in a state can't be found by its key.
+std::vector<Exchange::Name> names_of(const Exchange& exchange, int32_t id, bool was_new) {
+  std::vector<Exchange::Name> names;
+  const auto [first, last] = exchange.names.equal_range(id);
+  for (auto name = first; name != last; ++name) names.push_back(name->second);
+  for (const auto& [number, state] : exchange.states) {
+    if (was_new && id <= state.last_id) names.emplace_back(number, id);
+  }
+  return names;
+}
+
+// The numbers of stores stand there with all bits turned, so that older programs don't take them for names of rows.
+void write_stamps(BlobWriter& out, const Rows& rows, std::span<const Telling> told) {
+  const Exchange& exchange = rows.exchange;
+  std::vector<Exchange::Name> notes{{0, int32_t(exchange.states.size()) + 1}};
+  for (const auto& [number, state] : exchange.states) {
+    notes.emplace_back(~number, state.last_id + 1);
+    notes.emplace_back(0, state.stamp);
+  }
+  for (const Telling& row : told) {
+    const auto end = exchange.versions.lower_bound({row.id + 1, Exchange::deletion});
+    for (auto item = exchange.versions.lower_bound({row.id, Exchange::deletion}); item != end; ++item) {
+      const auto& [made, known] = item->second;
+      const auto column = uint32_t(item->first.second - Exchange::deletion);
+      notes.emplace_back(uint64_t(row.id) << 32 | column, int32_t(known.size()) + 1);
+      notes.emplace_back(~made.first, made.second);
+      for (const auto& [store, stamp] : known) notes.emplace_back(~store, stamp);
+    }
+  }
+  out.number(Told::deleted | Told::settled | Told::reads_answers, 1);
+  out.number(rows.edits(), 8);
+  write_names(out, notes);
+  write_dropped_row(out, row_of_stamps, std::vector<Kept>(size_t(rows.columns())));
 }
 
 // The cookie tells for each sender up to which edit its changes have arrived. The answer is 0 if none have.
@@ -128,12 +166,16 @@ uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
 struct Sent {
   bool deleted;
   bool settled;
+  bool stamped;
   uint64_t edit;
   std::vector<Exchange::Name> names;  // the sender's own name for the row comes first
   RowImage row;
+  int32_t id = 0;            // of our row, which may have gone; 0: we have never had it
   RowSlot target = no_slot;  // our row; no_slot: we don't have it
   int32_t restores = 0;      // the number of our row in the buffer `deleted` that comes back; 0: none does
-  bool was_here = false;     // we had the row, and it is gone by our own doing
+  bool was_here = false;     // we had the row, and it is gone, which the sender doesn't know
+  int32_t ours = 0;          // the sender has had our values up to this stamp, with a state
+  int32_t theirs = 0;        // and we its values up to this one
 };
 
 class Merge {
@@ -143,21 +185,25 @@ class Merge {
   int32_t apply(bool skip_conflicts);
 
  private:
+  void read_stamps(std::span<const Exchange::Name> notes);
   void index_rows();
   template <class Original>
   std::u16string key_of(Original&&) const;
+  void compare_states(Sent&);
+  bool is_same_row(const Sent&, RowSlot) const;
   void find_target(Sent&);
+  Exchange::Version version(const Sent&, int column) const;
+  bool has_seen_ours(const Sent&, int column) const;
+  bool knows_ours(const Sent&, int column) const;
+  bool is_news(const Sent&, int column) const;
   bool brings_key(const Sent&) const;
-  bool answers(const Sent&, size_t column) const;
+  bool answers(const Sent&, int column) const;
   bool matters(const Sent&) const;
-  bool wants(const Sent& sent, size_t column) const;
-  bool by_sender(RowSlot, size_t column) const;
-  bool is_untouched(RowSlot, size_t column) const;
-  bool knows_ours(const Sent&, size_t column) const;
-  bool was_emptied(const Sent&, size_t column) const;
-  bool is_outdated(const Sent&, size_t column) const;
+  bool wants(const Sent& sent, int column) const;
+  bool is_untouched(const Sent&, int column) const;
   bool conflicts(const Sent&) const;
   void take_key(const Sent&);
+  void take_versions(const Sent&, int32_t id);
   void set_items(const Sent&);
   void remove(const std::unordered_set<RowSlot>&);
 
@@ -168,8 +214,12 @@ class Merge {
   uint64_t sender_ = 0;
   uint64_t edits_ = 0;  // how many edits the sender had made by then
   std::vector<Sent> sent_;
+  std::map<Exchange::Item, Exchange::Version> versions_;  // the sender's, by its ids
+  std::map<uint64_t, Exchange::Meeting> states_;          // that the sender has taken over or given away
   std::unordered_map<int32_t, RowSlot> by_id_;
-  std::multimap<std::u16string, RowSlot> by_key_;  // our rows that no row from the sender has claimed yet
+  // Our rows that the sender can mean by their keys: it has no name for them yet, and they were there when it read its
+  // own.
+  std::multimap<std::u16string, RowSlot> by_key_;
 };
 
 // Takes only the rows that are news to us.
@@ -196,7 +246,12 @@ bool Merge::read(db::Bytes bytes) {
       id = int32_t(in.number(4));
       in.expect(id > 0);
     }
-    Sent sent{bool(told & Told::deleted), bool(told & Told::settled), edit, std::move(names), RowImage(in, columns_)};
+    Sent sent{bool(told & Told::deleted), bool(told & Told::settled), bool(told & Told::stamped), edit,
+              std::move(names),           RowImage(in, columns_)};
+    if (sent.row.id == row_of_stamps) {
+      read_stamps(sent.names);
+      continue;
+    }
     sent.names.insert(sent.names.begin(), {sender_, sent.row.id});
     const bool comes_once = ids.insert(sent.row.id).second;
     const bool has_reason = sent.deleted || sent.settled || is_changed(sent.row.status);
@@ -206,6 +261,29 @@ bool Merge::read(db::Bytes bytes) {
   }
   in.finish();
   return true;
+}
+
+void Merge::read_stamps(std::span<const Exchange::Name> notes) {
+  const auto next = [&] {
+    BlobReader::expect(!notes.empty());
+    const Exchange::Name note = notes.front();
+    notes = notes.subspan(1);
+    return note;
+  };
+  for (int32_t left = next().second - 1; left; --left) {
+    const auto [number, rows] = next();
+    states_[~number] = {rows - 1, next().second};
+  }
+  while (!notes.empty()) {
+    const auto [item, count] = next();
+    const auto next_stamp = [&] {
+      const auto [store, stamp] = next();
+      return Exchange::Stamp{~store, stamp};
+    };
+    Exchange::Version version{next_stamp()};
+    for (int32_t left = count - 1; left; --left) version.add(next_stamp());
+    versions_[{int32_t(item >> 32), int(uint32_t(item)) + Exchange::deletion}] = std::move(version);
+  }
 }
 
 // The text by which a row is found in another store. It is made of the key columns; without any, of all columns. The
@@ -227,48 +305,116 @@ std::u16string Merge::key_of(Original&& original) const {
 }
 
 void Merge::index_rows() {
+  int32_t in_states = 0;  // rows up to this id have the same one there
+  for (const auto& [number, theirs] : states_) {
+    if (exchange_.states.contains(number)) in_states = std::max(in_states, theirs.last_id);
+  }
+  const int32_t last_read = exchange_.senders.at(sender_).last_id;
   for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {
     for (int32_t row = 1; row <= rows_.count(buffer); ++row) {
       const RowSlot slot = rows_.slot(buffer, row);
-      by_id_.emplace(rows_.id(slot), slot);
-      if (is_new(rows_.status(slot))) continue;
+      const int32_t id = rows_.id(slot);
+      by_id_.emplace(id, slot);
+      const auto [first, last] = exchange_.names.equal_range(id);
+      const bool is_named = std::any_of(first, last, [this](const auto& name) { return name.second.first == sender_; });
+      if (is_new(rows_.status(slot)) || is_named || id <= in_states || id > last_read) continue;
       const auto original = [&](size_t column) { return rows_.original(slot, int(column)); };
       by_key_.emplace(key_of(original), slot);
     }
   }
 }
 
+// What both stores know from a state is the same row with the same id, and its values up to then.
+void Merge::compare_states(Sent& sent) {
+  for (const auto& [number, theirs] : states_) {
+    const auto ours = exchange_.states.find(number);
+    if (ours == exchange_.states.end() || sent.row.id > theirs.last_id) continue;
+    sent.names.emplace_back(number, sent.row.id);
+    sent.ours = std::max(sent.ours, ours->second.stamp);
+    sent.theirs = std::max(sent.theirs, theirs.stamp);
+  }
+}
+
+// The database may have given a new row the key of a deleted one, which the sender still has. These look different.
+bool Merge::is_same_row(const Sent& sent, RowSlot slot) const {
+  for (int column = 0; column < rows_.columns() && rows_.inserted(slot); ++column) {
+    const bool is_set_since = exchange_.versions.contains({rows_.id(slot), column});
+    if (!is_set_since && !same(rows_.original(slot, column), sent.row.original(size_t(column)))) return false;
+  }
+  return true;
+}
+
 // Any name that the row has had in an exchange will do, even if its key has changed since. Only a row without a known
 // name is found by its key.
 void Merge::find_target(Sent& sent) {
-  int32_t id = 0;  // our id for the row, even if our row has gone
   for (const Exchange::Name& name : sent.names) {
-    if (const int32_t known = exchange_.id_of(name)) id = known;
-    const auto there = by_id_.find(id);
+    if (const int32_t known = exchange_.id_of(name)) sent.id = known;
+    const auto there = by_id_.find(sent.id);
     if (there != by_id_.end()) {
       sent.target = there->second;
       return;
     }
   }
-  if (!id) {
+  if (!sent.id) {
     if (is_new(sent.row.status)) return;
     const std::u16string key = key_of([&](size_t i) { return sent.row.original(i); });
     if (key.empty()) return;
-    const auto there = by_key_.lower_bound(key);
-    if (there != by_key_.end() && there->first == key) {
-      sent.target = there->second;
-      by_key_.erase(there);
-    }
+    const auto there = by_key_.find(key);
+    if (there == by_key_.end() || !is_same_row(sent, there->second)) return;
+    sent.target = there->second;
+    sent.id = rows_.id(sent.target);
+    by_key_.erase(there);
     return;
   }
-  // We had the row, and it has gone. It comes back only if this sender had deleted it. `authors` tells that: a deletion
-  // is noted there under a column of its own, `Exchange::deletion`.
-  const auto by = exchange_.authors.find({id, Exchange::deletion});
-  const bool sender_deleted_it = by != exchange_.authors.end() && by->second == sender_;
-  sent.was_here = !sender_deleted_it;
-  if (sent.deleted || !sender_deleted_it) return;
-  sent.restores = rows_.row_of_id(Buffer::deleted, id);
+  // We had the row, and it has gone. It comes back only if the sender knows that.
+  sent.was_here = !has_seen_ours(sent, Exchange::deletion);
+  if (sent.deleted || sent.was_here) return;
+  sent.restores = rows_.row_of_id(Buffer::deleted, sent.id);
   if (sent.restores) sent.target = rows_.slot(Buffer::deleted, sent.restores);
+}
+
+// ---- Whose value is the newer one
+
+// What the sender knows of its item. What others have never had before has no entry.
+Exchange::Version Merge::version(const Sent& sent, int column) const {
+  auto found = versions_.find({sent.row.id, column});
+  if (found == versions_.end() && column >= 0) found = versions_.find({sent.row.id, Exchange::whole_row});
+  if (found != versions_.end()) return found->second;
+  return {{sender_, sent.stamped ? 1 : int32_t(std::min<uint64_t>(sent.edit, INT32_MAX))}};
+}
+
+// Whether the sender's value was set in place of ours, or of a later one. Nobody needs to have seen that a row wasn't
+// deleted.
+bool Merge::has_seen_ours(const Sent& sent, int column) const {
+  const Exchange::Version ours = exchange_.version({sent.id, column});
+  const Exchange::Version theirs = version(sent, column);
+  const int32_t since = ours.last(exchange_.sender);  // the item has been here as it is since then
+  if (since <= sent.ours || theirs.includes(ours.made) || theirs.includes({exchange_.sender, since})) return true;
+  return column == Exchange::deletion && !exchange_.versions.contains({sent.id, column});
+}
+
+bool Merge::knows_ours(const Sent& sent, int column) const {
+  const Value ours = rows_.get(sent.target, column);
+  if (same(ours, sent.row.values[size_t(column)]) || has_seen_ours(sent, column)) return true;
+  const bool is_original = same(ours, sent.row.original(size_t(column)));
+  if (!sent.stamped) {
+    const auto is_ours = [&](const Kept& value) { return same(value, ours); };
+    const bool was_theirs = exchange_.version({sent.id, column}).made.first == sender_;
+    return is_original || was_theirs || std::ranges::any_of(sent.row.overtaken[size_t(column)], is_ours);
+  }
+  // If it has never got the item from here, it may have read our value from the database.
+  const int32_t since = exchange_.version({sent.id, column}).last(exchange_.sender);
+  const bool is_stored = !rows_.changed(sent.target, column) && since <= exchange_.senders.at(sender_).stamp;
+  return is_original && is_stored && !sent.ours && !version(sent, column).last(exchange_.sender);
+}
+
+// Whether we have never had the sender's value, nor a later one.
+bool Merge::is_news(const Sent& sent, int column) const {
+  const Exchange::Version ours = exchange_.version({sent.id, column});
+  const Exchange::Version theirs = version(sent, column);
+  const int32_t since = theirs.last(sender_);
+  if (since <= sent.theirs || ours.includes(theirs.made) || ours.includes({sender_, since})) return false;
+  return column < 0 || sent.stamped || sent.row.authors[size_t(column)] != exchange_.sender;
 }
 
 // Whether the sender knows that the row is stored by now, and we don't.
@@ -279,87 +425,62 @@ bool Merge::brings_key(const Sent& sent) const {
   return has_given_key(columns_, [&](size_t column) { return sent.row.original(column); });
 }
 
-// Whether the sender has got our value, or has given it to us, and made another one of it.
-bool Merge::answers(const Sent& sent, size_t column) const {
-  const std::vector<Kept>& overtaken = sent.row.overtaken[column];
-  if (sent.target == no_slot || overtaken.empty()) return false;
-  const Value ours = rows_.get(sent.target, int(column));
-  if (same(sent.row.values[column], ours)) return false;
-  const auto is_ours = [&](const Kept& value) { return same(value, ours); };
-  return by_sender(sent.target, column) || std::ranges::any_of(overtaken, is_ours);
+// Whether the sender has got our value, and made another one of it.
+bool Merge::answers(const Sent& sent, int column) const {
+  if (sent.target == no_slot || same(sent.row.values[size_t(column)], rows_.get(sent.target, column))) return false;
+  const Exchange::Version ours = exchange_.version({sent.id, column});
+  const Exchange::Version theirs = version(sent, column);
+  if (sent.stamped && theirs.known.size() == 1) return false;  // it has only replaced its own
+  const bool has_got_ours =
+      theirs.includes(ours.made) || theirs.includes({exchange_.sender, ours.last(exchange_.sender)});
+  const bool is_told = !sent.row.overtaken[size_t(column)].empty() && knows_ours(sent, column);
+  return has_got_ours || is_told;
 }
 
 // Whether there is anything to do for the row. A settled row only matters if ours is still as it was before the update.
 bool Merge::matters(const Sent& sent) const {
-  if (!sent.settled || sent.restores) return true;
-  const bool is_new_here = sent.target != no_slot && is_new(rows_.status(sent.target));
-  if (sent.deleted) return is_new_here;
-  if (brings_key(sent)) return true;
-  for (size_t column = 0; column < columns_.size(); ++column) {
-    if (answers(sent, column)) return true;
+  const bool is_here = sent.target != no_slot;
+  if (sent.deleted) {
+    const bool is_kept = is_here && is_news(sent, Exchange::deletion);
+    return is_kept && (!sent.settled || is_new(rows_.status(sent.target)));
+  }
+  if (sent.restores || brings_key(sent)) return true;
+  if (!sent.settled && !sent.was_here) return true;
+  for (int column = 0; column < rows_.columns(); ++column) {
+    const bool counts = sent.settled ? answers(sent, column) : wants(sent, column);
+    if (counts && is_news(sent, column)) return true;
   }
   return false;
 }
 
 // Whether the sender has set the item, so that an UPDATE or INSERT would name it, or has named it since. A key that the
 // database has given to a new row doesn't count, since a rollback may take it back.
-bool Merge::wants(const Sent& sent, size_t column) const {
-  if (sent.row.originals[column] || answers(sent, column)) return true;
-  const bool has_value = !is_null(sent.row.values[column]) && !columns_[column].automatic;
-  return is_new(sent.row.status) && has_value;
-}
-
-// Whether our item still has the value that the sender has set there earlier.
-bool Merge::by_sender(RowSlot slot, size_t column) const {
-  const uint64_t author = exchange_.author_of(rows_.id(slot), int(column));
-  return author == sender_ || author == Exchange::of_state;
+bool Merge::wants(const Sent& sent, int column) const {
+  const size_t index = size_t(column);
+  if (sent.row.originals[index] || answers(sent, column)) return true;
+  return is_new(sent.row.status) && !is_null(sent.row.values[index]) && !columns_[index].automatic;
 }
 
 // Whether nobody has put anything into the item yet.
-bool Merge::is_untouched(RowSlot slot, size_t column) const {
-  const bool awaits_key = columns_[column].automatic && is_null(rows_.get(slot, int(column)));
+bool Merge::is_untouched(const Sent& sent, int column) const {
+  const bool awaits_key = columns_[size_t(column)].automatic && is_null(rows_.get(sent.target, column));
   if (awaits_key) return true;
-  return is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
-}
-
-// Whether our item of a new row was set to null after the sender had got the row.
-bool Merge::was_emptied(const Sent& sent, size_t column) const {
-  const bool null = is_null(rows_.get(sent.target, int(column)));
-  return null && is_new(sent.row.status) && exchange_.emptied.contains({rows_.id(sent.target), int(column)});
-}
-
-// Whether the sender has seen our value: it has the same value now, or had it earlier. All items of a new row were null
-// originally. So if our item was emptied later, a null in the sender's original doesn't show that the sender knows of
-// it.
-bool Merge::knows_ours(const Sent& sent, size_t column) const {
-  const Value ours = rows_.get(sent.target, int(column));
-  if (same(ours, sent.row.values[column]) || answers(sent, column)) return true;
-  return !was_emptied(sent, column) && same(ours, sent.row.original(column));
-}
-
-// Whether the sender's value was here already, and ours is the newer one: it came from here, or we have replaced it.
-bool Merge::is_outdated(const Sent& sent, size_t column) const {
-  if (sent.target == no_slot || is_untouched(sent.target, column)) return false;
-  if (knows_ours(sent, column) || by_sender(sent.target, column) || was_emptied(sent, column)) return false;
-  const uint64_t author = sent.row.authors[column];
-  if (author == exchange_.sender || author == Exchange::of_state) return true;
-  const auto known = exchange_.overtaken.find({rows_.id(sent.target), int(column)});
-  if (known == exchange_.overtaken.end()) return false;
-  const auto is_sent = [&](const auto& theirs) { return same(theirs.second, sent.row.values[column]); };
-  return std::ranges::any_of(known->second, is_sent);
+  const bool is_set = rows_.changed(sent.target, column) || exchange_.versions.contains({sent.id, column});
+  return is_new(rows_.status(sent.target)) && !is_set;
 }
 
 // Whether both sides have changed the same item, or one of them has lost the row.
 bool Merge::conflicts(const Sent& sent) const {
   if (sent.target == no_slot) {
     const bool can_be_added = is_new(sent.row.status) && !sent.was_here;
-    return !sent.deleted && !can_be_added;
+    return !can_be_added;
   }
-  for (size_t column = 0; column < columns_.size(); ++column) {
-    if (!sent.deleted && !wants(sent, column)) continue;
-    if (is_untouched(sent.target, column)) continue;
-    if (!sent.deleted && is_outdated(sent, column)) continue;
-    if (!knows_ours(sent, column) && !by_sender(sent.target, column)) return true;
+  if (sent.deleted && !has_seen_ours(sent, Exchange::deletion)) return true;
+  for (int column = 0; column < rows_.columns(); ++column) {
+    // An older value doesn't come back where we have emptied an item of a new row, but somebody should look at it.
+    const bool is_emptied = is_new(sent.row.status) && is_null(rows_.get(sent.target, column));
+    const bool counts = sent.deleted || (wants(sent, column) && (is_emptied || is_news(sent, column)));
+    if (counts && !is_untouched(sent, column) && !knows_ours(sent, column)) return true;
   }
   return false;
 }
@@ -371,60 +492,66 @@ void Merge::take_key(const Sent& sent) {
   const bool was_new = is_new(rows_.status(slot));
   std::u16string text;
   bool changed = false;
-  for (size_t column = 0; column < columns_.size(); ++column) {
-    Value stored = sent.row.original(column);
-    fit(stored, columns_[column], text);
-    const bool is_stored_one = is_untouched(slot, column) || by_sender(slot, column) || answers(sent, column) ||
-                               same(rows_.get(slot, int(column)), stored);
-    if (columns_[column].key || (was_new && is_stored_one)) {
-      rows_.mark_unchanged(slot, int(column));
-      rows_.fill(slot, int(column), stored);  // unlike set(), this doesn't count as a change
+  for (int column = 0; column < rows_.columns(); ++column) {
+    const Field& field = columns_[size_t(column)];
+    Value stored = sent.row.original(size_t(column));
+    fit(stored, field, text);
+    const bool is_stored_one =
+        is_untouched(sent, column) || knows_ours(sent, column) || same(rows_.get(slot, column), stored);
+    if (field.key || (was_new && is_stored_one)) {
+      rows_.mark_unchanged(slot, column);
+      rows_.fill(slot, column, stored);  // unlike set(), this doesn't count as a change
     }
-    changed |= rows_.changed(slot, int(column));
+    if (was_new && is_stored_one && sent.row.originals[size_t(column)]) {  // the sender has changed it again since
+      rows_.mark_changed(slot, column, stored);
+      Value value = sent.row.values[size_t(column)];
+      fit(value, field, text);
+      rows_.fill(slot, column, value);
+    }
+    changed |= rows_.changed(slot, column);
   }
   rows_.set_status(slot, changed ? Status::changed : Status::unchanged);
+}
+
+// For a row that comes or goes as a whole.
+void Merge::take_versions(const Sent& sent, int32_t id) {
+  exchange_.take_over({id, Exchange::whole_row}, version(sent, Exchange::whole_row));
+  const auto end = versions_.lower_bound({sent.row.id + 1, Exchange::deletion});
+  for (auto item = versions_.lower_bound({sent.row.id, Exchange::deletion}); item != end; ++item)
+    exchange_.take_over({id, item->first.second}, item->second);
 }
 
 void Merge::set_items(const Sent& sent) {
   const bool appends = sent.target == no_slot;
   const RowSlot slot = appends ? rows_.make(Status::new_changed) : sent.target;
-  if (appends) {
-    rows_.append_quietly(Buffer::primary, slot);
-  }
+  if (appends) rows_.append_quietly(Buffer::primary, slot);
+  const int32_t id = rows_.id(slot);
   std::u16string text;
-  for (size_t column = 0; column < columns_.size(); ++column) {
-    if (!wants(sent, column) || is_outdated(sent, column)) continue;
-    Value value = sent.row.values[column];
-    fit(value, columns_[column], text);
-    // An item that was emptied elsewhere may never have had a value here. Then the null is news, although the item is
-    // null already.
-    bool is_emptied = false;
-    if (sent.row.emptied[column]) is_emptied = exchange_.emptied.emplace(rows_.id(slot), int(column)).second;
-    const bool is_news = is_emptied && is_new(rows_.status(slot)) && !rows_.changed(slot, int(column));
-    if (!appends && !is_news && same(value, rows_.get(slot, int(column)))) {
-      // The sender has it, too, and is to learn what becomes of it here; unless it only gives back what came from here.
-      const bool is_theirs = sent.row.authors[column] != exchange_.sender && !by_sender(slot, column);
-      if (is_theirs) exchange_.overtaken[{rows_.id(slot), int(column)}][sender_] = value;
-      continue;
-    }
-    const bool is_stored = sent.settled && !rows_.changed(slot, int(column));
-    if (is_stored) rows_.fill_from_database(slot, int(column), value);
-    else rows_.set(slot, int(column), value, /*row=*/0);
+  for (int column = 0; column < rows_.columns(); ++column) {
+    if (!appends && !is_news(sent, column)) continue;
+    Value value = sent.row.values[size_t(column)];
+    fit(value, columns_[size_t(column)], text);
+    const bool is_same = !appends && same(value, rows_.get(slot, column));
+    const bool is_told = is_same && versions_.contains({sent.row.id, column});
+    if (!wants(sent, column) && !is_told) continue;
+    const bool is_set_here = rows_.changed(slot, column) || exchange_.versions.contains({id, column});
+    const bool is_set_by_both = is_same && is_set_here && !has_seen_ours(sent, column);
+    const bool is_stored = sent.settled && !rows_.changed(slot, column);
+    if (is_stored) rows_.fill_from_database(slot, column, value);
+    else rows_.set(slot, column, value, /*row=*/0);
     // Setting null where the item is null already changes nothing, so set() hasn't marked the item as changed.
-    const bool counts_as_set = appends || is_news;
-    if (counts_as_set && is_null(value)) rows_.mark_changed(slot, int(column), value);
-    // set() has noted us as the author. If the row was added here, the sender is already noted for the whole row.
-    if (appends) exchange_.authors.erase({rows_.id(slot), int(column)});
-    else exchange_.authors[{rows_.id(slot), int(column)}] = sender_;
+    if (is_null(value) && is_new(rows_.status(slot))) rows_.mark_changed(slot, column, value);
+    if (!appends) exchange_.take_over({id, column}, version(sent, column));
+    if (is_set_by_both) exchange_.set_here({id, column});  // a third store may know only one of the two
   }
-  if (appends) exchange_.authors[{rows_.id(slot), Exchange::whole_row}] = sender_;
+  if (appends) take_versions(sent, id);
   for (const Exchange::Name& name : sent.names) {
     const int32_t before = exchange_.id_of(name);
-    exchange_.learn(name, rows_.id(slot));
+    exchange_.learn(name, id);
     if (!appends || !before) continue;
     exchange_.withdrawn.erase(before);                        // the row is back
     const Exchange::Name old_name{exchange_.sender, before};  // our own number, and the id that the row had here
-    exchange_.learn(old_name, rows_.id(slot));                // other stores may still use that name
+    exchange_.learn(old_name, id);                            // other stores may still use that name
   }
 }
 
@@ -439,8 +566,14 @@ void Merge::remove(const std::unordered_set<RowSlot>& slots) {
 
 // All rows are judged before any is applied, since they are compared with our rows as they were.
 int32_t Merge::apply(bool skip_conflicts) {
+  const bool is_first =
+      exchange_.senders.try_emplace(sender_, Exchange::Meeting{rows_.last_id(), exchange_.now}).second;
+  if (is_first) ++exchange_.now;  // what is set from now on can't be in what the sender has read
   if (!sent_.empty()) index_rows();
-  for (Sent& sent : sent_) find_target(sent);
+  for (Sent& sent : sent_) {
+    compare_states(sent);
+    find_target(sent);
+  }
   std::erase_if(sent_, [&](const Sent& sent) { return !matters(sent); });
   const auto left_out = int32_t(std::erase_if(sent_, [&](const Sent& sent) { return conflicts(sent); }));
   if (left_out) store_.fail(u"%d rows were changed or deleted here, too", left_out);
@@ -453,18 +586,23 @@ int32_t Merge::apply(bool skip_conflicts) {
     if (sent.restores) {
       const std::vector<RowSlot> back = rows_.take(Buffer::deleted, /*first=*/sent.restores, /*last=*/sent.restores);
       rows_.put(Buffer::primary, /*before=*/0, back);
+      exchange_.take_over({sent.id, Exchange::deletion}, version(sent, Exchange::deletion));
     }
     if (!sent.deleted) {
       if (brings_key(sent)) take_key(sent);
       set_items(sent);
     } else if (sent.target != no_slot) {
       deleted.insert(sent.target);
-      for (const Exchange::Name& name : sent.names) exchange_.learn(name, rows_.id(sent.target));
-      exchange_.authors[{rows_.id(sent.target), Exchange::deletion}] = sender_;
+      for (const Exchange::Name& name : sent.names) exchange_.learn(name, sent.id);
     }
   }
   rows_.tell({Change::rows});  // before rows are removed, which are told by their numbers
   remove(deleted);
+  for (const Sent& sent : sent_) {
+    if (!sent.deleted) continue;
+    take_versions(sent, sent.id);
+    exchange_.take_over({sent.id, Exchange::deletion}, version(sent, Exchange::deletion));
+  }
   // After conflicts, the sender shall send all changes again.
   if (!left_out) exchange_.arrived[sender_] = std::max(exchange_.arrived[sender_], edits_);
   return 1 + left_out;
@@ -479,31 +617,30 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   const std::vector<Telling> all = all_to_tell(store, arrived_from(cookie, exchange.sender));
   const auto is_settled = [](const Telling& row) { return (row.told & Told::settled) != 0; };
   const auto settled = std::ranges::count_if(all, is_settled);
+  const bool has_stamps = !exchange.versions.empty() || !exchange.states.empty();
   // Machines of an older version can't read names, so names are only written when there are some, or settled rows.
-  const bool has_names = settled || !exchange.names.empty();
-  // The same goes for answers. Who has got nothing from others has none.
-  const bool has_answers = exchange.has_authors() || !exchange.overtaken.empty();
+  const bool has_names = settled || !exchange.names.empty() || has_stamps;
+  const bool tells_answers = !exchange.versions.empty() && !exchange.has_older_partners;
   BlobKind kind = has_names ? BlobKind::changes : BlobKind::older_changes;
-  if (has_answers && !exchange.has_older_partners) kind = BlobKind::answers;
+  if (tells_answers) kind = BlobKind::answers;
   BlobWriter out(kind);
   out.number(exchange.sender, 8);
   out.number(rows.edits(), 8);
   out.number(uint64_t(rows.columns()), 4);
   for (const uint16_t type : rows.types()) out.number(type, 2);
-  out.number(all.size(), 4);
+  out.number(all.size() + has_stamps, 4);
   for (const Telling& row : all) {
-    out.number(row.told | Told::reads_answers, 1);
+    const Status status = row.values ? Status::new_row : rows.status(row.slot);
+    const bool was_new = is_new(status) || exchange.stored.contains(row.id);
+    out.number(row.told | Told::reads_answers | Told::stamped, 1);
     out.number(row.edit, 8);
-    if (kind != BlobKind::older_changes) write_names(out, exchange, row.id);
-    if (row.values) {
-      write_dropped_row(out, row.id, *row.values);
-      continue;
-    }
+    if (has_names) write_names(out, names_of(exchange, row.id, was_new));
     // A row without a mark is still to be written to the database. If it was deleted and came back, its status may be
     // `unchanged`, so it is sent as changed.
-    const Status status = rows.status(row.slot);
-    write_row(out, rows, row.slot, row.told ? status : as_changed(status), kind == BlobKind::answers);
+    if (row.values) write_dropped_row(out, row.id, *row.values);
+    else write_row(out, rows, row.slot, row.told ? status : as_changed(status), tells_answers);
   }
+  if (has_stamps) write_stamps(out, rows, all);
   bytes = out.finish();
   rows.note_sending();
   return int32_t(int64_t(all.size()) - settled);

@@ -8,44 +8,31 @@
 
 namespace kx::ravelin {
 
-// Behind each item a mark says whether the item is changed. If it is, its original follows. Several stores may have the
-// same row, since stores can send each other their changes. An item that was set to null while other stores had its row
-// is marked as emptied. Older machines take this mark for `changed_mark`.
+// Behind each item a mark says whether the item is changed. If it is, its original follows.
 constexpr uint64_t unchanged_mark = 0;
 constexpr uint64_t changed_mark = 1;
-constexpr uint64_t emptied_mark = 2;
-constexpr uint64_t answer_mark = 4;  // added to the others: behind all else follow the author and overtaken values
+constexpr uint64_t answer_mark = 4;  // added to the others: the author and replaced values follow
 
 void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status, bool answers) {
+  const Exchange& exchange = rows.exchange;
   out.number(uint64_t(rows.id(slot)), 4);
   out.number(uint64_t(status), 1);
   for (int column = 0; column < rows.columns(); ++column) {
-    const Value value = rows.get(slot, column);
     const Exchange::Item item{rows.id(slot), column};
-    uint64_t author = 0;
-    std::vector<Value> overtaken;
-    if (answers) {
-      author = rows.exchange.author_of(item.first, column);
-      const auto known = rows.exchange.overtaken.find(item);
-      if (known != rows.exchange.overtaken.end()) {
-        for (const auto& [store, theirs] : known->second) {
-          if (!same(theirs, value)) overtaken.push_back(theirs);
-        }
-      }
-    }
+    const uint64_t author = answers ? exchange.version(item).made.first : exchange.sender;
+    const bool is_own = author == exchange.sender;
+    const auto replaced = answers && is_own ? exchange.replaced.find(item) : exchange.replaced.end();
+    const bool is_answer = !is_own || replaced != exchange.replaced.end();
     const bool is_changed = rows.changed(slot, column);
-    const bool is_emptied = is_null(value) && rows.exchange.emptied.contains(item);
-    uint64_t mark = unchanged_mark;
-    if (is_changed) mark = is_emptied ? emptied_mark : changed_mark;
-    const bool is_answer = author || !overtaken.empty();
-    if (is_answer) mark |= answer_mark;
-    out.value(value);
-    out.number(mark, 1);
-    if (is_changed) out.value(rows.original(slot, column));
+    const uint16_t type = rows.column(column).type();
+    std::u16string buffer;
+    out.value(without_text(rows.get(slot, column), type, buffer));
+    out.number((is_changed ? changed_mark : unchanged_mark) | (is_answer ? answer_mark : 0), 1);
+    if (is_changed) out.value(without_text(rows.original(slot, column), type, buffer));
     if (!is_answer) continue;
-    out.number(author, 8);
-    out.number(overtaken.size(), 4);
-    for (const Value& theirs : overtaken) out.value(theirs);
+    out.number(is_own ? 0 : author, 8);
+    out.number(is_own, 4);
+    if (is_own) out.value(replaced->second);
   }
 }
 
@@ -65,32 +52,19 @@ RowImage::RowImage(BlobReader& in, std::span<const Field> columns)
   for (const Field& column : columns) {
     const ItemType exact{column.type};  // without places and size, which a script may have modified since
     values.emplace_back(in.value(exact));
-    const uint64_t all_marks = in.number(1);
-    const uint64_t mark = all_marks & ~answer_mark;
+    const uint64_t marks = in.number(1);
     originals.emplace_back();
-    if (mark != unchanged_mark) originals.back() = in.value(exact);
-    emptied.push_back(mark == emptied_mark);
+    if (marks & ~answer_mark) originals.back() = in.value(exact);
     in.expect(!originals.back() || is_changed(status));
     authors.emplace_back();
     overtaken.emplace_back();
-    if (!(all_marks & answer_mark)) continue;
+    if (!(marks & answer_mark)) continue;
     authors.back() = in.number(8);
     for (size_t left = in.count(/*least_bytes_each=*/1); left; --left) overtaken.back().emplace_back(in.value(exact));
   }
 }
 
 // ---- The state
-
-// Nobody could find these rows by their keys when changes are exchanged later. A state's checksum is its number.
-static void name_new_rows(Rows& rows, db::Bytes state) {
-  const uint64_t number = checksum_in(state);
-  for (const Buffer buffer : all_buffers) {
-    for (int32_t row = 1; row <= rows.count(buffer); ++row) {
-      const RowSlot slot = rows.slot(buffer, row);
-      if (is_new(rows.status(slot))) rows.exchange.learn_from_state(number, rows.id(slot));
-    }
-  }
-}
 
 int32_t get_full_state(Store& store, Bytes& bytes) {
   BlobWriter out(BlobKind::state);
@@ -113,7 +87,7 @@ int32_t get_full_state(Store& store, Bytes& bytes) {
   }
   out.number(uint64_t(store.current_row()), 4);
   bytes = out.finish();
-  name_new_rows(rows, bytes);
+  rows.exchange.learn_state(checksum_in(bytes), rows.last_id());
   return all;
 }
 
@@ -143,7 +117,6 @@ void read_buffers(BlobReader& in, Store& store) {
         rows.fill(slot, column, image.values[size_t(column)]);
         if (image.originals[size_t(column)]) rows.mark_changed(slot, column, image.original(size_t(column)));
       }
-      if (is_changed(image.status)) rows.exchange.of_state_rows.insert(image.id);
       rows.append_quietly(buffer, slot);
     }
   }
@@ -164,7 +137,7 @@ StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try
   const bool has_no_rows = !current && !store->row_count();
   in.expect(store->row_id(current) || has_no_rows);
   in.finish();
-  name_new_rows(store->rows(), bytes);
+  store->rows().exchange.learn_state(checksum_in(bytes), store->rows().last_id());
   store->set_current(current, store->current_column());
   return store;
 } catch (const DamagedBlob&) {
@@ -245,7 +218,8 @@ std::shared_ptr<IKX_NativeResultSet> result_set_from(Store& store, Buffer buffer
   for (int32_t row = 1; row <= rows.count(buffer); ++row) {
     const RowSlot slot = rows.slot(buffer, row);
     for (int index = 0; const ResultColumn& column : result->columns) {
-      result->cells.push_back(result_cell(rows.get(slot, index), column.type));
+      std::u16string buffer;
+      result->cells.push_back(result_cell(without_text(rows.get(slot, index), column.type, buffer), column.type));
       ++index;
     }
   }

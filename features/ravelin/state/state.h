@@ -27,8 +27,8 @@ int32_t set_changes(Store&, db::Bytes, bool skip_conflicts);
 std::shared_ptr<IKX_NativeResultSet> result_set_from(Store&, Buffer);
 StorePtr store_from_result_set(ObThis*, IKX_NativeResultSet&, std::u16string& error);
 
-// Writes a row into a blob: its id, its status, and its items. A changed item comes with its original. `answers`: also
-// with its author, and with values of other stores that it has overtaken.
+// Writes a row into a blob: its id, its status, and its items. A changed item comes with its original. `answers`: for
+// older programs, also with the store that has set it, and the value of another store that it has replaced.
 void write_row(BlobWriter&, const Rows&, RowSlot, Status, bool answers = false);
 // Writes a new row that was dropped here, while other stores still have it.
 void write_dropped_row(BlobWriter&, int32_t id, std::span<const Kept> values);
@@ -39,9 +39,9 @@ struct RowImage {
   Status status;
   std::vector<Kept> values;
   std::vector<std::optional<Kept>> originals;  // no value for an item that isn't changed
-  std::vector<uint64_t> authors;               // 0: the sender itself, or not told
-  std::vector<std::vector<Kept>> overtaken;    // values that the sender has got from others and replaced
-  std::vector<bool> emptied;  // items that became null after other stores had got the row, perhaps with a value there
+  // From older programs, which tell no stamps:
+  std::vector<uint64_t> authors;             // the store that has set the item; 0: the sender itself, or not told
+  std::vector<std::vector<Kept>> overtaken;  // values that the sender has got from others and replaced
   Value original(size_t column) const { return originals[column] ? *originals[column] : values[column]; }
 };
 

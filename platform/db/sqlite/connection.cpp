@@ -408,7 +408,7 @@ int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bo
     return sqlite3_bind_blob64(handle, place, bytes->data(), bytes->size(), ownership);
   }
   if (const auto* moment = std::get_if<DateTime>(&value)) {
-    to_utf8(sqlite::moment_text(*moment), text);
+    to_utf8(sqlite::moment_text(*moment, prepared.text, marker), text);
   } else {
     to_utf8(std::get<std::u16string_view>(value), text);
     if (text.size() > 10'000) prepared.large = true;  // bytes

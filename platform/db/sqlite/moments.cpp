@@ -1,6 +1,7 @@
 #include "platform/db/sqlite/moments.h"
 
 #include <algorithm>
+#include <climits>
 #include <iterator>
 
 #include "platform/date/marks.h"
@@ -19,7 +20,7 @@ struct Spelling {
 constexpr Spelling spellings[] = {
     {u'T', Seconds::usual},        {u' ', Seconds::three_places},  {u' ', Seconds::none},         {u'T', Seconds::none},
     {u'T', Seconds::three_places}, {u' ', Seconds::needed_places}, {u'T', Seconds::needed_places}};
-static_assert(spelling_marks + std::size(spellings) <= end_of_marks);
+static_assert(spelling_marks + std::size(spellings) == end_of_marks);
 
 // Our own spelling: 2004-03-05 09:05:03, or with .250000 behind it.
 std::u16string usual_text(const DateTime& moment) {
@@ -41,6 +42,25 @@ std::u16string spelt(const DateTime& moment, const Spelling& spelling) {
   return text;
 }
 
+// Whether the marker's value is compared, and not stored by an INSERT or UPDATE.
+bool is_compared(std::u16string_view statement, int marker) {
+  constexpr int none = INT_MAX;
+  int condition = none;  // the depth of the parentheses where it stands
+  bool stores = false;
+  Tokens tokens(statement);
+  for (Token token; tokens.next(token);) {
+    const auto is_any = [&](std::initializer_list<std::u16string_view> words) {
+      return std::ranges::any_of(words, [&](std::u16string_view word) { return token.is(word); });
+    };
+    stores |= is_any({u"insert", u"replace", u"update"});
+    if (token.depth < condition) condition = none;
+    if (condition == none && is_any({u"where", u"on", u"having", u"when"})) condition = token.depth;
+    else if (token.depth == condition && is_any({u"select", u"set", u"values", u"then"})) condition = none;
+    if (token.is(u"?") && !marker--) return !stores || condition != none;
+  }
+  return true;
+}
+
 }  // namespace
 
 uint8_t spelling_mark(const DateTime& moment, std::u16string_view text) {
@@ -51,13 +71,12 @@ uint8_t spelling_mark(const DateTime& moment, std::u16string_view text) {
   return found == std::end(spellings) ? 0 : uint8_t(spelling_marks + (found - spellings));
 }
 
-std::u16string moment_text(const DateTime& moment) {
+std::u16string moment_text(const DateTime& moment, std::u16string_view statement, int marker) {
+  if (!has_spelling(moment) || !moment.has_time() || !is_compared(statement, marker)) return usual_text(moment);
+  if (moment.reserved != date_only_mark) return spelt(moment, spellings[moment.reserved - spelling_marks]);
   DateTime date = moment;
-  date.hour = DateTime::no_time;
-  if (is_date_only(moment)) return usual_text(date);
-  const bool is_marked = moment.reserved >= spelling_marks && moment.reserved < spelling_marks + std::size(spellings);
-  if (!is_marked || !moment.has_time()) return usual_text(moment);
-  return spelt(moment, spellings[moment.reserved - spelling_marks]);
+  if (is_date_only(moment)) date.hour = DateTime::no_time;
+  return usual_text(date);
 }
 
 }  // namespace kx::db::sqlite

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/db/sqlite/moments.h"
 #include "platform/text/text.h"
 
 namespace kx::db::sqlite {
@@ -93,7 +92,6 @@ std::u16string too_many_digits(std::u16string_view number) {
 std::u16string literal(Connection& connection, const Value& given) {
   const auto* decimal = std::get_if<Decimal>(&given);
   const Value value = decimal ? as_number(*decimal).value_or(given) : given;
-  if (const auto* moment = std::get_if<DateTime>(&value)) return u"'" + moment_text(*moment) + u"'";
   // This is the form that most databases read. The base class gives it, since the connection's own `literal` has called
   // this function.
   const std::u16string text = connection.Connection::literal(value);

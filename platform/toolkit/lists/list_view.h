@@ -13,7 +13,7 @@
 
 namespace kx::ui {
 
-class Edit;
+class LabelEdit;
 
 // A label has the texts of all columns, separated by tabs.
 size_t column_start(std::u16string_view label, int32_t column);                    // npos without such a column
@@ -315,7 +315,7 @@ class ListView : public Widget {
   TypeAhead type_ahead_;
   bool clearing_ = false;  // true while clear() removes the items one by one
   Press press_;
-  Ref<Edit> editor_;        // the field over a label that a person edits
+  Ref<LabelEdit> editor_;   // the field over a label that a person edits
   uint32_t edited_ = 0;     // the number of the item whose label is edited
   uint32_t to_rename_ = 0;  // the number of an item whose label is edited soon, unless a second click follows
 };

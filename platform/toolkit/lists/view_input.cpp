@@ -3,8 +3,7 @@
 
 #include "platform/message/queue.h"
 #include "platform/toolkit/lists/list_view.h"
-#include "platform/toolkit/text/edit.h"
-#include "platform/toolkit/typing.h"
+#include "platform/toolkit/text/label_edit.h"
 
 namespace kx::ui {
 namespace {
@@ -18,23 +17,6 @@ constexpr uint32_t band_interval = 50;  // between two steps of scrolling by the
 constexpr int32_t drag_reach = 4;  // a press becomes a drag if the mouse moves further
 constexpr int32_t edge_reach = 4;  // how far beside a column's edge a press catches it
 constexpr int32_t widest_column = 7000;
-
-// The field in which a label is edited. Enter, Tab or losing the focus accept the new text, and Escape cancels.
-class LabelEdit : public Edit {
- public:
-  std::function<void(bool accept)> done;
-
- private:
-  bool on_key(Key key) override {
-    if (!ends_label(key)) return Edit::on_key(key);
-    done(key.code != key_escape);
-    return true;
-  }
-  void on_focus(bool on) override {
-    if (on) Edit::on_focus(on);
-    else done(true);
-  }
-};
 
 }  // namespace
 
@@ -94,10 +76,8 @@ void ListView::end_edit(bool accept) {
   if (accept && !refused) set_text(index_of(edited, notice.item), 0, *notice.text);
 }
 
-// A script takes the edit away, as when it removes the item. The letters that follow mustn't search for other items.
 void ListView::cancel_edit() {
-  if (editor_ && editor_->focused()) wait_for_pause(*this);
-  end_edit(/*accept=*/false);
+  if (editor_) editor_->cancel();
 }
 
 // ---- Keys

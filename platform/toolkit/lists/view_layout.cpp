@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "platform/toolkit/lists/list_view.h"
-#include "platform/toolkit/text/edit.h"
+#include "platform/toolkit/text/label_edit.h"
 
 namespace kx::ui {
 namespace {

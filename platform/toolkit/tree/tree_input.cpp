@@ -2,9 +2,8 @@
 #include "platform/message/queue.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/desktop.h"
-#include "platform/toolkit/text/edit.h"
+#include "platform/toolkit/text/label_edit.h"
 #include "platform/toolkit/tree/tree_view.h"
-#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -13,38 +12,13 @@ constexpr uint32_t rename_timer = 1;
 constexpr uint32_t rename_delay = 550;  // milliseconds, longer than a double click
 constexpr int32_t drag_distance = 4;    // pixels
 
+class RingedEdit final : public LabelEdit {
+  void paint_frame(Canvas& canvas) override { canvas.ring({0, 0, bounds().width, bounds().height}, look::accent); }
+};
+
 }  // namespace
 
 // ---- Labels
-
-// The field in which a label is edited. Enter, Tab and leaving it accept the new label, Escape cancels.
-class TreeView::LabelEdit final : public Edit {
- public:
-  explicit LabelEdit(TreeView& tree) : tree_(std::static_pointer_cast<TreeView>(tree.ref())) {
-    listener = [this](Code) {  // the text has changed, and may need more room
-      if (const Ref<TreeView> owner = tree_.lock()) owner->place_edit();
-    };
-    takes_key = [this](Key key) {
-      if (!ends_label(key)) return false;
-      finish(/*accept=*/key.code != key_escape);
-      return true;
-    };
-  }
-
- private:
-  void finish(bool accept) {
-    const Ref<TreeView> owner = tree_.lock();
-    if (owner && owner->edit_.get() == this) owner->end_edit(accept);
-  }
-  void on_focus(bool on) override {
-    Edit::on_focus(on);
-    if (!on) finish(/*accept=*/true);
-    if (const Ref<TreeView> owner = tree_.lock()) owner->tell_of_focus();
-  }
-  void paint_frame(Canvas& canvas) override { canvas.ring({0, 0, bounds().width, bounds().height}, look::accent); }
-
-  std::weak_ptr<TreeView> tree_;
-};
 
 // Opens an edit over the label. False when the parent refuses it, or when the item can't be seen.
 bool TreeView::edit_label(Item item) {
@@ -58,7 +32,7 @@ bool TreeView::edit_label(Item item) {
   if (refused || !alive(marked) || ended()) return false;
   if (edit_ || branches_.row_of(item) < 0) return false;
   scroll_into_view(item);
-  const Ref<LabelEdit> edit = std::make_shared<LabelEdit>(*this);
+  const auto edit = std::make_shared<RingedEdit>();
   edit->set_font(font_of(item));
   edit->set_text_color(text_color());
   edit->set_back_color(look::ground(back_color()));  // the tree's colour, or that of windows if it is see-through
@@ -67,6 +41,13 @@ bool TreeView::edit_label(Item item) {
   edit->set_right_to_left(style_.reads_right_to_left);
   edit->set_text(content(item).label);
   edit->begin(this);
+  // The edit is a child of the tree, so `this` exists as long as the edit calls these functions.
+  edit->listener = [this](Edit::Code) { place_edit(); };  // the text has changed, and may need more room
+  edit->done = [this](bool accept) {
+    const Ref<Widget> keep = ref();
+    end_edit(accept);
+    tell_of_focus();
+  };
   edit_ = edit;
   edited_ = marked;
   place_edit();
@@ -111,10 +92,8 @@ void TreeView::end_edit(bool accept) {
   set_content(marked.item, std::move(changed));
 }
 
-// A script takes the edit away, as when it removes the item. The letters that follow mustn't search for other items.
 void TreeView::cancel_edit() {
-  if (edit_ && edit_->focused()) wait_for_pause(*this);
-  end_edit(/*accept=*/false);
+  if (edit_) edit_->cancel();
 }
 
 // To those outside, the edit of a label is a part of the tree.

@@ -13,6 +13,8 @@
 
 namespace kx::ui {
 
+class LabelEdit;
+
 // The shape of the tree is in `branches`, what each item shows in `content`.
 class TreeView : public Widget {
  public:
@@ -145,7 +147,6 @@ class TreeView : public Widget {
   int32_t on_other(const Message&) override;
 
  private:
-  class LabelEdit;
   // What the tree keeps of an item, besides its place in `branches_`.
   struct Entry {
     Content content;

@@ -131,21 +131,25 @@ std::optional<std::string> bytes_of_text(std::u16string_view text, Encoding enco
 
 // ---- Opening, closing, positions
 
+// Whoever writes into a file may be unable to read it by the same descriptor. If the system allows only writing, nobody
+// can see the mark, and the file counts as ANSI.
+static Encoding encoding_at(const std::string& path) {
+  const FileDescriptor reader(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  return reader ? detect_encoding(reader) : Encoding::ansi;
+}
+
 bool ScriptFile::open(const std::string& path, const Choices& how) {
   const bool exists = ::access(path.c_str(), F_OK) == 0;
   mode = Mode(how.mode);
   writes = how.write;
   alone_ = how.lock == lock_read_write || how.lock == lock_write;
+  const Encoding found = exists ? encoding_at(path) : Encoding::ansi;  // a mounted file can't be read any more then
   file_ = open_shared(path, {.read = !writes,
                              .write = writes,
                              .create = writes,
                              .others_read = how.lock == lock_write || how.lock == shared,
                              .others_write = !alone_});
   if (!file_) return false;
-  // Files are usually opened for reading, too, when a script wants to write. If the system allows only writing, nobody
-  // can see the mark, and the file counts as ANSI.
-  const bool readable = (::fcntl(file_.get(), F_GETFL) & O_ACCMODE) != O_WRONLY;
-  const Encoding found = exists && readable ? detect_encoding(file_) : Encoding::ansi;
   encoding = how.encoding.value_or(found);
   if (exists && encoding != found && size()) return false;  // an empty file has no mark yet
   if (!writes) return true;

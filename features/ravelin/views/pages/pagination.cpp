@@ -125,8 +125,10 @@ std::optional<Pagination::Page> page_behind(const std::optional<Pagination::Page
                                             const Sheets& sheets) {
   size_t sheet = 0;
   if (last) {
-    if (flow.first_from(last->end.spot) != flow.end()) return Pagination::Page{last->sheet, last->end, {flow.end()}};
-    sheet = last->sheet + 1;
+    // Other paper may need fewer sheets, whose last one then has the columns.
+    sheet = std::min(last->sheet, sheets.ends.size() - 1);
+    if (flow.first_from(last->end.spot) != flow.end()) return Pagination::Page{sheet, last->end, {flow.end()}};
+    ++sheet;
   }
   if (sheet >= sheets.ends.size()) return {};
   return Pagination::Page{sheet, {flow.first()}, {flow.end()}};
@@ -239,6 +241,13 @@ std::shared_ptr<const Pagination> Report::lay_out() {
   made->detail_step = composer.flow().detail_of(0).step;
   std::optional<Pagination::Page> page;
   if (!copy_->printed.empty()) page = copy_->printed.back();
+  if (page && copy_->pages && copy_->pages->detail_step != made->detail_step) {
+    // A script has added a group or taken one away, and so the bands of a row have other numbers.
+    Mark& end = page->end;
+    const int before = copy_->pages->detail_step;
+    if (end.spot.step > before) end.spot.step = made->detail_step + 1;
+    else end.spot.step = end.offset ? made->detail_step : 0;
+  }
   page = page_behind(page, composer.flow(), made->sheets);
   made->pages = copy_->printed;
   while (page) {

@@ -122,7 +122,7 @@ class Report::Printing {
   }
 
   std::u16string range;      // as the definition or the dialog has it; empty: all pages
-  std::vector<Copy> copies;  // see begin()
+  std::vector<Copy> copies;  // made by begin()
 
   // If this or one of the next functions answers false, the store's error tells the reason.
   bool may_begin() {
@@ -174,6 +174,21 @@ class Report::Printing {
     return goes_on(job);
   }
 
+  // Prints the page to which turn_to() has gone, with the events of a printer's job. `number` is that of the copy.
+  bool print_page(print::Job& job, printing::Progress& progress, int32_t page, int32_t number) {
+    Copy& copy = *report_.copy_;
+    const int32_t known = copy.pages ? int32_t(copy.pages->pages.size()) : 0;
+    if (!progress.page(page, known)) report_.cancelled_ = true;
+    if (!goes_on(job)) return false;
+    if (store_.raise(kxm_zqnprintpage, {node_long(page), node_long(number)}))
+      return store_.fail(u"a script has stopped the printing");
+    if (!goes_on(job)) return false;
+    // The script may have made this copy another one, such as by another rate.
+    if (!std::exchange(copy.begun, true)) copy.moment = Moment::make();
+    report_.paint_page(job);
+    return true;
+  }
+
   bool close(print::Job& job) {
     if (!goes_on(job)) return false;
     if (printing::close(store_.session, job)) return true;
@@ -218,19 +233,11 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
     for (bool more = true; more;) {
       more = false;
       for (int32_t number = 1; Copy & copy : work.copies) {
-        for (int32_t left = part; left > 0; --left) {
+        for (int32_t left = part; left > 0 && work.goes_on(*job); --left) {
           const int32_t page = work.turn_to(copy);
           if (!page) break;
           if (left == part) job->begin_sheet();
-          const int32_t known = copy.pages ? int32_t(copy.pages->pages.size()) : 0;
-          if (!progress.page(page, known)) cancelled_ = true;
-          if (!work.goes_on(*job)) return false;
-          if (store_.raise(kxm_zqnprintpage, {node_long(page), node_long(number)}))
-            return store_.fail(u"a script has stopped the printing");
-          if (!work.goes_on(*job)) return false;
-          // The script may have made the copy another one, with another rate.
-          if (!std::exchange(copy.begun, true)) copy.moment = Moment::make();
-          paint_page(*job);
+          if (!work.print_page(*job, progress, page, number)) return false;
           more = true;
         }
         ++number;
