@@ -64,6 +64,7 @@ Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }
 // answer has come, before the variables change that were passed by reference.
 int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments, OBDATA& result,
                    void (*before_result)(ObThis*) = nullptr) {
+  const ExceptionAside aside(s);  // the calls that are served meanwhile have nothing to do with it
   Proxies& proxies = *proxies_of(s);
   if (call.kind != RemoteCall::get_field) ++proxies.changes;
   const uint64_t changes = proxies.changes;
@@ -203,7 +204,6 @@ void let_go(ObThis* s, FieldCopy& copy) {
 int32_t send_changed(ObThis* s, std::span<const OBDATA> passed = {}) {
   std::vector<std::shared_ptr<FieldCopy>>& changeable = proxies_of(s)->changeable;
   if (changeable.empty()) return call_done;
-  const ExceptionAside aside(s);  // the calls that are served meanwhile have nothing to do with it
   int32_t status = call_done;
   // While the session waits for an answer, it can carry out calls that come here again, and change the list.
   for (const std::shared_ptr<FieldCopy>& copy : std::vector(changeable)) {
