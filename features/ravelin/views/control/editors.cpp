@@ -333,10 +333,7 @@ void Viewer::typed() {
     }
     make_stale();
   }
-  const ItemInWork item = edited_.item;
   store->raise_for_item(kxm_zqnchanging, store->current_row(), field.name, text);
-  // The script may accept the text, as for a total that follows each key, but the person goes on typing.
-  if (shows(store) && store->is_current(item)) note_typing(/*chooses=*/false);
 }
 
 // ---- Choosing
