@@ -14,9 +14,7 @@ struct SqlNames {
   std::vector<db::Column> stored;               // by column: how the table keeps it, as far as the catalog tells
   bool rewrites_rows = false;                   // a row may differ from what was written, as by a trigger
   bool keeps_texts = false;                     // also among blobs
-  db::Returning inserted;                       // what INSERT, UPDATE and DELETE tell of their row
-  db::Returning updated;
-  db::Returning removed;
+  db::Writing writing;                          // what its statements tell of their rows
   std::u16string row_id;  // a hidden column that finds rows whatever their keys; "" without one, or if nobody needs it
 };
 
