@@ -386,7 +386,7 @@ TEST_P(Pipeline, CopiesWhatSqliteHoldsAsItIs) {
   EXPECT_EQ(all(all_texts + u"copy order by id"), all(all_texts + u"visit order by id"));
   EXPECT_EQ(all(u"select at, day, clock from copy order by id"),
             "2024-02-29 10:15:00,2024-02-29,10:15:00;2024-02-29 00:00:00,2024-02-29,10:15:30.250000;"
-            "2024-02-29T10:15:00Z,NULL,10:15:30");
+            "2024-02-29T10:15:00Z,null,10:15:30");
 }
 
 TEST_P(Pipeline, LeavesTheTableAloneWhenItCannotBegin) {

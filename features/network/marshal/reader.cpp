@@ -445,7 +445,7 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
   OBDATA first;
   if (type.array) first = node_array(nullptr, value.type, value.group);
   else first = ot_init_node_for_type(s_, class_handle(type.group, type.type));
-  if (type.type == type_decimal) first.flags |= places_mask;  // any number of them
+  if (type.array && type.type == type_decimal) first.flags |= places_mask;  // any number of them
   NativeVariable& variable = arrivals_.makeVariable(first);
   argument = variable.reference();
   return put(variable.value, value) || refuse();
