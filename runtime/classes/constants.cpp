@@ -70,11 +70,13 @@ void* payload_constant(const ConstPool& pool, uint32_t reference, uint16_t type)
   return block;
 }
 
-// ---- Array bounds: u16 number of dimensions, with bit 14 set for a bounded array; u16 item flags; pairs of bounds
+// ---- Array bounds: u16 number of pairs, with bit 14 set for a bounded array; u16 item flags; pairs of bounds. With
+// bit 15, a further pair has the length with which the items, blobs, are declared
 
 namespace {
 
 constexpr uint16_t bounded_flag = 0x4000;
+constexpr uint16_t length_flag = 0x8000;
 constexpr uint16_t dimensions_mask = 0x3FFF;
 constexpr uint64_t most_items = 0x7FFFFFFF;
 
@@ -97,11 +99,14 @@ std::optional<ArrayBounds> get_array_bounds(const ConstPool& pool, uint32_t refe
   const uint8_t* head = pool.at(reference, 4);
   if (!head) return {};
   const uint16_t word = load<uint16_t>(head);
-  const uint16_t dimensions = word & dimensions_mask;
+  uint16_t dimensions = word & dimensions_mask;
   const uint8_t* pairs = pool.at(ConstPool::offset(reference) + 4, dimensions * sizeof(ArrayBound));
-  const bool has_flags = word & ~dimensions_mask;  // any flag means that the array is bounded
-  ArrayBounds result{.unbounded = !has_flags, .item_flags = load<uint16_t>(head + 2), .bounds = {}};
+  ArrayBounds result{.unbounded = !(word & bounded_flag), .item_flags = load<uint16_t>(head + 2), .bounds = {}};
   if (!pairs) return {};
+  if (word & length_flag && dimensions) {
+    --dimensions;
+    result.item_length = load<uint32_t>(pairs + dimensions * sizeof(ArrayBound));
+  }
   if (result.unbounded) return result;
   uint64_t items;
   if (!read_bounds(pairs, dimensions, result.bounds, items)) return {};
@@ -109,12 +114,14 @@ std::optional<ArrayBounds> get_array_bounds(const ConstPool& pool, uint32_t refe
 }
 
 uint32_t add_array_bounds(ConstPool& pool, const ArrayBounds& bounds) {
-  const uint16_t dimensions = uint16_t(bounds.bounds.size());
-  uint16_t word = dimensions;
+  std::vector<ArrayBound> pairs = bounds.bounds;
+  if (bounds.item_length) pairs.push_back({int32_t(bounds.item_length), 0});
+  uint16_t word = uint16_t(pairs.size());
   if (!bounds.unbounded) word |= bounded_flag;
+  if (bounds.item_length) word |= length_flag;
   std::vector<uint16_t> record = {word, bounds.item_flags};
-  record.resize(2 + dimensions * sizeof(ArrayBound) / 2);
-  if (dimensions) std::memcpy(&record[2], bounds.bounds.data(), dimensions * sizeof(ArrayBound));
+  record.resize(2 + pairs.size() * sizeof(ArrayBound) / 2);
+  if (!pairs.empty()) std::memcpy(&record[2], pairs.data(), pairs.size() * sizeof(ArrayBound));
   return ob_add_const_data(pool, record.data(), pool_bounds, /*count=*/1, record.size() * 2);
 }
 

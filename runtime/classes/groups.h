@@ -58,6 +58,7 @@ struct ArrayBounds {
   bool unbounded = true;
   uint16_t item_flags = 0;
   std::vector<ArrayBound> bounds;
+  uint32_t item_length = 0;  // of blobs with a declared length
 };
 std::optional<ArrayBounds> get_array_bounds(const ConstPool&, uint32_t reference);
 uint32_t add_array_bounds(ConstPool&, const ArrayBounds&);
