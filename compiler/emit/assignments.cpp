@@ -99,15 +99,21 @@ Expr* CodeWriter::new_hidden_variable(const Type& type) {
 Expr* CodeWriter::hold_value(Expr& e, const Type& type) {
   Expr* variable = new_hidden_variable(type);
   assign(*variable, e);
-  if (type.is_object() && !type.structure) held_.push_back(variable);
+  if (may_hold_objects(type)) held_.push_back(variable);
   return variable;
+}
+
+bool CodeWriter::may_hold_objects(const Type& type) {
+  const auto may = [](const Type& t) { return t.id == type_any || (t.is_class() && !t.enumerated); };
+  const bool is_structure = type.structure && !type.is_array;
+  return may(type) && (!is_structure || std::ranges::any_of(model_.structure_fields(type), may));
 }
 
 void CodeWriter::empty(std::span<Expr* const> variables) {
   for (const Expr* variable : variables) {
     code_.add(SM_PUSH_LOCAL_VAR_LV, variable->binding->index);
     code_.add(SM_PUSH_NULL, local_id(variable->type));
-    code_.add(SM_ASSIGN_OBINST, Place::direct);
+    assign_top({Place::direct, variable->type}, variable->type);
   }
 }
 

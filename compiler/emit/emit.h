@@ -136,6 +136,7 @@ class CodeWriter {
   void make_structure(Expr& place);
   Expr& find_target(Expr& target, Expr*& value, const Type& type);
   Expr* place_in_new_structure(Expr& place);
+  bool may_hold_objects(const Type& type);
   void let_go();
   void empty(std::span<Expr* const> hidden_variables);
   Type owner(const Expr& e);  // the class of the object whose field `e` names
@@ -252,7 +253,7 @@ class CodeWriter {
     Expr* found;
   };
   std::vector<Received> received_;
-  std::vector<Expr*> held_;  // hidden variables with objects, to be emptied after the statement
+  std::vector<Expr*> held_;  // hidden variables that may hold objects, to be emptied after the statement
 };
 
 }  // namespace kx::compiler
