@@ -48,7 +48,7 @@ install_packages() {
 # for_preset PRESET COMMAND ...: the sanitizers crash at the start where the kernel scatters addresses widely, so their
 # programs get fixed ones, if the machine allows it.
 for_preset() {
-  if [ "$1" != release ] && setarch -R true 2>/dev/null; then setarch -R "${@:2}"; else "${@:2}"; fi
+  if [[ $1 = *san ]] && setarch -R true 2>/dev/null; then setarch -R "${@:2}"; else "${@:2}"; fi
 }
 
 # build PRESET [TARGET ...]: shows its progress on a terminal, else nothing but errors; KX_JOBS limits the parallel jobs.

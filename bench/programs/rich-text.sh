@@ -1,2 +1,2 @@
 # The same keys in a text of one page.
-exec "${KX:-$(dirname "$0")/../../build/release/bin/kx}" run bench.kxl bench 1
+exec "${KX:-$(dirname "$0")/../../build/product/bin/kx}" run bench.kxl bench 1

@@ -203,11 +203,9 @@ std::shared_ptr<print::Job> job_numbered(ObThis* s, uint32_t number) {
 bool close(ObThis* s, print::Job& job) {
   if (!job.close()) return false;
   if (job.written().empty() || !any_window_open(s)) return true;
-  const std::filesystem::path file = std::filesystem::absolute(job.written()).lexically_normal();
-  const std::u16string text =
-      format_text(u"%s is in %s", to_utf16(file.filename().string()), to_utf16(file.parent_path().string()));
+  const std::u16string path = to_utf16(std::filesystem::absolute(job.written()).lexically_normal().string());
   for (const Ref<WindowRecord>& window : Windows::of(s).all()) {
-    if (window->kind == WindowKind::frame) FN_SetMicroHelp(*window, text);  // in its status line
+    if (window->kind == WindowKind::frame) FN_SetMicroHelp(*window, path);  // in its status line
   }
   return true;
 }

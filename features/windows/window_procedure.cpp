@@ -110,11 +110,12 @@ bool agrees_to_close(WindowRecord& window) {
 }
 
 // Asks the sheets or child windows within the window. One that refuses comes to the front, or nobody would see why the
-// others stay.
+// others stay. So a minimized one is restored.
 bool owned_windows_agree(WindowRecord& window) {
   for (const Ref<WindowRecord>& owned : Windows::of(window.runtime).owned_by(window)) {
     if (!window.widget->contains(*owned->widget)) continue;  // it is a top-level window
     if (owned->widget->send(WM_QUERYENDSESSION) || owned->widget->ended()) continue;
+    owned->window_widget().restore();
     bring_to_top(*owned);
     return false;
   }

@@ -113,8 +113,8 @@ bool has_just_changed(int fd) {
 }  // namespace
 
 std::string read_settled(int fd) {
-  const Deadline deadline =
-      in_seconds(1);  // by then the writer has probably been stopped, and the file is read as it is
+  // By then the writer has probably been stopped, and the file is read as it is.
+  const Deadline deadline = in_seconds(1);
   const auto is_being_written = [&] {
     const bool is_locked = ::flock(fd, LOCK_SH | LOCK_NB) != 0 && errno == EWOULDBLOCK;
     if (is_locked) return true;

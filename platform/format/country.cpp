@@ -251,6 +251,20 @@ std::string country_of(const char* category) {
 
 }  // namespace
 
+std::u16string for_spreadsheets(std::u16string amount) {
+  const std::u16string& separator = display_settings().group_separator;
+  const auto lives_in = [](std::string_view country) { return user_country("LC_NUMERIC") == country; };
+  const bool is_read = separator != u"\u202F" && separator != u"\u2019" &&
+                       (separator != u"\u00A0" || !(lives_in("de_AT") || lives_in("lt_LT")));
+  if (is_read) return amount;
+  const auto is_digit = [&](size_t at) { return at < amount.size() && amount[at] >= u'0' && amount[at] <= u'9'; };
+  for (size_t at = amount.find(separator); at != amount.npos; at = amount.find(separator, at)) {
+    if (is_digit(at - 1) && is_digit(at + 1)) amount.erase(at, 1);
+    else ++at;
+  }
+  return amount;
+}
+
 // Numbers, money and dates may each be those of another country.
 DisplaySettings country_settings() {
   DisplaySettings settings;

@@ -8,6 +8,10 @@ namespace kx {
 // has anyway, and ICU isn't loaded.
 DisplaySettings country_settings();
 
+// An amount that is shown, as spreadsheets can read it: without separators of thousands that LibreOffice doesn't know,
+// since the amount would become a text there. It knows U+00A0 in most countries; U+202F and U+2019 in none.
+std::u16string for_spreadsheets(std::u16string amount);
+
 // The day on which weeks begin, counted from Monday; 0, Monday, without a country.
 int country_first_weekday();
 std::u16string country_today();         // "Today"

@@ -24,12 +24,16 @@ class PlacesMask : public EditMask {
   }
   Text erase(View shown, size_t caret, int direction) const override {
     Text text{.shown = whole(shown), .caret = std::min(caret, empty_.size())};
-    const bool forward = direction > 0;
-    size_t at = next_place(caret);
-    if (!forward) at = View(empty_).substr(0, caret).rfind(vacant);
-    if (at >= empty_.size()) return text;  // no place lies on that side
+    size_t at = View(empty_).substr(0, caret).rfind(vacant);
+    if (direction > 0) {
+      // The caret stays in front of all that Delete erases, so that it can be typed anew.
+      text.caret = next_place(caret);
+      at = text.caret;
+      while (at < empty_.size() && text.shown[at] == vacant) at = next_place(at + 1);
+    }
+    if (at >= empty_.size()) return text;  // nothing lies on that side
     text.shown[at] = vacant;
-    text.caret = forward ? at + 1 : at;
+    if (direction < 0) text.caret = at;
     return text;
   }
 
@@ -536,6 +540,15 @@ class DateMask : public PlacesMask {
   // Types into a part with names: the first one that begins so is completed letter by letter, AM and PM at once.
   static bool put_letter(Text& text, const Part& part, char16_t c) {
     const size_t known = text.caret - part.start;
+    // Where one letter was erased, it makes the name whole again.
+    std::u16string restored = text.shown.substr(part.start, part.size);
+    const bool was_erased = std::exchange(restored[known], c) == vacant;
+    const auto whole = std::ranges::find_if(part.names, [&](View name) { return same_word(name, restored); });
+    if (was_erased && whole != part.names.end()) {
+      text.shown.replace(part.start, part.size, *whole);
+      ++text.caret;
+      return true;
+    }
     const std::u16string begun = text.shown.substr(part.start, known) + c;
     const auto begins_so = [&](View name) { return same_word(name.substr(0, begun.size()), begun); };
     const auto name = std::ranges::find_if(part.names, begins_so);

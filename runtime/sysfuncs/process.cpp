@@ -121,7 +121,7 @@ bool open_on_desktop(const std::string& target) {
   std::future<bool> outcome = succeeded.get_future();
   if (!has_desktop || !start_program({"xdg-open", target}, std::move(succeeded))) return false;
   // The opener ends at once, or stays until the program that it has found is closed.
-  constexpr auto longest_search = std::chrono::seconds(5);
+  constexpr auto longest_search = std::chrono::seconds(1);  // the window stands still meanwhile
   if (outcome.wait_for(longest_search) != std::future_status::ready) return true;
   try {
     return outcome.get();

@@ -116,7 +116,8 @@ TEST_F(WaitingForOthers, NullsAreRefused) {
 constexpr CLSID ending = {0x2C1B7F60, 0x51D3, 0x4E0B, {0x9A, 0x1F, 0x63, 0x0D, 0x58, 0x77, 0x21, 0xE4}};
 
 // The process that the next test starts: it ends as soon as it has answered.
-TEST(EndingServer, DISABLED_AnswersOnce) {
+TEST(EndingServer, AnswersOnce) {
+  if (testing::GTEST_FLAG(filter) != "EndingServer.*") GTEST_SKIP() << "not started by that test";
   bool ended = false;
   const Ref object(new Function([&](std::span<VARIANT>) {
     ended = true;
@@ -130,8 +131,8 @@ TEST(EndingServer, DISABLED_AnswersOnce) {
 TEST_F(WaitingForOthers, TheLastAnswerOfAProcessArrives) {
   for (int round = 0; round < 15; ++round) {
     std::jthread server([] {
-      const std::string command = "'" + kx::program_path() + "' --gtest_also_run_disabled_tests";
-      (void)!std::system((command + " --gtest_filter='EndingServer.*' >/dev/null").c_str());
+      const std::string command = "'" + kx::program_path() + "' --gtest_filter='EndingServer.*' >/dev/null";
+      (void)!std::system(command.c_str());
     });
     Ref<IUnknown> found;
     while (GetActiveObject(&ending, found.out()) != S_OK) std::this_thread::sleep_for(std::chrono::milliseconds(5));

@@ -46,6 +46,8 @@ double width_in_pixels(const Field& field) {
 
 }  // namespace
 
+bool Field::shows_number() const { return is_numeric(type) && choices.empty() && !block->find(u"lookup.from"); }
+
 DefinitionPtr Definition::read(ObThis* s, Text text) {
   Block root = read_blocks(text);
   for (const Setting& setting : root.settings)

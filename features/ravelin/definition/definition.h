@@ -70,6 +70,8 @@ struct Block {
 
 // A column, or a formula.
 struct Field : ItemType {
+  bool shows_number() const;  // as digits, not as the label of a choice
+
   const Block* block = nullptr;
   Text name;
   const Expression* formula = nullptr;

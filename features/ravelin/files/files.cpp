@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "features/ravelin/store/calculator.h"
+#include "platform/format/country.h"
 
 namespace kx::ravelin {
 namespace {
@@ -65,7 +66,7 @@ class ShownValues final : public Table {
  public:
   // Only formulas of the band `detail`, which is shown for each row, are part of a row. Other formulas are sums, for
   // example.
-  ShownValues(Store& store, bool formulas) : store_(store), calculator_(store) {
+  ShownValues(Store& store, bool formulas) : store_(store), calculator_(store), is_for_pages_(!formulas) {
     const Definition& definition = calculator_.definition();
     const std::vector<Block>& detail = definition.part(Kind::detail).children;
     for (int index = 0; index < int(definition.fields().size()); ++index) {
@@ -74,11 +75,9 @@ class ShownValues final : public Table {
       const bool is_wanted = !field.formula || (formulas && std::ranges::any_of(detail, is_field));
       if (!field.block->can_be_visible() || !is_wanted || field.type == type_blob) continue;
       fields_.push_back(index);
-      const bool has_labels = !field.choices.empty() || field.block->find(u"lookup.from");
-      const bool shows_numbers = is_numeric(field.type) && !has_labels;
       headings.push_back({.name = definition.effective_text(*field.block, u"label"),
                           .type = {},  // everything that is shown is a text
-                          .shows_numbers = shows_numbers});
+                          .shows_numbers = field.shows_number()});
     }
     rows = store.row_count();
     right_to_left = store.right_to_left();
@@ -89,6 +88,7 @@ class ShownValues final : public Table {
     const bool hidden = block.formula(u"visible") && calculator_.number(block, u"visible", place) == 0;
     text_.clear();
     if (!hidden) text_ = calculator_.shown(fields_[column], place);
+    if (headings[column].shows_numbers && !is_for_pages_) text_ = for_spreadsheets(std::move(text_));
     if (store_.stopped()) throw_file_problem(u"a script has failed");  // formulas and formats can call scripts
     return Text(text_);
   }
@@ -96,6 +96,7 @@ class ShownValues final : public Table {
  private:
   Store& store_;
   Calculator calculator_;
+  const bool is_for_pages_;  // of the web: people see the numbers as in a window
   std::vector<int> fields_;
   std::u16string text_;
 };

@@ -119,11 +119,13 @@ int32_t Rows::row_of(const Bookmark& bookmark, Buffer buffer, int32_t likely) {
   return row_of_id(buffer, id(bookmark->slot));
 }
 
-// The row is about to go. If it is stored in the database, it may be fetched anew, and has the same key then.
-void Rows::lift(RowIdentity& row) {
-  const bool is_stored = !is_new(status(row.slot));
-  if (is_stored && !users.empty()) {
-    for (const int column : users.front()->key_columns()) row.key.emplace_back(original(row.slot, column));
+// The row is about to go. If it is stored in the database, it may be fetched anew, and has the same key then. Where all
+// rows go, a script may also fill in the same ones again.
+void Rows::lift(RowIdentity& row, bool with_all) {
+  row.was_new = is_new(status(row.slot));
+  if ((!row.was_new || with_all) && !users.empty()) {
+    for (const int column : users.front()->key_columns())
+      row.key.emplace_back(row.was_new ? get(row.slot, column) : original(row.slot, column));
   }
   if (std::ranges::any_of(row.key, &Kept::null)) row.key.clear();
   row.slot = no_slot;
@@ -150,7 +152,8 @@ void Rows::return_bookmarks() {
     const auto [first, last] = lifted.equal_range(search_key(value_of));
     for (auto found = first; found != last; ++found) {
       RowIdentity& row = *found->second;
-      bool has_key = row.slot == no_slot;  // else another row with this key has the bookmark already
+      const bool is_other = row.was_new && !is_new(status(slot));
+      bool has_key = row.slot == no_slot && !is_other;  // else another row with this key has the bookmark already
       for (size_t i = 0; has_key && i < columns.size(); ++i) has_key = same(row.key[i], value_of(i));
       if (!has_key) continue;
       row.slot = slot;
@@ -324,7 +327,7 @@ void Rows::drop(std::span<const RowSlot> slots) {
     if (exchange.has_begun()) withdraw(slot);
     if (records_[slot].bookmarked) {
       each_bookmark([&](const Bookmark& bookmark) {
-        if (bookmark->slot == slot) lift(*bookmark);
+        if (bookmark->slot == slot) lift(*bookmark, /*with_all=*/false);
       });
     }
     for (Column& column : columns_) column.set(slot, {});
@@ -356,7 +359,7 @@ void Rows::arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered) 
 
 void Rows::clear() {
   each_bookmark([this](const Bookmark& bookmark) {
-    if (bookmark->slot != no_slot) lift(*bookmark);
+    if (bookmark->slot != no_slot) lift(*bookmark, /*with_all=*/true);
   });
   for (Column& column : columns_) column = Column(column.type());
   records_ = std::vector<Record>();

@@ -21,7 +21,8 @@ class Rows;
 struct RowIdentity {
   const ravelin::Rows* rows;
   ravelin::RowSlot slot;             // no_slot: the row has gone
-  std::vector<ravelin::Kept> key{};  // of a row that has gone, as the database knows it
+  std::vector<ravelin::Kept> key{};  // of a row that has gone
+  bool was_new = false;              // the database didn't know it, so a row that is fetched is another one
 };
 
 }  // namespace kx
@@ -157,7 +158,8 @@ class Rows {
   Bookmark bookmark(RowSlot);
   // 0: the row has gone, or is in another buffer. It is found sooner if it is still at `likely`.
   int32_t row_of(const Bookmark&, Buffer, int32_t likely = 0);
-  void return_bookmarks();  // rows were fetched, and get the bookmarks of rows that had their keys and have gone
+  // Rows were fetched or filled in anew. They get the bookmarks of rows that had their keys and have gone.
+  void return_bookmarks();
 
   // ---- Items. Texts live until the next change, and as long as the rows are held.
 
@@ -271,7 +273,7 @@ class Rows {
   void withdraw(RowSlot);
   template <class Visit>
   void each_bookmark(const Visit&);
-  void lift(RowIdentity&);
+  void lift(RowIdentity&, bool with_all);
   void forget_originals(RowSlot);
   void note_storing(RowSlot);
   void give_id(RowSlot);

@@ -492,11 +492,11 @@ int32_t View::offer_menu(const Message& m) {
 void View::show_menu(Point on_screen) {
   const auto menu = std::make_shared<MenuItem>();
   const bool has_selection = !content_->selection().empty();
-  menu->add(WM_UNDO, u"&Undo", editable() && content_->can_undo());
+  menu->add(WM_UNDO, translated(u"&Undo"), editable() && content_->can_undo());
   menu->add_line();
-  menu->add(WM_CUT, u"Cu&t", has_selection && editable());
-  menu->add(WM_COPY, u"&Copy", has_selection);
-  menu->add(WM_PASTE, u"&Paste", editable() && (clipboard_text() || clipboard(rtf_types[0])));
+  menu->add(WM_CUT, translated(u"Cu&t"), has_selection && editable());
+  menu->add(WM_COPY, translated(u"&Copy"), has_selection);
+  menu->add(WM_PASTE, translated(u"&Paste"), editable() && (clipboard_text() || clipboard(rtf_types[0])));
   focus();
   if (ended()) return;
   open_popup(*this, menu, on_screen, [self = weak_from_this()](const Ref<MenuItem>& chosen) {

@@ -175,35 +175,13 @@ class BoxRecord : public CtlData {
   void add_tab_stops(Records& stops) override {
     if (std::ranges::none_of(buttons_of_group(*this), &CtlData::tabOrder)) stops.push_back(self());
   }
-
-  void created() override { go_behind_contents(); }
-
-  bool set_visible(bool on) override {
-    CtlData::set_visible(on);
-    if (on) go_behind_contents();
-    return true;
-  }
-
- private:
-  // The box must not hide the controls that lie in it, wherever it stands in control[]. So it goes behind the lowest of
-  // these controls. If all of them are above the box already, the box stays in its place.
-  void go_behind_contents() {
-    const Ref<ui::Widget> parent = widget->parent();
-    if (!parent || flag(box_field::bringtotop)) return;
-    // Null until the loop comes to the box, since the box doesn't hide the controls above it.
-    const ui::Widget* lowest = nullptr;
-    for (const Ref<ui::Widget>& sibling : parent->children()) {  // from the top down
-      if (sibling == widget) {
-        lowest = widget.get();
-        continue;
-      }
-      // A `backdrop`, such as a line or an oval, lies behind all other widgets anyway.
-      const bool is_inside = bounds().contains(sibling->bounds().origin());
-      if (lowest && !sibling->backdrop && is_inside) lowest = sibling.get();
-    }
-    if (lowest != widget.get()) widget->place_behind(lowest);
-  }
 };
+
+// A box that is brought to the top also covers the controls in it.
+void bring_box_to_top(CtlData& control, const Field& field) {
+  control.widget->surrounds = !control.flag(field.ids[0]);
+  FN_FieldSetBringToTop(control, field);
+}
 
 constexpr Field box_fields[] = {
     {FN_FieldSetFont, font_fields(box_field::textsize)},
@@ -214,6 +192,7 @@ constexpr Field box_fields[] = {
     {FN_FieldSetText, {box_field::text}},
     {set<&ui::GroupBox::set_line_style>, {box_field::borderstyle}},
     {set<&ui::GroupBox::set_right_to_left>, {box_field::righttoleft}},
+    {bring_box_to_top, {box_field::bringtotop}},
 };
 
 }  // namespace

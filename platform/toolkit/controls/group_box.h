@@ -6,6 +6,7 @@ namespace kx::ui {
 
 class GroupBox : public Widget {
  public:
+  GroupBox() { surrounds = true; }
   void set_line_style(Border);  // lowered, raised, or else plain
   void describe(Accessible&) const override;
 

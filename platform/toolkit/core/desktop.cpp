@@ -33,6 +33,15 @@ bool owned_by(const Widget& w, const Widget& owner) {
   return next.get() == &owner || owned_by(*next, owner);
 }
 
+// The sheet in which a widget lies, or which it is itself; null: it lies in none.
+Ref<Window> sheet_around(const Widget& w) {
+  for (Ref<Widget> around = std::const_pointer_cast<Widget>(w.shared_from_this()); around; around = around->parent()) {
+    const Ref<Window> window = std::dynamic_pointer_cast<Window>(around);
+    if (window && window->client_around()) return window;
+  }
+  return nullptr;
+}
+
 // A window never covers one of a higher layer. A window that belongs to a topmost window stays on top, too.
 int layer(const Widget& w) {
   if (w.role() == Role::tip) return 3;
@@ -308,6 +317,13 @@ void Desktop::set_focus(Widget* widget) {
       Inside::pane(*top).last_focus = next;
       activate(*top);
       if (top != active() || next->ended()) return;
+    }
+    // In the same way, a sheet becomes the active one of its frame.
+    const Ref<Window> sheet = sheet_around(*next);
+    if (sheet && sheet->visible()) {
+      const Ref<MdiClient> client = sheet->client_around();
+      client->activate(*sheet);
+      if (client->active() != sheet || top != active() || next->ended()) return;
     }
   }
 

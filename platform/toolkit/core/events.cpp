@@ -251,8 +251,10 @@ void Desktop::State::handle(const Event& event) {
       return;
     case Event::close:
       if (!window->enabled()) return;
-      // The pointer is on the title bar, so it was a click. Its place shows when the window has gone.
-      if (hot.expired()) last_click = {window->handle(), window->handle(), event.time, Mouse::left, {}};
+      // The pointer is on the title bar, so it was a click, unless Alt+F4 was pressed. Its place shows when the window
+      // has gone.
+      if (hot.expired() && !(event.modifiers & display::alt))
+        last_click = {window->handle(), window->handle(), event.time, Mouse::left, {}};
       desktop.cancel_modes();
       return void(window->send(WM_SYSCOMMAND, SC_CLOSE));
     case Event::configure:

@@ -360,6 +360,7 @@ struct Inside {
   // ---- placing.cpp
   static void place(Widget&, Rect, bool new_state = false);
   static void send_size(Widget&);
+  static void keep_boxes_behind(Widget& parent);      // below what they surround
   static Insets decoration(const Widget& top_level);  // the frame and caption that the desktop draws
   static Rect content(const Widget& top_level);       // where the content lies on the screen
   static Ref<Widget> descendant_at(Widget&, Point on_screen, bool also_disabled = false);

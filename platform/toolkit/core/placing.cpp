@@ -94,6 +94,7 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
 
   if (w.parent_) damage(w, {0, 0, w.bounds_.width, w.bounds_.height});
   const Rect old = std::exchange(w.bounds_, bounds);
+  if (w.parent_) keep_boxes_behind(*w.parent_);
   const bool sized = old.size() != bounds.size() || new_state;
   if (sized) restyle(w);
   if (sized || w.parent_) w.invalidate();  // a window that has only moved keeps its pixels
@@ -103,6 +104,30 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
   if (area) w.send(WM_WINDOWPOSCHANGED, 0, 0, area);
   if (old.origin() != bounds.origin()) send_move(w);
   if (sized) send_size(w);
+}
+
+// Of two boxes within each other the inner one is settled first, since the outer one must go behind it, too.
+void Inside::keep_boxes_behind(Widget& parent) {
+  std::vector<Ref<Widget>> boxes;
+  std::ranges::copy_if(parent.children_, std::back_inserter(boxes), &Widget::surrounds);
+  if (boxes.empty()) return;
+  std::ranges::sort(boxes, {}, [](const Ref<Widget>& box) {
+    const Rect r = box->bounds_;
+    return std::pair(-int64_t(r.x) - r.y, int64_t(r.width) * r.height);
+  });
+  std::vector<Ref<Widget>> order = parent.children_;
+  for (const Ref<Widget>& box : boxes) {
+    // Lines and ovals lie behind all other widgets anyway.
+    const auto is_in_box = [&](const Ref<Widget>& w) {
+      return !w->backdrop && !w->bounds_.empty() && box->bounds_.contains(w->bounds_.origin());
+    };
+    const auto place = std::ranges::find(order, box);
+    const auto lowest = std::find_if(order.rbegin(), std::reverse_iterator(place + 1), is_in_box);
+    std::rotate(place, place + 1, lowest.base());
+  }
+  if (order == parent.children_) return;
+  parent.children_ = std::move(order);
+  for (const Ref<Widget>& box : boxes) box->invalidate();
 }
 
 void Widget::set_bounds(Rect bounds) { Inside::place(*this, bounds); }

@@ -170,8 +170,6 @@ Ref<Window> Window::maximized_sheet() const {
 
 void Window::on_focus(bool gained) {
   if (!gained) return;
-  const Ref<MdiClient> around = client_around();
-  if (around && visible()) return around->activate(*this);
   const Ref<MdiClient> within = mdi_client();
   if (within) within->focus();
 }
@@ -210,21 +208,19 @@ void Window::enter_state(State state, Rect place) {
 void Window::set_state(State state) {
   if (state == state_) return;
   const Ref<Widget> keep = ended() ? nullptr : ref();  // null in its constructor
+  const bool was_minimized = state_ == State::minimized;
   enter_state(state, bounds_when(state));
   if (!visible() || state_ != state) return;
 
   // Now another window may become active or get the focus.
   if (const Ref<MdiClient> client = client_around()) return client->changed_state(*this);
-  if (parent()) {
-    const Ref<Widget> focused = desktop().focus();
-    const bool has_focus = focused && contains(*focused);
-    // A minimized window has no room for the control with the focus, so the window takes the focus itself.
-    if (state == State::minimized && has_focus) focus();
-  } else if (state == State::minimized) {
-    Desktop::State::of_thread().withdraw(*this);
-  } else {
-    desktop().activate(*this);
-  }
+  if (state == State::minimized) Desktop::State::of_thread().withdraw(*this);
+  else if (!parent()) desktop().activate(*this);
+  else if (was_minimized && top_level() == desktop().active()) focus();
+}
+
+void Window::restore() {
+  if (state_ == State::minimized) set_state(restored_state_);
 }
 
 void Window::set_normal_bounds(Rect place) {
@@ -282,7 +278,10 @@ int32_t Window::system_command(const Message& m) {
     case SC_CLOSE: send(WM_CLOSE); break;
     case SC_MINIMIZE: set_state(State::minimized); break;
     case SC_MAXIMIZE: set_state(State::maximized); break;
-    case SC_RESTORE: set_state(state_ == State::minimized ? restored_state_ : State::normal); break;
+    case SC_RESTORE:
+      if (state_ == State::minimized) restore();
+      else set_state(State::normal);
+      break;
     case SC_CONTEXTHELP: ask_for_help(); break;
     case SC_NEXTWINDOW:
     case SC_PREVWINDOW:
@@ -294,7 +293,7 @@ int32_t Window::system_command(const Message& m) {
       const Ref<MenuStrip> bar = menu_bar_;
       // Alt restores a minimized window without a control menu, since there is no other way to do that. Alt+minus opens
       // the system menu of the active sheet. All other letters are for the menu bar.
-      if (state_ == State::minimized && !parts_.control_menu) set_state(restored_state_);
+      if (state_ == State::minimized && !parts_.control_menu) restore();
       else if (sheet && m.lparam == u'-') sheet->open_system_menu();
       else if (bar) return bar->open_by_key(char16_t(m.lparam));
       break;

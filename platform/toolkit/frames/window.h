@@ -58,6 +58,7 @@ class Window : public Widget {
 
   State state() const { return state_; }
   void set_state(State);
+  void restore();  // only a minimized window: it becomes what it was before
   Rect normal_bounds() const { return state_ == State::normal ? bounds() : normal_bounds_; }
   void set_normal_bounds(Rect);
   bool caption_active() const { return caption_active_; }  // as WM_NCACTIVATE has set it

@@ -54,9 +54,7 @@ bool Viewer::key_for_button(ui::Key key) {
   switch (key.code) {
     case ui::key_space:
     case ui::key_enter:
-      // A button that is hidden in this row is no stop, and can't be pressed.
-      if (std::ranges::count(tab_stops(band, store_->current_row()), button))
-        push_button({*button, layout, &band, /*band_row=*/row, /*row=*/row}, store_->bookmark(store_->current_row()));
+      push_button({*button, layout, &band, /*band_row=*/row, /*row=*/row}, store_->bookmark(store_->current_row()));
       return true;
     case ui::key_left:
     case ui::key_right: go_to_stop(button_.band, store_->current_row(), backward, button); return true;
@@ -64,6 +62,18 @@ bool Viewer::key_for_button(ui::Key key) {
     case ui::key_down: leave_button(); return !row;
     default: return false;
   }
+}
+
+// Whether the button can be seen in that row. Scripts may have hidden it since it was pressed, such as one that checks
+// a text which this very press has ended.
+bool Viewer::is_seen(const Found& button) const {
+  const StorePtr store = store_;
+  const Block* block = button.block;
+  const bool is_changed = button.layout->definition != store->hold_definition();
+  if (is_changed && !button.name().empty()) block = store->definition().named(button.name());
+  if (!block) return false;
+  Calculator calculator(*store);
+  return calculator.number(*block, u"visible", calculator.place(button.row ? button.row : button.band_row)) != 0;
 }
 
 // The button works for the row where it was pressed, whatever a timer does until it is let go, or while the event asks
@@ -77,15 +87,19 @@ void Viewer::push_button(Found button, const Bookmark& row) {
   const bool in_row = button.row;
   // Takes the number that the row has by now. False: the row has gone.
   const auto find_row = [&] {
-    const int32_t now = in_row ? store->row_of(row) : 0;
+    const int32_t now = in_row ? find_again(row) : 0;
     if (now) button.row = now;
     return now || !in_row;
   };
   if (!find_row()) return;
-  if (in_row && button.row != store->current_row() && !move_to(button.row, store->current_column())) return;
-  if (!find_row() || raise_at(kxm_zqnbuttonclicking, button, {})) return;
-  if (!shows(store) || !find_row()) return;
   const Action action = button.block->choice<Action>(u"runs");
+  // These actions accept the text. That comes first, since its scripts may hide the button.
+  const bool ends_text = action == Action::insertrow || action == Action::update || action >= Action::scrollnextpage;
+  if (ends_text && (!store->accept_text() || !shows(store))) return;
+  if (in_row && button.row != store->current_row() && !move_to(button.row, store->current_column())) return;
+  if (!find_row() || !is_seen(button) || !shows(store)) return;
+  if (raise_at(kxm_zqnbuttonclicking, button, {})) return;
+  if (!shows(store) || !find_row()) return;
   const ButtonPlace focused = action == Action::insertrow ? ButtonPlace() : button_;
   const int32_t result = store->run_action(action, row);
   if (!shows(store)) return;

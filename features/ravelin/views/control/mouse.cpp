@@ -77,9 +77,22 @@ Bookmark Viewer::row_meant_by(const Found& found) const {
   return store_ ? store_->bookmark(found.row ? found.row : store_->current_row()) : nullptr;
 }
 
-// A press first gives the focus to the grid, and scripts that hear of it may change the rows.
+// The number that the row of a gesture has by now; 0: it has gone. A script may have filled the grid anew with the same
+// rows.
+int32_t Viewer::find_again(const Bookmark& row) {
+  store_->rows().return_bookmarks();
+  return store_->row_of(row);
+}
+
+// A press first gives the focus to the grid, and scripts that hear of it may change the rows. The second press of a
+// double click means the same as the first. But outside of the rows that is the current row, and so perhaps another
+// one.
 Viewer::Target Viewer::target_of(const Mouse& mouse) {
-  if (mouse.aim.item && mouse.aim.item == aimed_.item) return aimed_;
+  if (mouse.aim.item && mouse.aim.item == aimed_.item) {
+    const bool is_second = mouse.action == Mouse::double_click;
+    if (is_second && !aimed_.found.row) aimed_.row = row_meant_by(aimed_.found);
+    return aimed_;
+  }
   const Found found = at(mouse.at);
   return {0, found, row_meant_by(found)};
 }
@@ -138,7 +151,7 @@ void Viewer::press(const Mouse& mouse) {
   if (!shows(store) || !found.band) return;
   if (found.row) {  // scripts may have moved rows, or fetched them anew
     dragged_ = target.row;
-    found.row = store->row_of(target.row);
+    found.row = find_again(target.row);
     if (!found.row) return;
   }
   // A script that sorts changes the definition, and the heading that is dragged afterwards must be of the new one.
@@ -237,7 +250,7 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
 bool Viewer::find_dragged() {
   const StorePtr store = store_;
   if (!shows(store) || !dragged_) return true;
-  const int32_t row = store->row_of(dragged_);
+  const int32_t row = find_again(dragged_);
   return row && (row == store->current_row() || move_to(row, store->current_column()));
 }
 
@@ -282,7 +295,7 @@ void Viewer::end_drag() {
   } else if (drag.kind == Drag::height) {
     const int32_t pixels = std::max(drag.to.y - drag.target.band_area.y, least_size);
     const int32_t height = int32_t(std::lround(pixels / store->definition().pixels_per_unit()));
-    const int32_t row = store->row_of(drag.row);
+    const int32_t row = find_again(drag.row);
     if (row) store->set_heights(row, row, height);
   } else if (drag.kind == Drag::width || drag.kind == Drag::column) {
     arrange_columns(drag);

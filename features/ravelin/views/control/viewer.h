@@ -258,11 +258,13 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void focus_button(Band Layout::*, const Item&, int32_t row);
   void leave_button();
   bool key_for_button(ui::Key);
+  bool is_seen(const Found& button) const;
   void push_button(Found, const Bookmark& row);
 
   // mouse.cpp
   Drag grip_at(Point) const;
   Bookmark row_meant_by(const Found&) const;
+  int32_t find_again(const Bookmark&);
   Target target_of(const ui::Mouse&);
   int32_t raise_for_mouse(SystemEvent, Point);
   void press(const ui::Mouse&);

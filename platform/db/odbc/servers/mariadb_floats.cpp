@@ -38,8 +38,7 @@ class Comparisons {
   }
 
   // The column in `price = ?`, `price between ? and ?`, `price in (0.5, ?)` or `? < price`, perhaps with its table. It
-  // is
-  // "" if the column is calculated with, as in `price * 2 = ?`: that gives a double.
+  // is "" if the column is calculated with, as in `price * 2 = ?`: that gives a double.
   std::u16string_view column_beside(size_t marker) const {
     size_t at = marker - 1;
     if (is(at, u"and") && is(at - 1, u"?") && is(at - 2, u"between")) at -= 2;
