@@ -139,7 +139,7 @@ struct StoredArray {
   uint16_t dimensions;
   uint32_t addresses[3];  // addresses that the array had in memory
   uint16_t owns_items;
-  uint16_t unused;
+  uint16_t item_length;  // of blobs that are declared with one
 };
 static_assert(sizeof(StoredArray) == 32);
 
@@ -152,7 +152,7 @@ std::optional<ArrayConstant> get_array_constant(const ConstPool& pool, uint32_t 
   const auto stored = load<StoredArray>(head);
   const size_t items_at = sizeof(StoredArray) + stored.dimensions * sizeof(ArrayBound);
   const uint8_t* whole = pool.at(begin, items_at + size_t(stored.count) * sizeof(StoredNode));
-  ArrayConstant result{stored.item_type, stored.item_flags, stored.unbounded != 0, {}, {}};
+  ArrayConstant result{stored.item_type, stored.item_flags, stored.unbounded != 0, {}, {}, stored.item_length};
   uint64_t items;
   if (!whole || stored.item_size != sizeof(StoredNode)) return {};
   if (!stored.count && result.unbounded) return result;
@@ -193,7 +193,7 @@ std::optional<OBDATA> array_constant(ConstPool& pool, uint32_t selector, const O
                          .dimensions = uint16_t(bounds.size()),
                          .addresses = {},
                          .owns_items = 1,
-                         .unused = 0};
+                         .item_length = array.item_type() == type_blob ? uint16_t(array.empty.u) : uint16_t(0)};
   std::vector<uint8_t> bytes(sizeof head + bounds.size() * sizeof(ArrayBound) + array.count * sizeof(StoredNode));
   uint8_t* at = bytes.data();
   auto put = [&](const void* data, size_t size) {

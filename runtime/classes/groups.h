@@ -47,6 +47,7 @@ struct ArrayConstant {
   bool unbounded = false;
   std::vector<ArrayBound> bounds;
   std::vector<OBDATA> items;
+  uint32_t item_length = 0;  // see ArrayBounds
 };
 std::optional<ArrayConstant> get_array_constant(const ConstPool&, uint32_t reference);
 

@@ -35,7 +35,7 @@ struct DebuggerState {
   uint32_t line = 0;                  // the last line seen
   const Frame* last_frame = nullptr;  // whose line was seen last
   uint32_t run_to_line = 0;           // for Stepping::to_line
-  uint32_t run_to_level = 0;          // the level of the call that is to get there
+  uint32_t run_to_level = 0;          // the level of the call that is to get there: at which the debugger has looked
   uint32_t stepping_level = 0;        // the level of calls where the debugger last had control
   uint32_t stepping_line = 0;         // the line where the debugger last had control
   const Ins* jump = nullptr;          // where to go on after a stop, if the debugger has chosen another line
@@ -128,6 +128,7 @@ OBDATA* watched_node(const RT_WATCHPOINT& watchpoint) {
 DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   const DebugCallbacks& callbacks = debugger.callbacks;
   const DebugAnswer answer = callbacks.on_break ? callbacks.on_break(stop, callbacks.data) : DebugAnswer::go_on;
+  if (stop.session) debugger.run_to_level = routine_level(stop.session) - calls_taken_off(stop.session);
   debugger.taken_off = 0;  // the script goes on, with all its calls
   return answer;
 }
@@ -621,9 +622,7 @@ bool rt_set_pcode_to_line(ObThis* s, uint32_t line) {
 }
 
 void rt_set_run_to_line(ObThis* s, uint32_t line) {
-  if (!s->debugger) return;
-  s->debugger->run_to_line = line;
-  s->debugger->run_to_level = routine_level(s) - calls_taken_off(s);
+  if (s->debugger) s->debugger->run_to_line = line;
 }
 
 // ---- The calls that have led to a stop
