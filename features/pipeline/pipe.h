@@ -57,6 +57,7 @@ class Host {
 struct Refused {
   struct Values {
     std::vector<OwnedValue> source, destination;  // by column
+    std::vector<size_t> missing;                  // columns of the destination that a person has to fill in first
   };
   Definition definition;
   std::unique_ptr<ErrorRows> rows;
@@ -64,7 +65,8 @@ struct Refused {
   bool has_table = true;             // false if the new table was given up, so that the rows belong nowhere
 
   // Without `cells` the row shows the values for the destination.
-  void add(std::u16string message, Row source, Row destination, std::vector<Cell> cells = {});
+  void add(std::u16string message, Row source, Row destination, std::vector<size_t> missing,
+           std::vector<Cell> cells = {});
 };
 Cell shown(const db::Value&);  // the text that people see for a value (repair.cpp)
 

@@ -71,7 +71,8 @@ Cell shown_in(const Column& column, const db::Value& value) {
   const bool is_moment = db::group_of(column.type) == db::Group::moment;
   db::Value moment = value;
   std::u16string unused;
-  if (text && is_moment && is_standard_moment(*text)) db::convert(moment, column.type, unused);
+  if (text && is_moment && is_standard_moment(*text) && !db::read_offset(*text))
+    db::convert(moment, column.type, unused);
   return shown(moment);
 }
 
@@ -82,6 +83,10 @@ bool read_cell(const Cell& cell, db::Type type, OwnedValue& result) {
     return true;
   }
   std::optional<std::u16string> text = cell;
+  if (db::group_of(type) == db::Group::moment && db::read_offset(*cell)) {  // as such a moment is shown
+    result = db::Value(*cell);
+    return true;
+  }
   if (const std::optional<Typed> as = typed_as(type)) text = read_typed(*cell, /*format=*/{}, *as);
   if (!text) return false;
   db::Value value = std::u16string_view(*text);
@@ -104,7 +109,7 @@ class Repair : Work {
  private:
   bool write_rows(const std::vector<int32_t>& ids);
   void write_row(int32_t id, const std::vector<Cell>& cells);
-  std::u16string corrected(const std::vector<Cell>& cells, std::vector<OwnedValue>& values);  // "", or what is wrong
+  std::u16string corrected(const std::vector<Cell>& cells, Refused::Values& row);  // "", or what is wrong
   void remove(int32_t id);
   void keep_written();
 
@@ -160,15 +165,21 @@ void Repair::remove(int32_t id) {
 
 // Puts what people have changed into `values`, and answers what is wrong with it. A cell that still has its old text
 // keeps the exact value, whatever the text leaves out.
-std::u16string Repair::corrected(const std::vector<Cell>& cells, std::vector<OwnedValue>& values) {
+std::u16string Repair::corrected(const std::vector<Cell>& cells, Refused::Values& row) {
   const std::vector<Column>& columns = definition_.destination.columns;
+  std::vector<OwnedValue>& values = row.destination;
   values.resize(columns.size());
   std::u16string wrong;
   for (size_t i = 0; i < columns.size(); i++) {
     const size_t place = i + 1;  // the message stands in front
     const Cell cell = place < cells.size() ? cells[place] : Cell();
-    if (cell == shown_in(columns[i], values[i].get())) continue;
-    if (read_cell(cell, writer_->type_of(i), values[i])) continue;
+    const bool is_missing = std::ranges::count(row.missing, i) > 0;
+    const bool is_unchanged = cell == shown_in(columns[i], values[i].get());
+    if (is_unchanged && !is_missing) continue;
+    if (!is_unchanged && read_cell(cell, writer_->type_of(i), values[i])) {
+      std::erase(row.missing, i);
+      continue;
+    }
     if (wrong.empty()) wrong = db::conversion_message({.name = column_name(columns[i]).text}, writer_->type_of(i));
   }
   return wrong;
@@ -179,7 +190,7 @@ void Repair::write_row(int32_t id, const std::vector<Cell>& cells) {
   const auto known = refused_->values.find(id);
   Refused::Values row;  // stays empty for a row that a person has added to the grid
   if (known != refused_->values.end()) row = known->second;
-  std::u16string message = corrected(cells, row.destination);
+  std::u16string message = corrected(cells, row);
   std::vector<db::Value> values;
   writer_->complete(borrowed(row.destination), values);  // initial values stand in for nulls
   // Blobs aren't in the row: the writer reads them from the source, by the keys in the source's row.
@@ -193,7 +204,7 @@ void Repair::write_row(int32_t id, const std::vector<Cell>& cells) {
     }
     message = writer_->refusal();
   }
-  refused_->add(std::move(message), source, borrowed(row.destination), cells);
+  refused_->add(std::move(message), source, borrowed(row.destination), row.missing, cells);
   remove(id);
   progress_.in_error++;
 }
@@ -209,7 +220,8 @@ Cell shown(const db::Value& value) {
   return {};
 }
 
-void Refused::add(std::u16string message, Row source, Row destination, std::vector<Cell> cells) {
+void Refused::add(std::u16string message, Row source, Row destination, std::vector<size_t> missing,
+                  std::vector<Cell> cells) {
   for (char16_t& c : message) {
     if (c == u'\r' || c == u'\n' || c == u'\t') c = u' ';  // a cell shows a single line
   }
@@ -221,7 +233,7 @@ void Refused::add(std::u16string message, Row source, Row destination, std::vect
   cells[0] = std::move(message);
   const int32_t id = rows->append(cells);
   if (id == 0) throw Failure{no_error_rows};
-  values[id] = {{source.begin(), source.end()}, {destination.begin(), destination.end()}};
+  values[id] = {{source.begin(), source.end()}, {destination.begin(), destination.end()}, std::move(missing)};
 }
 
 void repair_rows(Pipe& pipe, Host& host, std::shared_ptr<Refused> refused) {

@@ -59,7 +59,7 @@ RowWriter::RowWriter(const Definition& d, const Place& place, db::Connection* so
     // A table that exists may have the column as another type than the definition names.
     const db::Column* const known = place.find(column);
     target.is_equal = equal_to(destination, target.in_sql, known ? *known : matched);
-    target.zoned = known && known->zoned;
+    target.zoned = is_zoned(destination, place, column);
     target.untyped = known && is_untyped(*known);
     target.nullable = column.nulls == Nulls::allowed;
     target.written = matched.type != db::Type::timestamp && !column.excluded();
@@ -113,6 +113,14 @@ bool RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_r
     for (size_t i = 0; i < is_equal.size() && !null; i++) {
       join(condition, u" AND ", is_equal[i]);
       values.push_back(source_row[place]);
+      const auto* const text = std::get_if<std::u16string_view>(&values.back());
+      const std::optional<DateTime> utc = text ? db::read_offset(*text) : std::nullopt;
+      if (!utc || source.capabilities().reads_offsets) continue;
+      const std::optional<DateTime> shown = source_clocks_.shown_at(source, *utc);
+      if (!shown) continue;
+      refusal_ = source_clocks_.doubt(source, *shown);
+      if (!refusal_.empty()) return false;
+      values.back() = *shown;
     }
   }
   db::StatementPtr found;
@@ -153,8 +161,10 @@ bool RowWriter::fit(db::Connection& destination, size_t place, db::Value& value,
   }
   if (const auto* text = std::get_if<std::u16string_view>(&value)) {
     const bool stays = keeps_spellings_ && is_standard_moment(*text);
-    if (group == db::Group::moment && !stays)
+    if (group == db::Group::moment && !stays) {
+      if (const auto utc = db::read_offset(*text)) return fit_moment(destination, place, *utc, value);
       db::convert(value, target.type, buffer);  // some servers take 5.4.2027 for May
+    }
     // A text would be stored with the digits that there is room for. Only a number is refused if it has more.
     const bool is_exact = group == db::Group::decimal || group == db::Group::whole;
     if (!is_exact || keeps_decimals_ || !is_number(*text)) return true;
@@ -181,6 +191,41 @@ bool RowWriter::fit(db::Connection& destination, size_t place, db::Value& value,
   const auto* truth = std::get_if<int64_t>(&value);
   const bool is_truth = target.type == db::Type::boolean && truth && (*truth == 0 || *truth == 1);
   if (is_truth && can.truths_are_texts && !can.binds) value = *truth ? u"1" : u"0";
+  refusal_ = db::refusal_for(destination, value, target.in_sql);
+  return refusal_.empty();
+}
+
+// A moment that knows its offset from UTC: a column with a zone gets that very moment, any other one what the clocks of
+// the destination show then.
+bool RowWriter::fit_moment(db::Connection& destination, size_t place, const DateTime& utc, db::Value& value) {
+  const Target& target = targets_[place];
+  if (target.zoned && destination.capabilities().reads_offsets) return true;
+  if (destination.from_utc(u"").empty()) return true;  // for the database to judge
+  const std::optional<DateTime> shown = clocks_.shown_at(destination, utc);
+  if (!shown) {
+    refusal_ = format_text(u"Column %s: the server can't tell what its clocks show at %s", target.in_sql,
+                           db::text_of_utc(utc));
+    return false;
+  }
+  if (target.zoned && !clocks_.doubt(destination, *shown).empty()) needs_utc_ = true;
+  value = *shown;
+  std::u16string unused;
+  db::convert(value, target.type, unused);
+  return true;
+}
+
+// Puts all moments that have a zone into `values_` as the clocks of UTC show them.
+bool RowWriter::take_utc(Row values) {
+  for (size_t i = 0; i < columns_; i++) {
+    if (!targets_[i].zoned || db::is_null(values[i])) continue;
+    const auto* const text = std::get_if<std::u16string_view>(&values[i]);
+    const std::optional<DateTime> utc = text ? db::read_offset(*text) : std::nullopt;
+    if (!utc) {
+      refusal_ = u"A moment that the clocks show twice can't be written together with one whose offset isn't known";
+      return false;
+    }
+    values_[i] = *utc;
+  }
   return true;
 }
 
@@ -251,7 +296,7 @@ bool RowWriter::update(db::Connection& destination, bool& found) {
   for (size_t i = 0; i < columns_; i++) {
     if (!targets_[i].key) continue;
     if (db::is_null(values_[i])) null_in_key = true;
-    const auto* const moment = targets_[i].zoned ? std::get_if<DateTime>(&values_[i]) : nullptr;
+    const auto* const moment = targets_[i].zoned && !needs_utc_ ? std::get_if<DateTime>(&values_[i]) : nullptr;
     if (!moment) continue;
     refusal_ = clocks_.doubt(destination, *moment);
     if (!refusal_.empty()) return false;  // another row may have this key
@@ -269,6 +314,7 @@ bool RowWriter::update(db::Connection& destination, bool& found) {
 
 bool RowWriter::write(db::Connection* source, db::Connection& destination, Row source_row, Row values) {
   values_.assign(values.begin(), values.end());
+  needs_utc_ = false;
   for (size_t i = 0; i < columns_; i++) {
     if (!fit(destination, i, values_[i], buffers_[i])) return false;
   }
@@ -276,6 +322,17 @@ bool RowWriter::write(db::Connection* source, db::Connection& destination, Row s
     if (!read_blob(*source, blob, source_row)) return false;
     values_.push_back(blob.value.get());
   }
+  if (!needs_utc_) return write_values(destination);
+  if (!take_utc(values)) return false;
+  struct Session {
+    explicit Session(db::Connection& connection) : connection(connection) { connection.show_utc(true); }
+    ~Session() { connection.show_utc(false); }
+    db::Connection& connection;
+  } const in_utc(destination);
+  return write_values(destination);
+}
+
+bool RowWriter::write_values(db::Connection& destination) {
   bool found = false;
   if (updates_ && !update(destination, found)) return false;
   if (found) return true;

@@ -61,6 +61,9 @@ class RowWriter {
   void add_blob(const Definition&, const Blob&, const Place&, db::Connection& source, db::Connection& destination);
   bool read_blob(db::Connection& source, BlobSource&, Row source_row);
   bool fit(db::Connection& destination, size_t target, db::Value&, std::u16string& buffer);
+  bool fit_moment(db::Connection& destination, size_t target, const DateTime& utc, db::Value&);
+  bool take_utc(Row values);
+  bool write_values(db::Connection& destination);
   Statement insert_for(Row values) const;  // without values: for any row
   Statement find_for(Row values) const;    // the UPDATE, or a SELECT when there is nothing to set
   bool run(db::Connection& destination, Statement&, db::StatementPtr* result = nullptr);
@@ -72,6 +75,9 @@ class RowWriter {
   const bool keeps_decimals_;   // as the function of that name says of the destination
   const bool keeps_spellings_;  // of dates and times
   Clocks clocks_;               // of the destination
+  Clocks source_clocks_;        // for the keys of blobs
+  // The clocks of the destination show a moment of the row at hand twice, so that it can only be written in UTC.
+  bool needs_utc_ = false;
   std::vector<Target> targets_;
   std::vector<BlobSource> blobs_;
   Statement insert_;                     // for any row

@@ -5,6 +5,7 @@
 
 #include "features/pipeline/destination.h"
 #include "features/pipeline/pipe.h"
+#include "platform/date/marks.h"
 #include "platform/db/driver.h"
 #include "platform/text/messages.h"
 #include "platform/text/text.h"
@@ -38,7 +39,7 @@ class Run : Work {
   void check_blobs(const Place&);
   bool works_alone(const Place&);
   std::vector<Argument> ask_arguments();
-  void open_source(std::span<const Argument>);
+  void open_source(std::span<const Argument>, Place destination);
   void limit_waits(bool on);
   void in_own_transaction(const std::function<void()>& step);
   void empty_table(const Place&);
@@ -46,8 +47,9 @@ class Run : Work {
   bool replace_table();
   void give_up_table();
   bool fetch_batch();  // false at the end of the rows
+  std::optional<DateTime> utc_of(db::Connection& source, const DateTime&, size_t column);
   void write_batch();
-  void refuse(std::u16string message, Row source, Row values);
+  void refuse(std::u16string message, Row source, Row values, std::vector<size_t> missing = {});
 
   const size_t width_;  // how many columns a row of the source has
   const size_t batch_size_;
@@ -60,9 +62,17 @@ class Run : Work {
   std::vector<std::u16string> texts_;  // the texts in the batch, since fetched texts only last until the next row
   std::vector<db::Value> values_;      // of the row that is being written, for the destination's columns
 
-  Clocks clocks_;  // of the source
-  // Rows of the batch with a moment that can be another one, by their number, and why.
-  std::map<size_t, std::u16string> unclear_;
+  std::vector<db::Column> columns_;  // of the source's result
+  // By column of the source: its moments have a zone, and the destination's column keeps it.
+  std::vector<bool> zoned_;
+  bool is_in_utc_ = false;  // the result has these moments as the clocks of UTC show them, not those of the session
+  Clocks clocks_;           // of the source
+  // Rows of the batch that can't be written, by their number: why, and which columns have no value that is known.
+  struct Unread {
+    std::u16string reason;
+    std::vector<size_t> columns;
+  };
+  std::map<size_t, Unread> unread_;
 };
 
 Place Run::find_table() {
@@ -109,10 +119,33 @@ std::vector<Argument> Run::ask_arguments() {
 }
 
 // The columns of the result must be those that the definition names, as far as their types tell.
-void Run::open_source(std::span<const Argument> arguments) {
+//
+// Where a moment keeps its zone, it is asked for as the clocks of UTC show it: those of the session show an hour twice
+// when they are set back. They themselves stay as they are, since conditions of the statement mean what they show, and
+// so may scripts that run meanwhile.
+void Run::open_source(std::span<const Argument> arguments, Place place) {
   db::Connection& source = connection(Side::source);
-  result_ = open_result(source, bind_arguments(source, definition_, arguments));
-  const std::vector<db::Column>& found = result_->columns();
+  const std::u16string statement = bind_arguments(source, definition_, arguments);
+  const std::vector<Column>& targets = definition_.destination.columns;
+  if (definition_.makes_table()) place.columns.clear();  // those of the old table
+  std::vector<bool> keeps_zone;
+  for (const Column& target : targets) keeps_zone.push_back(is_zoned(connection(Side::destination), place, target));
+  const auto find_zones = [&] {
+    zoned_.resize(columns_.size());
+    for (size_t i = 0; i < columns_.size(); i++) zoned_[i] = columns_[i].zoned && i < targets.size() && keeps_zone[i];
+    return std::ranges::count(zoned_, true) > 0;
+  };
+  const bool may_have_zones = !source.in_utc(u"").empty() && std::ranges::count(keeps_zone, true) > 0;
+  if (may_have_zones && !calls_procedure(statement) && source.describe(statement, columns_).ok() && find_zones())
+    source.execute(rows_in_utc(source, statement, zoned_), {}, &result_);
+  is_in_utc_ = result_ != nullptr;
+  if (!is_in_utc_) {
+    result_ = open_result(source, statement);
+    columns_ = result_->columns();
+    find_zones();
+  }
+
+  const std::vector<db::Column>& found = columns_;
   std::vector<db::Type> types;
   for (size_t i = 0; i < found.size() && i < width_; i++) {
     const db::Type defined = definition_.source.columns[i].type;
@@ -202,7 +235,7 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
   const Place found = find_table();
   check_blobs(found);
   if (!arguments) arguments = ask_arguments();
-  open_source(*arguments);
+  open_source(*arguments, found);
 
   db::Connection& destination = connection(Side::destination);
   claim(found, works_alone(found));
@@ -216,7 +249,7 @@ void Run::go(std::optional<std::vector<Argument>> arguments) {
     if (beside_ && place.exists) throw_if_failed(Side::destination, destination.check_drop(place.name));
     const Place left = place.beside(destination);  // by a run that was killed, say
     if (can_rename && destination.find_table(left.name)) drop_table(destination, left);
-    make_table({connection(Side::source), result_->columns()}, destination, definition_, filled);
+    make_table({connection(Side::source), columns_}, destination, definition_, filled);
   };
   if (definition_.makes_table()) in_own_transaction(make);
   if (definition_.mode == Mode::refresh) empty_table(place);
@@ -284,17 +317,23 @@ bool Run::copy_rows() {
 
 bool Run::fetch_batch() {
   db::Connection& source = connection(Side::source);  // fails if the source was disconnected meanwhile
-  unclear_.clear();
+  unread_.clear();
   for (count_ = 0; count_ < batch_size_; count_++) {
-    if (!throw_if_failed(Side::source, result_->fetch()).ok()) return false;
+    const db::Outcome& outcome = result_->fetch();
+    const bool has_misfits = outcome.code == db::code_conversion && !result_->misfits().empty();
+    if (has_misfits) unread_[count_] = {outcome.message, {result_->misfits().begin(), result_->misfits().end()}};
+    else if (!throw_if_failed(Side::source, outcome).ok()) return false;
     const std::span<const db::Value> row = result_->row();
     for (size_t i = 0; i < row.size(); i++) {
       const size_t at = count_ * width_ + i;  // in the batch
       batch_[at] = row[i];
-      const auto* moment = std::get_if<DateTime>(&row[i]);
-      if (moment && result_->columns()[i].zoned) {
-        std::u16string doubt = clocks_.doubt(source, *moment);
-        if (!doubt.empty()) unclear_[count_] = std::move(doubt);
+      const auto* const moment = std::get_if<DateTime>(&row[i]);
+      if (moment && zoned_[i] && !is_infinite(*moment)) {
+        const std::optional<DateTime> utc = utc_of(source, *moment, i);
+        if (!utc) continue;
+        texts_[at] = db::text_of_utc(*utc);
+        batch_[at] = std::u16string_view(texts_[at]);
+        continue;
       }
       if (const auto* bytes = std::get_if<db::Bytes>(&row[i])) {
         texts_[at].resize((bytes->size() + 1) / 2);  // in units of two bytes
@@ -315,6 +354,19 @@ bool Run::fetch_batch() {
   return true;
 }
 
+// Procedures give their moments as the clocks of the session show them. One that these show twice isn't clear.
+std::optional<DateTime> Run::utc_of(db::Connection& source, const DateTime& moment, size_t column) {
+  if (is_in_utc_) return moment;
+  std::u16string doubt = clocks_.doubt(source, moment);
+  const std::optional<DateTime> utc = doubt.empty() ? clocks_.utc_of(source, moment) : std::nullopt;
+  if (utc) return utc;
+  if (doubt.empty()) doubt = db::conversion_message(columns_[column], db::Type::datetime);
+  Unread& unread = unread_[count_];
+  if (unread.reason.empty()) unread.reason = std::move(doubt);
+  unread.columns.push_back(column);
+  return {};
+}
+
 // Writes as many rows together as the database takes. From the first that fails on they are written one by one, so that
 // each of the others gets through.
 void Run::write_batch() {
@@ -322,7 +374,7 @@ void Run::write_batch() {
   db::Connection& destination = connection(Side::destination);
   db::Connection* const source = blob_source();
   Row rest = Row(batch_).first(count_ * width_);
-  while (!rest.empty() && unclear_.empty()) {
+  while (!rest.empty() && unread_.empty()) {
     const size_t count = writer_->write_together(destination, rest, width_);
     if (count == 0) break;
     progress_.written += int64_t(count);
@@ -331,12 +383,18 @@ void Run::write_batch() {
   for (; !rest.empty(); rest = rest.subspan(width_)) {
     const Row row = rest.first(width_);
     writer_->complete(row, values_);
-    const auto unclear = unclear_.find(count_ - rest.size() / width_);
-    if (unclear == unclear_.end() && writer_->write(source, destination, row, values_)) {
+    const auto unread = unread_.find(count_ - rest.size() / width_);
+    if (unread != unread_.end()) {
+      for (const size_t column : unread->second.columns) {  // no initial value stands in for what is there
+        if (column < values_.size()) values_[column] = row[column];
+      }
+      refuse(unread->second.reason, row, values_, unread->second.columns);
+    } else if (writer_->write(source, destination, row, values_)) {
       progress_.written++;
       continue;
+    } else {
+      refuse(writer_->refusal(), row, values_);
     }
-    refuse(unclear == unclear_.end() ? writer_->refusal() : unclear->second, row, values_);
     // Showing the error row can run scripts, which may have ended a connection. Then these two throw.
     connection(Side::destination);
     blob_source();
@@ -346,7 +404,7 @@ void Run::write_batch() {
 
 // Shows the host a row that the database has refused, with the reason. For the first one, the host makes the table of
 // error rows.
-void Run::refuse(std::u16string message, Row source, Row values) {
+void Run::refuse(std::u16string message, Row source, Row values, std::vector<size_t> missing) {
   for (const std::u16string_view prefix : {new_table_prefix, new_key_prefix}) {  // people don't know names with these
     for (size_t at = 0; beside_ && (at = message.find(prefix, at)) != message.npos;) message.erase(at, prefix.size());
   }
@@ -358,7 +416,7 @@ void Run::refuse(std::u16string message, Row source, Row values) {
     refused_ = std::make_shared<Refused>(Refused{definition_, std::move(rows), {}});
     latest_ = refused_;  // the pipeline now shows these, in place of those of an earlier run
   }
-  refused_->add(message, source, values);
+  refused_->add(std::move(message), source, values, std::move(missing));
   progress_.in_error++;
 }
 

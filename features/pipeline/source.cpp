@@ -125,6 +125,32 @@ bool calls_procedure(std::u16string_view statement) {
   return db::begins_with(statement, {u"execute"}) || statement.find_first_of(u"0123456789") == 0;
 }
 
+// Without a limit, MariaDB drops the order of a query within another one.
+std::u16string rows_in_utc(db::Connection& connection, std::u16string_view query, const std::vector<bool>& columns) {
+  const db::TokenList tokens(query, connection.syntax(query));
+  bool is_unlimited = false;
+  size_t end = query.size();
+  for (size_t i = 0; i < tokens.size(); i++) {
+    const auto is_any = [&](std::initializer_list<std::u16string_view> words) {
+      return tokens[i].depth == 0 && std::ranges::any_of(words, [&](auto word) { return tokens.is(i, word); });
+    };
+    if (is_any({u"order"})) is_unlimited = true;
+    if (is_any({u"limit", u"fetch", u"offset"})) is_unlimited = false;
+    if (is_any({u";"})) end = std::min(end, tokens[i].at);
+  }
+  std::u16string names;
+  std::u16string values;
+  for (size_t i = 0; i < columns.size(); i++) {
+    const std::u16string name = format_text(u"c%d", i + 1);
+    names += (i ? u", " : u"") + name;
+    values += (i ? u", " : u"") + (columns[i] ? connection.in_utc(name) : name);
+  }
+  std::u16string text = u"select " + values + u" from (with kx_rows (" + names + u") as (";
+  text.append(query.substr(0, end)).append(u"\n");  // a comment may stand at the end
+  if (is_unlimited) text += u"limit 9223372036854775807";
+  return text + u") select * from kx_rows) as kx_result";
+}
+
 db::StatementPtr open_result(db::Connection& connection, std::u16string_view statement) {
   statement = skip(statement, blanks);
   if (same_name(statement.substr(0, 8), u"KXSELECT")) {

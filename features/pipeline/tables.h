@@ -75,19 +75,36 @@ std::optional<Decimal> exact_decimal(std::u16string_view text);
 bool is_standard_moment(std::u16string_view text);
 // Whether the column was declared without a type, as only SQLite has it: each of its values has a type of its own.
 bool is_untyped(const db::Column&);
+// Whether a column of the destination keeps moments with their zone.
+bool is_zoned(db::Connection& destination, const Place&, const Column&);
 // Whether a definition may give this type to a column of the result.
 bool can_fetch(const db::Column& found, db::Type defined);
 
-// Knows which moments are shown twice by the clocks of a connection's time zone, so that nobody can say which one is
-// meant (db::Connection::comes_twice).
+// What the clocks of a connection's time zone show. The server is asked once for each day or, on a day on which the
+// clocks are set, for each quarter of an hour.
 class Clocks {
  public:
-  // Why the moment isn't clear; "" if it is.
-  std::u16string doubt(db::Connection&, const DateTime&);
+  // Why it can't be known which moment is meant, since the clocks show it twice (db::Connection::comes_twice); "" if it
+  // is clear.
+  std::u16string doubt(db::Connection&, const DateTime& shown);
+  // What they show at a moment of UTC, and the moment of UTC at which they show something. Nothing where the server
+  // can't tell.
+  std::optional<DateTime> shown_at(db::Connection& connection, const DateTime& utc) {
+    return moved(connection, utc, ahead_of_utc_, connection.from_utc(u"moment"));
+  }
+  std::optional<DateTime> utc_of(db::Connection& connection, const DateTime& shown) {
+    return moved(connection, shown, behind_, connection.in_utc(u"moment"));
+  }
 
  private:
+  using Offsets = std::map<int32_t, std::optional<int64_t>>;  // in seconds
+  bool are_set_on(db::Connection&, const DateTime& day);
+  std::optional<DateTime> moved(db::Connection&, const DateTime&, Offsets&, const std::u16string& expression);
+
   std::map<int32_t, bool> days_;      // whether the clocks are set around that day
   std::map<int32_t, bool> quarters_;  // whether that quarter of an hour comes twice
+  Offsets ahead_of_utc_;              // by quarters of an hour
+  Offsets behind_;
 };
 
 std::u16string usual_initial_value(db::Type);  // as a definition has it, such as "today"

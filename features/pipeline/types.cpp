@@ -33,11 +33,13 @@ std::vector<Type> substitutes(Type type) {
 
 // The server's entry that suits the type best. If several entries have the same type, the one with this `id` is taken,
 // else the first. Columns that the server has described have such an id.
-const db::TypeEntry& entry_for(const Entries& entries, Type type, int32_t id = 0) {
+const db::TypeEntry& entry_for(const Entries& entries, Type type, int32_t id = 0, bool zoned = false) {
   std::vector<Type> wanted = substitutes(type);
   wanted.insert(wanted.begin(), type);
   for (const Type kind : wanted) {
-    const auto is_same = [&](const db::TypeEntry& entry) { return entry.type == kind && entry.id == id; };
+    const auto is_same = [&](const db::TypeEntry& entry) {
+      return entry.type == kind && entry.id == id && entry.zoned == zoned;
+    };
     const auto same = std::ranges::find_if(entries, is_same);
     if (same != entries.end()) return *same;
     const auto first = std::ranges::find(entries, kind, &db::TypeEntry::type);
@@ -80,6 +82,7 @@ db::Column match_type(const Entries& entries, const Column& column) {
   const db::TypeEntry* named = entry_named(entries, column.dbtype);
   const db::TypeEntry& entry = named ? *named : entry_for(entries, column.type);
   db::Column matched{.type = entry.type, .type_name = entry.name, .type_id = entry.id};
+  matched.zoned = entry.zoned;
   matched.nullable = column.nulls != Nulls::refused;
   matched.default_text = column.default_value;
   if (!entry.has_length) return matched;
@@ -102,7 +105,7 @@ Column define_column(db::Connection& connection, const db::Column& found) {
   const Entries& entries = connection.types();
   if (entries.empty()) throw Failure{no_type_list};
   const bool unlimited = among(found.type, {text, fixed_text}) && found.length == 0;
-  const db::TypeEntry& entry = entry_for(entries, unlimited ? long_text : found.type, found.type_id);
+  const db::TypeEntry& entry = entry_for(entries, unlimited ? long_text : found.type, found.type_id, found.zoned);
   Column column{.name = written_name(connection, found.name), .dbtype = entry.name, .type = entry.type};
   if (entry.has_length && found.length > 0) {
     if (entry.has_scale) column.dbtype += format_text(u"(%d,%d)", found.length, found.scale);
@@ -168,13 +171,46 @@ bool can_fetch(const db::Column& found, Type defined) {
   return !is_unsigned || given == db::Group::whole;
 }
 
+// A table that is made anew has no columns in `place`.
+bool is_zoned(db::Connection& destination, const Place& place, const Column& column) {
+  const db::Column* const known = place.find(column);
+  return known ? known->zoned : match_type(destination.types(), column).zoned;
+}
+
+static int32_t day_of(const DateTime& moment) { return date_diff_days(moment, DateTime{.day = 1}); }
+static int32_t quarter_of(const DateTime& moment) {
+  return (day_of(moment) * 24 + moment.hour) * 4 + moment.minute / 15;
+}
+
+bool Clocks::are_set_on(db::Connection& connection, const DateTime& day) {
+  const auto [known, is_new] = days_.try_emplace(day_of(day));
+  if (is_new) known->second = connection.sets_clocks(day);
+  return known->second;
+}
+
+std::optional<DateTime> Clocks::moved(db::Connection& connection, const DateTime& moment, Offsets& offsets,
+                                      const std::u16string& expression) {
+  if (expression.empty()) return {};
+  const int32_t quarter = are_set_on(connection, moment) ? quarter_of(moment) : day_of(moment) * 96;
+  const auto [known, is_new] = offsets.try_emplace(quarter);
+  if (is_new) {
+    DateTime second = moment;
+    second.microseconds = 0;
+    const db::Value value = second;
+    db::StatementPtr found;
+    connection.execute(u"select " + expression + u" from (select ? as moment) given", {&value, 1}, &found);
+    if (found) found->bind({{db::Type::datetime}});
+    const bool is_told = found && found->fetch().ok();
+    const auto* const there = is_told ? std::get_if<DateTime>(&found->row()[0]) : nullptr;
+    if (there) known->second = date_diff_days(*there, second) * int64_t(86400) + time_diff_seconds(*there, second);
+  }
+  if (!known->second) return {};
+  return db::add_seconds(moment, *known->second);
+}
+
 std::u16string Clocks::doubt(db::Connection& connection, const DateTime& moment) {
-  if (!moment.has_date() || !moment.has_time()) return {};
-  const int32_t day = date_diff_days(moment, DateTime{.day = 1});
-  const auto [known_day, is_new_day] = days_.try_emplace(day);
-  if (is_new_day) known_day->second = connection.sets_clocks(moment);
-  if (!known_day->second) return {};
-  const auto [known, is_new] = quarters_.try_emplace((day * 24 + moment.hour) * 4 + moment.minute / 15);
+  if (!moment.has_date() || !moment.has_time() || !are_set_on(connection, moment)) return {};
+  const auto [known, is_new] = quarters_.try_emplace(quarter_of(moment));
   if (is_new) known->second = connection.comes_twice(moment);
   if (!known->second) return {};
   char16_t text[32];

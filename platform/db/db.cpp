@@ -10,6 +10,7 @@
 #include <mutex>
 #include <set>
 
+#include "platform/date/marks.h"
 #include "platform/db/driver.h"
 #include "platform/library/modules.h"
 #include "platform/text/characters.h"
@@ -184,9 +185,17 @@ const Outcome& Connection::fail(int32_t code, std::u16string message) {
   return outcome_;
 }
 
+bool Connection::finds(std::u16string_view query, std::span<const Value> values) {
+  StatementPtr found;
+  execute(query, values, &found);
+  return found && found->fetch().ok();
+}
+
 std::u16string Connection::refusal(const Value& value) {
   const auto* number = std::get_if<double>(&value);
   if (number && !std::isfinite(*number)) return u"The database can't take a number that is infinite or undefined";
+  const auto* moment = std::get_if<DateTime>(&value);
+  if (moment && is_infinite(*moment)) return u"The database can't take a date that is infinite";
   const auto* text = std::get_if<std::u16string_view>(&value);
   if (text && has_half_pair(*text)) return u"The database can't take a text with half of a surrogate pair";
   return {};

@@ -136,10 +136,9 @@ struct Capabilities {
   // A column holds what is put there, whatever its type: 64 bits where 32 are declared, and dates as texts of any
   // spelling.
   bool loose_types = false;
-  bool batches = false;          // one INSERT of many rows is much quicker than many
-  bool returning = false;        // INSERT can return the row as it was stored
-  bool returns_changes = false;  // and so can UPDATE
-  bool renames_tables = false;   // check_drop(), rename_tables() and rename_key() work
+  bool batches = false;         // one INSERT of many rows is much quicker than many
+  bool renames_tables = false;  // check_drop(), rename_tables() and rename_key() work
+  bool reads_offsets = false;   // a `zoned` column takes 2024-05-01 10:00:00+02 for that very moment
   // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the rows
   // before the failure.
   bool fails_whole = true;
@@ -178,6 +177,9 @@ class Statement {
   // The status is no_row before the first and after the last row. A value that doesn't fit its type is an error.
   virtual const Outcome& fetch(Direction direction = Direction::next) = 0;
   std::span<const Value> row() const { return row_; }
+  // The columns of this row whose values didn't fit, by their places. `row` has null there, and the others' values, so
+  // that whoever can do without these goes on with the next row.
+  std::span<const size_t> misfits() const { return misfits_; }
   // Moves on to the next result of a procedure; false when there is none.
   virtual bool next_result() { return false; }
   // Takes all rows from the database now, so that the result no longer keeps other connections from writing.
@@ -187,6 +189,7 @@ class Statement {
   std::vector<Column> columns_;
   std::vector<Type> types_;
   std::vector<Value> row_;
+  std::vector<size_t> misfits_;
 };
 using StatementPtr = std::unique_ptr<Statement>;
 
@@ -196,6 +199,14 @@ struct Argument {
   Type type = Type::text;  // the type in which the result is to arrive
   bool output = false;
   std::optional<std::vector<Value>> items;  // of an array, in place of `value`
+};
+
+// What a statement that writes a row can tell of it, by RETURNING.
+enum class Writing { insert, update, remove };
+struct Returning {
+  bool works = false;      // the server can return the row, and the user may have it
+  bool needed = false;     // only so is it known which row it is now: a trigger may give it another key, say
+  bool miscounts = false;  // the server may count no row, since a rule or trigger does something else with it
 };
 
 struct TableName {
@@ -212,6 +223,7 @@ struct TypeEntry {
   bool has_length = false;
   bool has_scale = false;
   std::u16string widest;  // such as "(65, 30)", for a type that is narrow when it is declared without a length
+  bool zoned = false;     // as that of a Column
 };
 
 // How a server reads the text of a statement, as far as it tells where texts, names and comments end.
@@ -278,6 +290,7 @@ class Connection {
                                            StatementPtr& result) = 0;
   // Calls a procedure, which can have output arguments; or a function, when `result` is given.
   virtual const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result = nullptr) = 0;
+  bool finds(std::u16string_view query, std::span<const Value> values = {});  // whether it gives a row
   // The columns that a statement would give; it doesn't run.
   virtual const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) = 0;
 
@@ -310,6 +323,11 @@ class Connection {
   virtual bool comes_twice(const DateTime&) { return false; }
   // False: no moment of this day comes twice. So whoever has many moments needn't ask about each of them.
   virtual bool sets_clocks(const DateTime& /*day*/) { return false; }
+  // SQL that gives a moment as the clocks of UTC show it, whether it stands in a `zoned` column or is told by the
+  // clocks of the session; and SQL for the way back. "" if the server has no such columns.
+  virtual std::u16string in_utc(std::u16string_view /*moment*/) { return {}; }
+  virtual std::u16string from_utc(std::u16string_view /*moment*/) { return {}; }
+  virtual void show_utc(bool /*on*/) {}  // while this is on, the clocks of the session are those of UTC
 
   // The catalog. `find_table` looks for the name as it is, then as it would be stored. When the owner has no such
   // table, or none is given, it looks where the server itself would.
@@ -323,8 +341,7 @@ class Connection {
   // Whether a row may differ from what was written, since the table has triggers or calculates columns, or is a view,
   // which can stand for any table. Its defaults are told by `table_columns`.
   virtual bool rewrites_rows(const TableName&) { return false; }
-  // Whether the user may have rows of the table returned, as far as `capabilities` allows it.
-  virtual bool returns_rows(const TableName&) { return capabilities_.returning; }
+  virtual Returning returning(const TableName&, Writing) { return {}; }
   // A hidden column with a number for each row, which stays when others are changed; "" if the table has none.
   virtual std::u16string row_id(const TableName&) { return {}; }
 

@@ -32,12 +32,20 @@ bool convert(Value& value, Type type, std::u16string& buffer);
 // floating numbers can be that imprecise.
 bool convert(Value& value, const Column& column, Type type, std::u16string& buffer);
 std::u16string conversion_message(const Column& column, Type type);
+// Why the database can't take the value for this column (Connection::refusal); "" if it can.
+std::u16string refusal_for(Connection&, const Value&, std::u16string_view column);
 
 // A text from a database; false when its bytes are no UTF-8.
 bool read_utf8(std::string_view bytes, std::u16string& text);
 
 // "2004-03-05 09:05:03.250000", without the parts that the value doesn't have and a fraction of 0; returns the length.
 size_t write_datetime(const DateTime& value, char16_t (&text)[32]);
+
+// A moment that is more than what some clocks show travels as a text with its offset from UTC, as SQLite has it:
+// 2024-05-01 10:00:00+02:00, or ...Z. This gives it as the clocks of UTC show it; nothing for a text without an offset.
+std::optional<DateTime> read_offset(std::u16string_view text);
+std::u16string text_of_utc(const DateTime&);  // such a text for a moment that the clocks of UTC show
+DateTime add_seconds(const DateTime& moment, int64_t seconds);
 
 // ---- Error codes
 

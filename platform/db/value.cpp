@@ -339,11 +339,64 @@ size_t write_datetime(const DateTime& value, char16_t (&text)[32]) {
   return length;
 }
 
+DateTime add_seconds(const DateTime& moment, int64_t seconds) {
+  constexpr int64_t day = 86400;
+  const int64_t time = moment.hour * 3600 + moment.minute * 60 + moment.second + seconds;
+  const int64_t days = (time < 0 ? time - day + 1 : time) / day;  // rounded down
+  DateTime result = date_add_days(moment, int(days));
+  const int64_t rest = time - days * day;
+  result.hour = uint8_t(rest / 3600);
+  result.minute = uint8_t(rest / 60 % 60);
+  result.second = uint8_t(rest % 60);
+  return result;
+}
+
+std::optional<DateTime> read_offset(u16string_view text) {
+  constexpr u16string_view names[] = {u" UTC", u" GMT"};
+  const u16string_view last = text.substr(std::max<size_t>(text.size(), 4) - 4);
+  if (std::ranges::find(names, last) != std::end(names))
+    return read_offset(std::u16string(text.substr(0, text.size() - 4)) + u'Z');
+  const size_t time = text.find(u':');
+  if (time == text.npos) return {};
+  const size_t end = text.find_first_of(u"+-Zz", time);  // of the time
+  if (end == text.npos) return {};
+  int64_t seconds = 0;  // by which the clocks are ahead of UTC
+  const bool is_utc = end + 1 == text.size();
+  if (!is_utc) {
+    int hours;
+    int minutes = 0;
+    const size_t rest = end + 3;  // behind the hours
+    if (!read_digits(text, end + 1, 2, hours)) return {};
+    const size_t behind = rest + (rest < text.size() && text[rest] == u':');
+    if (rest < text.size() && !read_digits(text, behind, 2, minutes)) return {};
+    if (rest < text.size() && behind + 2 != text.size()) return {};
+    seconds = hours * 3600 + minutes * 60;
+  }
+  if (is_utc != (to_lower(text[end]) == u'z')) return {};
+  if (text[end] == u'-') seconds = -seconds;
+  u16string_view local = text.substr(0, end);
+  while (local.ends_with(u' ')) local.remove_suffix(1);
+  DateTime moment;
+  if (!read_moment(local, Type::datetime, moment) || !moment.has_date()) return {};
+  return add_seconds(moment, -seconds);
+}
+
+std::u16string text_of_utc(const DateTime& moment) {
+  char16_t text[32];
+  return std::u16string(text, write_datetime(moment, text)) + u"+00";
+}
+
 std::u16string conversion_message(const Column& column, Type type) {
   // In the order of Group.
   static constexpr const char* kinds[] = {
       "a text", "a whole number of this size", "a number", "a decimal", "a date or time", "a blob"};
   return format_text(u"The value of column \"%s\" is not %s", column.name, kinds[int(group_of(type))]);
+}
+
+std::u16string refusal_for(Connection& connection, const Value& value, std::u16string_view column) {
+  std::u16string reason = connection.refusal(value);
+  if (!reason.empty()) reason = format_text(u"Column %s: %s", column, reason);
+  return reason;
 }
 
 }  // namespace kx::db

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "include/kx/pipeline.h"
+#include "platform/text/text.h"
 #include "tests/db/database.h"
 
 namespace kx::db {
@@ -273,24 +274,59 @@ TEST_P(Pipeline, TellsCapitalsApartWhereTheServerDoes) {
   EXPECT_EQ(all(u"select count(*) from " + capitals), "0");
 }
 
-// When summer time ends, the clocks of Zurich show the hour from two to three twice.
+// When summer time ends, the clocks of New York show the hour from one to two twice.
 TEST_P(Pipeline, TakesNoMomentForAnother) {
-  if (!is("postgres")) return;
-  run(u"create table reading (at timestamptz primary key, value integer)");
-  run(u"insert into reading values ('2024-10-27 00:30Z', 1), ('2024-10-27 01:30Z', 2), ('2024-10-27 02:30Z', 3)");
-  run(u"create table copy (at timestamptz primary key, value integer)");
-  const std::string columns = "COLUMN(type=datetime,name=at,key=yes,nulls_allowed=no) COLUMN(type=long,name=value))";
-  const std::string readings = text("type=refresh", "\"select at, value from reading\"", columns);
-  const std::string two_thirty = "\"select timestamp '2024-10-27 02:30', 9\"";
-  for (const auto& [zone, copies, changes] :
-       {std::tuple("UTC", "0 3/3/0", "0 1/1/0"), std::tuple("Europe/Zurich", "0 3/1/2", "0 1/0/1")}) {
-    const std::string setting = ";ConnSettings={set timezone to \"" + std::string(zone) + "\"}";
-    DP_Disconnect(std::exchange(source_, link(true, "", setting)));
-    use_destination(link(true, "", setting));
-    EXPECT_EQ(start(readings), copies) << record_.message << cell(1, 0);
-    EXPECT_EQ(all(u"select count(*) from copy natural join reading"), copied());
-    EXPECT_EQ(start(text("type=update", two_thirty, columns)), changes) << record_.message << cell(1, 0);
+  if (!is("postgres") && !is("mariadb")) return;
+  std::string zone = "America/New_York";
+  std::u16string type = u"timestamptz";
+  std::string set = ";ConnSettings={set timezone to ";
+  if (is("mariadb")) {  // a new server knows no zones by their names
+    zone = "Coast";
+    type = u"timestamp";
+    set = ";INITSTMT={set time_zone = ";
+    run(u"replace into mysql.time_zone values (990, 'N')");
+    run(u"replace into mysql.time_zone_name values ('Coast', 990)");
+    run(u"replace into mysql.time_zone_transition_type values (990, 0, -18000, 0, 'EST'), (990, 1, -14400, 1, 'EDT')");
+    run(u"replace into mysql.time_zone_transition values (990, 1710054000, 1), (990, 1730613600, 0)");
   }
+  const auto in_zone = [&](const std::string& name) { return link(true, "", set + "'" + name + "'}"); };
+  run((is("mariadb") ? u"set time_zone = '+00:00'" : u"set timezone to 'UTC'"));
+  for (const std::u16string table : {u"reading", u"copy"})
+    run(u"create table " + table + u" (taken " + type + u" primary key, value integer)");
+  for (const int hour : {4, 5, 6, 7, 8})
+    run(format_text(u"insert into reading values ('2024-11-03 0%d:30', %d)", hour, hour));
+  const std::string columns = "COLUMN(type=datetime,name=taken,dbtype=timestamptz,key=yes,nulls_allowed=no) "
+                              "COLUMN(type=long,name=value))";
+  const std::string utc = is("mariadb") ? "+00:00" : "UTC";
+  for (const auto& [from, to] : {std::pair(utc, utc), {zone, zone}, {zone, utc}, {utc, zone}}) {
+    DP_Disconnect(std::exchange(source_, in_zone(from)));
+    use_destination(in_zone(to));
+    const std::string all_readings = "\"select taken, value from reading -- all\n order by taken desc;\"";
+    for (const char* head : {"type=refresh", "type=update", "type=replace"}) {
+      if (head == std::string("type=replace") && is("mariadb")) continue;
+      EXPECT_EQ(start(text(head, all_readings, columns)), "0 5/5/0") << record_.message << cell(1, 0);
+      EXPECT_EQ(all(u"select count(*) from copy natural join reading"), "5") << from << " " << to << " " << head;
+    }
+    // What the statement itself says means the clocks of the session.
+    run(u"delete from copy");
+    const std::string before_two = "\"select taken, value from reading where taken < '2024-11-03 02:00'\"";
+    EXPECT_EQ(start(text("type=append", before_two, columns)), from == utc ? "0 0/0/0" : "0 3/3/0");
+    // Without a zone, it could be either one.
+    const std::string local = "\"select timestamp '2024-11-03 01:30', 9\"";
+    EXPECT_EQ(start(text("type=update", local, columns)), to == utc ? "0 1/1/0" : "0 1/0/1") << cell(1, 0);
+  }
+}
+
+TEST_P(Pipeline, RefusesARowWithAValueThatCantBeRead) {
+  fill(3);
+  run(u"create table copy (id integer primary key, name varchar(20))");
+  const std::string large = "\"select case id when 2 then 1e30 else id end, name from item order by id\"";
+  EXPECT_EQ(start(text("type=append", large)), "0 3/2/1") << record_.message;
+  EXPECT_EQ(cell(1, 1) + cell(1, 2), "nulln");
+  EXPECT_EQ(repair(), "0 1/1/1") << "nobody has said what stands there";
+  DP_SetErrorCell(pipe_, 1, 1, "2");
+  EXPECT_EQ(repair(), "0 1/1/0") << cell(1, 0);
+  EXPECT_EQ(copied(), "3");
 }
 
 TEST_P(Pipeline, TakesNoOtherKeyForTheGivenOne) {
@@ -389,7 +425,7 @@ TEST_P(Pipeline, TakesArgumentsAsValues) {
 TEST_P(Pipeline, CarriesEveryTypeWholeAndThroughARepair) {
   std::vector<Column> columns;
   for (const TypeEntry& type : connection_->types()) {
-    if (type.type == Type::blob) continue;
+    if (type.type == Type::blob || type.zoned) continue;
     columns.push_back({.name = u"The " + type.name.substr(0, type.name.find(u'(')),
                        .type = type.type,
                        .type_name = type.name,

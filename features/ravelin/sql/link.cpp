@@ -99,11 +99,13 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
     names_.spellings.push_back(connection.spelling(quoted_name));
     names_.stored.push_back(known);
   }
-  names_.rewrites_rows = found && connection.rewrites_rows(*found);
-  names_.returning = connection.capabilities().returning;
-  names_.tells_new_keys = names_.rewrites_rows && connection.returns_rows(*found);
-  names_.tells_changed_keys = names_.tells_new_keys && connection.capabilities().returns_changes;
-  if (names_.tells_changed_keys) names_.row_id = connection.row_id(*found);
+  if (found) {
+    names_.rewrites_rows = connection.rewrites_rows(*found);
+    names_.inserted = connection.returning(*found, db::Writing::insert);
+    names_.updated = connection.returning(*found, db::Writing::update);
+    names_.removed = connection.returning(*found, db::Writing::remove);
+    if (names_.updated.needed) names_.row_id = connection.row_id(*found);
+  }
   names_of_ = std::move(all);
   return names_;
 }

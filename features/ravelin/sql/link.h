@@ -13,10 +13,9 @@ struct SqlNames {
   std::vector<std::u16string> spellings;        // by column: its value as the server itself writes it
   std::vector<db::Column> stored;               // by column: how the table keeps it, as far as the catalog tells
   bool rewrites_rows = false;                   // a row may differ from what was written, as by a trigger
-  bool returning = false;                       // INSERT can give back the row as it is stored
-  // The table may rewrite even the keys, and INSERT or UPDATE can tell which one a row has got.
-  bool tells_new_keys = false;
-  bool tells_changed_keys = false;
+  db::Returning inserted;                       // what INSERT, UPDATE and DELETE tell of their row
+  db::Returning updated;
+  db::Returning removed;
   std::u16string row_id;  // a hidden column that finds rows whatever their keys; "" without one, or if nobody needs it
 };
 

@@ -255,11 +255,13 @@ class Update final : RowOperation {
   bool insert(RowSlot);
   std::vector<int> identity() const;
   void write_returning(std::span<const int> columns);
+  bool may_get_other_key(RowSlot, std::span<const int> set) const;
   void take_returned(RowSlot, std::span<const int> columns, std::vector<Kept> values);
   void expect_changes(RowSlot, std::vector<int> columns);
   void read_changes();
   std::vector<Condition> guards_of(RowSlot, bool for_delete) const;
   void write_change(RowSlot, std::span<const int> set, std::span<const Condition>);
+  bool takes_values(std::span<const int> set);
   bool execute_change(RowSlot, std::span<const int> set);
   bool change(RowSlot, StatementKind);
   bool change_again(RowSlot, std::span<const int> set, std::vector<Condition>);
@@ -270,6 +272,7 @@ class Update final : RowOperation {
   std::vector<Step> steps_;  // in the order in which they are taken
   std::vector<ReadBack> read_back_;
   std::vector<Written> written_;  // rows in which the table may have changed something by itself
+  std::vector<int> returned_;     // the columns that the UPDATE or DELETE at hand returns
   std::optional<Kept> row_id_;    // of the row that was written last, if the table has told it
   std::vector<FilledItem> filled_;
   std::vector<Rows::Edit> edits_;  // what scripts have set during the update, and no statement has written yet
@@ -453,12 +456,17 @@ bool Update::insert(RowSlot slot) {
     const bool null = is_null(rows_->get(slot, index));
     // A row that was copied has a value in a calculated column, but the table takes none.
     const bool is_written = field.written && !is_generated(index);
-    const bool database_can_fill = field.automatic || (field.key && names_.returning);
-    if (database_can_fill && null) read.push_back(index);
-    else if (is_written && (!null || rows_->changed(slot, index))) given.push_back(index);
-    else if (is_written) left_out.push_back(index);
+    const bool returns_key = field.key && names_.inserted.works;
+    if (null && (field.automatic || returns_key)) {  // the database gives the value
+      if (names_.inserted.works) read.push_back(index);
+    } else if (is_written) {
+      const bool is_given = !null || rows_->changed(slot, index);
+      (is_given ? given : left_out).push_back(index);
+    } else if (returns_key && is_generated(index)) {
+      read.push_back(index);
+    }
     if (!is_written || !rounds(slot, index)) continue;
-    if (field.key && names_.returning) read.push_back(index);  // nothing else finds a rounded key
+    if (returns_key) read.push_back(index);  // nothing else finds a rounded key
     else rounded.push_back(index);
   }
   // Servers disagree on how an INSERT without columns is written, so at least one is named.
@@ -467,9 +475,9 @@ bool Update::insert(RowSlot slot) {
     if (field.written && !field.automatic && !is_generated(index)) given.push_back(index);
   }
   write_insert(slot, given);
-  // Not all servers and drivers know RETURNING, so it is only used where a key has to be returned. Then it also returns
-  // the table's defaults.
-  if (names_.tells_new_keys) {
+  // Not all servers and drivers know RETURNING, and who may insert rows may not always see them. So it is only used
+  // where a key has to be returned. Then it also returns the table's defaults.
+  if (names_.inserted.needed) {
     for (const int index : identity()) {
       if (std::ranges::find(read, index) == read.end()) read.push_back(index);
     }
@@ -480,7 +488,7 @@ bool Update::insert(RowSlot slot) {
     read.insert(read.end(), rounded.begin(), rounded.end());
   }
   write_returning(read);
-  if (!preview(StatementKind::insert)) return false;
+  if (!preview(StatementKind::insert) || !takes_values(given)) return false;
   if (returns) {
     std::optional<std::vector<Kept>> row = fetch_one(read);
     if (!row) return false;
@@ -553,6 +561,17 @@ std::vector<Condition> Update::guards_of(RowSlot slot, bool for_delete) const {
   return conditions;
 }
 
+// Whether the table may find another key for a row than the statement gives it.
+bool Update::may_get_other_key(RowSlot slot, std::span<const int> set) const {
+  if (names_.updated.needed || !names_.updated.works) return names_.updated.needed;
+  for (int index = 0; index < count_; ++index) {
+    if (!column(index).key) continue;
+    const bool is_set = std::ranges::find(set, index) != set.end();
+    if (is_generated(index) || (is_set && rounds(slot, index))) return true;
+  }
+  return false;
+}
+
 // Writes an UPDATE, or a DELETE if there are no columns to set.
 void Update::write_change(RowSlot slot, std::span<const int> set, std::span<const Condition> conditions) {
   values_.clear();
@@ -564,17 +583,30 @@ void Update::write_change(RowSlot slot, std::span<const int> set, std::span<cons
     values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
   }
   write_where(conditions);
-  if (names_.tells_changed_keys) write_returning(identity());
+  const bool returns = set.empty() ? names_.removed.needed : may_get_other_key(slot, set);
+  returned_ = returns ? identity() : std::vector<int>();
+  if (returns) write_returning(returned_);
 }
 
-// Runs what `write_change` has written. SQLite doesn't count the rows of a view, but returns them.
+// The database itself would refuse these values, too, but not say in which column they stand.
+bool Update::takes_values(std::span<const int> set) {
+  if (replaced_) return true;
+  db::Connection* const connection = connect();
+  if (!connection) return false;
+  for (size_t i = 0; i < set.size(); ++i) {
+    std::u16string reason = db::refusal_for(*connection, values_[i], names_.columns[size_t(set[i])]);
+    if (!reason.empty()) return report(db::code_conversion, std::move(reason));
+  }
+  return true;
+}
+
+// Runs what `write_change` has written.
 bool Update::execute_change(RowSlot slot, std::span<const int> set) {
-  if (!names_.tells_changed_keys || replaced_) return execute();
-  const std::vector<int> returned = identity();
-  std::optional<std::vector<Kept>> row = fetch_one(returned);
+  if (returned_.empty() || replaced_) return execute();
+  std::optional<std::vector<Kept>> row = fetch_one(returned_);
   if (!row) return false;
   rows_affected_ = row->empty() ? 0 : 1;  // more than one are a failure
-  if (!set.empty()) take_returned(slot, returned, std::move(*row));
+  if (!set.empty()) take_returned(slot, returned_, std::move(*row));
   return true;
 }
 
@@ -597,7 +629,7 @@ bool Update::change(RowSlot slot, StatementKind kind) {
   std::vector<Condition> conditions = guards_of(slot, removes);
   if (!has_clear_key(conditions)) return false;
   write_change(slot, set, conditions);
-  if (!preview(kind) || !execute_change(slot, set)) return false;
+  if (!preview(kind) || !takes_values(set) || !execute_change(slot, set)) return false;
   if (replaced_) {  // a script may have put any statement there
     // Only an UPDATE or DELETE must change a row. Nobody can tell how many rows a procedure should change.
     db::Token first;
@@ -628,7 +660,10 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
   const std::optional<std::vector<Kept>> now = fetch_one(wanted, /*with_spellings=*/true);
   if (!now) return false;
   text_ = statement;
-  if (now->empty()) return conflict();
+  if (now->empty()) {
+    const bool has_done_it = set.empty() && names_.removed.miscounts;  // the row has gone, in whatever way
+    return has_done_it || conflict();
+  }
   std::u16string unused;
   for (size_t i = 0; i < conditions.size(); ++i) {
     Value theirs = (*now)[i];

@@ -193,6 +193,7 @@ const Outcome& OdbcConnection::end_transaction(SQLSMALLINT how) {
     return fail_here(SQL_HANDLE_DBC, link_->handle()).ok();
   };
   const bool may_be_open = begun_by_statement_ || (in_transaction_ && manual_) || manners_.hides_begin;
+  if (manners_.forgets_work && !link_broken_) link_broken_ = is_dead(*link_);
   bool undone = how == SQL_ROLLBACK || link_broken_;  // what was written since the last commit is gone
   if (link_broken_) {
     // The server has undone the work.

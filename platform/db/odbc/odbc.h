@@ -100,6 +100,7 @@ class OdbcStatement final : public Statement {
     KeptRows rows;
   };
   const Outcome& read_row(Direction direction);  // as the driver gives it
+  void note_misfit(size_t column, Type wanted);
   const Outcome& read_kept_row(Direction direction);
   void begin_result(std::vector<Column> columns);
   void release();  // gives the prepared statement back to the connection
@@ -161,6 +162,8 @@ class OdbcConnection : public Connection {
     bool takes_zeros = false;     // texts can have the character 0
     size_t most_values = 32'767;  // of one statement, by ODBC's own count; more are written into its text
     bool types_texts = false;     // reads '5' as a number where it needs one
+    // When a cursor is closed on a lost link, the driver forgets the transaction, and would say that it is committed.
+    bool forgets_work = false;
     // Gives invented dates in place of infinity and of years beyond 9999; the latter can be told from its text.
     bool invents_dates = false;
   } manners_;
@@ -201,6 +204,9 @@ class OdbcConnection : public Connection {
   // the statement.
   virtual std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value);
   virtual SQLSMALLINT argument_type(Type, SQLSMALLINT usual) { return usual; }
+  // Which way each argument goes (SQL_PARAM_...), for each procedure of the name. None if the server doesn't tell.
+  using ArgumentModes = std::vector<std::vector<int>>;
+  virtual ArgumentModes find_argument_modes(std::u16string_view name);
   virtual std::u16string_view argument_marker(const Argument&) { return u"?"; }
   virtual void forget_catalog();  // tables or procedures may have changed
 
@@ -248,16 +254,14 @@ class OdbcConnection : public Connection {
   StatementPtr catalog(const std::function<SQLRETURN(SQLHSTMT)>& request);
   void describe_columns(OdbcPrepared& prepared);
   void bind_columns(OdbcPrepared& prepared);
-  // Which way each argument goes (SQL_PARAM_...), for each procedure of the name.
-  const std::vector<std::vector<int>>& argument_modes(std::u16string_view name);
 
   StatementCache<OdbcPrepared> cache_;
-  std::vector<OdbcStatement*> open_;  // the open statements, which must hear when the connection ends
-  std::vector<TypeEntry> types_;      // empty until somebody asks for them
-  std::map<std::u16string, std::vector<std::vector<int>>, std::less<>> procedures_;  // see argument_modes
-  std::vector<Slot> called_;                 // the arguments of the last procedure, and its result
-  std::deque<std::u16string> called_texts_;  // texts that these arguments borrow
-  bool manual_ = false;                      // the driver leaves a transaction open until it is told to commit
+  std::vector<OdbcStatement*> open_;                    // the open statements, which must hear when the connection ends
+  std::vector<TypeEntry> types_;                        // empty until somebody asks for them
+  std::map<std::u16string, ArgumentModes> procedures_;  // by name, as far as they are known
+  std::vector<Slot> called_;                            // the arguments of the last procedure, and its result
+  std::deque<std::u16string> called_texts_;             // texts that these arguments borrow
+  bool manual_ = false;  // the driver leaves a transaction open until it is told to commit
   bool link_broken_ = false;
   bool static_cursors_ = false;           // the driver has cursors that can scroll, in a copy of the result
   bool one_at_a_time_ = false;            // the link takes one open statement, unless its cursor is static

@@ -121,11 +121,8 @@ std::u16string OdbcConnection::call_text(std::u16string_view name, std::u16strin
   return text;
 }
 
-// The server's catalog is asked once for each name, since it is slow.
-const std::vector<std::vector<int>>& OdbcConnection::argument_modes(std::u16string_view name) {
-  const auto known = procedures_.find(name);
-  if (known != procedures_.end()) return known->second;
-  std::vector<std::vector<int>>& modes = procedures_[std::u16string(name)];
+OdbcConnection::ArgumentModes OdbcConnection::find_argument_modes(std::u16string_view name) {
+  ArgumentModes modes;
   // The name without its owner, in the capitals or small letters in which the server stores names.
   const std::u16string plain = stored_name(name.substr(name.rfind(u'.') + 1));
   const StatementPtr columns = catalog([&](SQLHSTMT handle) {
@@ -218,7 +215,9 @@ const Outcome& OdbcConnection::call(std::u16string_view name, std::span<Argument
     else values.push_back(argument.value);
   }
   if (!admit(u"call", values)) return outcome_;
-  const auto& procedures = argument_modes(name);
+  // The server's catalog is only asked until it has answered, since it is slow.
+  ArgumentModes& procedures = procedures_[std::u16string(name)];
+  if (procedures.empty() && !arguments.empty()) procedures = find_argument_modes(name);
   // Of several procedures with the name, the one that takes so many arguments.
   const auto modes = std::ranges::find_if(procedures, [&](auto& list) { return list.size() == arguments.size(); });
   std::u16string markers;

@@ -230,6 +230,7 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
   if (answer == SQL_NO_DATA) return connection_->no_row();
   if (!on_row_) return connection_->fail_here(*prepared_);
 
+  connection_->succeed(/*rows=*/1);
   for (size_t i = 0; i < columns_.size(); i++) {
     Slot& slot = prepared_->slots[i];
     // A text ends in a zero of up to two bytes.
@@ -246,10 +247,15 @@ const Outcome& OdbcStatement::read_row(Direction direction) {
         continue;
       }
     }
-    if (!slot.value(row_[i]))
-      return connection_->fail(code_conversion, conversion_message(columns_[i], columns_[i].type));
+    if (!slot.value(row_[i])) note_misfit(i, columns_[i].type);
   }
-  return connection_->succeed(/*rows=*/1);
+  return connection_->outcome();
+}
+
+void OdbcStatement::note_misfit(size_t column, Type wanted) {
+  if (misfits_.empty()) connection_->fail(code_conversion, conversion_message(columns_[column], wanted));
+  misfits_.push_back(column);
+  row_[column] = Null();
 }
 
 const Outcome& OdbcStatement::read_kept_row(Direction direction) {
@@ -262,14 +268,14 @@ const Outcome& OdbcStatement::read_kept_row(Direction direction) {
 
 const Outcome& OdbcStatement::fetch(Direction direction) {
   if (!connection_) return closed_outcome();
+  misfits_.clear();
   const Outcome& outcome = prepared_ ? read_row(direction) : read_kept_row(direction);
-  for (size_t i = 0; outcome.ok() && i < columns_.size(); i++) {
+  const bool is_row = outcome.ok() || !misfits_.empty();
+  for (size_t i = 0; is_row && i < columns_.size(); i++) {
     const bool is_bound = i < types_.size();
     if (is_bound && types_[i] == Type::none) continue;
     const Type type = is_bound ? types_[i] : columns_[i].type;
-    if (!convert(row_[i], columns_[i], type, buffers_[i])) {
-      return connection_->fail(code_conversion, conversion_message(columns_[i], type));
-    }
+    if (!convert(row_[i], columns_[i], type, buffers_[i])) note_misfit(i, type);
   }
   return outcome;
 }

@@ -110,8 +110,6 @@ SqliteConnection::SqliteConnection(const Settings& settings, sqlite3* database)
   }
   capabilities_.positioned = true;
   capabilities_.batches = true;
-  capabilities_.returning = true;
-  capabilities_.returns_changes = true;
   capabilities_.renames_tables = true;
   capabilities_.fails_whole = false;
   capabilities_.loose_types = true;

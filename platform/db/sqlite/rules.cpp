@@ -257,10 +257,8 @@ Outcome check_drop(Connection& connection, const TableName& table) {
 }
 
 Outcome rename_tables(Connection& connection, std::span<const Connection::Renaming> renamings) {
-  StatementPtr found;
-  connection.execute(u"select 1 from pragma_legacy_alter_table where legacy_alter_table", {}, &found);
-  const bool is_plain = found && found->fetch().ok();  // else SQLite would write the new names into views and triggers
-  found = nullptr;
+  // Else SQLite would write the new names into views and triggers.
+  const bool is_plain = connection.finds(u"select 1 from pragma_legacy_alter_table where legacy_alter_table");
   if (!is_plain) connection.execute(u"pragma legacy_alter_table = on");
   const Outcome renamed = connection.Connection::rename_tables(renamings);
   if (!is_plain) connection.execute(u"pragma legacy_alter_table = off");
@@ -271,13 +269,11 @@ Outcome rename_tables(Connection& connection, std::span<const Connection::Renami
 bool rewrites_rows(Connection& connection, const TableName& table) {
   const std::u16string schema = schema_of(connection, table);
   const Value values[] = {table.name, table.name, table.name, schema};
-  StatementPtr found;
-  connection.execute(u"select 1 from " + connection.quote_name(schema) +
-                         u".sqlite_schema where type = 'trigger' and lower(tbl_name) = lower(?) union all "
-                         u"select 1 from sqlite_temp_schema where type = 'trigger' and lower(tbl_name) = lower(?) "
-                         u"union all select 1 from pragma_table_xinfo(?, ?) where hidden > 1",
-                     values, &found);
-  return found && found->fetch().ok();
+  return connection.finds(u"select 1 from " + connection.quote_name(schema) +
+                              u".sqlite_schema where type = 'trigger' and lower(tbl_name) = lower(?) union all "
+                              u"select 1 from sqlite_temp_schema where type = 'trigger' and lower(tbl_name) = lower(?) "
+                              u"union all select 1 from pragma_table_xinfo(?, ?) where hidden > 1",
+                          values);
 }
 
 }  // namespace kx::db::sqlite

@@ -137,6 +137,7 @@ const Outcome& SqliteStatement::end() {
 
 const Outcome& SqliteStatement::fetch(Direction direction) {
   if (!connection_) return closed_outcome();
+  misfits_.clear();
   if (scrolls_) return scroll(direction);
   if (direction != Direction::next) {
     return connection_->fail(code_refused, u"This result can only be read forwards");
@@ -179,6 +180,7 @@ const Outcome& SqliteStatement::deliver() {
     row_id_ = id ? *id : 0;
     row_.pop_back();
   }
+  connection_->succeed(1);
   for (size_t i = 0; i < columns_.size(); i++) {
     const bool is_bound = i < types_.size();
     if (is_bound && types_[i] == Type::none) continue;
@@ -189,12 +191,15 @@ const Outcome& SqliteStatement::deliver() {
     const std::u16string_view spelling = text ? *text : std::u16string_view();
     const bool is_refused = group_of(type) == Group::text && changes_as_text(row_[i], columns_[i]);
     if (is_refused || !convert(row_[i], columns_[i], type, buffers_[i])) {
-      return connection_->fail(code_conversion, conversion_message(columns_[i], type));
+      if (misfits_.empty()) connection_->fail(code_conversion, conversion_message(columns_[i], type));
+      misfits_.push_back(i);
+      row_[i] = Null();
+      continue;
     }
     auto* const moment = spelling.empty() ? nullptr : std::get_if<DateTime>(&row_[i]);
     if (moment) moment->reserved = sqlite::spelling_mark(*moment, spelling);
   }
-  return connection_->succeed(1);
+  return connection_->outcome();
 }
 
 // An earlier change by way of this cursor may have given the row another id than it was read with, or deleted it.

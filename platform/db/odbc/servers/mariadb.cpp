@@ -48,7 +48,6 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     capabilities_.positioned = false;  // the driver would look for some row with the same values
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // the owner of a table is its database
-    capabilities_.returning = true;
     capabilities_.renames_tables = true;
     delimiter_ = u'`';
   }
@@ -81,24 +80,32 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     DateTime second = local;
     second.microseconds = 0;
     const Value value = second;
-    StatementPtr found;
-    execute(
+    return finds(
         u"select 1 from (select u - (timestampdiff(second, '1970-01-01', from_unixtime(u + day)) - (u + day)) "
         u"as moment, l from (select timestampdiff(second, '1970-01-01', l) as u, l from (select ? as l) given) utc, "
         u"(select 86400 as day union select -86400) days) moments "
         u"where from_unixtime(moment) = l having count(distinct moment) = 2",
-        {&value, 1}, &found);
-    return found && found->fetch().ok();
+        {&value, 1});
   }
 
   // From noon to noon, two days have 48 hours, unless the clocks are set between.
   bool sets_clocks(const DateTime& day) override {
     const Value value = day;
-    StatementPtr found;
-    execute(
+    return finds(
         u"select 1 from dual where time(from_unixtime(unix_timestamp(date(?) - interval 12 hour) + 172800)) <> '12:00'",
-        {&value, 1}, &found);
-    return found && found->fetch().ok();
+        {&value, 1});
+  }
+
+  // A moment beyond the years that the server knows is null, and one of zeros stays what it is.
+  std::u16string in_utc(std::u16string_view moment) override {
+    return format_text(u"coalesce(date_add('1970-01-01', interval nullif(unix_timestamp(%s), 0) second), %s)", moment,
+                       moment);
+  }
+  std::u16string from_utc(std::u16string_view moment) override {
+    return format_text(u"from_unixtime(timestampdiff(second, '1970-01-01', %s))", moment);
+  }
+  void show_utc(bool on) override {
+    execute(on ? u"set @kx_time_zone = @@time_zone, time_zone = '+00:00'" : u"set time_zone = @kx_time_zone");
   }
 
   bool has_literal(const Value& value, std::u16string_view statement) override {
@@ -136,12 +143,15 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override;
-  bool returns_rows(const TableName& table) override {
-    const StatementPtr found =
-        about(u"select 1 from information_schema.columns where table_schema = coalesce(?, database()) "
-              u"and table_name = ? having min(privileges like '%select%')",
-              table);
-    return found && found->fetch().ok();
+  Returning returning(const TableName& table, Writing how) override {
+    if (how != Writing::insert) return {};
+    const auto may_read = [&](std::u16string_view columns) {
+      return finds(format_text(u"select 1 from information_schema.columns where table_schema = coalesce(?, database()) "
+                               u"and table_name = ? having %s(privileges like '%%select%%')",
+                               columns),
+                   place_of(table));
+    };
+    return {.works = may_read(u"max"), .needed = may_read(u"min") && rewrites_rows(table)};
   }
   const Outcome& check_drop(const TableName& table) override;
   const Outcome& check_emptying(const TableName& table) override;
@@ -269,11 +279,14 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     return std::u16string(u"call ").append(name).append(u"(").append(arguments) + u")";
   }
 
-  // Asks the catalog about a table. The text has a marker for the owner, where null means the database in use, and one
-  // for the name.
+  // The values for a question to the catalog about a table. It has a marker for the owner, where null means the
+  // database in use, and one for the name.
+  static std::vector<Value> place_of(const TableName& table) {
+    return {table.owner.empty() ? Value() : table.owner, table.name};
+  }
   StatementPtr about(std::u16string_view text, const TableName& table) {
     StatementPtr found;
-    execute(text, std::vector<Value>{table.owner.empty() ? Value() : table.owner, table.name}, &found);
+    execute(text, place_of(table), &found);
     return found;
   }
 
@@ -449,9 +462,9 @@ const Outcome& MariaDb::check_emptying(const TableName& table) {
     all.push_back(
         {std::u16string(text_at(*found, 0)), std::u16string(text_at(*found, 1)), std::u16string(text_at(*found, 2))});
   for (const auto& [other, refers, name] : all) {
-    execute(u"select 1 from " + other + u" where " + refers + u" limit 1 lock in share mode", {}, &found);
-    if (!found) return outcome_;
-    if (found->fetch().ok()) return fail(code_refused, referring_message(name));
+    const bool has_rows = finds(u"select 1 from " + other + u" where " + refers + u" limit 1 lock in share mode");
+    if (outcome_.has_failed()) return outcome_;
+    if (has_rows) return fail(code_refused, referring_message(name));
   }
   return succeed();
 }
@@ -505,15 +518,13 @@ void MariaDb::let_others_in(const TableName& table, bool alone, bool) {
 }
 
 bool MariaDb::rewrites_rows(const TableName& table) {
-  const StatementPtr found =
-      about(u"select 1 from (select coalesce(?, database()) as place, ? as name) as wanted where "
-            u"exists (select 1 from information_schema.triggers where event_object_schema = place "
-            u"and event_object_table = name) or "
-            u"exists (select 1 from information_schema.columns where table_schema = place and table_name = name "
-            u"and (extra like '%on update%' or is_generated = 'ALWAYS')) or "
-            u"exists (select 1 from information_schema.views where table_schema = place and table_name = name)",
-            table);
-  return found && found->fetch().ok();
+  return finds(u"select 1 from (select coalesce(?, database()) as place, ? as name) as wanted where "
+               u"exists (select 1 from information_schema.triggers where event_object_schema = place "
+               u"and event_object_table = name) or "
+               u"exists (select 1 from information_schema.columns where table_schema = place and table_name = name "
+               u"and (extra like '%on update%' or is_generated = 'ALWAYS')) or "
+               u"exists (select 1 from information_schema.views where table_schema = place and table_name = name)",
+               place_of(table));
 }
 
 }  // namespace

@@ -14,20 +14,22 @@ namespace kx::db {
 namespace {
 
 // The driver has a list, too, but it doesn't begin with the preferred types.
-const std::vector<TypeEntry> postgres_types = {{u"varchar", SQL_VARCHAR, Type::text, true, false},
-                                               {u"char", SQL_CHAR, Type::fixed_text, true, false},
-                                               {u"int4", SQL_INTEGER, Type::integer, false, false},
-                                               {u"int2", SQL_SMALLINT, Type::int16, false, false},
-                                               {u"int8", SQL_BIGINT, Type::int64, false, false},
-                                               {u"float8", SQL_DOUBLE, Type::real64, false, false},
-                                               {u"float4", SQL_REAL, Type::real32, false, false},
-                                               {u"numeric", SQL_NUMERIC, Type::decimal, true, true},
-                                               {u"timestamp", SQL_TYPE_TIMESTAMP, Type::datetime, false, false},
-                                               {u"date", SQL_TYPE_DATE, Type::date, false, false},
-                                               {u"time", SQL_TYPE_TIME, Type::time, false, false},
-                                               {u"text", SQL_LONGVARCHAR, Type::long_text, false, false},
-                                               {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
-                                               {u"bool", SQL_BIT, Type::boolean, false, false}};
+const std::vector<TypeEntry> postgres_types = {
+    {u"varchar", SQL_VARCHAR, Type::text, true, false},
+    {u"char", SQL_CHAR, Type::fixed_text, true, false},
+    {u"int4", SQL_INTEGER, Type::integer, false, false},
+    {u"int2", SQL_SMALLINT, Type::int16, false, false},
+    {u"int8", SQL_BIGINT, Type::int64, false, false},
+    {u"float8", SQL_DOUBLE, Type::real64, false, false},
+    {u"float4", SQL_REAL, Type::real32, false, false},
+    {u"numeric", SQL_NUMERIC, Type::decimal, true, true},
+    {u"timestamp", SQL_TYPE_TIMESTAMP, Type::datetime, false, false},
+    {u"timestamptz", SQL_TYPE_TIMESTAMP, Type::datetime, false, false, u"", true},
+    {u"date", SQL_TYPE_DATE, Type::date, false, false},
+    {u"time", SQL_TYPE_TIME, Type::time, false, false},
+    {u"text", SQL_LONGVARCHAR, Type::long_text, false, false},
+    {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
+    {u"bool", SQL_BIT, Type::boolean, false, false}};
 
 class Postgres final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
@@ -36,12 +38,12 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     manners_.keeps_columns = true;
     manners_.invents_dates = true;
     manners_.types_texts = true;
+    manners_.forgets_work = true;
     manners_.most_values = 7'000;  // the client library loses the connection over the description of 7,499
     capabilities_.array_arguments = true;
     capabilities_.batches = true;
-    capabilities_.returning = true;
-    capabilities_.returns_changes = true;
     capabilities_.renames_tables = true;
+    capabilities_.reads_offsets = true;
     capabilities_.truths_are_texts = true;
   }
 
@@ -63,7 +65,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   }
 
   std::u16string refusal(const Value& value) override {
-    if (std::holds_alternative<double>(value)) return u"";  // the server knows infinity
+    const bool may_be_infinite = std::holds_alternative<double>(value) || std::holds_alternative<DateTime>(value);
+    if (may_be_infinite) return u"";  // which the server knows
     return OdbcConnection::refusal(value);
   }
 
@@ -98,24 +101,27 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   // moment that has this local time.
   bool comes_twice(const DateTime& local) override {
     const Value value = local;
-    StatementPtr found;
-    execute(
+    return finds(
         u"select 1 from (select cast(? as timestamp) as l) given, (values (interval '1 day'), ('-1 day')) days(day), "
         u"lateral (select l at time zone 'UTC' as u) utc, "
         u"lateral (select u - ((u + day)::timestamp - ((u + day) at time zone 'UTC')) as moment) moments "
         u"where moment::timestamp = l having count(distinct moment) = 2",
-        {&value, 1}, &found);
-    return found && found->fetch().ok();
+        {&value, 1});
   }
 
   // From noon to noon, two days have 48 hours, unless the clocks are set between.
   bool sets_clocks(const DateTime& day) override {
     const Value value = day;
-    StatementPtr found;
-    execute(
+    return finds(
         u"select 1 where ((cast(? as date) - interval '12 hours')::timestamptz + interval '48 hours')::time <> '12:00'",
-        {&value, 1}, &found);
-    return found && found->fetch().ok();
+        {&value, 1});
+  }
+
+  std::u16string in_utc(std::u16string_view moment) override {
+    return std::u16string(moment) + u"::timestamptz at time zone 'UTC'";
+  }
+  std::u16string from_utc(std::u16string_view moment) override {
+    return std::u16string(moment) + u"::timestamp at time zone 'UTC'";
   }
 
   // A limit that the user has set stays.
@@ -228,23 +234,45 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   bool rewrites_rows(const TableName& table) override {
     const std::u16string place = table_text(table);
     const Value value = std::u16string_view(place);
-    StatementPtr found;
-    execute(u"select 1 from pg_class c where oid = to_regclass(?) and (relkind = 'v' or "
-            u"exists (select from pg_trigger where tgrelid = c.oid and not tgisinternal) or "
-            u"exists (select from pg_attribute where attrelid = c.oid and attgenerated <> ''))",
-            {&value, 1}, &found);
-    return found && found->fetch().ok();
+    return finds(u"select 1 from pg_class c where oid = to_regclass(?) and ("
+                 u"exists (select from pg_rewrite where ev_class = c.oid) or "  // a view is a rule, too
+                 u"exists (select from pg_trigger where tgrelid = c.oid and not tgisinternal) or "
+                 u"exists (select from pg_attribute where attrelid = c.oid and attgenerated <> ''))",
+                 {&value, 1});
   }
 
-  // Where a rule takes the place of a change, as with many an old view, nothing may be returned.
-  bool returns_rows(const TableName& table) override {
+  // A statement that returns something is refused to those who may write rows but not see them, and where a rule takes
+  // its place that returns nothing. A key can only be another one than was written if a trigger runs for the row before
+  // the statement or in its place. That may be one of a table behind a view, or of a partition.
+  Returning returning(const TableName& table, Writing how) override {
+    struct Event {
+      std::u16string_view rule, trigger;  // by which the catalog knows it
+    };
+    constexpr Event events[] = {{u"'3'", u"4"}, {u"'2'", u"16"}, {u"'4'", u"8"}};  // in the order of Writing
+    const auto& [rule, trigger] = events[int(how)];
     const std::u16string place = table_text(table);
     const Value value = std::u16string_view(place);
-    StatementPtr found;
-    execute(u"select 1 from pg_class c where oid = to_regclass(?) and has_table_privilege(oid, 'select') and "
-            u"not exists (select from pg_rewrite where ev_class = c.oid and ev_type in ('2', '3'))",
-            {&value, 1}, &found);
-    return found && found->fetch().ok();
+    const bool has_trigger =
+        finds(u"with recursive behind(id) as (select to_regclass(?)::oid union select next from behind, lateral ("
+              u"select refobjid from pg_depend join pg_rewrite r on objid = r.oid where ev_class = id "
+              u"and classid = 'pg_rewrite'::regclass and refclassid = 'pg_class'::regclass "
+              u"union all select inhrelid from pg_inherits where inhparent = id) others(next)) "
+              u"select 1 from behind join pg_trigger on tgrelid = id where not tgisinternal and tgenabled <> 'D' "
+              u"and (tgtype & 67) in (3, 65) and (tgtype & " +
+                  std::u16string(trigger) + u") > 0",
+              {&value, 1});
+    const std::u16string rules = u"from pg_rewrite where ev_class = to_regclass(?) and is_instead and ev_type = ";
+    if (how == Writing::remove)
+      return {.miscounts = has_trigger || finds(u"select 1 " + rules + std::u16string(rule), {&value, 1})};
+    const Value values[] = {value, value};
+    const bool works =
+        finds(u"select 1 from pg_class c where oid = to_regclass(?) and has_any_column_privilege(oid, 'select') "
+              u"and (not row_security_active(oid) or exists (select from pg_policy, unnest(polroles) as role "
+              u"where polrelid = c.oid and polcmd in ('r', '*') and (role = 0 or pg_has_role(role, 'usage')))) "
+              u"and (select coalesce(bool_or(pg_get_ruledef(oid) like '% RETURNING %'), true) " +
+                  rules + std::u16string(rule) + u")",
+              values);
+    return {.works = works, .needed = works && has_trigger};
   }
 
   // The rows of tables that inherit from this one are also its own, unless they are its partitions.
@@ -265,9 +293,9 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     found = nullptr;
     for (const auto& [other, condition] : others) {
       if (in_transaction_ && !execute(u"lock table " + other + u" in share mode").ok()) return outcome_;
-      execute(u"select 1 from " + other + u" where " + condition + u" limit 1", {}, &found);
-      if (!found) return outcome_;
-      if (!found->fetch().ok()) continue;
+      const bool has_rows = finds(u"select 1 from " + other + u" where " + condition + u" limit 1");
+      if (outcome_.has_failed()) return outcome_;
+      if (!has_rows) continue;
       const bool inherits = condition == u"true";
       return fail(code_refused, inherits
                                     ? u"The rows of \"" + other + u"\", which inherits from the table, would go, too"
@@ -435,16 +463,39 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
 
   // The usual text, which the driver translates, only calls functions. For a procedure the server wants "call".
   std::u16string call_text(std::u16string_view name, std::u16string_view arguments, bool gives_value) override {
-    const auto [known, is_new] = is_procedure_.try_emplace(stored_name(name.substr(name.rfind(u'.') + 1)));
-    if (is_new) {
-      const Value value = std::u16string_view(known->first);
-      StatementPtr found;
-      execute(u"select 1 from pg_proc where proname = ? and prokind = 'p'", {&value, 1}, &found);
-      known->second = found && found->fetch().ok();
+    const std::u16string plain = plain_name(name);
+    auto known = is_procedure_.find(plain);
+    if (known == is_procedure_.end()) {
+      const Value value = std::u16string_view(plain);
+      const bool is_it = finds(u"select 1 from pg_proc where proname = ? and prokind = 'p'", {&value, 1});
+      if (!outcome_.has_failed()) known = is_procedure_.emplace(plain, is_it).first;
     }
-    if (!known->second) return OdbcConnection::call_text(name, arguments, gives_value);
+    const bool is_procedure = known != is_procedure_.end() && known->second;
+    if (!is_procedure) return OdbcConnection::call_text(name, arguments, gives_value);
     return std::u16string(u"call ").append(name).append(u"(").append(arguments) + u")";
   }
+
+  // The driver's own function for this crashes when the server refuses its question, or can't be reached.
+  ArgumentModes find_argument_modes(std::u16string_view name) override {
+    const std::u16string plain = plain_name(name);
+    const Value value = std::u16string_view(plain);
+    StatementPtr found;
+    execute(u"select coalesce(array_to_string(proargmodes, ''), repeat('i', pronargs)) from pg_proc where proname = ?",
+            {&value, 1}, &found);
+    ArgumentModes all;
+    while (found && found->fetch().ok()) {
+      std::vector<int>& modes = all.emplace_back();
+      for (const char16_t letter : text_at(*found, 0)) {
+        if (letter == u'o') modes.push_back(SQL_PARAM_OUTPUT);
+        else if (letter == u'b') modes.push_back(SQL_PARAM_INPUT_OUTPUT);
+        else if (letter != u't') modes.push_back(SQL_PARAM_INPUT);  // t: a column of the rows that the function gives
+      }
+    }
+    return all;
+  }
+
+  // Without the schema.
+  std::u16string plain_name(std::u16string_view name) { return stored_name(name.substr(name.rfind(u'.') + 1)); }
 
   SQLSMALLINT argument_type(Type type, SQLSMALLINT usual) override {
     return type == Type::boolean ? SQL_VARCHAR : usual;  // this type fits the server's booleans and its numbers

@@ -109,7 +109,7 @@ bool is_readable(std::u16string_view value, int guess) {
     case timestamptz: {
       Value read = value;  // a copy, only to see whether it can be converted
       std::u16string unused;
-      return convert(read, guess == time ? Type::time : Type::datetime, unused);
+      return convert(read, guess == time ? Type::time : Type::datetime, unused) || read_offset(value);
     }
     default: return true;
   }
