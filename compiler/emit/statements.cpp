@@ -581,6 +581,7 @@ void CodeWriter::measure(ForLoop& s, const Type& range, const LoopScope& loop) {
 
 // Writes the statements of a `for` loop, and answers where they begin.
 PCode::Label CodeWriter::start_body(ForLoop& s, const LoopScope& loop) {
+  held_.clear();  // what the loop holds are numbers, and the body's first statement mustn't empty them
   // A finally part goes on behind the loop when something has failed before the first round. The way there is the one
   // of conditions that don't hold, so there has to be one. It costs nothing when the script runs.
   code_.add(SM_PUSH_CONST_BOOL, true);

@@ -104,7 +104,7 @@ OBDATA empty_item(ObThis* s, OB_CLASS_HNDL item, uint16_t flags, uint32_t length
   OBDATA empty = ot_init_node_for_type(s, item);
   // Where the length of blobs isn't known, they may have any.
   if (flags && (empty.type != type_blob || length)) empty.flags = flags & (style_mask | places_mask);
-  if (empty.type == type_blob) empty.u = length;
+  if (empty.type == type_blob && empty.style() == style_long) empty.u = length;
   return empty;
 }
 
