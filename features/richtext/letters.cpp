@@ -124,6 +124,10 @@ class Letters : public ravelin::Pages {
     count_pages();
     return first_pages_.back() - 1;
   }
+  uint64_t edition() override {
+    count_pages();
+    return edition_;
+  }
   int32_t page_of(int32_t row) override {
     count_pages();
     // Rows that don't exist count as the first or last one. Behind the last row's entry there is one more.
@@ -176,18 +180,24 @@ class Letters : public ravelin::Pages {
   std::shared_ptr<print::Job> job_;                       // while print() runs
   std::vector<int32_t> first_pages_{1, 2};                // of each row, and the page behind the last row
   std::tuple<uint64_t, uint64_t, print::Paper> counted_;  // the data, text and paper for which they were counted
+  ravelin::Term term_;
+  uint64_t edition_ = 0;  // grows whenever they are counted
 };
 
 // A formula that asks for the pages while they are counted gets the answer from before.
 void Letters::count_pages() {
+  const ravelin::Moment moment;
   letter->fetch();
   const std::tuple now{store_.data_version(), letter->changes(), letter->paper()};
-  if (counted_ == now) return;
+  if (counted_ == now && term_.holds()) return;
   counted_ = now;
+  term_ = {};
   std::vector<int32_t> first_pages{1};
   for (int32_t row = 1; row <= std::max(store_.row_count(), 1); ++row)
     first_pages.push_back(first_pages.back() + letter->pages_of(letter->filled_from(row)).count());
   first_pages_ = std::move(first_pages);
+  term_.close();
+  ++edition_;
 }
 
 std::optional<print::PageRange> Letters::pages_in(const std::u16string& range) {

@@ -77,10 +77,14 @@ Values RichText::values_of_row(int32_t row) {
 void RichText::fetch() {
   const ravelin::StorePtr store = source();
   if (!store) return;
+  const ravelin::Moment moment;
   const Fetched now{store->version(), changes(), shown_row()};
-  if (fetched_ == now) return;
+  if (fetched_ == now && term_.holds()) return;
   fetched_ = now;
-  for (const auto& [field, value] : values_of_row(now.row)) set_value(field, value);
+  term_ = {};
+  const Values values = values_of_row(now.row);
+  term_.close();
+  for (const auto& [field, value] : values) set_value(field, value);
 }
 
 Document RichText::filled_from(int32_t row) {

@@ -4,6 +4,7 @@
 // Formulas and events are scripts, which may do anything to the text, even end its control. So whoever calls a function
 // here holds the text with a shared pointer.
 #pragma once
+#include "features/ravelin/store/moment.h"
 #include "features/richtext/layout/flow.h"
 #include "features/richtext/layout/pages.h"
 #include "features/richtext/model/editor.h"
@@ -101,6 +102,7 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
     int32_t row = 0;
     bool operator==(const Fetched&) const = default;
   } fetched_;
+  ravelin::Term term_;                  // of these values
   std::optional<int32_t> printed_row_;  // the row that is being printed
 
   std::optional<std::pair<std::u16string, print::Paper>> printer_;  // the last printer that was asked, and its paper

@@ -5,7 +5,6 @@
 
 #include "platform/toolkit/desktop.h"
 #include "platform/toolkit/dialogs/dialog.h"
-#include "platform/toolkit/typing.h"
 
 namespace kx {
 namespace {
@@ -18,8 +17,7 @@ std::u16string text_on(MessageBoxButton button) {
 
 }  // namespace
 
-std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style,
-                                                 bool unasked) {
+std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std::u16string_view text, uint32_t style) {
   if (!ui::desktop().has_user()) return {};
   const auto box = std::make_shared<ui::Dialog>(title);
   using enum draw::Sign;
@@ -30,7 +28,6 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
   box->set_right_to_left(style & box_right_to_left);
   box->set_topmost(style & box_system_modal);
   box->add_text(text);
-  if (unasked) box->set_unasked();  // it ignores keys at first, which were meant for another window
 
   const std::span<const MessageBoxButton> buttons = buttons_of_box(style);
   std::vector<std::u16string> texts;
@@ -47,10 +44,10 @@ std::optional<MessageBoxButton> show_message_box(std::u16string_view title, std:
 // and posted events may run any more. This thread only waits.
 void show_error_box(std::u16string_view title, std::u16string_view text, bool in_session) {
   ui::Desktop& waiting = ui::desktop();
-  const bool unasked = waiting.has_user() && ui::is_typing();  // only this thread's windows can tell
-  std::thread([&] {
+  std::thread([&, deed = Work::now().deed] {
+    const Work work(deed);
     if (in_session) ui::desktop().join_session(&waiting);  // the box answers in this thread's place when users log out
-    show_message_box(title, text, box_ok | box_stop | box_system_modal, unasked);
+    show_message_box(title, text, box_ok | box_stop | box_system_modal);
   }).join();
   // From now on this thread is asked again when users log out, since a debugger may let the application go on.
   if (in_session) waiting.join_session();

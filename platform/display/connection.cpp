@@ -1,5 +1,6 @@
 // The Display (display.h) of one thread with windows. Each call hands its work to the display's thread, with copies of
 // all that the work needs.
+#include <atomic>
 #include <future>
 #include <utility>
 
@@ -40,6 +41,7 @@ void use_cursor(Window& window, GdkCursor* cursor) {
 struct Outbox {
   std::mutex lock;
   std::vector<Patch> patches;
+  std::atomic<bool> closed = false;  // the application has closed the window
   Size size;  // of the window, in device pixels. Only the session's thread uses `size` and `scale`
   double scale = 0;
 };
@@ -77,11 +79,21 @@ class Connection final : public Display {
   }
 
   void show(WindowId id, WindowSpec spec) override {
-    post([client = client_, id, spec = std::move(spec)] { show_window(client, id, spec); });
+    post([client = client_, id, spec = std::move(spec), outbox = outbox_of(id)] {
+      if (!outbox->closed) show_window(client, id, spec);
+    });
   }
 
+  // A script may open and close windows faster than the display's thread does. So nothing of a closed window waits for
+  // that thread: it keeps the pixels that it has, and doesn't begin to show the window.
   void hide(WindowId id) override {
+    const std::shared_ptr<Outbox> outbox = outbox_of(id);
     outboxes_.erase(id);
+    outbox->closed = true;
+    {
+      const std::lock_guard guard(outbox->lock);
+      outbox->patches.clear();
+    }
     post([id] { hide_window(id); });
   }
 
@@ -95,8 +107,7 @@ class Connection final : public Display {
   // or the window has another size, one copy of the whole window takes the place of all that waits.
   void present(WindowId id, Pixels pixels, std::span<const Rect> damage) override {
     constexpr size_t most_patches = 16;
-    std::shared_ptr<Outbox>& outbox = outboxes_[id];
-    if (!outbox) outbox = std::make_shared<Outbox>();
+    const std::shared_ptr<Outbox> outbox = outbox_of(id);
     const Rect all = all_of(pixels);
     std::lock_guard guard(outbox->lock);
     const bool posted = !outbox->patches.empty();  // the first patch has asked the display's thread to come for all
@@ -241,6 +252,12 @@ class Connection final : public Display {
   }
 
  private:
+  std::shared_ptr<Outbox> outbox_of(WindowId id) {
+    std::shared_ptr<Outbox>& outbox = outboxes_[id];
+    if (!outbox) outbox = std::make_shared<Outbox>();
+    return outbox;
+  }
+
   const ClientRef client_;
   std::map<WindowId, std::shared_ptr<Outbox>> outboxes_;  // shared with work for the display's thread
 };

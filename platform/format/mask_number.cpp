@@ -150,7 +150,12 @@ class NumberMask : public EditMask {
     // Erasing backward meets the point if the caret stands behind it, and erasing forward if the caret stands before
     // it.
     const bool is_at_point = number.point && number.in_fraction == backward;
-    if (has_digit) {
+    if (has_digit && fixed_ && number.in_fraction) {
+      // These places are overwritten, so the other digits stay where they are, and the erased one can be typed anew.
+      if (backward) --number.at;
+      const size_t at = backward ? number.at : digits.find_first_not_of(u'0', number.at);
+      if (at < digits.size()) digits[at] = u'0';
+    } else if (has_digit) {
       if (backward) --number.at;
       digits.erase(number.at, 1);
     } else if (is_at_point) {

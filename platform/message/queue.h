@@ -48,6 +48,7 @@ class MessageQueue {
  public:
   // A bit in the ids of timers that belong to this system and not to the application, such as that of a blinking caret.
   static constexpr uint32_t private_timer = 1u << 31;
+  MessageQueue() { Work::now(); }  // which so outlives the queue and all that is made with it
   ~MessageQueue();
   static const std::shared_ptr<MessageQueue>& of_thread();  // the queue of the calling thread
 
@@ -59,6 +60,8 @@ class MessageQueue {
   void post_quit(int32_t exit_code);
   void wake() { arrive(); }                      // for the MessageSource, when it has got something
   uint32_t ticks() const;                        // milliseconds on the clock of the queue's timers
+  std::atomic<uint64_t> newest_deed = 0;         // of the person in front of the thread's windows; see work.h
+  std::atomic<uint32_t> last_key = 0;            // when that person has last pressed a key, by ticks()
   void hand_over(std::shared_ptr<SentMessage>);  // for a sender, who then calls wait_for_result of his own queue
 
   // All the rest is only for the queue's own thread.
@@ -90,7 +93,6 @@ class MessageQueue {
 
   // A timer without a window calls the procedure when its message is dispatched. 0 ms: as often as possible (10 ms).
   uint32_t set_timer(uint32_t window, uint32_t id, uint32_t milliseconds, TimerProc);
-  std::optional<uint32_t> timer_set_at(uint32_t window, uint32_t id) const;  // see TimerWork
   bool kill_timer(uint32_t window, uint32_t id);
   bool has_timers() const;  // not counting private ones
   std::optional<std::chrono::milliseconds> until_next_timer() const;
@@ -106,7 +108,7 @@ class MessageQueue {
     uint32_t interval;
     int64_t due;  // Clock::elapsed_nano
     TimerProc call;
-    std::optional<uint32_t> set_at;
+    Deed deed;  // from which the timer stems
   };
   void arrive();
   void ring(std::chrono::nanoseconds after = std::chrono::nanoseconds(1));
@@ -141,22 +143,5 @@ Message call_message(std::function<void()>);
 
 // Hands a message to its window, or runs what a timer or a posted call asks for. Answers what the window does.
 int32_t dispatch_message(const Message&);
-
-// While an object lives, this thread does something that an application's timer has begun, or (with `is_timer` false)
-// something else within that. goes_on() tells whether it is a timer's work. Nobody at the screen has asked for the work
-// of a timer, so it mustn't disturb people who may be in the middle of a word.
-class TimerWork {
- public:
-  explicit TimerWork(bool is_timer, std::optional<uint32_t> set_at = {});
-  ~TimerWork();
-  TimerWork(const TimerWork&) = delete;
-  static bool goes_on();
-  // When the person's doing has set the timer, perhaps through other timers, if that is known.
-  static std::optional<uint32_t> set_at();
-
- private:
-  const bool outer_;  // what goes_on() answers again after this object
-  const std::optional<uint32_t> outer_set_at_;
-};
 
 }  // namespace kx

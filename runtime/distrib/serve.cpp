@@ -159,7 +159,6 @@ int32_t carry_out(ObThis* s, OB_MARSHALING& channel, OBDATA& result) {
 
 ObInprocRequest::ObInprocRequest(std::shared_ptr<OB_MARSHALING> given) : channel(std::move(given)) {
   channel->sequence = sequence;  // by which the reply is recognized
-  of_timer = !isSync();          // what others post, nobody at this screen has asked for just now either
 }
 
 int32_t ObInprocRequest::execute(ObThis* s) {

@@ -18,7 +18,6 @@ namespace {
 namespace f = ids::message;
 
 thread_local EventEpilogue epilogue;
-thread_local EventNumbers numbers;
 
 bool events_may_run(const ObThis* s) {
   if (s->mode == SessionMode::idle || s->mode == SessionMode::no_scripts) return false;
@@ -40,11 +39,8 @@ void store_parameters(ObThis* s, uint32_t wparam, int32_t lparam) {
 class RunningEvent {
  public:
   RunningEvent(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot)
-      : outside_(s), kept_(s, object), window_(std::in_place, s, object), slot_(slot), outer_(numbers.running) {
-    if (!TimerWork::goes_on()) numbers.running = ++numbers.last;
-  }
+      : outside_(s), kept_(s, object), window_(std::in_place, s, object), slot_(slot) {}
   ~RunningEvent() {
-    numbers.running = outer_;
     window_.reset();
     if (epilogue && kept_.value.object) epilogue(kept_.value.object, slot_);
   }
@@ -54,7 +50,6 @@ class RunningEvent {
   const KeptValue kept_;
   std::optional<CurrentWindow> window_;
   const uint16_t slot_;
-  const uint64_t outer_;  // the number of the event within which this one runs
 };
 
 // What the script has returned; nothing unless it ran to its end.
@@ -84,8 +79,6 @@ class FN_PostedMessageRequest final : public ObRequest {
 };
 
 }  // namespace
-
-const EventNumbers& event_numbers() { return numbers; }
 
 uint16_t event_slot(const OB_OBJECT_BASE* object, SystemEvent event) {
   const OB_RUNTIME_CLASS* const type = object ? object->getClassInfo() : nullptr;

@@ -33,13 +33,6 @@ bool FN_TriggerVtableEvent(ObThis*, OB_OBJECT_BASE*, uint16_t slot, CallArgument
 std::optional<int32_t> FN_RunMessageEvent(ObThis*, OB_OBJECT_BASE*, const Message&, SystemEvent,
                                           bool* failed = nullptr);
 
-// Events are numbered as they begin, without those of timers. So a script can be told from those that began later.
-struct EventNumbers {
-  uint64_t running = 0;  // the innermost one; 0: none runs
-  uint64_t last = 0;
-};
-const EventNumbers& event_numbers();  // of this thread
-
 // For tests that attack the window system: the function is called on this thread at the end of every event that the
 // functions above run.
 using EventEpilogue = std::function<void(OB_OBJECT_BASE*, uint16_t slot)>;

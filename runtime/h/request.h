@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "platform/message/work.h"
 #include "platform/text/guid.h"
 
 namespace kx {
@@ -41,7 +42,7 @@ class ObRequest {
   virtual std::u16string name(ObThis*) const { return {}; }
 
   CallId id{};                          // the call to which the request belongs
-  bool of_timer = false;                // a timer's script has posted it (TimerWork)
+  Deed deed = Work::now().deed;         // from which it stems
   uint32_t sequence = next_sequence();  // the request's own number; the reply to it has the same
 
  private:

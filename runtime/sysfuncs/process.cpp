@@ -292,7 +292,6 @@ void FN_EvtTimerWnd(uint32_t /*window*/, uint32_t /*timer*/, uint32_t time) {
   if (!app->idleTimerOn || app->suspended) return;
   if (time - app->idleClock < app->idleSeconds * 1000) return;
   app->idleClock = time;
-  const TimerWork work(/*is_timer=*/true);  // what a timer has begun mustn't disturb people who are typing
   rtRoutineExec(s, {s->appl_object.object, {}}, ids::application::event::idle, {}, {.is_event = true});
 }
 

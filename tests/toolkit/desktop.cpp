@@ -176,9 +176,8 @@ TEST_F(Toolkit, ScrollsAMessageThatIsHigherThanTheScreen) {
   EXPECT_NE(shown.find(u"|The end|"), shown.npos) << to_utf8(shown);
 }
 
-// A box that a timer opens comes in front of what the person is writing in another window, perhaps of another
-// application. One that has been asked for hears keys at once.
-TEST_F(Toolkit, WhoTypesElsewhereDoesNotAnswerABox) {
+// A box that nobody has asked for comes in front of what the person is writing, perhaps in another application.
+TEST_F(Toolkit, NobodyAnswersABoxUnread) {
   const Ref<Window> window = add<Window>(nullptr, {0, 0, 300, 200});
   const Ref<Edit> edit = add<Edit>(window.get(), {0, 0, 100, 20});
   const auto press = [&](uint8_t code) {
@@ -187,7 +186,8 @@ TEST_F(Toolkit, WhoTypesElsewhereDoesNotAnswerABox) {
     desk.inbox->put({.kind = Input::key_up, .code = code});
     settle();
   };
-  enum From { here, timer, outside };  // outside: while the person is in another application
+  // The last two: the key has asked for it, but then the person goes elsewhere, perhaps while its script is busy.
+  enum From { key, timer, outside, busy };
   struct {
     From from;
     uint8_t last_key;  // before the box comes, and for how long nothing happens then
@@ -195,9 +195,11 @@ TEST_F(Toolkit, WhoTypesElsewhereDoesNotAnswerABox) {
     uint8_t key;  // in the box
     bool hears;
   } const cases[] = {
-      {outside, 'A', 0, key_space, false},    {outside, 'A', 0, key_enter, false}, {timer, 'A', 0, key_space, false},
-      {timer, key_tab, 0, key_space, false},  {timer, 'A', 0, key_enter, true},    {timer, 'A', 1100, key_space, true},
-      {timer, key_enter, 0, key_space, true}, {here, 'A', 0, key_space, true},
+      {key, key_enter, 0, key_space, true},      {key, 'A', 0, key_enter, false},
+      {key, key_tab, 0, key_space, false},       {timer, key_enter, 0, key_enter, false},
+      {timer, 'A', 0, key_tab, false},           {timer, 'A', 1100, key_space, true},
+      {outside, key_enter, 0, key_enter, false}, {outside, key_enter, 1100, key_space, false},
+      {busy, key_enter, 1100, key_enter, false},
   };
   const auto before = desktop().run_until;
   for (const auto& c : cases) {
@@ -205,8 +207,9 @@ TEST_F(Toolkit, WhoTypesElsewhereDoesNotAnswerABox) {
     edit->focus();
     press('A');
     if (c.last_key != 'A') press(c.last_key);
-    desk.queue->advance_clock(milliseconds(c.pause));
     if (c.from == outside) desk.change_active(nullptr);
+    if (c.from == busy) desk.inbox->put({.kind = Input::focus_out, .window = window->handle()});
+    desk.queue->advance_clock(milliseconds(c.pause));
     const auto box = std::make_shared<Dialog>(u"Orders");
     box->add_text(u"Delete them all?");
     desktop().run_until = [&](const std::function<bool()>& done) {
@@ -217,11 +220,11 @@ TEST_F(Toolkit, WhoTypesElsewhereDoesNotAnswerABox) {
       }
       EXPECT_EQ(done(), c.hears);
       desk.queue->advance_clock(milliseconds(1100));
-      press(c.key);
+      press(key_space);
       EXPECT_TRUE(done());
       box->finish(0);
     };
-    const TimerWork work(c.from == timer);
+    const Work work(c.from == timer ? Deed() : desk.last_deed);
     box->run({u"Yes", u"No"});
   }
   desktop().run_until = before;

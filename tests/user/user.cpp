@@ -98,6 +98,7 @@ User::User(ObThis* s) : session_(s) {
   desk.queue->advance_clock({});
   desk.queue->before_waiting = [this] {
     if (later.empty()) return false;
+    later.front()->deed = last_deed();
     ob_add_request(session_, later.front());
     later.pop_front();
     return true;
@@ -145,7 +146,9 @@ std::vector<std::string> split(std::string_view text, char separator) {
 int32_t act(ObThis* s, void (*body)(User&, Arguments&)) {
   Arguments arguments(s);
   try {
-    body(state_of<User>(s), arguments);
+    User& user = state_of<User>(s);
+    body(user, arguments);
+    Work::now().deed = user.last_deed();
     return 1;
   } catch (const Refusal& refusal) {
     raise_error_text(s, err_external_call, to_utf16("n_user: " + refusal.why));

@@ -21,6 +21,8 @@ class User final : public FeatureState {
 
   void give(display::Event);  // with the keys and buttons that are held
   void settle();              // lets the application run until it has nothing to do
+  // The script that plays the user counts as the user, too.
+  Deed last_deed() const { return {desk.queue->newest_deed, desk.queue}; }
 
   ui::Desktop::State& desk = ui::Desktop::State::of_thread();
   uint32_t held = 0;  // display::Modifier

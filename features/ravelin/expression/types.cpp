@@ -161,11 +161,6 @@ void ColumnsRead::add(const Definition& definition, const Expression& e) {
     case Op::global:
     case Op::page:
     case Op::pages: all_ = true; break;  // the results of these may change with any column
-    case Op::built_in:
-      // Only today() and now() have no arguments. Their answers change with time, so a change of any column is taken as
-      // a reason to calculate again.
-      if (e.operands.empty()) all_ = true;
-      break;
     default:
       if (is_sum && e.index == per_page) all_ = true;
   }

@@ -14,8 +14,12 @@ struct ElementGraph {
   DefinitionPtr definition;  // the definition that has the element
   // The version of the store's data from which the models were built.
   uint64_t version = 0;
-  std::map<std::pair<int32_t, int32_t>, ModelPtr> models;  // by the first and last of their rows
-  bool building = false;                                   // a model is being built, which may run scripts
+  struct Built {
+    ModelPtr model;
+    Term term;
+  };
+  std::map<std::pair<int32_t, int32_t>, Built> models;  // by the first and last of their rows
+  bool building = false;                                // a model is being built, which may run scripts
 };
 
 // What a store remembers of all its graphs.
@@ -151,6 +155,7 @@ ElementGraph& graph_of(ElementGraphs& graphs, const Store& store, const Block& e
 
 // Models are kept until the data change, since each scroll of a window asks for them again.
 ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_t last, Announce announce) {
+  const Moment moment;
   if (!store.graphs) store.graphs = std::make_shared<ElementGraphs>();
   ElementGraph& graph = graph_of(*store.graphs, store, element);
   const auto model = std::make_shared<GraphModel>(graph.styles);
@@ -159,12 +164,15 @@ ModelPtr element_model(Store& store, const Block& element, int32_t first, int32_
   if (graph.version != store.data_version() || graph.models.size() > most_models) graph.models.clear();
   graph.version = store.data_version();
   graph.definition = store.hold_definition();
-  if (const auto known = graph.models.find({first, last}); known != graph.models.end()) return known->second;
+  const auto known = graph.models.find({first, last});
+  if (known != graph.models.end() && known->second.term.holds()) return known->second.model;
 
+  Term term;
   graph.building = true;
   Builder(store, element, *model).fill(std::max(first, 1), std::min(last, store.row_count()));
   graph.building = false;
-  graph.models[{first, last}] = model;
+  term.close();
+  graph.models[{first, last}] = {model, term};
 
   const bool was_told = store.graphs->announced == store.data_version();
   store.graphs->announced = store.data_version();

@@ -102,6 +102,7 @@ OBDATA Access::attribute() {
 }
 
 OBDATA Access::all_items() {
+  const Moment moment;  // they are read together
   const uint16_t type = definition_->field(column_ - 1).type;
   const int32_t rows = store_.row_count();
   const OB_CLASS_HNDL item = class_handle(no_group, type);

@@ -176,7 +176,7 @@ int32_t Store::retrieve(std::vector<Argument> arguments) {
   }
   arrange(Arranging::both);
   drop_pending_text();  // it was typed into an old row
-  by_timer_.reset();
+  accepted_.reset();
   set_current(std::min(row_count(), 1), current_column_);  // the first row, or 0 without any
   const int32_t rows = row_count();
   raise(kxm_zqnretrieveend, {node_long(rows)});

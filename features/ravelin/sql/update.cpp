@@ -738,7 +738,7 @@ bool Store::update(bool accept, bool reset) {
     counts = {node_long(update.inserted), node_long(update.updated), node_long(update.deleted)};
   }
   // What a person has saved stays, whichever of the stores that share the rows has saved it.
-  if (!TimerWork::goes_on())
+  if (Work::is_asked_for(Asks::acceptance))
     for (RowsUser* user : rows_->users) static_cast<Store*>(user)->settle();
   raise(kxm_zqnupdateend, std::move(counts));
   return true;

@@ -239,6 +239,9 @@ Value Calculator::call(const Expression& e) {
   std::u16string unused;
   const bool has_payload = e.type == type_string || e.type == type_blob;
   std::u16string& room = has_payload ? texts_.emplace_front() : unused;
+  const bool is_clock = e.op == Op::built_in && e.operands.empty();  // only today() and now() have no arguments
+  if (is_clock && e.type == type_date) Moment::ask_for_date();
+  else if (is_clock || e.op == Op::global) Moment::ask_for_more();
   return call_function(store_.session, e, values, room, too_large_);
 }
 

@@ -45,6 +45,8 @@ struct Sums {
 
   void set(size_t index, const Total&);
 
+  Term term;
+  uint64_t edition = 0;                                // of the pages, for sums by page
   std::shared_ptr<const std::vector<int32_t>> starts;  // the first row of each group or page
   // The results in the order of `starts`; of a running sum, by row. Marked are those that would be too large.
   Column values;
@@ -129,6 +131,7 @@ class Calculator {
   std::shared_ptr<const std::vector<int32_t>> page_starts();
 
   Store& store_;
+  const Moment moment_;
   const DefinitionPtr definition_;
   const Rows::Hold rows_;
   Place at_;  // the row in hand

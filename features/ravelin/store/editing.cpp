@@ -3,7 +3,6 @@
 #include "features/ravelin/store/calculator.h"
 #include "platform/date/order.h"
 #include "platform/message/queue.h"
-#include "runtime/events/dispatch.h"
 #include "runtime/h/rights.h"
 
 namespace kx::ravelin {
@@ -34,18 +33,23 @@ bool Store::is_current(const ItemInWork& item) const {
   return current_row_ && row_of(item.row) == current_row_ && item.column == current_column_;
 }
 
-// While a script waits, as for the answer to "Really delete it?", a timer may make another row the current one. Called
-// before that can happen.
+// While a script waits, as for the answer to "Really delete it?", a timer may make another row the current one. The
+// script still means the old one, unless the person has led on since the script has begun. Called before any row can
+// become the current one.
 void Store::keep_meant_row() {
-  if (!TimerWork::goes_on()) meant_rows_.clear();
-  else if (event_numbers().running) meant_rows_.try_emplace(event_numbers().last, bookmark(current_row_));
+  std::map<uint64_t, Bookmark> kept;  // without what has ended
+  const Work& now = Work::now();
+  for (const Work* waiting = now.outer; waiting; waiting = waiting->outer) {
+    if (now.deed.number >= waiting->begun) continue;
+    const auto found = meant_rows_.find(waiting->begun);
+    kept.emplace(waiting->begun, found == meant_rows_.end() ? bookmark(current_row_) : found->second);
+  }
+  meant_rows_ = std::move(kept);
 }
 
-// The row that was the current one before any timer has changed that behind the back of the running script. 0 if it has
-// gone.
+// The row that the running script means by the current one; 0 if it has gone.
 int32_t Store::meant_row() const {
-  const uint64_t event = TimerWork::goes_on() ? 0 : event_numbers().running;
-  const auto kept = event ? meant_rows_.lower_bound(event) : meant_rows_.end();
+  const auto kept = meant_rows_.find(Work::now().begun);
   return kept == meant_rows_.end() ? current_row_ : row_of(kept->second);
 }
 
@@ -55,7 +59,7 @@ void Store::set_current(int32_t row, int column) {
   const Change change{.kind = Change::current, .row = current_row_, .count = 1, .column = current_column_};
   const bool is_other_row = row_id(row) != current_id_;
   if (is_other_row) announced_ = false;
-  if (is_other_row || column != current_column_) by_timer_.reset();
+  if (is_other_row || column != current_column_) accepted_.reset();
   current_row_ = row;
   current_id_ = row_id(row);
   current_column_ = column;
@@ -188,15 +192,22 @@ std::u16string Store::text_of_script() {
 
 bool Store::set_text_of_script(Text text) { return set_text(in_percent(text, -1), Author::program); }
 
-bool Store::set_text(Text text, Author author, bool is_value) {
+bool Store::set_text(Text text, Author author) {
   if (!current_row_ || !current_column_) return fail(u"there is no current item");
   const Field& field = definition_->field(current_column_ - 1);
   if (field.automatic || field.type == type_blob) return fail(u"%s can't be typed in", field.name);
   pending_ = text;
-  timer_has_set_ = TimerWork::goes_on();
+  by_hand_ = false;
   author_ = author;
-  is_value_ = is_value;
+  is_value_ = true;
   tell({Change::text, current_row_, 1, current_column_});
+  return true;
+}
+
+bool Store::type(Text text, Author author, bool is_value) {
+  if (!set_text(text, author)) return false;
+  by_hand_ = true;
+  is_value_ = is_value;
   return true;
 }
 
@@ -207,8 +218,8 @@ void Store::drop_pending_text() {
 }
 
 void Store::settle() {
-  if (!by_timer_) return;
-  by_timer_.reset();
+  if (!accepted_) return;
+  accepted_.reset();
   tell({Change::text, current_row_, 1, current_column_});
 }
 
@@ -297,7 +308,7 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
 
 // If a timer's script has asked to accept the text, somebody may still be typing, so nothing is selected.
 void Store::select_refused() {
-  if (stopped() || TimerWork::goes_on()) return;
+  if (stopped() || !Work::is_asked_for(Asks::acceptance)) return;
   if (const auto shown = view()) shown->select_text();
 }
 
@@ -308,7 +319,7 @@ bool Store::refuse_text(Text text, Text reason) {
   fail(u"%s", reason);
   const int32_t answer =
       raise_for_item(kxm_zqnitemvalidationerror, current_row_, definition->field(current_column_ - 1).name, text);
-  if (!answer && !TimerWork::goes_on()) complain(reason);
+  if (!answer && Work::is_asked_for(Asks::acceptance)) complain(reason);
   select_refused();
   return fail(u"%s", reason);  // again, since the script may have met another error
 }
@@ -317,7 +328,7 @@ bool Store::accept_text() {
   // The scripts that check the text may call this function too, directly or by moving on. Then it has nothing to do.
   if (accepting_) return true;
   // A word that an input method still composes counts, too. But a timer doesn't end it.
-  const std::shared_ptr<View> seen = TimerWork::goes_on() ? nullptr : view();
+  const std::shared_ptr<View> seen = Work::is_asked_for(Asks::acceptance) ? view() : nullptr;
   if (seen) {
     seen->end_word();
     if (stopped()) return false;
@@ -327,7 +338,7 @@ bool Store::accept_text() {
   const bool is_corrected = pending_ && author_ == Author::program;
   if (is_corrected && !accept_pending()) return false;
   // A timer may have accepted the text before, and only now a person does so.
-  if (!TimerWork::goes_on()) settle();
+  if (Work::is_asked_for(Asks::acceptance)) settle();
   return true;
 }
 
@@ -359,16 +370,17 @@ bool Store::accept_pending() {
   }
 
   // What has come from elsewhere since a timer has accepted the text isn't taken back.
-  if (!has_timers_value()) by_timer_.reset();
-  const bool stays_open = TimerWork::goes_on() && !timer_has_set_ && is_current(item);  // somebody is still typing
+  if (!has_accepted_value()) accepted_.reset();
+  const bool stays_open =
+      !Work::is_asked_for(Asks::acceptance) && by_hand_ && is_current(item);  // somebody is still typing
   if (stays_open) {
-    if (!by_timer_)
-      by_timer_ = Accepted{.before = current_value(),
+    if (!accepted_)
+      accepted_ = Accepted{.before = current_value(),
                            .item_changed = item_changed(current_row_, item.column),
                            .row_status = *status(current_row_, /*column=*/0, Buffer::primary)};
-    by_timer_->value = value;
+    accepted_->value = value;
   }
-  store_typed(item, value, by_timer_);
+  store_typed(item, value, accepted_);
   if (pending_ == typed) drop_pending_text();  // else a script has set another text
   return true;
 }
@@ -376,8 +388,8 @@ bool Store::accept_pending() {
 // Scripts hear of this change as of any other. The column's rule isn't asked, since the value was there before.
 bool Store::take_back() {
   drop_pending_text();
-  const bool has_value = has_timers_value();
-  const std::optional<Accepted> accepted = std::exchange(by_timer_, {});
+  const bool has_value = has_accepted_value();
+  const std::optional<Accepted> accepted = std::exchange(accepted_, {});
   if (!has_value || same(accepted->before, accepted->value)) return true;
   const Value before = accepted->before;
   const DefinitionPtr definition = definition_;

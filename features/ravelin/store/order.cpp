@@ -194,9 +194,11 @@ bool Store::filter() {
 
 std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
   const size_t index = size_t(level);
-  if (index < group_starts_.size() && group_starts_[index]) return group_starts_[index];
-  const uint64_t version = data_version_;
   Calculator calculator(*this);
+  if (index < group_starts_.size() && group_starts_[index].rows && group_starts_[index].term.holds())
+    return group_starts_[index].rows;
+  Term term;
+  const uint64_t version = data_version_;
   const std::vector<const Expression*> keys = group_keys(calculator.definition(), /*levels=*/index);
   // Without keys all rows are one group, and the first one tells where it begins.
   const int32_t rows = keys.empty() ? std::min(row_count(), 1) : row_count();
@@ -220,7 +222,8 @@ std::shared_ptr<const std::vector<int32_t>> Store::group_starts(int level) {
   // A change in one of the columns that the keys read makes the store forget these results.
   for (const Expression* key : keys) group_columns_.add(calculator.definition(), *key);
   group_starts_.resize(std::max(group_starts_.size(), index + 1));
-  group_starts_[index] = starts;
+  term.close();
+  group_starts_[index] = {starts, term};
   return starts;
 }
 
@@ -240,7 +243,7 @@ int32_t Store::find_group_change(int32_t row, int level) {
 }
 
 void Store::calculate_groups() {
-  // This makes the store forget all results, since values of global functions and of the clock can change unnoticed.
+  // All is painted anew, since values of global functions and of the clock can change unnoticed.
   rows_->tell({Change::rows});
   Calculator calculator(*this);
   const Definition& definition = calculator.definition();

@@ -91,7 +91,7 @@ void Store::use_definition(DefinitionPtr definition) {
   last_search_ = {};
   if (!can_be_current(current_column_)) {
     pending_.reset();  // what was being typed into the current column
-    by_timer_.reset();
+    accepted_.reset();
     current_column_ = 0;
     double lowest = 0;
     for (int column = 1; column <= definition_->column_count(); ++column) {

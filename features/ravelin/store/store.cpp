@@ -121,7 +121,7 @@ void Store::follow_current_row(const Change& change) {
   if (before == current_id_) return;
   announced_ = false;
   pending_.reset();
-  by_timer_.reset();
+  accepted_.reset();
 }
 
 std::shared_ptr<View> Store::view() const { return host ? host->view : child_view; }
@@ -279,12 +279,12 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
     int32_t id;
     bool announced;
     std::optional<std::u16string> pending;
-    std::optional<Accepted> by_timer;
+    std::optional<Accepted> accepted;
   };
   std::vector<Current> all;
   for (RowsUser* user : rows_->users) {
     auto* const store = static_cast<Store*>(user);
-    all.push_back({store, store->current_id_, store->announced_, store->pending_, store->by_timer_});
+    all.push_back({store, store->current_id_, store->announced_, store->pending_, store->accepted_});
     store->moves_rows_ = true;
   }
   const std::vector<RowSlot> slots = rows_->take(from, first, last);
@@ -298,7 +298,7 @@ void Store::move_within(int32_t first, int32_t last, Buffer from, int32_t before
       if (current.id != store.current_id_) store.set_current(row, store.current_column_);
       store.announced_ = current.announced;
       store.pending_ = std::move(current.pending);
-      store.by_timer_ = std::move(current.by_timer);
+      store.accepted_ = std::move(current.accepted);
     }
     store.moves_rows_ = false;
     store.tell({Change::text, store.current_row_, 1, store.current_column_});
@@ -402,7 +402,7 @@ void Store::use_rows(std::shared_ptr<Rows> rows) {
   current_id_ = 0;
   announced_ = true;
   pending_.reset();
-  by_timer_.reset();
+  accepted_.reset();
   rows_changed({Change::rows});
 }
 

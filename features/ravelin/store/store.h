@@ -9,6 +9,7 @@
 
 #include "features/ravelin/store/known_names.h"
 #include "features/ravelin/store/last_search.h"
+#include "features/ravelin/store/moment.h"
 #include "features/ravelin/store/view.h"
 #include "runtime/events/system_events.h"
 
@@ -165,14 +166,15 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // The text as scripts read and write it: numbers have a point, and in a column that shows per cent, 20 means 0.2.
   std::u16string text_of_script();
   bool set_text_of_script(Text);
-  bool set_text(Text, Author, bool is_value = true);  // `is_value` is false for what a mask can't read
+  bool set_text(Text, Author);
+  bool type(Text, Author, bool is_value);  // a person does; `is_value` is false for what a mask can't read
   void drop_pending_text();
   bool accept_text() override;
-  // Drops the pending text, and what timers have accepted of it meanwhile. What a person has accepted stays.
+  // Drops the pending text, and what has been accepted of it though the person hadn't asked for that.
   bool take_back();
-  // Whether a text was typed into the current item that its person hasn't accepted. A timer may have, as long as the
-  // item still has just that.
-  bool can_take_back() { return pending_ || has_timers_value(); }
+  // Whether a text was typed into the current item that its person hasn't accepted. A timer or the script of a letter
+  // may have, as long as the item still has just that.
+  bool can_take_back() { return pending_ || has_accepted_value(); }
   bool moves_rows() const { return moves_rows_; }  // the current row and its text may be away for a moment
   void settle();                                   // from now on, what was accepted stays
   bool is_typed(Text, Author);                     // whether this text means the value of the current item
@@ -250,7 +252,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   std::u16string in_percent(Text number, int direction);
   Value current_value() { return item(current_row_, current_column_); }
   bool accept_pending();
-  // What timers have accepted of somebody's typing, and how the item and its row were before.
+  // What was accepted of somebody's typing unasked, as by a timer, and how the item and its row were before.
   struct Accepted {
     Kept value;
     Kept before;
@@ -259,8 +261,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   };
   void store_typed(const ItemInWork&, const Value&, const std::optional<Accepted>& earlier);
   void restore_status(RowSlot, int column, const Accepted& earlier);
-  // Whether the current item still has what a timer has accepted of the typing.
-  bool has_timers_value() { return by_timer_ && same(by_timer_->value, current_value()); }
+  // Whether the current item still has that.
+  bool has_accepted_value() { return accepted_ && same(accepted_->value, current_value()); }
   void select_refused();  // selects a refused text, so that the next key replaces it
   // Accepts the pending text if `goes` says that its row is about to leave the store or be filtered out.
   bool accept_if(const std::function<bool(int32_t row)>& goes);
@@ -287,15 +289,14 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t current_id_ = 0;
   bool announced_ = true;  // scripts have heard which row is the current one
   int current_column_ = 0;
-  std::map<uint64_t, Bookmark> meant_rows_;  // for scripts that wait: the current row before timers changed that, by
-                                             // the last event that had begun then
-  // The pending text is always that of the current item, and so is what timers have accepted of it: both end when
-  // another item becomes the current one.
+  std::map<uint64_t, Bookmark> meant_rows_;  // for scripts that wait, by Work::begun
+  // The pending text is always that of the current item, and so is what was accepted of it: both end when another item
+  // becomes the current one.
   std::optional<std::u16string> pending_;
   Author author_ = Author::program;   // of the pending text
   bool is_value_ = true;              // false: the pending text means none, such as a date without one of its digits
-  bool timer_has_set_ = false;        // the pending text, which so isn't anybody's typing
-  std::optional<Accepted> by_timer_;  // until a person accepts the text, too
+  bool by_hand_ = false;              // the pending text, and not set by a script
+  std::optional<Accepted> accepted_;  // until a person accepts the text, too
   bool accepting_ = false;            // accept_text() is at work
   bool moves_rows_ = false;
   std::u16string message_text_;
@@ -309,7 +310,11 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   // them.
   std::unordered_map<uint64_t, std::shared_ptr<Sums>> sums_;  // by Expression::serial
   ColumnsRead columns_of_sums_;
-  std::vector<std::shared_ptr<const std::vector<int32_t>>> group_starts_;  // by level
+  struct GroupStarts {
+    std::shared_ptr<const std::vector<int32_t>> rows;  // null: not known
+    Term term;
+  };
+  std::vector<GroupStarts> group_starts_;  // by level
   ColumnsRead group_columns_;
   int formatting_ = 0;  // how many formats are at work: a formula in a format may ask how another item is displayed
 

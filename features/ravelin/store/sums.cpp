@@ -1,6 +1,7 @@
 // Totals of many rows: sums, averages, counts, the lowest and highest value. All of these are called sums in this file.
-// Each sum is computed for all groups of rows at once, and remembered until something changes. The `index` of its
-// expression tells which groups: it is their level, 0 for one group of all rows, or per_page.
+// Each sum is computed for all groups of rows at once, and remembered until something changes, or only for a moment
+// (moment.h). The `index` of its expression tells which groups: it is their level, 0 for one group of all rows, or
+// per_page.
 #include <algorithm>
 
 #include "features/ravelin/store/calculator.h"
@@ -136,8 +137,11 @@ void Calculator::renew_stretches(const Expression& e, Sums& sums) {
 
 // All results of the sum `e`, which may be known from earlier. Null when they can't be computed.
 std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
+  const Term term;
+  Pages* const pages = e.index == per_page ? store_.pages() : nullptr;
+  const uint64_t edition = pages ? pages->edition() : 0;
   const auto known = store_.sums_.find(e.serial);
-  const bool is_known = known != store_.sums_.end();
+  const bool is_known = known != store_.sums_.end() && known->second->edition == edition && known->second->term.holds();
   if (is_known && known->second->outdated.empty()) return known->second;
   // A global function may have given the store other rows or another definition since this calculator was made. Then
   // there is nothing to add up any more.
@@ -149,7 +153,8 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
   const uint64_t version = store_.data_version();
   const auto first_rows = e.index == per_page ? page_starts() : store_.group_starts(e.index);
   if (!first_rows) return nullptr;
-  auto sums = std::make_shared<Sums>(Sums{.starts = first_rows, .values = Column(e.type), .columns = {}});
+  auto sums = std::make_shared<Sums>(
+      Sums{.term = term, .edition = edition, .starts = first_rows, .values = Column(e.type), .columns = {}});
   sums->columns.add(*definition_, e);
   const std::vector<int32_t>& starts = *first_rows;
   const int32_t rows = rows_->count(Buffer::primary);
@@ -172,11 +177,10 @@ std::shared_ptr<const Sums> Calculator::all_sums(const Expression& e) {
 
   // The sums are remembered, unless a change during the calculation has made them wrong already. The sums of
   // expressions that are used only once would pile up, so from time to time all sums are forgotten.
+  sums->term.close();
   if (store_.sums_.size() > 1000) store_.sums_.clear();
-  if (e.index == per_page && store_.pages() && store_.pages()->is_counting())
-    return sums;  // pages may still begin elsewhere
   if (version == store_.data_version() && !store_.stopped()) {
-    store_.sums_.emplace(e.serial, sums);
+    store_.sums_.insert_or_assign(e.serial, sums);
     store_.columns_of_sums_.add(sums->columns);
   }
   return sums;

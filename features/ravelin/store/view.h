@@ -24,7 +24,7 @@ class Listener {
 class Pages : public Listener {
  public:
   virtual int32_t count() = 0;
-  virtual bool is_counting() const { return false; }  // while true, the other answers may still change
+  virtual uint64_t edition() = 0;  // another number when pages may begin at other rows than before
   // The page with its detail band; never less than for the row before.
   virtual int32_t page_of(int32_t row) = 0;
   virtual int32_t page_of(const Block& element, int32_t row) = 0;  // the page with the element's band for that row

@@ -126,8 +126,8 @@ void Editor::replace(const Paragraphs& part) {
   select(end, end);
 }
 
-// Whether a field of this name stays when the selection is replaced. For undo, a value is kept after its last field has
-// gone. A new field of that name begins without it, unless another field still shows it.
+// Whether a field of this name stays when the selection is replaced. If none does, a new field of that name begins
+// without the old value, which undo brings back.
 bool Editor::has_unselected_field(Text name) const {
   for (const Band band : {detail, header, footer}) {
     Range replaced;  // stays empty in bands without the selection
@@ -139,16 +139,27 @@ bool Editor::has_unselected_field(Text name) const {
   return false;
 }
 
+// Gives fields these values, and answers those that they had.
+Values Editor::exchange_values(const Values& values) {
+  Values before;
+  for (const auto& [name, value] : values) {
+    before[name] = value_of(document_.values, name);
+    set_value(name, value);
+  }
+  return before;
+}
+
 // Header, footer and text are a step each. The later steps are joined to the first, so that one undo takes back all.
 void Editor::insert(const Document& other) {
   const bool was_blank = std::ranges::all_of(document_.bands, is_blank);
   const uint64_t edits_before = edits_;
 
   // Fields that are here already keep their values.
-  for (const auto& [name, value] : other.values) {
-    const bool has_own = has_unselected_field(name) && !value_of(document_.values, name).empty();
-    if (!has_own) set_value(name, value);
-  }
+  Values values = other.values;
+  std::erase_if(values, [&](const auto& field) {
+    return has_unselected_field(field.first) && !value_of(document_.values, field.first).empty();
+  });
+  values = exchange_values(values);
 
   const bool in_body = band_ == detail;
   if (was_blank && in_body) set_page(other.page);
@@ -165,6 +176,7 @@ void Editor::insert(const Document& other) {
   const bool bands_were_added = edits_with_bands > edits_before;
   const bool text_was_replaced = edits_ > edits_with_bands;
   if (bands_were_added && text_was_replaced) undo_.back().joined = true;
+  if (edits_ > edits_before) undo_.back().values = std::move(values);
 }
 
 void Editor::insert(Text plain) {
@@ -174,10 +186,12 @@ void Editor::insert(Text plain) {
 }
 
 void Editor::insert(ObjectRef object) {
-  if (object->is_field() && !has_unselected_field(object->name)) set_value(object->name, {});
+  Values values;
+  if (object->is_field() && !has_unselected_field(object->name)) values = exchange_values({{object->name, {}}});
   Paragraph part{.format = format()};
   part.append(std::move(object), style());
   replace({share(std::move(part))});
+  undo_.back().values = std::move(values);
 }
 
 // Letters of one word are one step: the step of the word's first letters is put aside, and grows by the new one.
@@ -300,6 +314,7 @@ bool Editor::revert(std::deque<Step>& from, std::deque<Step>& to) {
     from.pop_back();
     more = step.joined;
     to.push_back(splice(step.band, step.first, step.count, std::move(step.old)));
+    to.back().values = exchange_values(step.values);
     to.back().joined = !is_first;  // on the other stack, the step that was taken back first lies below the others
     // Joined steps belong to several bands: the caret stays in its own.
     if (is_first && !more && can_enter(step.band)) band_ = step.band;

@@ -73,9 +73,11 @@ class Editor {
     Place anchor;  // this and the caret as they were before
     Place caret;
     bool joined = false;  // taken back together with the step below it on the stack
+    Values values;        // of fields, as they were before the step gave them others
   };
   Step splice(Band, size_t first, size_t count, Paragraphs);
   bool has_unselected_field(Text name) const;
+  Values exchange_values(const Values&);
   void remember(Step);
   bool drop_idle_step();
   bool revert(std::deque<Step>& from, std::deque<Step>& to);

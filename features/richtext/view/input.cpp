@@ -451,6 +451,8 @@ int32_t View::answer_request(const TextRequest& request) {
 // here while the text is `display_only`: that only keeps a person from sending them.
 int32_t View::on_other(const Message& m) {
   int32_t result = 0;
+  const bool is_for_text = (m.message >= WM_CUT && m.message <= WM_UNDO) || m.message == request_text;
+  if (is_for_text) content_->fetch();  // scripts may just have given the text, or other rows
   switch (m.message) {
     case WM_COPY: return copy();
     case WM_CUT:

@@ -1,6 +1,10 @@
 // The order of windows, activation, the focus and the capture of the mouse.
+#include "platform/toolkit/core/drops.h"
+#include "platform/toolkit/core/fingers.h"
 #include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/core/tips.h"
 #include "platform/toolkit/frames/mdi_client.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -74,6 +78,7 @@ void plain_loop(const std::function<bool()>& done) {
     if (m.message == WM_QUIT) return queue.post_quit(int32_t(m.wparam));
     dispatch_message(m);
   }
+  Work::now().go_on();
 }
 
 }  // namespace
@@ -87,7 +92,11 @@ bool can_be_active(const Ref<Widget>& w) {
 
 Desktop::Desktop() : run_until(plain_loop), state_(std::make_unique<State>(*this)) {}
 Desktop::~Desktop() = default;
-Desktop::State::State(Desktop& desktop) : desktop(desktop) { queue->set_source(this); }
+Desktop::State::State(Desktop& desktop)
+    : desktop(desktop), fingers(std::make_unique<Fingers>(*this)), drops(std::make_unique<Drops>(*this)),
+      tips(std::make_unique<Tips>()) {
+  queue->set_source(this);
+}
 Desktop::State::~State() { queue->set_source(nullptr); }
 
 void Desktop::join_session(Desktop* in_place_of) {
@@ -225,6 +234,14 @@ void Desktop::State::change_active(Widget* to) {
   const Ref<Widget> next = to ? to->ref() : nullptr;
   const Ref<Widget> old = active.lock();
   if (old == next) return;
+  // What people do and type in other applications, nobody here knows.
+  const bool leaves = !next || inbox->tells_of_leaving(handle_of(old));
+  const auto is_other = [&](const Ref<Widget>& window) { return window != next && window->visible(); };
+  if ((!old || leaves) && std::ranges::any_of(windows, is_other)) {
+    if (leaves) Deed::begin(Asks::nothing);
+    queue->last_key = queue->ticks();
+  }
+  if (next && !next->turn_ && next->role() == Role::dialog) wait_for_pause(*next);
   ++activations;
   active = next;
   if (next && !next->turn_) desktop.take_turn(*next);
@@ -312,6 +329,7 @@ void Desktop::set_focus(Widget* widget) {
   if (next) {
     if (next->ended() || next->ending() || !next->usable()) return;
     const Ref<Widget> top = next->top_level();
+    const Ref<Widget> before = focus();
     if (!never_active(*top) && top != active()) {
       // When the window becomes active, it gives the focus to its `last_focus`, so `next` is stored there first.
       Inside::pane(*top).last_focus = next;
@@ -325,6 +343,9 @@ void Desktop::set_focus(Widget* widget) {
       client->activate(*sheet);
       if (client->active() != sheet || top != active() || next->ended()) return;
     }
+    // What has become active may have handed the focus on to a control within `next`.
+    const Ref<Widget> now = focus();
+    if (now && now != before && next->contains(*now)) return;
   }
 
   if (focus() == next) return;
@@ -342,7 +363,6 @@ void Desktop::set_focus(Widget* widget) {
   const Ref<Widget> old = focus();
   if (old == next) return;
   state_->focus = next;
-  if (next) state_->follow_focus();
   // While a widget hears of its loss, a script may show a box, which takes the focus and gives it back. The next widget
   // hears nothing of that: it is told once, afterwards.
   const Ref<Widget> waits = state_->next_to_tell.lock();
@@ -384,9 +404,7 @@ void Desktop::set_capture(Widget* widget) { state_->change_capture(widget, /*wil
 void Desktop::grab_keys(Widget* widget) {
   state_->key_grab.reset();
   if (widget && !widget->ended()) state_->key_grab = widget->ref();
-  if (!widget || !TimerWork::goes_on()) return;
-  state_->typed_in.reset();  // a timer's menu doesn't belong to what the person types, though the focus stays
-  state_->follow_focus();
+  if (widget) wait_for_pause(*widget);
 }
 
 // Called when something new begins: a menu opens, a message box comes up, or another window becomes active.

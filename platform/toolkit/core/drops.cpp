@@ -1,9 +1,7 @@
 // Finds the control that takes what is dragged over a window, and lets a person drag things away from one.
-#include "platform/toolkit/drops.h"
+#include "platform/toolkit/core/drops.h"
 
 #include <sstream>
-
-#include "platform/toolkit/core/inside.h"
 
 namespace kx::ui {
 
@@ -76,18 +74,18 @@ void drag_by_toolkit(Event::Kind kind, Modifiers keys) {
   const Ref<Widget> under = desktop().widget_at(s.pointer);
   if (!under) {
     event.kind = Event::dragged_away;
-    return s.drag(nullptr, event);
+    return s.drops->drag(nullptr, event);
   }
   const Ref<Widget> window = under->top_level();
   const Point at = s.pointer - Inside::content(*window).origin();
   event.at = {at.x, at.y, 0, 0};
-  s.drag(window, event);
+  s.drops->drag(window, event);
 }
 
 void move_by_toolkit(const Cursor& icon) {
   drag_by_toolkit(Event::dragged_over, desktop().modifiers());
   constexpr const char* names[] = {"not-allowed", "copy", "move", "alias"};  // by Drop
-  const Drop effect = Desktop::State::of_thread().drop_effect;
+  const Drop effect = Desktop::State::of_thread().drops->effect;
   if (effect != Drop::none && icon) desktop().force_cursor(icon);
   else desktop().force_cursor(Cursor{names[size_t(effect)]});
 }
@@ -96,16 +94,16 @@ void move_by_toolkit(const Cursor& icon) {
 
 // The window is null when the pointer is over none of our windows. The program from which the cargo comes must be told
 // how a drop has ended, also when no control takes the cargo.
-void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
-  if (window) pointer = Inside::content(*window).origin() + event.at.origin();
+void Drops::drag(const Ref<Widget>& window, const Event& event) {
+  if (window) desktop_.pointer = Inside::content(*window).origin() + event.at.origin();
   const Cargo cargo = outgoing ? outgoing->cargo : foreign_cargo(event.text);
   const Drop by_keys = asked_for(event.modifiers);
-  const Ref<Filter> before = std::exchange(drop_target, {}).lock();  // the control over which the cargo was until now
-  const Drop effect_before = std::exchange(drop_effect, Drop::none);
+  const Ref<Filter> before = std::exchange(target_, {}).lock();  // the control over which the cargo was until now
+  const Drop effect_before = std::exchange(effect, Drop::none);
   const auto end_drop = [&](Drop how) {
     if (outgoing) outgoing->outcome = how;
     const bool display_waits = !outgoing || outgoing->at_display;
-    if (display && display_waits) display->end_drop(how);
+    if (desktop_.display && display_waits) desktop_.display->end_drop(how);
   };
 
   // The cargo is dropped on a control that has agreed to take it.
@@ -123,18 +121,18 @@ void Desktop::State::drag(const Ref<Widget>& window, const Event& event) {
   // says what a drop would do.
   const bool over = event.kind == Event::dragged_over;
   Ref<Filter> now;
-  if (over && window) now = filter_at(*window, pointer, cargo);
+  if (over && window) now = filter_at(*window, desktop_.pointer, cargo);
   if (before && before != now) target_of(before)->dragged_away(cargo);
-  drop_target = now;
+  target_ = now;
   const bool has_just_come = now != before;
-  if (now) drop_effect = target_of(now)->dragged_over(cargo, by_keys, has_just_come);
+  if (now) effect = target_of(now)->dragged_over(cargo, by_keys, has_just_come);
   if (event.kind == Event::dropped) end_drop(Drop::none);
-  if (over && display) display->welcome(drop_effect);
+  if (over && desktop_.display) desktop_.display->welcome(effect);
 }
 
 // The display tells how a drag has ended: `outcome` is a Drop, or negative if the person has cancelled the drag. If one
 // of our own widgets has taken the cargo, that widget has told the outcome already, and its answer counts.
-void Desktop::State::drag_ended(int32_t outcome) {
+void Drops::ended(int32_t outcome) {
   if (!outgoing) return;
   outgoing->has_ended = true;
   if (outcome < 0) {
@@ -147,13 +145,13 @@ void Desktop::State::drag_ended(int32_t outcome) {
 
 std::optional<Drop> drag_away(Widget& widget, std::vector<display::Clip> forms, const Cursor& icon) {
   Desktop::State& s = Desktop::State::of_thread();
-  if (s.outgoing) return {};
+  if (s.drops->outgoing) return {};
   const Ref<Widget> source = widget.ref();
   Outgoing drag{.cargo = own_cargo(widget, forms), .forms = std::move(forms)};
 
-  // The drag exists only in this function. So however the function ends, `s.outgoing` is cleared.
-  const std::shared_ptr<void> forgotten(nullptr, [&](void*) { s.outgoing = nullptr; });
-  s.outgoing = &drag;
+  // The drag exists only in this function. So however the function ends, `s.drops->outgoing` is cleared.
+  const std::shared_ptr<void> forgotten(nullptr, [&](void*) { s.drops->outgoing = nullptr; });
+  s.drops->outgoing = &drag;
   desktop().cancel_modes();
   desktop().set_capture(source.get());
 

@@ -1,7 +1,10 @@
 // Turns what the display reports into messages for widgets. Each event waits until its turn has come. Only then is it
 // known for which widget it is, since the events before it may move the focus or open a window.
 #include "platform/text/text.h"
+#include "platform/toolkit/core/drops.h"
+#include "platform/toolkit/core/fingers.h"
 #include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/core/tips.h"
 #include "platform/toolkit/frames/window.h"
 
 namespace kx::ui {
@@ -53,7 +56,6 @@ bool is_echo(const Event& event) {
 // A disabled window passes the focus on to the window for which it waits.
 void focus_in(const Ref<Widget>& window) {
   stop_focus_timer();
-  if (window != desktop().active()) state().begin_typing_anew();  // else we have asked for this
   const Ref<Widget> usable = usable_window(window);
   if (usable == window) state().change_active(window.get());
   else if (usable) desktop().activate(*usable);
@@ -152,6 +154,13 @@ void Desktop::State::Inbox::put(Event event) {
   queue->wake();
 }
 
+bool Desktop::State::Inbox::tells_of_leaving(uint32_t window) {
+  const std::lock_guard lock(mutex);
+  const auto moves_focus = [](const Event& e) { return e.kind == Event::focus_in || e.kind == Event::focus_out; };
+  const auto last = std::find_if(events.rbegin(), events.rend(), moves_focus);
+  return last != events.rend() && last->kind == Event::focus_out && last->window == window;
+}
+
 // The next message from the display. An event is translated only when it is removed. Without `remove`, the answer is an
 // empty message, which only says that there is an event. An event that means nothing to any widget also becomes an
 // empty message.
@@ -163,7 +172,7 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   }
   std::unique_lock lock(inbox->mutex);
   const bool answered = !inbox->answers.empty();
-  std::deque<Event>& others = next_events.empty() ? inbox->events : next_events;
+  std::deque<Event>& others = fingers->as_mouse.empty() ? inbox->events : fingers->as_mouse;
   if (!answered && (method_has_key || others.empty())) return false;
   message = {};
   if (!remove) return true;
@@ -181,7 +190,22 @@ bool Desktop::State::next_input(Message& message, bool remove) {
 }
 
 std::optional<Message> Desktop::State::translate(const Event& event) {
-  if (event.device == Event::finger) return call_message([this, event] { follow_finger(event); });
+  const Work work{Deed()};  // so all messages that are made here know from what they stem
+  switch (event.kind) {
+    case Event::pointer_down:
+    case Event::close:
+    case Event::invoke:
+    case Event::answered:
+    case Event::dropped:
+      begin_deed(Asks::question);
+      ignores_keys.reset();
+      break;
+    case Event::preedit:
+    case Event::commit: begin_deed(Asks::nothing); break;
+    default:
+      if (event.kind <= Event::key_up) Work::now().deed = last_deed;  // it only goes on with that
+  }
+  if (event.device == Event::finger) return call_message([this, event] { fingers->follow(event); });
   const bool from_hand = event.kind <= Event::key_up;  // the kinds of the mouse and the keys come first
   if (!from_hand) return call_message([this, event] { handle(event); });
   if (event.unseen) {
@@ -221,7 +245,7 @@ void Desktop::State::handle(const Event& event) {
   switch (event.kind) {
     case Event::preedit: return show_composition(event);
     case Event::commit:
-      if (!typist || !takes_text(event.time)) return;
+      if (!typist || ignores(event.time)) return;
       type_what_waits(*typist);  // first the characters of an earlier key, if scripts are still busy with that key
       return next_messages.push_back(call_message(
           [this, typist, text = to_utf16(event.text), time = event.time] { enter_word(typist, text, time); }));
@@ -230,10 +254,11 @@ void Desktop::State::handle(const Event& event) {
     case Event::may_end: {
       using enum display::Display::Farewell;
       answer_end(asking);  // this answer is sent at once, since asking a person may take long
+      end_composing();
       return answer_end(desktop.agrees_to_end(event.code) ? agreed : refused);
     }
     case Event::ends: return desktop.end_all(event.code);
-    case Event::drag_ended: return drag_ended(event.code);
+    case Event::drag_ended: return drops->ended(event.code);
     case Event::lost: return lose_display();
     case Event::settings: return settings_changed();
     case Event::answered:
@@ -251,6 +276,7 @@ void Desktop::State::handle(const Event& event) {
       return;
     case Event::close:
       if (!window->enabled()) return;
+      end_composing();  // the word counts when scripts ask whether to save
       // The pointer is on the title bar, so it was a click, unless Alt+F4 was pressed. Its place shows when the window
       // has gone.
       if (hot.expired() && !(event.modifiers & display::alt))
@@ -261,12 +287,10 @@ void Desktop::State::handle(const Event& event) {
       if (auto* framed = dynamic_cast<Window*>(window.get())) configure(*framed, Window::State(event.code), event.at);
       else window->set_bounds(event.at);
       return;
-    case Event::invoke:  // a screen reader presses a part of the window
-      begin_typing_anew();
-      return invoke(*window, uint32_t(event.code));
+    case Event::invoke: return invoke(*window, uint32_t(event.code));  // a screen reader presses a part of the window
     case Event::dragged_over:
     case Event::dragged_away:
-    case Event::dropped: return drag(window, event);
+    case Event::dropped: return drops->drag(window, event);
     case Event::rescaled:
       Inside::pane(*window).scale = event.scale;
       damaged = true;
@@ -288,11 +312,11 @@ bool Desktop::State::taken_by_watcher(Widget& target, const Message& message) {
 int32_t Desktop::State::deliver(Widget& target, Message message, Input input) {
   message.attachment = input.aimed;
   const bool only_moves = message.message == WM_MOUSEMOVE || message.message == WM_NCMOUSEMOVE;
-  if (!only_moves) stop_gliding();
+  if (!only_moves) fingers->stop_gliding();
   if (target.ended()) return 0;
   const bool is_key = message.message >= WM_KEYDOWN && message.message <= WM_SYSCHAR;
   if (is_key) {
-    put_tip_away();
+    tips->put_away();
     return deliver_key(target, message, input);
   }
   // A script may say that the pointer is on the window's frame. Its answer may also end the widget.

@@ -109,6 +109,10 @@ class KeyAtWork {
   KeyAtWork* const outer_;  // the key that was being handled when this key came; null: none
 };
 
+class Fingers;
+class Drops;
+class Tips;
+
 // All that a thread's desktop remembers, and the source of its queue's input and paint messages.
 struct Desktop::State final : MessageSource {
   explicit State(Desktop&);
@@ -142,6 +146,7 @@ struct Desktop::State final : MessageSource {
   struct Inbox {
     explicit Inbox(Ref<MessageQueue> queue) : queue(std::move(queue)) {}
     void put(display::Event);
+    bool tells_of_leaving(uint32_t window);  // the person has gone elsewhere from there, while a script was busy
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;
@@ -174,19 +179,11 @@ struct Desktop::State final : MessageSource {
   bool alt_alone = false;                    // Alt is down and nothing else has happened
   std::pair<char16_t, uint8_t> last_letter;  // the letter that was typed last, with the code of its key
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
-  // What a person types, see typing.h
-  std::weak_ptr<Widget> drops_typing_in;   // a window whose text has gone
-  std::weak_ptr<Widget> typed_in;          // the control or window to which all belongs that is typed before...
-  uint32_t typing_until = queue->ticks();  // ...this time, a second after the last letter
-  uint32_t typing_since = typing_until;    // the first letter without such a pause
-  bool has_dropped = false;                // the last letter
-  bool ignores_keys = false;               // until that time, all of them
-  bool answers_typing() const;
-  void follow_focus();
-  bool drops(uint32_t time) const;
-  bool takes_text(uint32_t time);
-  void begin_typing_anew();
-  bool takes_key(const Widget& target, const display::Event&, const Input&, Modifiers);
+  std::weak_ptr<Widget> ignores_keys;        // a window that does, see typing.h...
+  uint32_t hears_from = 0;                   // ...until this time, or a second after the next key
+  Deed last_deed;                            // what the person has done last
+  void begin_deed(Asks);
+  bool ignores(uint32_t time);
   std::optional<Message> key_message(const display::Event&);
   Ref<Widget> newly_typed_in(const display::Event&) const;  // the window that a key activates; null when one is active
   void activate_by_key(Widget& window, const display::Event&);  // a person types in the window, so it becomes active
@@ -237,52 +234,10 @@ struct Desktop::State final : MessageSource {
   void choose_cursor();
   void dismiss_popups(const Widget* pressed = nullptr);  // but not those that a press on `pressed` leaves open
 
-  // ---- fingers.cpp
-  bool has_tapped = false;  // a finger, and the display hasn't heard of it yet
-  struct Finger {
-    // It waits while it may still become a tap, a swipe or a drag. One that halts what was gliding is no tap.
-    enum Doing : uint8_t { nothing, waits, halts, presses, scrolls } doing = nothing;
-    display::Event down;  // how it has touched the screen
-    std::weak_ptr<Widget> touched;
-    Ref<const Aimed> aimed;  // what it has touched there; null once a press has taken that over
-    bool taps = false;       // the tap hasn't been handled yet
-    std::weak_ptr<Widget> scrolled;
-    Axis axis = Axis::vertical;
-    int32_t start = 0;     // where `scrolled` stood before
-    int32_t position = 0;  // where the finger has moved it
-    struct Seen {
-      uint32_t time;
-      int32_t moved;  // pixels along the axis, since it has touched the screen
-    };
-    std::vector<Seen> trail;
-    uint32_t glide_timer = 0;  // runs while what it has scrolled glides on
-    uint32_t lifted = 0;       // when that began
-    double speed = 0;          // then, in pixels a millisecond
-  } finger;
-  std::deque<display::Event> next_events;  // what a mouse would have done: it comes before all that waits in the inbox
-  void follow_finger(const display::Event&);
-  void put_down_finger(const display::Event&);
-  void press_by_finger(int32_t button, const display::Event& when);
-  Ref<Widget> scrolled_by(Point way) const;
-  void begin_swipe(Point way);
-  void swipe(Point way, uint32_t time);
-  void move_scrolled(int32_t pixels);
-  void begin_gliding(uint32_t lifted);
-  void glide();
-  void stop_gliding();
-  void end_scrolling();
-
-  // ---- drops.cpp
-  std::weak_ptr<Filter> drop_target;    // the control over which something is dragged
-  display::Drop drop_effect{};          // what a drop on that control would do
-  struct Outgoing* outgoing = nullptr;  // what a person drags away from here
-  void drag(const Ref<Widget>& window, const display::Event&);
-  void drag_ended(int32_t outcome);
-
-  // ---- tips.cpp
-  std::weak_ptr<Widget> tip;
-  void follow_with_tip(Widget* under_pointer);
-  void put_tip_away();
+  // ---- Each with its own header
+  const std::unique_ptr<Fingers> fingers;
+  const std::unique_ptr<Drops> drops;
+  const std::unique_ptr<Tips> tips;
 
   // ---- painting.cpp
   std::deque<uint32_t> unpainted;  // widgets that are due for WM_PAINT

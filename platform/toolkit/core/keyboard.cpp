@@ -52,14 +52,15 @@ bool writes(uint8_t code, const std::u16string& typed, Modifiers with, const Wid
   return !typed.empty() && typed[0] >= u' ';
 }
 
-// Shift and its like, which only change what other keys mean.
-bool is_modifier(uint8_t code) {
-  const bool is_held = code >= key_shift && code <= key_alt;
-  return is_held || code == key_caps_lock || code == key_num_lock || code == key_scroll_lock;
+// Letters may also press a button or choose from a menu. In lists they search, but no other key writes there.
+Asks asked_by(uint8_t code, const std::u16string& typed, Modifiers with, const Widget& target) {
+  if (!state().key_grab.expired() || dynamic_cast<const Button*>(&target)) return Asks::question;
+  const bool in_text = Inside::typing(target) != display::Typing::nothing;
+  const bool searches = !with.alt && !typed.empty() && typed[0] > u' ';
+  if (in_text ? writes(code, typed, with, target) : searches) return Asks::nothing;
+  const bool leads_on = code == key_tab || (code >= key_page_up && code <= key_down);
+  return leads_on ? Asks::acceptance : Asks::question;
 }
-
-// Keys with which people go on to the next field, or move in the text, while they are typing.
-bool moves_on(uint8_t code) { return code == key_tab || (code >= key_page_up && code <= key_down); }
 
 int32_t key_flags(bool down, bool was_held, bool alt) {
   uint32_t flags = once;
@@ -117,116 +118,36 @@ Ref<Widget> Desktop::State::newly_typed_in(const display::Event& event) const {
   return window && !never_active(*window) ? window : nullptr;
 }
 
-// ---- What somebody types, see typing.h
+// ---- What nobody has asked for, see typing.h
 
 constexpr uint32_t pause_of_typing = 1000;  // milliseconds
 
-// Answers the control to which a widget belongs, else its window.
-static Ref<Widget> place_of(Ref<Widget> widget) {
-  const auto is_part = [](const Widget& w) {
-    const auto* const edit = dynamic_cast<const Edit*>(&w);
-    return !w.filter() || (edit && edit->listener);
-  };
-  while (widget && widget->parent() && is_part(*widget)) widget = widget->parent();
-  return widget;
-}
-
-bool drops_typing() {
-  const Ref<Widget> window = state().drops_typing_in.lock();
-  return window && window == state().active.lock();
-}
-
-// The widget with the focus looks different then.
-static void repaint_focus() {
-  if (const Ref<Widget> focus = desktop().focus()) focus->invalidate();
-}
-
-void drop_typing(Widget& place) {
-  state().drops_typing_in = place.top_level();
-  state().has_dropped = true;
-  repaint_focus();
-}
-
-bool in_another_application() {
-  return state().active.expired() && std::ranges::any_of(desktop().windows(), &Widget::visible);
-}
-
-bool is_typing() { return in_another_application() || int32_t(state().queue->ticks() - state().typing_until) < 0; }
-
-void ignore_keys() {
+bool wait_for_pause(Widget& w) {
+  if (Work::is_asked_for()) return false;
   Desktop::State& s = state();
-  s.ignores_keys = true;
-  s.typed_in.reset();
-  s.typing_until = s.queue->ticks() + pause_of_typing;
-}
-
-// Whether a timer has led to a field because of what is being typed: it was set meanwhile, as by a script that waits
-// until a whole code has been scanned.
-bool Desktop::State::answers_typing() const {
-  const std::optional<uint32_t> set_at = TimerWork::set_at();
-  return set_at && int32_t(*set_at - typing_since) >= 0 && dynamic_cast<const Edit*>(focus.lock().get());
-}
-
-// People go on typing where their keys and clicks have led, or the scripts that these have run, but not where a timer
-// has led. Keys that were typed while its script was busy still wait, and belong to the old place, too.
-void Desktop::State::follow_focus() {
-  const Ref<Widget> place = place_of(focus.lock());
-  const bool is_asked_for = !TimerWork::goes_on() || answers_typing();
-  if (is_asked_for && !ignores_keys) typed_in = place;
-  if (place == typed_in.lock()) return;
-  has_dropped = false;
-  const uint32_t now = queue->ticks();
-  if (int32_t(typing_until - now) < 0) typing_until = now;
-}
-
-// Whether what was typed at that time is meant for another place than the one that has the keyboard.
-bool Desktop::State::drops(uint32_t time) const {
-  if (drops_typing()) return true;
-  return place_of(focus.lock()) != typed_in.lock() && int32_t(time - typing_until) < 0;
-}
-
-// False: the text is dropped.
-bool Desktop::State::takes_text(uint32_t time) {
-  has_dropped = drops(time);
-  if (int32_t(time - typing_until) >= 0) typing_since = time;
-  typing_until = time + pause_of_typing;
-  if (has_dropped) return false;
-  typed_in = place_of(focus.lock());
-  ignores_keys = false;
+  const Ref<MessageQueue> person = Work::now().deed.by.lock();  // perhaps another thread's
+  s.hears_from = s.queue->ticks();                              // keys that were pressed before that still wait
+  for (const Ref<MessageQueue>& queue : {s.queue, person ? person : s.queue}) {
+    const uint32_t paused = queue->last_key + pause_of_typing;
+    if (int32_t(paused - s.hears_from) > 0) s.hears_from = paused;
+  }
+  s.ignores_keys = w.top_level();
   return true;
 }
 
-void Desktop::State::begin_typing_anew() {
-  typed_in = place_of(focus.lock());
-  typing_until = queue->ticks();
-  ignores_keys = has_dropped = false;
-  if (drops_typing_in.expired()) return;
-  drops_typing_in.reset();
-  repaint_focus();
+// Whether the key, or what an input method enters, comes too early for the window that would get it.
+bool Desktop::State::ignores(uint32_t time) {
+  queue->last_key = time;
+  const Ref<Widget> window = ignores_keys.lock();
+  const Ref<Widget> target = window ? key_target() : nullptr;
+  if (!target || target->top_level() != window) return false;
+  const bool too_early = int32_t(time - hears_from) < 0;
+  if (too_early) hears_from = time + pause_of_typing;
+  else ignores_keys.reset();
+  return too_early;
 }
 
-// False: the key belongs to what is dropped. So does the Enter, Tab or Escape that ends the word; it does nothing else.
-bool Desktop::State::takes_key(const Widget& target, const display::Event& event, const Input& input, Modifiers with) {
-  const auto code = uint8_t(event.code);
-  const bool has_meaning = code || !input.typed.empty();  // unlike a key for the sound
-  const bool drops = this->drops(event.time);
-  if (drops && ignores_keys) {
-    alt_alone = false;
-    return takes_text(event.time);
-  }
-  if (!has_meaning || is_modifier(code)) return true;
-  // A letter may also press a button or choose from a menu. Whatever comes up then has been asked for.
-  const bool is_text = key_grab.expired() && !dynamic_cast<const Button*>(&target);
-  if (writes(code, input.typed, with, target) && (drops || is_text)) {
-    if (drops && !event.repeated) beep();
-    return takes_text(event.time);
-  }
-  const bool ends_word = has_dropped && (code == key_escape || code == key_enter || code == key_tab);
-  const uint32_t typed_until = typing_until;
-  begin_typing_anew();
-  if (moves_on(code)) typing_until = typed_until;
-  return !drops || !ends_word;
-}
+void Desktop::State::begin_deed(Asks asks) { Work::now().deed = last_deed = Deed::begin(asks); }
 
 std::optional<Message> Desktop::State::key_message(const display::Event& event) {
   const auto code = uint8_t(event.code);
@@ -260,7 +181,13 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
 
   const auto input = std::make_shared<Input>();
   if (down) input->typed = typed_by(code, event.text, with);
-  if (down && !takes_key(*target, event, *input, with)) return {};
+  if (down) {
+    begin_deed(asked_by(code, input->typed, with, *target));
+    if (ignores(event.time)) {
+      alt_alone = false;
+      return {};
+    }
+  }
   if (!input->typed.empty()) last_letter = {input->typed[0], code};
   if (down) type_what_waits(*target);
   const uint32_t number = key_message_number(code, down, with);

@@ -230,7 +230,7 @@ void Inside::paint_client(Widget& w, Canvas& canvas) {
   }
   w.paint_over(canvas);
   if (!w.extras_ || !w.extras_->caret) return;
-  if (state().caret_lit && w.focused() && !drops_typing()) canvas.fill(*w.extras_->caret, w.text_color());
+  if (state().caret_lit && w.focused()) canvas.fill(*w.extras_->caret, w.text_color());
 }
 
 // Children outside the client area come last, since they lie on the frame.

@@ -4,7 +4,9 @@
 // a function when its turn comes. A message for a widget has an Input attached, which says what part of the widget was
 // hit. When the message's turn comes, deliver() in events.cpp takes the Input off and hands both to move_to_frame() and
 // deliver_mouse().
+#include "platform/toolkit/core/fingers.h"
 #include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/core/tips.h"
 #include "platform/toolkit/frames/window.h"
 
 namespace kx::ui {
@@ -194,7 +196,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
   if (event.kind == Event::pointer_leave)
     return call_message([this, window] {
-      if (std::exchange(finger.taps, false)) has_tapped = damaged = true;
+      if (fingers->end_tap()) damaged = true;
       const Ref<Widget> left = hot.lock();
       const bool was_here = left && left->top_level() == window;
       if (was_here && !tracker && capture.expired()) set_hot(nullptr);
@@ -202,14 +204,11 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   if (window) pointer = Inside::content(*window).origin() + event.at.origin();
   if (window && !last_click.at) last_click.at = pointer;
   Ref<const Aimed> touched;
-  if (event.kind == Event::pointer_down) touched = std::exchange(finger.aimed, nullptr);
+  if (event.kind == Event::pointer_down) touched = fingers->take_aimed();
   stylus = {.pen = event.device != Event::mouse, .eraser = event.device == Event::eraser, .pressure = event.pressure};
 
   const bool release_missed = note_buttons(event);
-  if (event.kind == Event::pointer_down) {
-    alt_alone = false;  // Alt alone would open the menu when it comes up
-    begin_typing_anew();
-  }
+  if (event.kind == Event::pointer_down) alt_alone = false;  // Alt alone would open the menu when it comes up
   if (tracker) return tracked(event);
   if (stray_button != Mouse::none) {  // nobody gets its press, nor its release
     if (!queue->key_down(key_of(stray_button))) stray_button = Mouse::none;
@@ -304,9 +303,9 @@ int32_t Desktop::State::deliver_mouse(Widget& target, const Message& m, const In
   // The parts that light up and the tip follow the pointer, even if the widget doesn't get the message.
   set_hot(over_target ? &target : nullptr);
   hover(target, input.hit);
-  follow_with_tip(in_client ? hot.lock().get() : nullptr);
+  tips->follow(in_client ? hot.lock().get() : nullptr, pointer);
   const bool only_looks = number == WM_MOUSEMOVE && !(m.wparam & (left_held | right_held));
-  if (!only_looks) put_tip_away();
+  if (!only_looks) tips->put_away();
   if (taken_by_watcher(target, m)) return 0;
 
   const std::optional<ButtonMessage> button = ButtonMessage::of(number);
@@ -343,7 +342,7 @@ void Desktop::State::set_hot(Widget* widget) {
   const Ref<Widget> next = widget ? widget->ref() : nullptr;
   if (old == next) return;
   hot = next;
-  if (!next) follow_with_tip(nullptr);
+  if (!next) tips->follow(nullptr, pointer);
   if (next && next->repaints_when_hot) next->invalidate();
   if (!old) return;
   if (old->repaints_when_hot) old->invalidate();

@@ -8,6 +8,7 @@
 #include "platform/file/program.h"
 #include "platform/library/modules.h"
 #include "platform/text/text.h"
+#include "platform/toolkit/core/fingers.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/frames/window.h"
 #include "platform/toolkit/text/edit.h"
@@ -82,7 +83,7 @@ void present_typing(display::Display& display, Widget& focus) {
   }
   const display::Typing typing = Inside::typing(focus);
   if (std::exchange(pane.typing, typing) != typing) display.set_typing(top->handle(), typing);
-  const bool has_tapped = std::exchange(state().has_tapped, false);
+  const bool has_tapped = state().fingers->take_tap();
   const bool on_text = focus.cursor_at(focus.from_screen(desktop().pointer())).name == "text";
   if (has_tapped && on_text && typing != display::Typing::nothing) display.show_keyboard(top->handle());
 }

@@ -1,6 +1,6 @@
 // Tool tips. A tip appears when the pointer rests at a place for which the widget has a tip's text. The tip disappears
 // with the next press or key, or after a while. It appears again only when the pointer has been at another place.
-#include "platform/toolkit/core/inside.h"
+#include "platform/toolkit/core/tips.h"
 
 namespace kx::ui {
 namespace {
@@ -48,23 +48,23 @@ class Tip final : public Widget {
 }  // namespace
 
 // The widget may have other texts for other places.
-void Desktop::State::follow_with_tip(Widget* under) {
+void Tips::follow(Widget* under, Point pointer) {
   std::u16string text;
   if (under) text = under->tip_at(under->from_screen(pointer));
-  const Ref<Widget> old = tip.lock();
+  const Ref<Widget> old = tip_.lock();
   if (old && old->owner().get() == under && old->text() == text) return;
   const bool shown = old && old->visible();
   if (old) old->end();
-  tip.reset();
+  tip_.reset();
   if (text.empty() || under->ended()) return;
   const auto next = std::make_shared<Tip>(text);
   next->begin_top_level(Role::tip, under);
   next->start_timer(Tip::timer, shown ? next_delay : first_delay);
-  tip = next;
+  tip_ = next;
 }
 
-void Desktop::State::put_tip_away() {
-  if (const Ref<Widget> shown = tip.lock()) static_cast<Tip&>(*shown).put_away();
+void Tips::put_away() {
+  if (const Ref<Widget> shown = tip_.lock()) static_cast<Tip&>(*shown).put_away();
 }
 
 }  // namespace kx::ui

@@ -1,10 +1,8 @@
 // How a dialog lays out its rows, and runs until a button is pressed.
 #include "platform/toolkit/dialogs/dialog.h"
 
-#include "platform/message/queue.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/services.h"
-#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -258,7 +256,6 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   const Ref<Widget> keep = ref();
   const Ref<Widget> owner = owner_of_boxes();
   const Ref<Widget> focus_before = desktop().focus();
-  const bool unasked = unasked_ || in_another_application();
   cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
   for (int32_t i = 0; i < int32_t(buttons.size()); ++i) {
     add_button(translated(buttons[size_t(i)]), [this, i] { finish(i); });
@@ -283,11 +280,9 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   set_visible(true);
   desktop().activate(*this);
   focus();
-  if (unasked) ignore_keys();
   const auto run_until = desktop().run_until;  // a copy, since the runtime may put in another loop meanwhile
   run_until([&] { return result_ || ended(); });
 
-  const TimerWork work(/*is_timer=*/false);  // whoever has asked, the person has answered
   end();
   if (owner && !owner->ended()) desktop().activate(*owner);
   const bool can_return = focus_before && focus_before->showing() && !focus_before->ended();

@@ -51,8 +51,6 @@ class Dialog : public Window {
   int32_t run(const std::vector<std::u16string>& buttons, int32_t preferred = 0, int32_t cancel = last);
   void finish(int32_t button);
 
-  void set_unasked() { unasked_ = true; }  // for a thread whose own windows can't tell that; see toolkit/typing.h
-
   void describe(Accessible&) const override;
 
  protected:
@@ -97,8 +95,7 @@ class Dialog : public Window {
   Ref<PushButton> preferred_;         // the button that Enter presses
   std::weak_ptr<Widget> last_focus_;  // the field or button that gets the focus when the dialog gets it
   int32_t cancel_ = none;             // the number of the button that Escape presses
-  bool unasked_ = false;
-  std::optional<int32_t> result_;  // the number of the button that has ended the dialog
+  std::optional<int32_t> result_;     // the number of the button that has ended the dialog
 };
 
 }  // namespace kx::ui

@@ -94,10 +94,9 @@ void ListView::end_edit(bool accept) {
   if (accept && !refused) set_text(index_of(edited, notice.item), 0, *notice.text);
 }
 
-// A script takes the edit away, as when it removes the item. If that is a timer's, the letters that follow mustn't
-// search for other items.
+// A script takes the edit away, as when it removes the item. The letters that follow mustn't search for other items.
 void ListView::cancel_edit() {
-  if (TimerWork::goes_on() && editor_ && editor_->focused()) drop_typing(*this);
+  if (editor_ && editor_->focused()) wait_for_pause(*this);
   end_edit(/*accept=*/false);
 }
 

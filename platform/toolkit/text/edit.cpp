@@ -147,7 +147,7 @@ void Edit::paint(Canvas& canvas) {
   if (back != back_color()) canvas.fill(client(), back);  // the widget's own colour has been painted already
   TextEditor::Colors colors{look::ink_for(state, text_color()), look::accent, look::selected_text,
                             draw::mix(back, look::accent, .25)};
-  if (!focused() || drops_typing()) {
+  if (!focused()) {
     colors.selection = hides_selection_ ? draw::transparent : draw::mix(back, look::accent, .25);
     colors.selected_text = colors.text;
   }

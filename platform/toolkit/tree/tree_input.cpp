@@ -111,10 +111,9 @@ void TreeView::end_edit(bool accept) {
   set_content(marked.item, std::move(changed));
 }
 
-// A script takes the edit away, as when it removes the item. If that is a timer's, the letters that follow mustn't
-// search for other items.
+// A script takes the edit away, as when it removes the item. The letters that follow mustn't search for other items.
 void TreeView::cancel_edit() {
-  if (TimerWork::goes_on() && edit_ && edit_->focused()) drop_typing(*this);
+  if (edit_ && edit_->focused()) wait_for_pause(*this);
   end_edit(/*accept=*/false);
 }
 

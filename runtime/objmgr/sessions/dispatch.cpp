@@ -64,7 +64,11 @@ void FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
   if (stop) return;
   const bool counts_idle_time = app && app->idleTimerOn;
   if (counts_idle_time && is_activity(m)) app->idleClock = queue.ticks();
-  if (!app || !FN_PreTranslateMessage(session, m)) dispatch_message(m);
+  if (app) {
+    const Work work(m.deed);  // the script of a shortcut
+    if (FN_PreTranslateMessage(session, m)) return;
+  }
+  dispatch_message(m);
 }
 
 bool FN_DispatchHandler::isDone() const {
@@ -174,7 +178,9 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
       end = std::exchange(request, std::move(post));
       queue.stepAside(end);
     }
-    const TimerWork work(request->of_timer);  // whoever waits here may be a timer's script, or a person's
+    // A server that calls back within the call does so for whoever waits here.
+    const bool is_within_call = mode == ObRequestQueue::nested && !request->deed.number;
+    const Work work(is_within_call ? Work::now().deed : request->deed);
     if (session && !session->mayBegin(*request)) request->cancel(s);
     else pass.result = run_as_call(s, *request, end.get());
     if (s->links->broken_off && !nesting_level(s)) pass.result = queue_done;  // only this request was halted
@@ -320,9 +326,14 @@ int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, pthread_t from) {
     if (queue.replyReady()) break;
     pass = executeOneRequest(s, ObRequestQueue::nested, /*allow_pump=*/false, /*exit=*/false);
   }
-  if (queue.replyReady()) return queue.takeReply(reply);
-  queue.dropWait();
-  return pass.result;
+  if (!queue.replyReady()) {
+    queue.dropWait();
+    return pass.result;
+  }
+  const int32_t status = queue.takeReply(reply);
+  Deed& deed = Work::now().deed;
+  if (reply && reply->deed.number > deed.number) deed = reply->deed;  // a person has answered a box there
+  return status;
 }
 
 int32_t send_and_wait(ObThis* s, ObRequest& request, const std::function<int32_t()>& send, RequestPtr& reply,

@@ -407,7 +407,6 @@ bool ObRequestQueue::setInOwnLoop(bool on) {
 }
 
 int32_t ob_add_request(ObThis* s, RequestPtr request) {
-  request->of_timer = TimerWork::goes_on();
   const int32_t status = s->request_queue->addRequest(request);
   if (status == queue_failed && request->isLocal()) tell_refused_post(s, request->name(s));
   return status;

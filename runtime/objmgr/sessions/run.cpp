@@ -332,6 +332,7 @@ void with_messages(ObThis* s, FN_DispatchHandler handler, const Loop& loop) {
 
 void FN_DoMessageLoop(ObThis* s, std::function<bool()> done) {
   with_messages(s, FN_DispatchHandler(std::move(done)), [s] { ob_run_dispatch_loop(s); });
+  Work::now().go_on();
 }
 
 void do_waiting_messages(ObThis* s) {

@@ -167,10 +167,10 @@ void Viewer::load_editor(const Item& item) {
   if (!same_text) {
     const std::u16string before = edit->editor().text();
     // A script may write what has been typed in capitals, and the word goes on.
-    if (!same_name(text, before)) end_typing();
+    const bool waits = !same_name(text, before) && end_typing();
     const size_t caret = edit->editor().caret_position();
     const bool selects_all = edit->editor().selection().size() >= before.size();
-    const bool is_typing = same_item && has_focus() && !selects_all && !ui::drops_typing();
+    const bool is_typing = same_item && has_focus() && !selects_all && !waits;
     edit->set_text(text);
     const size_t now = ui::caret_in(edit->editor().text(), before, caret);
     if (is_typing) edit->select(now, now);
@@ -277,22 +277,19 @@ void Viewer::note_typing(bool chooses) {
   if (store_) typing_ = {store_->current_item(), chooses};
 }
 
-// Called for each change. Scripts that run for the person may lead on in the middle of a word, such as to the next
-// column when one is full. A timer mustn't.
-void Viewer::watch_typing() {
+// Called for each change. Scripts may lead on in the middle of a word, such as to the next column when one is full.
+void Viewer::watch_typing(bool leads_on) {
   if (!typing_.item.row || store_->moves_rows()) return;
   const bool is_here = store_->is_current(typing_.item);
   if (is_here && (typing_.chooses || store_->can_take_back())) return;
   const bool is_finished = typing_.chooses && !list_ && !type_ahead_.under_way();
-  if (TimerWork::goes_on() && !is_finished && has_focus()) typing_.disturbed = true;
+  if (leads_on && typing_.disturbed) return;  // to another row, when the old one has gone
+  if (!leads_on && !is_finished && has_focus() && !kx::Work::is_asked_for(Asks::acceptance)) typing_.disturbed = true;
   else typing_ = {};
 }
 
-// The item has gone, or has another text by now.
-void Viewer::end_typing() {
-  if (typing_.disturbed) ui::drop_typing(*this);
-  typing_ = {};
-}
+// The item has gone, or has another text by now. True: the keys that follow are ignored.
+bool Viewer::end_typing() { return std::exchange(typing_, {}).disturbed && ui::wait_for_pause(*this); }
 
 void Viewer::typed() {
   const StorePtr store = store_;
@@ -318,7 +315,7 @@ void Viewer::typed() {
   edited_.text = text;
   loading_ = true;
   const Author author = is_masked && !rounded ? Author::program : Author::person;
-  const bool taken = store->set_text(text, author, is_value);
+  const bool taken = store->type(text, author, is_value);
   loading_ = false;
   if (!taken) {
     edited_ = {};

@@ -240,7 +240,10 @@ void Viewer::press_enter() {
   if (raise(kxm_zqnprocessenter)) return;
   if (!shows(store) || !scene_.layout) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
-  if (!record || !FN_HasDefaultButton(*record)) return move_down(/*direction=*/1, /*extend=*/false);
+  if (!record || !FN_HasDefaultButton(*record)) {
+    kx::Work::now().leads_on();
+    return move_down(/*direction=*/1, /*extend=*/false);
+  }
   if (store->accept_text())
     FN_ControlKeyNavigate(*record, {.window = handle(), .message = WM_KEYDOWN, .wparam = ui::key_enter});
 }

@@ -63,7 +63,7 @@ void Viewer::make_stale() {
 // Takes from the change what the next scene must know: where to begin, what to show, and whether the editor's text
 // still counts.
 void Viewer::changed(const Change& change) {
-  watch_typing();
+  watch_typing(/*leads_on=*/change.kind == Change::current);
   switch (change.kind) {
     case Change::text:
       if (loading_) return;  // the text comes from the editor, which covers the item
@@ -93,7 +93,7 @@ void Viewer::changed(const Change& change) {
 
 void Viewer::replaced(const StorePtr& store) {
   close_list();
-  if (const Ref<Widget> document = std::exchange(document_, nullptr)) document->end();  // before its store goes
+  const Ref<Widget> last_document = std::exchange(document_, nullptr);
   store_ = store;
   if (store_) watch_typing();
   top_ = {};
@@ -114,6 +114,7 @@ void Viewer::replaced(const StorePtr& store) {
   lookups_.clear();
   watch_lookups();
   make_stale();
+  if (last_document) last_document->end();  // now, since it moves the focus, and then all must know the new store
 
   // A person's work begins in a column that can be typed in, not in one whose values the database gives.
   const int current = store ? store->current_column() : 0;
@@ -215,11 +216,17 @@ void Viewer::show_document() {
   if (document_) document_->set_bounds(client());
 }
 
+Ref<ui::Widget> Viewer::document() {
+  refresh();
+  return document_;
+}
+
 void Viewer::refresh() {
   if (composing_ || ended() || !stale_) return;
   const Ref<Widget> keep = ref();
   {
     const Composing composing(*this);
+    const Moment moment;
     // A scroll bar that comes or goes leaves another room, so the scene is composed once more. A formula that changes
     // the store each time must not go on for ever.
     for (int round = 0; round < 3 && stale_ && !ended(); ++round) {

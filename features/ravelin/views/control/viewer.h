@@ -86,9 +86,9 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   int32_t raise_at(SystemEvent, const Found&, std::vector<OBDATA> arguments);
   int32_t raise(SystemEvent, std::vector<OBDATA> arguments = {});
 
-  Ref<ui::Edit> editor();                             // of the current item; null when it has none
-  Ref<Widget> document() const { return document_; }  // of `processing=document`, else null
-  void enter(bool backward);                          // the focus comes by Tab
+  Ref<ui::Edit> editor();     // of the current item; null when it has none
+  Ref<Widget> document();     // of `processing=document`, else null
+  void enter(bool backward);  // the focus comes by Tab
   bool take_mnemonic(char16_t);
   bool find_dragged();
   void close_list();
@@ -220,8 +220,8 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void place_editor();
   void typed();
   void note_typing(bool chooses);
-  void watch_typing();
-  void end_typing();
+  void watch_typing(bool leads_on = false);
+  bool end_typing();
   bool give_to_editor(const Message&);  // keys
   // Values with their labels.
   using Choices = std::vector<std::pair<Kept, std::u16string>>;

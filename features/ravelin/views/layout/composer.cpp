@@ -125,29 +125,41 @@ bool is_total(const Piece& piece) {
   return !piece.block->text(u"under").empty() && !piece.block->find(u"width");
 }
 
+// From which height on something lies below a piece, whose top was there before anything grew: from the middle of its
+// last line, since boxes are higher than their letters, and on many forms they overlap a little.
+int32_t below(const Piece& piece, int32_t top) {
+  const int32_t line = draw::metrics(piece.look.font).height;
+  const bool has_one_line = piece.first_height < 2 * line;
+  return top + piece.first_height - (has_one_line ? piece.first_height : line) / 2;
+}
+
 // What lies below pieces that have grown keeps its distance from the lowest of them; the cells beside them grow along.
 // Answers what the band gains.
 int32_t push_down(std::vector<Piece>& pieces) {
-  // For each bottom that pieces had before they grew: the lowest bottom that any of these pieces has now.
-  std::map<int32_t, int32_t> bottoms;
-  // How far something moves down that was at `y`: as far as the last bottom above it.
+  struct Placed {
+    int32_t below;   // what begins from here on lies below the piece
+    int32_t before;  // its bottom before anything grew, and now
+    int32_t now;
+  };
+  std::vector<Placed> done;
+  // How far something moves down that was at `y`. What reached beyond its top still does, by as much.
   const auto shift_at = [&](int32_t y) {
-    int32_t shift = 0;
-    int32_t lowest = INT32_MIN;
-    for (const auto& [before, now] : bottoms) {
-      if (before > y) break;
-      lowest = std::max(lowest, now);
-      shift = lowest - before;
+    int32_t before = INT32_MIN;
+    int32_t now = INT32_MIN;
+    for (const Placed& above : done) {
+      if (above.below > y) continue;
+      const int32_t beyond = std::max(above.before - y, 0);
+      before = std::max(before, above.before - beyond);
+      now = std::max(now, above.now - beyond);
     }
-    return shift;
+    return now - before;
   };
   std::vector<std::pair<int32_t, Piece*>> from_top;
   for (Piece& piece : pieces) from_top.emplace_back(piece.box.y, &piece);
   std::ranges::sort(from_top);
   for (const auto& [top, piece] : from_top) {
     piece->box.y += shift_at(top);
-    int32_t& bottom = bottoms.emplace(top + piece->first_height, INT32_MIN).first->second;
-    bottom = std::max(bottom, piece->box.bottom());
+    done.push_back({below(*piece, top), top + piece->first_height, piece->box.bottom()});
   }
   for (const auto& [top, piece] : from_top) {
     const int32_t bottom = top + piece->first_height;
@@ -179,6 +191,11 @@ int32_t Piece::lines_top() const {
   const int32_t most_spare = for_lines || lines ? line : 4 * line;
   if (spare > most_spare) return box.y + std::min(top_of_lines, highest);
   return box.y + std::min((spare + 1) >> 1, highest);  // half of it, rounded up also when it is negative
+}
+
+int32_t Piece::top_of_letters() const {
+  if (!lines) return lines_top();
+  return lines_top() + draw::metrics(look.font).ascent - lines->lines()[0].baseline;
 }
 
 Value check_value(const Field& field, bool on) {
@@ -223,6 +240,11 @@ int32_t Composer::height(const Band& band, int32_t row) {
   const auto item_grows = [&](const Item& item) { return grows(item); };
   if (!band.grows && std::ranges::none_of(band.items, item_grows)) return band.height;
   return make(band, row, /*measuring=*/true).height;
+}
+
+const Stripe& Composer::composed(Spot spot) {
+  if (!last_.is(spot, calculator_.page)) last_ = {spot, calculator_.page, compose(spot)};
+  return last_.stripe;
 }
 
 bool Composer::is_number(const Item& item) const {

@@ -38,6 +38,8 @@ struct Piece : Role {
 
   Rect inner() const;         // the part of the box for its text
   int32_t lines_top() const;  // where the first line of the text begins
+  // The same for letters of any script: higher ones begin higher, and so stand level with the cells beside them.
+  int32_t top_of_letters() const;
 };
 
 // A band as it is for one row. It points into the layout.
@@ -63,7 +65,12 @@ class Composer {
   Stripe compose(const Band& band, int32_t row) { return make(band, row, /*measuring=*/false); }
   Stripe compose(Spot spot) { return compose(flow_.band(spot), spot.row); }
   int32_t height(const Band&, int32_t row);
-  int32_t height(Spot spot) { return height(flow_.band(spot), spot.row); }
+  int32_t height(Spot spot) {
+    return last_.is(spot, calculator_.page) ? last_.stripe.height : height(flow_.band(spot), spot.row);
+  }
+  // The same, but remembered until another one is wanted, or the same on another page: so a long text that is cut isn't
+  // laid out again for each question.
+  const Stripe& composed(Spot);
 
  private:
   const std::unique_ptr<ui::look::OnPaper> on_paper_;  // the first member, since the others take their colours by it
@@ -86,6 +93,12 @@ class Composer {
   const Medium medium_;
   const int32_t room_;
   const bool right_to_left_;
+  struct {
+    Spot spot;
+    int32_t page = -1;  // -1: nothing is remembered
+    Stripe stripe;
+    bool is(Spot other, int32_t other_page) const { return spot == other && page == other_page; }
+  } last_;
 };
 
 // Where a box lies for those who read from the right, in a page or window of that width. Within their boxes, numbers
@@ -98,14 +111,21 @@ bool is_checked(const Field&, const Value&);
 
 // ---- Painting (painting.cpp)
 
+// The part of a band that stands on one page, if it has no room on a single one. Of its texts these are the lines that
+// end behind `from`, but not behind `to`: so texts beside each other are each parted between their own lines.
+struct PagePart {
+  int32_t from = 0;  // heights in pixels from the top of the band
+  int32_t to = INT32_MAX;
+  bool has(int32_t bottom) const { return bottom > from && bottom <= to; }
+};
+
 // What a painting shows besides the band itself.
 struct Manner {
   Medium medium = Medium::screen;
   Color tint = draw::transparent;  // of a row that is current or selected
   const Block* pressed = nullptr;  // the button that is held down
   const Piece* edited = nullptr;   // the piece whose text an editor shows
-  int32_t from = INT32_MIN;        // on paper: lines above this height belong to another page,
-  int32_t to = INT32_MAX;          // and so do those below this one
+  PagePart part;                   // on paper
 };
 // The band's ground fills `area`, which has the same origin as the boxes of the pieces.
 void paint_stripe(Canvas&, const Layout&, const Stripe&, Rect area, const Manner&);
@@ -113,10 +133,13 @@ Color ground_of_edited(const Layout&, const Piece&);
 
 // ---- Pages that end within a band (cutting.cpp)
 
-// Where a page ends the band: the lowest place below `from`, but not below `limit`, that cuts no line or picture;
-// `from` when there is none. `page` is the height of a whole page: a block of a cross table that would fit on one isn't
+// Where a page begins that goes on with the band from there: a little higher if there is a line that had no room.
+int32_t top_of_part(const Stripe&, int32_t from);
+// Where a page ends the band: the lowest place below `from`, but not below `limit`, that cuts no picture; `from` if
+// nothing would stand there, or not all with which the band begins. `page` is the height of a whole page: a block of a cross table that would fit on one isn't
 // cut, but left to the next page.
 int32_t cut_between_lines(const Stripe&, int32_t from, int32_t limit, int32_t page);
+int32_t cut_anywhere(const Stripe&, int32_t from, int32_t limit);  // if even an empty page has no such place
 // How much of the band a page has to show at least if it begins the band.
 int32_t beginning_of(const Stripe&, int32_t page);
 // Where the band's last text, picture or frame ends. What lies below can be left out at the foot of a page.

@@ -33,7 +33,6 @@ class Painter {
   void paint_rule(int32_t left, int32_t right, double y, double thickness, Color);
   Color ground_of(const Piece&) const;
   Color ink_of(const Piece&) const;
-  bool on_this_page(int32_t y) const { return y >= manner_.from && y < manner_.to; }
 
   Canvas& canvas_;
   const Layout& layout_;
@@ -57,6 +56,13 @@ void Painter::paint() {
   if (edited && edited->cell) canvas_.fill(edited->box, ground_of_edited(layout_, *edited));
   for (const Piece& piece : stripe_.pieces) {
     if (!shows(piece)) continue;
+    // Only lines of texts begin above the part. All else has been painted up to there on the page before.
+    std::optional<Canvas::Clipped> rest;
+    if (manner_.part.from > 0 && piece.text.empty()) {
+      Rect below = canvas_.clip();
+      below.cut_top(std::max(manner_.part.from - below.y, 0));
+      rest.emplace(canvas_, below);
+    }
     if (!piece.cell) paint_back(piece);
     paint_rim(piece);
     paint_content(piece);
@@ -142,7 +148,7 @@ void Painter::paint_content(const Piece& piece) {
       return;
     default: break;
   }
-  const bool on_page = piece.box.bottom() > manner_.from && piece.box.y < manner_.to;
+  const bool on_page = piece.box.bottom() > manner_.part.from && piece.box.y < manner_.part.to;
   if (piece.drawing && on_page) piece.drawing(canvas_, piece.box);
   if (piece.arrow) {
     int32_t x = piece.box.right() - look::arrow_width - 2;
@@ -158,10 +164,8 @@ void Painter::paint_text(const Piece& piece) {
   const Rect inner = piece.inner();
   const Font& font = piece.look.font;
   const draw::FontMetrics measures = draw::metrics(font);
-  int32_t top = piece.lines_top();
+  const int32_t top = piece.top_of_letters();
   if (piece.lines) {
-    // Letters of another script can be higher; the text still stands level with the cells beside it.
-    top += measures.ascent - piece.lines->lines()[0].baseline;
     Rect room = piece.box.inset(1, 0);
     room.height += measures.descent;  // as much as the composer lets the last line stick out
     const Canvas::Clipped clipped(canvas_, room);
@@ -169,15 +173,16 @@ void Painter::paint_text(const Piece& piece) {
     for (size_t index = 0; const draw::TextLine& line : piece.lines->lines()) {
       const Rect place = line.bounds.moved(inner.x, top);
       const bool is_seen = place.y < seen.bottom() && place.bottom() > seen.y;
-      if (is_seen && on_this_page(place.y + place.height / 2))
+      if (is_seen && manner_.part.has(place.bottom()))
         canvas_.text_line(*piece.lines, index, {inner.x, top}, ink_of(piece));
       ++index;
     }
     return;
   }
   const bool mnemonic = piece.caption && !piece.cell;
-  const Rect line = Rect{inner.x, top, inner.width, measures.height}.intersection(piece.box);
-  if (!on_this_page(line.y + line.height / 2)) return;
+  const Rect whole_line{inner.x, top, inner.width, measures.height};
+  if (!manner_.part.has(whole_line.bottom())) return;
+  const Rect line = whole_line.intersection(piece.box);
   std::u16string text = piece.text;
   if (mnemonic && paper_) text = ui::without_mnemonic(text);
   canvas_.label(text, line, font, ink_of(piece),

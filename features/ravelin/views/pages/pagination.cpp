@@ -15,9 +15,10 @@ constexpr int32_t footer_gap = 8;
 struct Unit {
   Unit(Composer& composer, Mark from) : offset(from.offset) {
     const Flow& flow = composer.flow();
+    if (offset) top = top_of_part(composer.composed(from.spot), offset);
     for (Spot spot = from.spot;; spot = next) {
       int32_t band_height = composer.height(spot);
-      if (bands.empty()) band_height -= offset;
+      if (bands.empty()) band_height = std::max(band_height - top, 0);
       bands.emplace_back(spot, band_height);
       height += band_height;
       next = flow.next(spot);
@@ -25,9 +26,11 @@ struct Unit {
     }
   }
   int32_t offset_of(size_t index) const { return index ? 0 : offset; }
+  int32_t top_of(size_t index) const { return index ? 0 : top; }
 
   std::vector<std::pair<Spot, int32_t>> bands;  // with their heights
-  const int32_t offset;                         // so much of the first band stands on earlier pages
+  const int32_t offset;                         // so much of the first band stands on earlier pages,
+  int32_t top = 0;                              // and there it goes on
   int64_t height = 0;                           // of all bands, without what stands on earlier pages
   Spot next;                                    // the first band behind the unit
 };
@@ -38,7 +41,7 @@ int32_t least_height(Composer& composer, const Unit& unit, int32_t page) {
   int32_t least = 0;
   for (const auto& [spot, height] : unit.bands) {
     if (least + height > page) {
-      const int32_t beginning = beginning_of(composer.compose(spot), page);
+      const int32_t beginning = beginning_of(composer.composed(spot), page);
       return least + std::max(std::min(height, least_body), beginning);
     }
     least += height;
@@ -53,14 +56,17 @@ int32_t least_height(Composer& composer, const Unit& unit, int32_t page) {
 Mark cut(Composer& composer, const Unit& unit, size_t index, int32_t left, int32_t page, bool empty) {
   const auto [spot, height] = unit.bands[index];
   const int32_t from = unit.offset_of(index);
-  const int32_t end = cut_between_lines(composer.compose(spot), from, from + left, page);
+  const int32_t limit = unit.top_of(index) + left;
+  const Stripe& stripe = composer.composed(spot);
+  const int32_t end = cut_between_lines(stripe, from, limit, page);
   if (end > from) return {spot, end};
-  if (!index) return {spot, empty ? from + left : from};
+  if (!index) return {spot, empty ? cut_anywhere(stripe, from, limit) : from};
 
-  const auto [before, height_before] = unit.bands[index - 1];
+  const Spot before = unit.bands[index - 1].first;
   const int32_t from_before = unit.offset_of(index - 1);
-  const int32_t limit = from_before + height_before - 1;  // so that at least its last line goes on
-  const int32_t end_before = cut_between_lines(composer.compose(before), from_before, limit, page);
+  const Stripe& stripe_before = composer.composed(before);
+  const int32_t last_line = end_of_content(stripe_before) - 1;  // which goes on, at least
+  const int32_t end_before = cut_between_lines(stripe_before, from_before, last_line, page);
   const bool is_detail = before.step == composer.flow().detail_of(0).step;  // headers of groups stay whole
   if (is_detail && end_before > from_before) return {before, end_before};
   return {spot};
@@ -82,7 +88,7 @@ Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
       const auto [spot, height] = unit.bands[i];
       if (height > left) {
         // No page begins with the empty foot of a band.
-        const int32_t content = end_of_content(composer.compose(spot)) - unit.offset_of(i);
+        const int32_t content = end_of_content(composer.composed(spot)) - unit.top_of(i);
         if (content > left) return cut(composer, unit, i, left, page, empty);
         return {flow.next(spot)};
       }
@@ -107,9 +113,46 @@ void set_room(Pagination& pages, const Layout& layout) {
   pages.room = {int32_t(std::lround(width / scale)), int32_t(height / scale)};
 }
 
-// The number of the page on which a band begins, from 1.
-int32_t page_at(const Pagination& pages, Spot spot) {
-  return std::max(int32_t(std::ranges::upper_bound(pages.starts, Mark{spot}) - pages.starts.begin()), 1);
+// Whether the sheet of a page has anything of its own there. Totals, for example, mostly end with the first sheet.
+bool has_own(const Pagination::Page& page, const Flow& flow, const Sheets& sheets) {
+  for (Spot spot = flow.first_from(page.start.spot); Mark{spot} < page.end; spot = flow.next(spot))
+    if (sheets.has(flow.band(spot), page.sheet)) return true;
+  return false;
+}
+
+// The page that follows, still without its end; nothing behind the last one. Without a `last`, it is the first.
+std::optional<Pagination::Page> page_behind(const std::optional<Pagination::Page>& last, const Flow& flow,
+                                            const Sheets& sheets) {
+  size_t sheet = 0;
+  if (last) {
+    if (flow.first_from(last->end.spot) != flow.end()) return Pagination::Page{last->sheet, last->end, {flow.end()}};
+    sheet = last->sheet + 1;
+  }
+  if (sheet >= sheets.ends.size()) return {};
+  return Pagination::Page{sheet, {flow.first()}, {flow.end()}};
+}
+
+// Finds where the page with this number ends. Header and footer take as much room as they need for just this page, and
+// the footer shows the page's last row: so when that is known, it may turn out that less room is left for the rows.
+void fill(Composer& composer, const Pagination& all, Pagination::Page& page, int32_t number) {
+  const Flow& flow = composer.flow();
+  composer.calculator().page = number;                           // for @page
+  composer.calculator().page_of_sums = all.page_at(page.start);  // for sum(VALUE per page)
+  const auto taken_for = [&](int32_t last_row) {
+    const int32_t header = composer.height(composer.layout().header, HeaderRow(composer, page.start).row);
+    const int32_t footer = composer.height(composer.layout().footer, last_row);
+    return footer ? header + footer + footer_gap : header;
+  };
+  int32_t needed = taken_for(std::min(page.start.spot.row, flow.rows()));
+  int32_t taken = 0;
+  do {
+    taken = needed;
+    const int32_t body = std::max(all.room.height - taken, least_body);
+    int32_t repeated = 0;  // the headings of a cross table that goes on here
+    if (page.start.offset) repeated = repeated_at(composer.composed(page.start.spot), page.start.offset).height;
+    page.end = fill_page(composer, page.start, std::max(body - repeated, least_body), body);
+    needed = taken_for(page.last_row(flow));
+  } while (needed > taken);
 }
 
 // Whether another value can move the page breaks: by a new group, or a band that grows.
@@ -121,102 +164,134 @@ bool depends_on_items(const Layout& layout) {
 
 }  // namespace
 
-// Forgets the pages, unless the change can't have moved any break.
+// The pages stay unless the change can have moved a break.
 void Report::changed(const Change& change) {
-  if (change.kind == Change::definition) settings_.reset();  // the definition may name other paper
-  if (change.kind == Change::text) return;                   // somebody types, and the item has its old value still
+  if (change.kind == Change::definition) paper_.reset();
+  if (change.kind == Change::text) return;  // somebody types, and the item has its old value still
   const bool of_selection = change.kind == Change::selection || change.kind == Change::current;
   if (of_selection && !store_.definition().watches_selection()) return;
   const bool of_items = change.kind == Change::item || of_selection;
   if (of_items && layout_ && !depends_on_items(*layout_)) return;
-  pagination_ = nullptr;
+  ++look_;
 }
 
 // Takes the paper that the definition names, else that of the settings, else what the printer usually has.
 void Report::use_paper(const print::Settings& settings) {
   const auto paper_in = [](const print::Settings& from) { return std::tie(from.printer, from.paper, from.landscape); };
-  if (settings_ && paper_in(*settings_) == paper_in(settings)) return;
+  if (paper_ && paper_in(settings_) == paper_in(settings)) return;
   settings_ = settings;
   const Block& page = store_.definition().part(Kind::page);
   std::optional<print::Paper> paper = print::paper_named(page.text(u"paper"));
-  if (!paper) paper = settings.paper;
-  if (!paper) paper = print::paper_of(settings.printer.empty() ? print::default_printer() : settings.printer);
-  bool landscape = settings.landscape;
+  if (!paper) paper = settings_.paper;
+  if (!paper) paper = print::paper_of(settings_.printer.empty() ? print::default_printer() : settings_.printer);
+  bool landscape = settings_.landscape;
   if (page.find(u"landscape")) landscape = page.on(u"landscape");
   paper_ = paper->turned(landscape);
-  // Also the store must hear of other paper, since it keeps the sums by page.
-  if (pagination_ && pagination_->paper != paper_) store_.tell({Change::heights});
+  // Also the store must hear of other paper, since it keeps what formulas say of pages.
+  if (copy_->pages && copy_->pages->paper != *paper_) store_.tell({Change::heights});
 }
 
-// A height may depend on a page number: whoever asks for that meanwhile gets the pages so far.
+int32_t Pagination::page_at(Mark mark) const {
+  const auto has_begun = [&](const Page& page) { return !page.sheet && page.start <= mark; };
+  const auto next = std::ranges::partition_point(pages, has_begun);
+  const bool is_beyond = next == pages.end() && !pages.back().sheet && pages.back().end <= mark;
+  return std::max(int32_t(next - pages.begin()) + is_beyond, 1);
+}
+
+// The pages of the copy whose turn it is. A height may depend on a page number: whoever asks for that meanwhile gets
+// the pages so far.
 std::shared_ptr<const Pagination> Report::pagination() {
-  if (in_the_making_) return in_the_making_;
-  if (pagination_) return pagination_;
-  if (!settings_) use_paper(printing::settings(store_.session));
-  const auto pages = std::make_shared<Pagination>(Pagination{paper_});
-  pages->starts.emplace_back();  // never empty, whoever asks; the real start of the first page is set below
-  in_the_making_ = pages;
-  // Runs at the end of this function, however it is left.
-  const std::shared_ptr<void> done(nullptr, [this](void*) { in_the_making_ = nullptr; });
-  const uint64_t version = store_.data_version();
-  // Only the layout is wanted of this composer, since the room on the page follows from it.
-  set_room(*pages, Composer(store_, layout_, Medium::paper, /*room=*/0).layout());
-
-  Composer composer(store_, layout_, Medium::paper, pages->room.width);
-  const Flow& flow = composer.flow();
-  pages->detail_step = flow.detail_of(0).step;
-  pages->starts[0] = {flow.first()};
-  for (Mark at = pages->starts[0]; !store_.stopped(); pages->starts.push_back(at)) {
-    const auto number = int32_t(pages->starts.size());
-    composer.calculator().page = number;          // for @page
-    composer.calculator().page_of_sums = number;  // for sum(VALUE per page)
-    const int32_t row = std::min(at.spot.row, flow.rows());
-    const int32_t footer = composer.height(composer.layout().footer, row);
-    const int32_t header = composer.height(composer.layout().header, HeaderRow(composer, at).row);
-    int32_t body = pages->room.height - header;
-    if (footer) body -= footer + footer_gap;
-    body = std::max(body, least_body);
-    int32_t repeated = 0;  // the headings of a cross table that goes on here
-    if (at.offset) repeated = repeated_at(composer.compose(at.spot), at.offset).height;
-    at = fill_page(composer, at, std::max(body - repeated, least_body), body);
-    if (at.spot == flow.end()) break;
+  if (making_.pages) return making_.pages;
+  const Moment moment;
+  if (copy_->pages && copy_->look == look_ && copy_->pages->term.holds()) return copy_->pages;
+  if (!paper_) use_paper(printing_ ? settings_ : printing::settings(store_.session));
+  const uint64_t look = look_;
+  // A header that tells the number of pages may need another height for another number.
+  std::shared_ptr<const Pagination> made;
+  making_.count = 0;
+  for (int round = 1; !made || (making_.asked && making_.count != int32_t(made->pages.size())); ++round) {
+    constexpr int most_rounds = 4;  // a header that is higher when there are fewer pages might go on for ever
+    if (made) making_.count = int32_t(made->pages.size());
+    making_.asked = false;
+    made = lay_out();
+    if (round >= most_rounds && int32_t(made->pages.size()) >= making_.count) break;
   }
-  add_further_sheets(flow, *pages);
   // The pages are kept unless a script has changed the store meanwhile.
-  const bool holds = version == store_.data_version() && !store_.stopped();
-  if (holds) pagination_ = pages;
-  return pages;
+  if (look == look_ && !store_.stopped()) {
+    copy_->pages = made;
+    copy_->look = look;
+  }
+  return made;
 }
 
-// Pages without anything of their own on a further sheet, such as those with only totals, don't have it.
-void Report::add_further_sheets(const Flow& flow, Pagination& pages) const {
-  const auto has_sheet = [&](size_t page, size_t sheet) {
-    const Mark end = page + 1 < pages.starts.size() ? pages.starts[page + 1] : Mark{flow.end()};
-    for (Spot spot = pages.starts[page].spot; Mark{spot} < end; spot = flow.next(spot))
-      if (pages.sheets.has(flow.band(spot), sheet)) return true;
-    return false;
-  };
-  for (size_t sheet = 1; sheet < pages.sheets.ends.size(); ++sheet)
-    for (size_t page = 0; page < pages.starts.size(); ++page)
-      if (has_sheet(page, sheet)) pages.further.push_back({page, sheet});
+std::shared_ptr<const Pagination> Report::lay_out() {
+  const auto made = std::make_shared<Pagination>(Pagination{*paper_});
+  made->edition = ++editions_;
+  made->pages = copy_->printed;
+  if (made->pages.empty()) made->pages.emplace_back();  // whoever asks, there is one
+  making_.pages = made;
+  // Runs at the end of this function, however it is left.
+  const std::shared_ptr<void> done(nullptr, [this](void*) { making_.pages = nullptr; });
+  // Only the layout is wanted of this composer, since the room on the page follows from it.
+  set_room(*made, Composer(store_, layout_, Medium::paper, /*room=*/0).layout());
+
+  Composer composer(store_, layout_, Medium::paper, made->room.width);
+  made->detail_step = composer.flow().detail_of(0).step;
+  std::optional<Pagination::Page> page;
+  if (!copy_->printed.empty()) page = copy_->printed.back();
+  page = page_behind(page, composer.flow(), made->sheets);
+  made->pages = copy_->printed;
+  while (page) {
+    made->pages.push_back(*page);
+    fill(composer, *made, made->pages.back(), int32_t(made->pages.size()));
+    page = made->pages.back();
+    if (page->sheet && !has_own(*page, composer.flow(), made->sheets)) made->pages.pop_back();
+    if (store_.stopped()) break;
+    page = page_behind(page, composer.flow(), made->sheets);
+  }
+  made->term.close();
+  return made;
+}
+
+// Whether the next page would end elsewhere now, although nobody has told of a change: a formula that decides on the
+// breaks asks for more than the rows.
+bool Report::has_moved() {
+  const Moment moment(copy_->moment);
+  const auto all = pagination();
+  const size_t index = copy_->printed.size();
+  if (!all->term.is_short() || index >= all->pages.size()) return false;
+  Composer composer(store_, layout_, Medium::paper, all->room.width);
+  Pagination::Page page = all->pages[index];
+  fill(composer, *all, page, int32_t(index + 1));
+  return page.end != all->pages[index].end;
 }
 
 int32_t Report::count() {
-  if (!printing_ && !in_the_making_) use_paper(printing::settings(store_.session));
-  return int32_t(pagination()->count());
+  if (making_.pages) {
+    making_.asked = true;
+    return std::max(making_.count, int32_t(making_.pages->pages.size()));
+  }
+  if (!printing_) use_paper(printing::settings(store_.session));
+  return int32_t(pagination()->pages.size());
+}
+
+// While pages are made, each answer may be another one.
+uint64_t Report::edition() {
+  if (making_.pages) return ++editions_;
+  return pagination()->edition;
 }
 
 int32_t Report::page_of(int32_t row) {
-  const auto pages = pagination();
-  return page_at(*pages, {row, pages->detail_step});
+  const auto all = pagination();
+  return all->page_at({{row, all->detail_step}});
 }
 
 int32_t Report::page_of(const Block& element, int32_t row) {
-  const auto pages = pagination();
+  const auto all = pagination();
   const Composer composer(store_, layout_, Medium::paper, /*room=*/0);  // only for its layout and flow
   const Band* const band = composer.layout().band_of(element);
-  if (!band) return page_at(*pages, composer.flow().detail_of(row));
-  return page_at(*pages, composer.flow().spot_of(*band, row));
+  if (!band) return all->page_at({composer.flow().detail_of(row)});
+  return all->page_at({composer.flow().spot_of(*band, row)});
 }
 
 // In the definition's units.

@@ -33,70 +33,75 @@ std::u16string title_of(const Store& store) {
   return std::u16string(name.empty() ? u"Report" : name);
 }
 
-// Paints the part of a band between the heights `from` and `to`, with its top at `y` on the page. `room` is the width
-// of the page, `ground` that of the columns, which the band's colour fills.
-void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, int32_t from, int32_t to, int32_t room,
+// Paints a part of a band, with its top at `y` on the page. `room` is the width of the page, `ground` that of the
+// columns, which the band's colour fills.
+void paint_part(Canvas& canvas, const Layout& layout, Stripe stripe, int32_t y, PagePart part, int32_t room,
                 int32_t ground, bool right_to_left) {
+  const int32_t top = top_of_part(stripe, part.from);
+  const int32_t bottom = std::min(part.to, stripe.height);
   Rect area{0, 0, std::min(ground, room), stripe.height};
   if (right_to_left) {
     area = mirrored(area, room);
     for (Piece& piece : stripe.pieces) piece.box = mirrored(piece.box, room);
   }
   // Most bands are whole and need no clipping.
-  const auto sticks_out = [&](const Piece& piece) { return piece.box.y < from || piece.box.bottom() > to; };
+  const auto sticks_out = [&](const Piece& piece) { return piece.box.y < top || piece.box.bottom() > bottom; };
   std::optional<Canvas::Clipped> clipped;
-  if (to - from < stripe.height || std::ranges::any_of(stripe.pieces, sticks_out))
-    clipped.emplace(canvas, Rect{0, y, room, to - from});
-  canvas.translate(0, y - from);
-  paint_stripe(canvas, layout, stripe, area, {.medium = Medium::paper, .from = from, .to = to});
-  canvas.translate(0, from - y);
+  if (bottom - top < stripe.height || std::ranges::any_of(stripe.pieces, sticks_out))
+    clipped.emplace(canvas, Rect{0, y, room, bottom - top});
+  canvas.translate(0, y - top);
+  paint_stripe(canvas, layout, stripe, area, {.medium = Medium::paper, .part = part});
+  canvas.translate(0, top - y);
 }
 
 }  // namespace
 
-// Scripts may change the store between two pages, so each is composed from what there is then.
-void Report::paint_page(print::Job& job, int32_t number) {
+// Paints the copy's next page. Scripts may change the store between two pages, so each is composed from what there is
+// then.
+void Report::paint_page(print::Job& job) {
+  if (has_moved()) copy_->moment = Moment::make();
+  const Moment moment(copy_->moment);
   const auto pages = pagination();
-  if (size_t(number) > pages->count()) return;  // a script has taken rows away since they were counted
-  const auto [start, sheet] = pages->page(size_t(number - 1));
+  const size_t index = copy_->printed.size();
+  if (index >= pages->pages.size()) return;  // a script has taken away what it should have shown
+  const Pagination::Page& page = pages->pages[index];
+  const auto& [sheet, from, to] = page;
   Composer composer(store_, layout_, Medium::paper, pages->room.width);
-  composer.calculator().page = number;
-  composer.calculator().page_of_sums = int32_t(start + 1);  // all sheets side by side share this number
+  composer.calculator().page = int32_t(index + 1);
+  composer.calculator().page_of_sums = pages->page_at(from);  // all sheets side by side share this number
   const Layout& layout = composer.layout();
   const Flow& flow = composer.flow();
-  const Mark from = pages->starts[start];
-  Mark to{flow.end()};  // the end may be nearer than it was when the pages were made
-  if (start + 1 < pages->starts.size()) to = std::min(to, pages->starts[start + 1]);
 
   Canvas& canvas = job.begin_page(pages->paper);
   const Canvas::Clipped around(canvas, canvas.clip());  // takes the scale and the rest back at the end
   canvas.translate(pages->left, pages->top);
   canvas.scale(pages->sheets.scale);
   // Answers where the next band comes.
-  const auto paint = [&, sheet = sheet](const Stripe& stripe, int32_t y, int32_t top, int32_t bottom) {
-    if (bottom > top && job.has_page())  // a script may have ended the page
-      paint_part(canvas, layout, pages->sheets.part(stripe, sheet, pages->room.width), y, top, bottom,
-                 pages->room.width, pages->sheets.width(sheet), store_.right_to_left());
-    return y + std::max(bottom - top, 0);
+  const auto paint = [&, sheet = sheet](const Stripe& stripe, int32_t y, PagePart part) {
+    const int32_t height = std::min(part.to, stripe.height) - top_of_part(stripe, part.from);
+    if (height > 0 && job.has_page())  // a script may have ended the page
+      paint_part(canvas, layout, pages->sheets.part(stripe, sheet, pages->room.width), y, part, pages->room.width,
+                 pages->sheets.width(sheet), store_.right_to_left());
+    return y + std::max(height, 0);
   };
-  int32_t row = std::min(from.spot.row, flow.rows());  // in the end the page's last one, for the footer
   const Stripe header = composer.compose(layout.header, HeaderRow(composer, from).row);
-  int32_t y = paint(header, 0, 0, header.height);
+  int32_t y = paint(header, 0, {});
   int32_t content = y;  // where the last text or picture ends
   for (Spot spot = flow.first_from(from.spot); Mark{spot} < to; spot = flow.next(spot)) {
     const Stripe stripe = composer.compose(spot);
-    const int32_t top = spot == from.spot ? from.offset : 0;
-    if (top) {  // the band began on an earlier page, and a cross table in it has its headings again
-      const Stripe repeated = repeated_at(stripe, top);
-      y = paint(repeated, y, 0, repeated.height);
+    PagePart part;
+    if (spot == from.spot) part.from = from.offset;
+    if (spot == to.spot) part.to = to.offset;
+    if (part.from) {  // the band began on an earlier page, and a cross table in it has its headings again
+      const Stripe repeated = repeated_at(stripe, part.from);
+      y = paint(repeated, y, {});
     }
-    const int32_t bottom = spot == to.spot ? to.offset : stripe.height;
-    content = y + std::max(std::min(end_of_content(stripe), bottom) - top, 0);
-    y = paint(stripe, y, top, bottom);
-    row = spot.row;
+    content = y + std::max(std::min(end_of_content(stripe), part.to) - top_of_part(stripe, part.from), 0);
+    y = paint(stripe, y, part);
   }
-  const Stripe footer = composer.compose(layout.footer, row);
-  paint(footer, std::max(pages->room.height - footer.height, content), 0, footer.height);
+  const Stripe footer = composer.compose(layout.footer, page.last_row(flow));
+  paint(footer, std::max(pages->room.height - footer.height, content), {});
+  copy_->printed.push_back(page);
 }
 
 // One printing of the report. While it lives, rows stay where they are and the paper is settled.
@@ -105,13 +110,19 @@ class Report::Printing {
   explicit Printing(Report& report)
       : range(report.store_.definition().part(Kind::page).text(u"range")), report_(report), store_(report.store_),
         rows_(store_.hold_rows()), nested_(report.printing_) {
+    if (nested_) return;
     report.printing_ = true;
-    if (!nested_) report.cancelled_ = false;
+    report.cancelled_ = false;
+    report.own_.moment = Moment::make();
   }
-  ~Printing() { report_.printing_ = nested_; }
+  ~Printing() {
+    if (nested_) return;
+    report_.printing_ = false;
+    report_.copy_ = &report_.own_;
+  }
 
-  std::u16string range;        // as the definition or the dialog has it; empty: all pages
-  std::vector<int32_t> pages;  // their numbers, once they are chosen
+  std::u16string range;      // as the definition or the dialog has it; empty: all pages
+  std::vector<Copy> copies;  // see begin()
 
   // If this or one of the next functions answers false, the store's error tells the reason.
   bool may_begin() {
@@ -122,14 +133,31 @@ class Report::Printing {
   }
 
   bool choose_pages(const print::Settings& settings) {
-    const std::optional<print::PageRange> wanted = print::PageRange::read(range);
-    if (!wanted) return store_.fail(u"'%s' is no range of pages", range);
+    const std::optional<print::PageRange> read = print::PageRange::read(range);
+    if (!read) return store_.fail(u"'%s' is no range of pages", range);
+    wanted_ = *read;
     report_.use_paper(settings);
-    const int32_t count = report_.count();
-    for (int32_t page = 1; page <= count; ++page)
-      if (wanted->has(page)) pages.push_back(page);
-    if (pages.empty()) return store_.fail(u"there is no page in the range '%s'", range);
+    const Moment moment(report_.own_.moment);
+    const int32_t last = report_.count();
+    for (int32_t page = 1; page <= last; ++page) count_ += wanted_.has(page);
+    if (!count_) return store_.fail(u"there is no page in the range '%s'", range);
     return !store_.stopped();
+  }
+  int32_t count() const { return count_; }  // of the pages that were chosen
+
+  void begin(int32_t so_many) { copies.assign(size_t(so_many), report_.own_); }
+
+  // Goes on to the next wanted page of a copy, and answers its number; 0 if there is none.
+  int32_t turn_to(Copy& copy) {
+    report_.copy_ = &copy;
+    const Moment moment(copy.moment);
+    for (;;) {
+      const auto all = report_.pagination();
+      const size_t index = copy.printed.size();
+      if (index >= all->pages.size()) return 0;
+      if (wanted_.has(int32_t(index + 1))) return int32_t(index + 1);
+      copy.printed.push_back(all->pages[index]);
+    }
   }
 
   bool goes_on(const print::Job& job) {
@@ -139,11 +167,9 @@ class Report::Printing {
   }
 
   bool add_all(print::Job& job) {
+    begin(/*so_many=*/1);
     job.begin_sheet();
-    for (const int32_t page : pages) {
-      if (!goes_on(job)) return false;
-      report_.paint_page(job, page);
-    }
+    while (goes_on(job) && turn_to(copies[0])) report_.paint_page(job);
     job.end_page();
     return goes_on(job);
   }
@@ -159,6 +185,8 @@ class Report::Printing {
   Store& store_;
   const Rows::Hold rows_;
   const bool nested_;  // an event of this report's printing wants to print it once more
+  print::PageRange wanted_;
+  int32_t count_ = 0;
 };
 
 // Prints with all events, on a printer. Copies are painted one by one, since scripts hear of each copy and may mark it.
@@ -173,10 +201,11 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
   if (print_dialog && !printing::ask_before_printing(s, settings, &work.range))
     return store_.fail(u"printing was cancelled");
   if (!work.choose_pages(settings)) return false;
-  const int32_t count = int32_t(work.pages.size());
   const int32_t copies = std::max(settings.copies, 1);
   settings.copies = 1;  // the job itself will hold all copies, so the printer makes one of it
-  if (store_.raise(kxm_zqnprintstart, {node_long(count)})) return store_.fail(u"a script has refused the printing");
+  if (store_.raise(kxm_zqnprintstart, {node_long(work.count())}))
+    return store_.fail(u"a script has refused the printing");
+  work.begin(copies);
 
   const std::u16string title = title_of(store_);
   const std::shared_ptr<print::Job> job = print::Job::to_printer(title, settings);
@@ -185,19 +214,26 @@ bool Report::print(bool cancel_dialog, bool print_dialog) {
     printing::Progress progress(s, job, title, cancel_dialog);
     // If the copies are collated, one whole copy follows the other. Otherwise all copies of a sheet follow each other.
     const int32_t sheet = job->both_sides() ? 2 : 1;  // so many pages
-    const int32_t part = settings.collate ? count : sheet;
-    for (int32_t first = 0; first < count; first += part) {
-      const auto pages = std::span(work.pages).subspan(size_t(first), size_t(std::min(part, count - first)));
-      for (int32_t copy = 1; copy <= copies; ++copy) {
-        job->begin_sheet();
-        for (const int32_t page : pages) {
-          if (!progress.page(page, work.pages.back())) cancelled_ = true;
+    const int32_t part = settings.collate ? INT32_MAX : sheet;
+    for (bool more = true; more;) {
+      more = false;
+      for (int32_t number = 1; Copy & copy : work.copies) {
+        for (int32_t left = part; left > 0; --left) {
+          const int32_t page = work.turn_to(copy);
+          if (!page) break;
+          if (left == part) job->begin_sheet();
+          const int32_t known = copy.pages ? int32_t(copy.pages->pages.size()) : 0;
+          if (!progress.page(page, known)) cancelled_ = true;
           if (!work.goes_on(*job)) return false;
-          if (store_.raise(kxm_zqnprintpage, {node_long(page), node_long(copy)}))
+          if (store_.raise(kxm_zqnprintpage, {node_long(page), node_long(number)}))
             return store_.fail(u"a script has stopped the printing");
           if (!work.goes_on(*job)) return false;
-          paint_page(*job, page);
+          // The script may have made the copy another one, with another rate.
+          if (!std::exchange(copy.begun, true)) copy.moment = Moment::make();
+          paint_page(*job);
+          more = true;
         }
+        ++number;
       }
     }
   }

@@ -28,24 +28,37 @@ Sheets sheets_for(const Layout&, int32_t paper);  // `paper`: the width within t
 struct Pagination {
   // Pages follow each other down through the rows, then across.
   struct Page {
-    size_t start = 0;  // an index in `starts`, which tells the rows
     size_t sheet = 0;  // which of the sheets side by side, which tells the columns
+    Mark start;        // this and the end tell the rows
+    Mark end;
+
+    int32_t last_row(const Flow& flow) const {  // whose values the footer shows
+      const Spot last = end.offset ? end.spot : flow.prior(end.spot);
+      return std::min(std::max(last, start.spot).row, flow.rows());
+    }
   };
 
   print::Paper paper;
   double left = 0;  // the margins
   double top = 0;
   Sheets sheets;
-  Size room;                  // within the margins
-  int detail_step = 0;        // Spot::step of a row's own band, which comes after the headers of groups
-  std::vector<Mark> starts;   // of the pages with the first sheet; never empty
-  std::vector<Page> further;  // the pages with the other sheets
+  Size room;                // within the margins
+  int detail_step = 0;      // Spot::step of a row's own band, which comes after the headers of groups
+  std::vector<Page> pages;  // never empty
+  uint64_t edition = 0;
+  Term term;
 
-  size_t count() const { return starts.size() + further.size(); }
-  Page page(size_t index) const {
-    if (index < starts.size()) return {index};
-    return further[index - starts.size()];
-  }
+  int32_t page_at(Mark) const;  // the number of the page that has it on the first sheet, from 1
+};
+
+// A copy of the report. Scripts may change the look while it is printed. What stands on paper stays there, and the next
+// page begins where the last one has ended.
+struct Copy {
+  std::vector<Pagination::Page> printed;    // also those that were left out, since nobody wants to have them
+  std::shared_ptr<const Pagination> pages;  // these, and what follows by all that is known now
+  uint64_t look = 0;                        // Report::look_ when `pages` were made
+  uint64_t moment = Moment::make();
+  bool begun = false;
 };
 
 // While this lives, the header of the page that begins at the mark can be composed: its formulas see the page's first
@@ -74,7 +87,7 @@ class Report final : public Pages {
   // pagination.cpp
   void changed(const Change&) override;
   int32_t count() override;
-  bool is_counting() const override { return in_the_making_ != nullptr; }
+  uint64_t edition() override;
   int32_t page_of(int32_t row) override;
   int32_t page_of(const Block& element, int32_t row) override;
   double measure(const Block&, Text property) override;  // x, y, width or height of a band or element
@@ -88,16 +101,24 @@ class Report final : public Pages {
  private:
   class Printing;
   std::shared_ptr<const Pagination> pagination();
+  std::shared_ptr<const Pagination> lay_out();
+  bool has_moved();
   void use_paper(const print::Settings&);
-  void add_further_sheets(const Flow&, Pagination&) const;
-  void paint_page(print::Job&, int32_t page);
+  void paint_page(print::Job&);
 
   Store& store_;
   LayoutPtr layout_;
-  std::shared_ptr<const Pagination> pagination_;     // null after a change
-  std::shared_ptr<const Pagination> in_the_making_;  // the pages so far, while they are made
-  std::optional<print::Settings> settings_;          // from which `paper_` was taken
-  print::Paper paper_;
+  Copy own_;            // with all pages still to come
+  Copy* copy_ = &own_;  // while the report is printed, the copy whose turn it is
+  uint64_t look_ = 1;   // grows with each change that may move a page break
+  uint64_t editions_ = 0;
+  struct {
+    std::shared_ptr<const Pagination> pages;  // those so far; null: none are made now
+    int32_t count = 0;                        // how many there will be, as far as is known
+    bool asked = false;                       // a formula has asked for the count
+  } making_;
+  print::Settings settings_;           // from which `paper_` was taken
+  std::optional<print::Paper> paper_;  // none after a change of the definition, which may name another
   bool printing_ = false;
   bool cancelled_ = false;  // the printing that is under way shall end
 };
