@@ -148,7 +148,7 @@ event open
    long a
    try
       a = this.fails(2)
-   catch (runtimeerror e)
+   catch (exception e)
       a = 100
    finally
       a = a + 1
@@ -157,10 +157,10 @@ event open
 end event
 
 function long fails (long n)
-   long none
-   if n > 0 then none = this.fails(n - 1)
-   none = n / none
-   return none
+   long more
+   if n > 0 then more = this.fails(n - 1)
+   throw create exception
+   return more
 end function
 
 function long safe ()
