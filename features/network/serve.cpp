@@ -10,6 +10,7 @@
 #include "platform/thread/end_signals.h"
 #include "platform/thread/thread.h"
 #include "runtime/events/app_info.h"
+#include "runtime/events/window_layer.h"
 #include "runtime/h/feature.h"
 #include "runtime/h/servers.h"
 #include "runtime/objmgr/sessions/process.h"
@@ -31,26 +32,6 @@ class IgnoresHangup {
 
  private:
   struct sigaction before_ {};
-};
-
-// Makes sure that an application that is ending doesn't hang, until its session has ended.
-struct Ending : FeatureState {
-  std::jthread watch;
-
-  // This is for `kx serve`, whose process ends with the application. The process is ended even if a call outside of
-  // scripts hangs. But if that is a client's, the event `close` still runs.
-  void begin(const std::shared_ptr<ObSession>& main, ObProcessMgr& manager) {
-    watch = ob_start_hurrying([main, &manager, begun = std::chrono::steady_clock::now()] {
-      const bool others_hang = !ob_hurry_all(manager.sessions(), begun);
-      if (!main->hurry() || (others_hang && manager.isEnding())) end_process_with_hanging_call();
-    });
-  }
-  // The application runs again, and mustn't be halted.
-  void call_off(ObSession& main, ObProcessMgr& manager) {
-    watch = {};
-    main.calm();
-    for (const auto& session : manager.sessions()) session->calm();
-  }
 };
 
 // A request that does nothing but wake the thread that takes it.
@@ -130,9 +111,10 @@ class ClientListener final : public HostedServer {
             .bytes_received = all.bytes_received,
             .bytes_sent = all.bytes_sent};
   }
-  // From now on no client gets in, and no new call. Those that run or wait already are carried out, and may still need
-  // the connections within this process.
+  // From now on no client gets in, and no new call. Those that run or wait already are carried out in time, and may
+  // still need the connections within this process.
   void refuse() {
+    sessions_->hurry();
     listener_->stopListening();
     listener_->stopAccepting();
   }
@@ -145,7 +127,7 @@ class ClientListener final : public HostedServer {
     write_all_log_counts();
     return true;
   }
-  std::vector<std::shared_ptr<ObSession>> sessions() { return sessions_->all(); }
+  WatchedSessions& sessions() { return *sessions_; }
 
  private:
   // Of all clients. The session of one that has left stays here as long as its scripts run.
@@ -168,15 +150,9 @@ class EmbeddedListener final : public HostedServer {
   }
   // False when a session hangs in a call outside of scripts.
   bool end() override {
-    std::atomic<bool> hangs{false};
-    const auto begun = std::chrono::steady_clock::now();
-    const std::jthread watch = ob_start_hurrying([&] { hangs = !ob_hurry_all(listener_.sessions(), begun); });
+    listener_.sessions().hurry();
     listener_.end();
-    while (!listener_.sessions().empty()) {
-      if (hangs) return false;
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return true;
+    return listener_.sessions().awaitEnd();
   }
 
  private:
@@ -194,14 +170,14 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   const IgnoresHangup ignores_hangup;
   EndSignals stop({SIGTERM, SIGINT});
   std::atomic<bool> stopping{false};
-  Ending& ending = state_of<Ending>(s);
   ClientListener listener(s, options.address, options.settings, [&stop] { stop.stop_waiting(); });
   options.ready(listener.address());
 
-  std::jthread waiting = start_thread("stop", [&, session = ob_get_session_object(s)](std::stop_token) {
+  const std::shared_ptr<ObSession> session = ob_get_session_object(s);
+  std::jthread waiting = start_thread("stop", [&](std::stop_token) {
     stop.wait();
     stopping = true;
-    ending.begin(session, ob_get_process_mgr(s));
+    session->hurry();
     listener.refuse();                                 // at once, since the session may still have work
     session->addRequest(std::make_shared<Nothing>());  // the loop looks at the condition after each request
   });
@@ -209,7 +185,8 @@ void kx_serve_clients(ObThis* s, const ServeOptions& options, std::string& failu
   stop.stop_waiting();  // the loop may have ended by itself
   waiting = {};
   listener.end();
-  if (s->app_info->restart) ending.call_off(*ob_get_session_object(s), ob_get_process_mgr(s));
+  if (s->app_info->restart) session->calm();  // it goes on
+  else if (any_window_open(s) && !s->engine.halt_flag()) s->app_info->windows->end_all();
 } catch (const std::runtime_error& e) {
   failure = e.what();
 }

@@ -115,7 +115,7 @@ bool RowWriter::read_blob(db::Connection& source, BlobSource& blob, Row source_r
       values.push_back(source_row[place]);
       const auto* const text = std::get_if<std::u16string_view>(&values.back());
       const std::optional<DateTime> utc = text ? db::read_offset(*text) : std::nullopt;
-      if (!utc || source.capabilities().reads_offsets) continue;
+      if (!utc || !source.capabilities().zones || source.capabilities().reads_offsets) continue;
       const std::optional<DateTime> shown = source_clocks_.shown_at(source, *utc);
       if (!shown) continue;
       refusal_ = source_clocks_.doubt(source, *shown);
@@ -200,7 +200,7 @@ bool RowWriter::fit(db::Connection& destination, size_t place, db::Value& value,
 bool RowWriter::fit_moment(db::Connection& destination, size_t place, const DateTime& utc, db::Value& value) {
   const Target& target = targets_[place];
   if (target.zoned && destination.capabilities().reads_offsets) return true;
-  if (destination.from_utc(u"").empty()) return true;  // for the database to judge
+  if (!destination.capabilities().zones) return true;  // for the database to judge
   const std::optional<DateTime> shown = clocks_.shown_at(destination, utc);
   if (!shown) {
     refusal_ = format_text(u"Column %s: the server can't tell what its clocks show at %s", target.in_sql,

@@ -135,7 +135,7 @@ void Run::open_source(std::span<const Argument> arguments, Place place) {
     for (size_t i = 0; i < columns_.size(); i++) zoned_[i] = columns_[i].zoned && i < targets.size() && keeps_zone[i];
     return std::ranges::count(zoned_, true) > 0;
   };
-  const bool may_have_zones = !source.in_utc(u"").empty() && std::ranges::count(keeps_zone, true) > 0;
+  const bool may_have_zones = source.capabilities().zones && std::ranges::count(keeps_zone, true) > 0;
   if (may_have_zones && !calls_procedure(statement) && source.describe(statement, columns_).ok() && find_zones())
     source.execute(rows_in_utc(source, statement, zoned_), {}, &result_);
   is_in_utc_ = result_ != nullptr;

@@ -190,7 +190,6 @@ bool Clocks::are_set_on(db::Connection& connection, const DateTime& day) {
 
 std::optional<DateTime> Clocks::moved(db::Connection& connection, const DateTime& moment, Offsets& offsets,
                                       const std::u16string& expression) {
-  if (expression.empty()) return {};
   const int32_t quarter = are_set_on(connection, moment) ? quarter_of(moment) : day_of(moment) * 96;
   const auto [known, is_new] = offsets.try_emplace(quarter);
   if (is_new) {

@@ -46,7 +46,7 @@ void list_records(CtlData& control, std::vector<WindowLayer::Shown>& list) {
 // a response window are halted. `s` may also be the session of a shared object, which has a parent session: if such a
 // session shows only a message box, the application's event `close` doesn't run for it.
 void end_application(ObThis* s, bool logout) {
-  ob_get_process_mgr(s).hurry();  // its shared objects can't take as long as they like
+  ob_get_session_object(root_session(s))->hurry();  // its scripts can't take as long as they like
   const bool runs_close = !s->parent || any_window_open(s);
   end_desktop_session(s, logout);  // closes all windows, except those that a script is already closing
   if (nesting_level(s) || any_window_open(s)) ot_halt(s, runs_close);

@@ -19,6 +19,7 @@
 #include "runtime/events/dispatch.h"
 #include "runtime/events/host_windows.h"
 #include "runtime/typedef/ids/types.h"
+#include "runtime/objmgr/sessions/process.h"
 #include "runtime/typedef/ids/window.h"
 
 namespace kx {
@@ -101,8 +102,8 @@ bool agrees_to_close(WindowRecord& window) {
   const Message question{.window = window.widget->handle()};
   if (window.live) refusal = FN_RunMessageEvent(window.runtime, window.obj(), question, kxm_closequery, &failed);
   window.in_close_query = false;
-  const bool is_halted = window.runtime->engine.halt_flag();  // it took too long while the process has to end
-  if (failed && !window.error_has_kept_it && !is_halted) {
+  // It may have taken too long while the process has to end.
+  if (failed && !window.error_has_kept_it && !was_halted(window.runtime)) {
     window.error_has_kept_it = true;
     return false;
   }

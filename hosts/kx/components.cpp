@@ -4,7 +4,6 @@
 #include <dlfcn.h>
 
 #include <atomic>
-#include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -15,8 +14,10 @@
 #include "platform/file/whole_file.h"
 #include "platform/message/queue.h"
 #include "platform/settings/settings.h"
+#include "platform/thread/end_signals.h"
 #include "platform/thread/thread.h"
 #include "runtime/h/servers.h"
+#include "runtime/objmgr/sessions/process.h"
 
 // A function that libkxole exports, with the type that its header declares.
 #define AUTOMATION(function) reinterpret_cast<decltype(&function)>(needed_function(u"libkxole.so", #function))
@@ -93,7 +94,7 @@ bool serve_calls(uint32_t milliseconds) {
 uint32_t offer(const char* class_name, bool running) {
   const CLSID id = class_named(class_name);
   const std::string failure = std::string(class_name) + ": can't be made in this process";
-  void* offered = nullptr;
+  void* offered = nullptr;  // the offer has a reference of its own
   uint32_t cookie = 0;
   HRESULT result;
   if (running) {
@@ -103,35 +104,25 @@ uint32_t offer(const char* class_name, bool running) {
     check(AUTOMATION(CoGetClassObject)(&id, &IID_IClassFactory, &offered), failure);
     result = AUTOMATION(CoRegisterClassObject)(&id, static_cast<IClassFactory*>(offered), CLSCTX_SERVER, &cookie);
   }
+  static_cast<IUnknown*>(offered)->Release();
   if (result != S_OK) throw CommandError("kx serve: there is no session bus");
   return cookie;
 }
 
 // SIGTERM and SIGINT let the call that runs just now finish, and the one who waits for it gets the answer. A call that
-// takes too long ends with the process.
-class LastCall {
- public:
-  LastCall() {
-    struct sigaction action {};
-    action.sa_handler = [](int) { asked_ = true; };
-    action.sa_flags = SA_RESTART;
-    for (const int signal : {SIGTERM, SIGINT}) ::sigaction(signal, &action, nullptr);
-  }
-  static bool asked() { return asked_; }
-
- private:
-  static void watch(const std::stop_token& stop) {
-    constexpr std::chrono::milliseconds step{100};
-    std::chrono::milliseconds patience = 2 * time_to_finish;
-    while (!stop.stop_requested()) {
-      std::this_thread::sleep_for(step);
-      if (asked_) patience -= step;
-      if (patience.count() <= 0) end_process_with_hanging_call();
-    }
-  }
-  static inline std::atomic<bool> asked_{false};
-  const std::jthread watch_ = start_thread("last call", watch);
-};
+// takes too long is halted, and one that hangs outside of scripts ends with the process.
+std::atomic<bool> asked_to_end = false;
+void await_end() {
+  static EndSignals& signals = *new EndSignals({SIGTERM, SIGINT});  // they may come until the process has ended
+  start_thread("stop", [](std::stop_token) {
+    signals.wait();
+    asked_to_end = true;
+    object_sessions().hurry();
+    // Components without scripts can't be halted, and have the same time.
+    if (object_sessions().awaitEnd()) std::this_thread::sleep_for(2 * time_to_finish);
+    end_process_with_hanging_call();
+  }).detach();
+}
 
 }  // namespace
 
@@ -147,17 +138,18 @@ int serve_command(Words words) {
   if (is_address || (words.size() > 1 && !running)) return serve_application(words);
   if (words.empty()) throw CommandError("kx serve: a registered class, or an address, libraries and an application");
 
-  const LastCall last_call;
+  await_end();
   const uint32_t cookie = offer(words.back(), running);
   std::puts("ready");
   std::fflush(stdout);
   uint32_t last_use = tick_count();
-  while (!LastCall::asked() && (running || tick_count() - last_use < patience)) {
+  while (!asked_to_end && (running || tick_count() - last_use < patience)) {
     if (serve_calls(step)) last_use = tick_count();
   }
   if (running) AUTOMATION(RevokeActiveObject)(cookie);
   else AUTOMATION(CoRevokeClassObject)(cookie);
-  while (serve_calls(step) && !LastCall::asked()) {}  // somebody may have called at the last moment
+  while (serve_calls(step) && !asked_to_end) {}  // somebody may have called at the last moment
+  AUTOMATION(CoTakeBackObjects)();
   return 0;
 }
 

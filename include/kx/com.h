@@ -220,6 +220,8 @@ HRESULT CoRevokeClassObject(uint32_t cookie);
 HRESULT RevokeActiveObject(uint32_t cookie);
 /* Waits up to so long for calls and runs them. The number of this thread's objects that others hold afterwards. */
 uint32_t CoServeCalls(uint32_t milliseconds);
+/* Lets go of this thread's objects that others hold. Their calls fail from now on. */
+void CoTakeBackObjects(void);
 void CoSetCallTimeout(int32_t milliseconds); /* of the thread's calls to other processes; 0 or less: five minutes */
 /* Asked while the calling thread waits for another process. Null takes the filter away; `previous` may be null. */
 enum { PENDINGTYPE_TOPLEVEL = 1, PENDINGTYPE_NESTED }; /* nested: an earlier call of the thread is waiting, too */

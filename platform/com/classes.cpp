@@ -286,6 +286,9 @@ uint32_t CoServeCalls(uint32_t milliseconds) {
   Event().wait(std::chrono::milliseconds(milliseconds));  // without a bus no call comes, but the time passes
   return 0;
 }
+void CoTakeBackObjects() {
+  if (Processes* others = processes()) others->take_back();
+}
 void CoSetCallTimeout(int32_t milliseconds) { timeout = milliseconds > 0 ? milliseconds : usual_timeout; }
 
 // The thread keeps a reference to the new filter. Its reference to the old one goes to the caller, or is released.

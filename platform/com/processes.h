@@ -22,6 +22,7 @@ class Processes {
   // Waits for calls of other processes, at most for the given time, and runs them. Answers how many of this thread's
   // objects other processes still hold.
   virtual uint32_t serve(uint32_t milliseconds) = 0;
+  virtual void take_back() = 0;  // ends what this thread has lent to other processes
 
  protected:
   ~Processes() = default;

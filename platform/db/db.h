@@ -138,6 +138,7 @@ struct Capabilities {
   bool loose_types = false;
   bool batches = false;         // one INSERT of many rows is much quicker than many
   bool renames_tables = false;  // check_drop(), rename_tables() and rename_key() work
+  bool zones = false;           // there are `zoned` columns, and in_utc(), from_utc() and show_utc() work
   bool reads_offsets = false;   // a `zoned` column takes 2024-05-01 10:00:00+02 for that very moment
   // A statement that fails at one of its rows keeps none of them. If false, a table can be declared to keep the rows
   // before the failure.
@@ -201,12 +202,16 @@ struct Argument {
   std::optional<std::vector<Value>> items;  // of an array, in place of `value`
 };
 
-// What a statement that writes a row can tell of it, by RETURNING.
-enum class Writing { insert, update, remove };
+// What can be known of a table's row from the statement that writes it.
 struct Returning {
-  bool works = false;      // the server can return the row, and the user may have it
-  bool needed = false;     // only so is it known which row it is now: a trigger may give it another key, say
-  bool miscounts = false;  // the server may count no row, since a rule or trigger does something else with it
+  bool works = false;   // the server can return the row, and the user may have it
+  bool needed = false;  // only so is it known which row it is now: a trigger may give it another key, say
+};
+struct Writing {
+  Returning insert;
+  Returning update;
+  Returning remove;
+  bool counts_removed = true;  // false: a rule or trigger may do something else with the row, which counts as none
 };
 
 struct TableName {
@@ -324,7 +329,7 @@ class Connection {
   // False: no moment of this day comes twice. So whoever has many moments needn't ask about each of them.
   virtual bool sets_clocks(const DateTime& /*day*/) { return false; }
   // SQL that gives a moment as the clocks of UTC show it, whether it stands in a `zoned` column or is told by the
-  // clocks of the session; and SQL for the way back. "" if the server has no such columns.
+  // clocks of the session; and SQL for the way back.
   virtual std::u16string in_utc(std::u16string_view /*moment*/) { return {}; }
   virtual std::u16string from_utc(std::u16string_view /*moment*/) { return {}; }
   virtual void show_utc(bool /*on*/) {}  // while this is on, the clocks of the session are those of UTC
@@ -341,7 +346,7 @@ class Connection {
   // Whether a row may differ from what was written, since the table has triggers or calculates columns, or is a view,
   // which can stand for any table. Its defaults are told by `table_columns`.
   virtual bool rewrites_rows(const TableName&) { return false; }
-  virtual Returning returning(const TableName&, Writing) { return {}; }
+  virtual Writing writing(const TableName&) { return {}; }
   // A hidden column with a number for each row, which stays when others are changed; "" if the table has none.
   virtual std::u16string row_id(const TableName&) { return {}; }
 

@@ -68,15 +68,11 @@ gboolean on_sigterm(void*) {
   return G_SOURCE_CONTINUE;
 }
 
-// Takes over SIGTERM, unless a server or a host has its own way to end. A handler that is set for a single signal just
-// cleans up before the usual end, so it can wait until the windows have been asked.
+// Takes over SIGTERM, unless a server or a host has its own way to end.
 void hear_sigterm() {
   struct sigaction now {};
   if (::sigaction(SIGTERM, nullptr, &now) != 0) return;
-  if (now.sa_flags & SA_SIGINFO) return;  // a handler, of the kind that isn't in `sa_handler`
-  const bool is_usual = now.sa_handler == SIG_DFL;
-  const bool is_for_once = now.sa_flags & int(SA_RESETHAND);
-  if (!is_usual && !is_for_once && !EndSignals::are_heard_by(now)) return;
+  if (!EndSignals::are_free(now) && !EndSignals::are_heard_by(now)) return;
   usual_end = now;
   g_unix_signal_add(SIGTERM, on_sigterm, nullptr);
   ::sigaction(SIGTERM, nullptr, &own_end);

@@ -62,5 +62,9 @@ void EndSignals::raise(bool asks_windows) {
 std::chrono::steady_clock::time_point EndSignals::came_at() { return last; }
 bool EndSignals::windows_are_asked() { return others_ask; }
 bool EndSignals::are_heard_by(const struct sigaction& action) { return action.sa_handler == handle; }
+bool EndSignals::are_free(const struct sigaction& action) {
+  if (action.sa_flags & SA_SIGINFO) return false;  // a handler of the kind that isn't in `sa_handler`
+  return action.sa_handler == SIG_DFL || action.sa_flags & int(SA_RESETHAND);
+}
 
 }  // namespace kx

@@ -22,6 +22,9 @@ class EndSignals {
   // Whether the handler is ours. Then somebody else may take its signal over, and call raise() in its place, with
   // `asks_windows` if he asks them whether they agree to the end.
   static bool are_heard_by(const struct sigaction&);
+  // Whether nobody handles the signal, or only to clean up before the usual end: such a handler is set for a single
+  // one. So it can be taken over. Nobody else's can, such as that of a host with its own way to end.
+  static bool are_free(const struct sigaction&);
   static void raise(bool asks_windows = false);
 
   // Of the last signal:

@@ -68,7 +68,7 @@ int destroy(FNRuntime* runtime) {
   if (rt_get_current_this() == s) rt_clear_thread();
   const ThreadBinding binding(s);
   ++host(s).calls;  // destructors may still call the host, which then can't end the runtime once more
-  kx::ob_get_process_mgr(s).hurry();  // the host waits, so its shared objects can't take as long as they like
+  kx::ob_get_session_object(s)->hurry();  // the host waits, so scripts can't take as long as they like
   kx::rt_stop_debug(s);
   if (const std::unique_ptr<Plugin> plugin = std::move(host(s).plugin)) {
     kx::FN_PluginStop(*plugin);

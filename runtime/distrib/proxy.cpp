@@ -3,8 +3,11 @@
 //
 // When a script reads a field, it gets a copy (FieldCopy), and may change that: `far.list[2] = 9`. Nobody tells us when
 // it does so. So before the session sends anything else, the copies that can have changed are compared with what was
-// fetched, and sent back if they differ. Each read makes a new copy. The old copy is freed when the running script
-// doesn't refer to it any more.
+// fetched, and sent back if they differ.
+//
+// As long as a running script can change something in a field, there is one copy of it, which each read brings up to
+// date. So does every answer and every call from outside, since the other session may have changed the field meanwhile.
+// The value is changed in place, for scripts refer to its parts. All other copies are freed when no script shows them.
 #include <algorithm>
 #include <map>
 
@@ -27,8 +30,9 @@ namespace kx {
 // A copy of a field, or of one item of an array field.
 struct FieldCopy {
   OBDATA value;
-  // These three are used as long as a script can change the copy. After that, `link` is null.
+  // These are used as long as a script can change the copy. After that, `link` is null.
   std::shared_ptr<ObInterfaceBase> link;  // of the proxy
+  OBDATA proxy;                           // holds the proxy, so that the other session keeps the object
   RemoteCall store;                       // the call that sends the changed value back
   Parcel known;                           // the value as the other side has it
 };
@@ -39,7 +43,9 @@ struct Proxies {
   std::map<ObInterfaceBase::Identity, OB_OBJECT_REMOTE*> by_identity;  // the newest proxy for each object
   std::vector<std::shared_ptr<FieldCopy>> replaced;                    // old copies, to be freed
   std::vector<std::shared_ptr<FieldCopy>> changeable;                  // copies that scripts can change
-  uint32_t waits = 0;  // how many round trips wait, one within the other
+  uint32_t waits = 0;      // how many round trips wait, one within the other
+  uint64_t changes = 0;    // how many calls have been sent that may have changed fields
+  bool overtaken = false;  // such calls were sent while the last round trip waited, so its answer may be out of date
 };
 
 namespace {
@@ -54,11 +60,14 @@ constexpr uint32_t most_waits = 200;  // each of them takes room on the thread's
 Proxies* proxies_of(ObThis* s) { return s->links->proxies.get(); }
 
 // Sends a call and waits for its answer, unless none is wanted. While the session waits, it carries out nested requests
-// (queue.h), so scripts can run. Answers a CallResult or QueueStatus.
-int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments,
-                   OBDATA& result) {
-  uint32_t& waits = proxies_of(s)->waits;
-  if (waits == most_waits) {
+// (queue.h), so scripts can run. Answers a CallResult or QueueStatus. `before_result`: what is to be done when the
+// answer has come, before the variables change that were passed by reference.
+int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<const OBDATA> arguments, OBDATA& result,
+                   void (*before_result)(ObThis*) = nullptr) {
+  Proxies& proxies = *proxies_of(s);
+  if (call.kind != RemoteCall::get_field) ++proxies.changes;
+  const uint64_t changes = proxies.changes;
+  if (proxies.waits == most_waits) {
     rt_error(s, err_no_memory);
     return call_failed;
   }
@@ -78,11 +87,14 @@ int32_t round_trip(ObThis* s, ObInterfaceBase& link, RemoteCall call, std::span<
   }
   do {
     RequestPtr reply;
-    ++waits;
+    ++proxies.waits;
     status = send_and_wait(
         s, *request, [&] { return link.addRequest(request); }, reply, link.thread(), channel->link);
-    --waits;
+    --proxies.waits;
+    const bool overtaken = proxies.changes != changes;
+    if (status >= 0 && before_result) before_result(s);
     status = channel->receiveReply(s, status, reply, arguments, result);
+    proxies.overtaken = overtaken;
   } while (status == queue_retry);  // after a failure, a script can ask for another try
   return status;
 }
@@ -99,66 +111,185 @@ bool holds_structure(const OBDATA& value) {
   return value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
 }
 
-// The addresses to which the value stack points: what lies there may still be used by a running script. `in_call`: the
-// script is calling a function, so it is known which slots are in use. Otherwise all slots of the script's frame count.
-class StackView {
- public:
-  StackView(ObThis* s, bool in_call) {
-    const EngineState& e = s->engine;
-    const Slot* end = stack_top(e);
-    if (!in_call && e.frame->routine)
-      end = std::max<const Slot*>(end, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
-    for (const Slot* slot = e.expr_stack; slot < end; ++slot) addresses_.push_back(slot->node.p);
-    std::ranges::sort(addresses_);
-  }
+// Addresses to which running scripts refer.
+struct Addresses {
+  enum Use : uint8_t {
+    to_show,    // of all that they look at
+    to_change,  // of what they can change: places, arrays and structures
+    to_assign   // of a place that is just getting its value
+  };
+  Use use;
+  std::vector<const void*> all;  // sorted
 
-  // Whether the stack points to the value or to any part of it.
-  bool refers_to(const OBDATA& value) const {
+  bool has(const void* address) const { return std::ranges::binary_search(all, address); }
+  // Whether one of them is that of the value or of any part of it.
+  bool lead_to(const OBDATA& value) const {
     if (has(&value)) return true;
     if (!value.u || !ot_type_loc(value)) return false;  // all of the value lies in its node
-    if (has(value.p)) return true;
+    const bool has_parts = value.is_array() || holds_structure(value);
+    if ((has_parts || use == to_show) && has(value.p)) return true;
     if (value.is_array()) {
       for (uint32_t i = 0; i < value.array->count; ++i)
-        if (refers_to(*value.array->at(i))) return true;
-    } else if (holds_structure(value)) {
-      if (value.object->holder_count > 1) return true;  // one of its fields is passed by reference
+        if (lead_to(*value.array->at(i))) return true;
+    } else if (has_parts) {
+      if (use != to_assign && value.object->holder_count > 1) return true;  // one of its fields is passed by reference
       for (uint32_t i = 0; i < value.object->getNumFields(); ++i)
-        if (refers_to(*value.object->getFieldRef(i))) return true;
+        if (lead_to(*value.object->getFieldRef(i))) return true;
     }
     return false;
   }
-
- private:
-  bool has(const void* address) const { return std::ranges::binary_search(addresses_, address); }
-  std::vector<const void*> addresses_;  // sorted
 };
 
-// Sends back the copies that have changed since they were fetched. Each use of a field fetches a new copy, so a copy to
-// which the stack doesn't refer any more can't change again.
-int32_t send_changed(ObThis* s, bool in_call) {
+// All that the value stack shows, also in slots that aren't in use any more.
+Addresses shown_addresses(ObThis* s) {
+  const EngineState& e = s->engine;
+  const Slot* end = stack_top(e);
+  if (e.frame->routine) end = std::max<const Slot*>(end, e.frame->base + e.frame->routine->frame.bytes / sizeof(Slot));
+  Addresses shown{Addresses::to_show, {}};
+  for (const Slot* slot = e.expr_stack; slot < end; ++slot) shown.all.push_back(slot->node.p);
+  std::ranges::sort(shown.all);
+  return shown;
+}
+
+// Where running scripts can still change something: the places, arrays and objects in slots that are in use. `passed`:
+// values that are just being sent to another session, for which nothing has to be kept here.
+Addresses changeable_addresses(ObThis* s, std::span<const OBDATA> passed) {
+  std::vector<const OBDATA*> used;
+  visit_stack(s, [&used](const OBDATA& n) { used.push_back(&n); });
+  // Scripts that wait within an expression may have further slots in use.
+  const EngineState& e = s->engine;
+  for (const Frame* f = e.frames; f <= e.frame; ++f) {
+    const bool waits = f->routine && (f == e.frame || !f[1].routine);
+    if (!waits || !f->ip) continue;
+    const DecodedCode& code = f->routine->code_of(f->ip);
+    for (const uint16_t number : code.shown[code.where(f->ip).shown])
+      used.push_back(&f->base[number & ~uncounted_slot].node);
+  }
+  std::ranges::sort(used);
+  used.erase(std::unique(used.begin(), used.end()), used.end());
+
+  std::vector<const void*> all;
+  for (const OBDATA* n : used) {
+    if (n->mark == mark_place) all.push_back(n->place);
+    else if (n->is_reference() && n->mark == mark_owned && n->ref) all.push_back(n->ref->target.p);
+    else if (n->is_array() || n->is_object()) all.push_back(n->p);
+  }
+  for (const OBDATA& value : passed) {
+    const auto found = value.is_reference() ? all.end() : std::ranges::find(all, value.p);
+    if (found != all.end()) all.erase(found);
+  }
+  std::ranges::sort(all);
+  return {Addresses::to_change, std::move(all)};
+}
+
+// Whether something is just being stored in the value or in a part of it, which isn't whole then.
+bool is_being_assigned(ObThis* s, const OBDATA& value) {
+  bool found = false;
+  WatchedPlace::visit_all(s, [&](const OBDATA& place) {
+    found |= Addresses{Addresses::to_assign, {&place}}.lead_to(value);
+  });
+  return found;
+}
+
+// The copy can't change any more. Without it, the proxy may end.
+void let_go(ObThis* s, FieldCopy& copy) {
+  copy.known = {};
+  copy.link.reset();
+  ob_clear_instance_ref(s, &copy.proxy);
+}
+
+// Sends back the copies that have changed since they were fetched. Then only those count as changeable in which a
+// script can still change something. `passed`: the values that the session is just going to send.
+int32_t send_changed(ObThis* s, std::span<const OBDATA> passed = {}) {
   std::vector<std::shared_ptr<FieldCopy>>& changeable = proxies_of(s)->changeable;
   if (changeable.empty()) return call_done;
-  const StackView stack(s, in_call);
+  const ExceptionAside aside(s);  // the calls that are served meanwhile have nothing to do with it
   int32_t status = call_done;
-  // The list is emptied first: while the session waits for an answer, it can carry out calls that come here again.
-  for (const std::shared_ptr<FieldCopy>& copy : std::exchange(changeable, {})) {
+  // While the session waits for an answer, it can carry out calls that come here again, and change the list.
+  for (const std::shared_ptr<FieldCopy>& copy : std::vector(changeable)) {
+    if (!copy->link || is_being_assigned(s, copy->value)) continue;
     Parcel now;
     OBDATA nothing;
     if (!now.pack(s, copy->value)) {
       status = call_failed;
     } else if (!now.same(copy->known)) {
-      const int32_t sent = round_trip(s, *copy->link, copy->store, {&copy->value, 1}, nothing);
+      copy->known = std::move(now);
+      const std::shared_ptr<ObInterfaceBase> link = copy->link;
+      const int32_t sent = round_trip(s, *link, copy->store, {&copy->value, 1}, nothing);
       status = std::min(status, sent);  // failures are negative, and the others are sent all the same
     }
-    if (stack.refers_to(copy->value)) {
-      copy->known = std::move(now);
-      changeable.push_back(copy);
-    } else {
-      copy->known = {};
-      copy->link.reset();
-    }
   }
+  const Addresses in_use = changeable_addresses(s, passed);
+  std::vector<std::shared_ptr<FieldCopy>> done;
+  std::erase_if(changeable, [&](const std::shared_ptr<FieldCopy>& copy) {
+    const bool stays = in_use.lead_to(copy->value) || is_being_assigned(s, copy->value);
+    if (!stays) done.push_back(copy);
+    return !stays;
+  });
+  for (const std::shared_ptr<FieldCopy>& copy : done) let_go(s, *copy);
   return reported(s, RemoteCall::set_field, status);
+}
+
+// Gives the value what `now` has. Its structures, arrays and their items stay where they are, since scripts refer to
+// them.
+void change_in_place(ObThis* s, OBDATA& value, const OBDATA& now) {
+  const bool have_structures = holds_structure(value) && holds_structure(now);
+  if (have_structures && value.object->getClassInfo() == now.object->getClassInfo()) {
+    for (uint32_t i = 0; i < value.object->getNumFields(); ++i)
+      change_in_place(s, *value.object->getFieldRef(i), *now.object->getFieldRef(i));
+    value.flags = uint16_t((value.flags & ~flag_null) | (now.flags & flag_null));
+    return;
+  }
+  ScriptArray* const array = value.is_array() ? value.array : nullptr;
+  const ScriptArray* const given = now.is_array() ? now.array : nullptr;
+  const bool have_items = array && given && array->item_class() == given->item_class();
+  const bool can_have_as_many = have_items && (array->count == given->count || (array->unbounded && given->unbounded));
+  if (!can_have_as_many) {
+    ot_set_lvalue(s, value, node_borrowed(now));
+    return;
+  }
+  while (array->count > given->count) {
+    OBDATA& last = *array->at(--array->count);
+    WatchedPlace::ends(s, last);
+    ot_free_out_node(s, last);
+  }
+  if (!grow_array(s, *array, given->count)) return;
+  for (uint32_t i = 0; i < given->count; ++i) change_in_place(s, *array->at(i), *given->at(i));
+}
+
+// Brings the copy up to date. `now` is what has come from the other side, and is freed.
+void update(ObThis* s, FieldCopy& copy, OBDATA& now) {
+  if (now.is_object()) ob_insert_instance_ref(s, &now);
+  Parcel packed;
+  if (packed.pack(s, now) && !packed.same(copy.known)) {
+    change_in_place(s, copy.value, now);
+    copy.known = {};
+    copy.known.pack(s, copy.value);
+  }
+  ot_free_out_node(s, now);
+}
+
+// Reads all fields anew in which running scripts can change something. If that fails, the copy stays as it is, and the
+// script hears of the failure when it has changed something.
+void update_changeable(ObThis* s) {
+  const std::vector<std::shared_ptr<FieldCopy>> all = proxies_of(s)->changeable;
+  for (const std::shared_ptr<FieldCopy>& copy : all) {
+    const ExceptionAside aside(s);
+    OBDATA now;
+    int32_t status = call_done;
+    do {
+      drop_value(s, now);
+      const bool is_only_shown = copy->value.is_array() && copy->value.array && copy->value.array->further_owners;
+      if (!copy->link || is_only_shown || is_being_assigned(s, copy->value)) break;
+      const std::shared_ptr<ObInterfaceBase> link = copy->link;
+      RemoteCall get = copy->store;
+      get.kind = RemoteCall::get_field;
+      status = round_trip(s, *link, get, /*arguments=*/{}, now);
+    } while (status >= 0 && proxies_of(s)->overtaken);
+    if (status >= 0 && copy->link && now.type != type_void) update(s, *copy, now);
+    else drop_value(s, now);
+    if (OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, nullptr)) release_object(s, failure);
+  }
 }
 
 // Frees those copies in `replaced` that nobody uses any more. They couldn't be freed at once: a script borrows what it
@@ -166,11 +297,11 @@ int32_t send_changed(ObThis* s, bool in_call) {
 void free_unused_copies(ObThis* s, bool all) {
   std::vector<std::shared_ptr<FieldCopy>>& replaced = proxies_of(s)->replaced;
   if (replaced.empty()) return;
-  const StackView stack(s, /*in_call=*/false);
+  const Addresses shown = shown_addresses(s);
   size_t i = 0;
   while (i < replaced.size()) {  // freeing a value may end a proxy, which adds its own copies to the list
     const bool may_have_changes = replaced[i]->link != nullptr;  // which send_changed() still has to send
-    const auto is_in_use = [&] { return may_have_changes || stack.refers_to(replaced[i]->value); };
+    const auto is_in_use = [&] { return may_have_changes || shown.lead_to(replaced[i]->value); };
     if (!all && is_in_use()) {
       ++i;
       continue;
@@ -190,6 +321,7 @@ void keep_shown_values(ObThis* s) {
   const DecodedCode& code = frame.routine->code_of(frame.ip);
   std::vector<std::shared_ptr<FieldCopy>>& kept = proxies_of(s)->replaced;
   for (const uint16_t number : code.shown[code.where(frame.ip).shown]) {
+    if (number & uncounted_slot) continue;
     Slot& slot = frame.base[number];
     OBDATA value = slot.node;
     if (value.mark != mark_borrowed || !value.u || !ot_type_loc(value) || value.is_object()) continue;
@@ -236,6 +368,10 @@ bool make_missing_item(ObThis* s, RefPackage& ref) {
 bool prepare_arguments(ObThis* s, const RemoteCall& call, std::vector<OBDATA>& arguments) {
   const bool is_post = !call.reply_wanted;
   for (OBDATA& argument : arguments) {
+    if (!call.name.empty() && is_missing_item(s, argument)) {
+      rt_error(s, err_array_boundary);
+      return false;
+    }
     if (argument.is_reference() && is_post) {
       if (call.name.empty()) {
         rt_error(s, err_reference_posted);
@@ -358,13 +494,12 @@ void OB_OBJECT_REMOTE::discard() {
   if (found != proxies.by_identity.end() && found->second == this) proxies.by_identity.erase(found);
   std::exchange(link_, nullptr)->detachProxy(*this);
   releaseHolders();
-  // Scripts may still use the copies of its fields, and may have changed them.
+  // Scripts may still use the copies of its fields.
   const size_t before = proxies.replaced.size();
   for (std::shared_ptr<FieldCopy>& copy : copies_)
     if (copy) proxies.replaced.push_back(std::move(copy));
   proxies.spare.push_back(this);
   if (proxies.replaced.size() == before) return;
-  send_changed(session, /*in_call=*/false);
   free_unused_copies(session, /*all=*/false);
 }
 
@@ -381,8 +516,8 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
   call.type = class_->handle();
   const std::shared_ptr<ObInterfaceBase> link = link_;  // a script that runs meanwhile may end the proxy
   if (call.kind == RemoteCall::get_field) keep_shown_values(s);
-  if (send_changed(s, /*in_call=*/call.kind == RemoteCall::call) < 0) return call_failed;
-  return round_trip(s, *link, std::move(call), arguments, result);
+  if (send_changed(s, arguments) < 0) return call_failed;
+  return round_trip(s, *link, std::move(call), arguments, result, update_changeable);
 }
 
 // ---- Fields
@@ -395,40 +530,67 @@ static bool item_is_there(ObThis* s, uint32_t item, const OBDATA& answer) {
   return false;
 }
 
-// Makes a new copy of the field, or of one item, and answers the copy's value. Null after an error. `to_change`: the
-// caller is going to change the copy.
+// Reads the field, or one item of it, and answers the copy's value. Null after an error. `to_change`: the caller is
+// going to change the copy.
 OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   if (field >= getNumFields()) return nullptr;
   ObThis* const s = session;
   const KeptProxy self(this);
-  auto copy = std::make_shared<FieldCopy>();
-  OBDATA& value = copy->value;
   const RemoteCall get{.kind = RemoteCall::get_field, .number = uint16_t(field), .item = item, .to_change = to_change};
-  if (reported(s, get.kind, send(get, /*arguments=*/{}, value)) < 0) return nullptr;
+  OBDATA value;
+  bool may_change = to_change;
+  do {
+    drop_value(s, value);
+    if (reported(s, get.kind, send(get, /*arguments=*/{}, value)) < 0) return nullptr;
+    may_change |= value.is_array() || holds_structure(value);
+  } while (may_change && proxies_of(s)->overtaken);
   if (!item_is_there(s, item, value)) return nullptr;
-  if (value.is_object()) ob_insert_instance_ref(s, &value);
-  else fit_argument(s, value, class_->image()[field]);  // the value doesn't say how many places the field has
-  // The new copy takes the place of the old one, which is to be freed. If the proxy has ended meanwhile, the new copy
-  // has no place, and is itself to be freed.
+  // The value doesn't say how many places the field has, nor whether it can take another type.
+  const OBDATA& declared = class_->image()[field];
+  const bool is_any = declared.flags & flag_any || declared.type == type_any;
+  if (is_any && (!declared.is_array() || item != RemoteCall::whole_field)) value.flags |= flag_any;
+  if (!value.is_object()) fit_argument(s, value, declared);
+
+  // A script that can still change something in the field goes on with the copy that it has.
+  const RemoteCall store{.kind = RemoteCall::set_field,
+                         .number = uint16_t(field),
+                         .target = handle_,
+                         .type = class_->handle(),
+                         .item = item};
+  std::vector<std::shared_ptr<FieldCopy>>& changeable = proxies_of(s)->changeable;
+  const auto held = std::ranges::find_if(changeable, [&](const std::shared_ptr<FieldCopy>& copy) {
+    const bool of_same_field = copy->store.number == store.number && copy->store.item == item;
+    const bool is_usable = of_same_field && copy->link && !self.destroyed() && !is_being_assigned(s, copy->value);
+    return is_usable && copy->link->identityOf(copy->store.target) == link_->identityOf(handle_);
+  });
+  std::shared_ptr<FieldCopy> copy;
+  if (held != changeable.end()) {
+    copy = *held;
+    update(s, *copy, value);
+  } else {
+    copy = std::make_shared<FieldCopy>(FieldCopy{.value = value});
+    if (value.is_object()) ob_insert_instance_ref(s, &copy->value);
+  }
+
+  // The copy takes the place of the old one, which is to be freed. If the proxy has ended meanwhile, the copy has no
+  // place, and is itself to be freed.
+  std::vector<std::shared_ptr<FieldCopy>>& replaced = proxies_of(s)->replaced;
+  if (copy->link) std::erase(replaced, copy);
   std::shared_ptr<FieldCopy> old = copy;
   if (!self.destroyed()) {
     copies_.resize(std::max<size_t>(copies_.size(), field + 1));
     old.swap(copies_[field]);
   }
-  if (old) proxies_of(s)->replaced.push_back(std::move(old));
+  if (old && (old != copy || self.destroyed())) replaced.push_back(std::move(old));
   free_unused_copies(s, /*all=*/false);
   if (self.destroyed()) return nullptr;
   // If a script can change the copy, what is needed to find and send the changes is noted.
-  const bool may_change = to_change || value.is_array() || holds_structure(value);
-  if (!may_change || !copy->known.pack(s, value)) return &value;
+  if (copy->link || !may_change || !copy->known.pack(s, copy->value)) return &copy->value;
   copy->link = link_;
-  copy->store = {.kind = RemoteCall::set_field,
-                 .number = uint16_t(field),
-                 .target = handle_,
-                 .type = class_->handle(),
-                 .item = item};
+  copy->store = store;
+  refer_from_outside(s, &copy->proxy, this);
   proxies_of(s)->changeable.push_back(copy);
-  return &value;
+  return &copy->value;
 }
 
 OBDATA* OB_OBJECT_REMOTE::getFieldRef(uint32_t field) { return fetch(field, /*to_change=*/true); }
@@ -498,7 +660,11 @@ OBDATA OB_OBJECT_REMOTE::getUpperBound(uint32_t field) {
 }
 
 void send_changed_values(ObThis* s) {
-  if (proxies_of(s)) send_changed(s, /*in_call=*/true);
+  if (proxies_of(s)) send_changed(s);
+}
+
+void update_held_fields(ObThis* s) {
+  if (proxies_of(s)) update_changeable(s);
 }
 
 // ---- Calls
@@ -583,17 +749,16 @@ void discard_proxies_of(ObThis* s, uint16_t group) {
     if (all || proxy->getClassInfo()->group->id == group) proxy->discard();
   }
   if (!proxies_of(s)) return;
-  if (all) proxies_of(s)->changeable.clear();
+  if (all) proxies_of(s)->changeable.clear();  // the proxies have ended, so the copies hold none any more
   free_unused_copies(s, all);
 }
 
 // The link has ended, so changed values of its objects can't be sent back any more: they are forgotten first.
 void discard_proxies_of(ObThis* s, const ObInterfaceBase& link) {
   if (!proxies_of(s)) return;
-  std::vector<std::shared_ptr<FieldCopy>>& changeable = proxies_of(s)->changeable;
-  for (const std::shared_ptr<FieldCopy>& copy : changeable)
-    if (copy->link.get() == &link) copy->link.reset();
-  std::erase_if(changeable, [](const std::shared_ptr<FieldCopy>& copy) { return !copy->link; });
+  for (const std::shared_ptr<FieldCopy>& copy : std::vector(proxies_of(s)->changeable))
+    if (copy->link.get() == &link) let_go(s, *copy);
+  std::erase_if(proxies_of(s)->changeable, [](const std::shared_ptr<FieldCopy>& copy) { return !copy->link; });
   for (OB_OBJECT_BASE* object : proxies_in_use(s)) {
     const auto* const proxy = static_cast<OB_OBJECT_REMOTE*>(object);
     if (proxy->live && proxy->getRemoteInterface().get() == &link) object->discard();

@@ -25,8 +25,7 @@ ErrorStruct make_error(ObThis* s, uint32_t message) {
 // The error that the caller gets if a call has failed without an exception. A call that was halted may have done a part
 // of its work: the caller can tell this from a fault in a script.
 ErrorStruct failure(ObThis* s, RemoteCall::Kind kind) {
-  const bool is_halted = s->links->broken_off || s->engine.halt_flag();
-  return make_error(s, is_halted ? uint32_t(err_request_aborted) : remote_failure(kind));
+  return make_error(s, was_halted(s) ? uint32_t(err_request_aborted) : remote_failure(kind));
 }
 
 }  // namespace
@@ -169,6 +168,7 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   if (done && isSync()) done = channel->setResult(s, result);
   drop_value(s, result);
   send_changed_values(s);                      // what the script has changed in objects of other sessions
+  update_held_fields(s);                       // for a script that waits below
   if (done && !s->engine.pending_exception) {  // dropping and sending can fail, too
     channel->sendReply(s);
     return queue_done;

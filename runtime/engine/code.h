@@ -62,12 +62,15 @@ struct At {
   uint16_t shown = 0;         // reads something: the list in DecodedCode::shown
 };
 
+constexpr uint16_t uncounted_slot = 0x8000;  // no frame has as many slots
+
 // The instructions of a routine, each with where it comes from.
 struct DecodedCode {
   std::vector<Ins> code;
   std::vector<At> at;  // one for each cell of `code`
   // Lists of temporaries that show values of variables, fields or items while something is read. Scripts run meanwhile
-  // only if another session is asked for it, and then these values have to be kept. The first list is empty.
+  // only if another session is asked for it, and then these values have to be kept. The first list is empty. The slots
+  // marked by `uncounted_slot` lead to objects, arrays or places, are in use, and aren't counted by At::live.
   std::vector<std::vector<uint16_t>> shown = std::vector<std::vector<uint16_t>>(1);
   bool contains(const Ins* ip) const { return ip >= code.data() && ip < code.data() + code.size(); }
   const At& where(const Ins* ip) const { return at[ip - code.data()]; }

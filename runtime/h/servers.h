@@ -10,8 +10,7 @@
 
 namespace kx {
 
-// When a server has to end, its scripts may run on for this time. Then they are halted, and have the same time again to
-// end.
+// The time that each script has when its session has to end: see ObSession::hurry().
 constexpr std::chrono::seconds time_to_finish{5};
 
 // Called if a halted call doesn't end, since it hangs outside of scripts.
@@ -22,10 +21,6 @@ constexpr std::chrono::seconds time_to_finish{5};
 }
 
 struct ObThis;
-
-// Ends the call that runs in a session, as the HALT statement does, even if the call waits for another session. Any
-// thread may do this.
-void halt_call(ObThis*);
 
 struct ServerCounters {
   uint32_t connections = 0;

@@ -176,6 +176,10 @@ int32_t convert_to_any(ObThis* s, OT_EXPR_STACK_SLOT& slot, OB_CLASS_HNDL type) 
     }
   } else if (wants_enumerated) {
     if (value.is_enumerated() && ot_is_same_type(s, DeclaredType(value), wanted)) return 1;
+    if (value.is_enumerated() && value.is_null() && value.type == no_class) {  // it comes from another process
+      slot.node = make_node(0, flags_enumerated | flag_null, id, group);
+      return 1;
+    }
   } else if (wants_simple && convert_value(s, slot, id)) {
     return 1;
   }

@@ -62,7 +62,9 @@ OBDATA value_for_field(ObThis* s, const OBDATA& declared, OBDATA value) {
   // A field for structures has an object of its own, so it gets a copy.
   if (value.is_object() && declared.flags & flag_autoinstantiate) value.object = ob_copy_rtinst(s, value.object);
   if (value.is_object() || declared.type == type_any) return own_value(s, value);
-  OBDATA converted = make_node(0, declared.flags & ~flag_null, declared.type, declared.group);
+  uint16_t flags = declared.flags & ~flag_null;
+  if (declared.type == type_blob) flags &= ~places_mask;  // only the field knows its fixed length, and keeps it itself
+  OBDATA converted = make_node(0, flags, declared.type, declared.group);
   ot_set_lvalue(s, converted, value);
   return converted;
 }

@@ -345,6 +345,29 @@ TEST_P(Postgres, SeesWhenACommitIsNone) {
   EXPECT_EQ(all(u"select count(*) from item"), "0");
 }
 
+// The driver forgets its transaction when it can't close a cursor, and crashes when it is asked for a procedure.
+TEST_P(Postgres, SeesALostLinkInWhateverComesNext) {
+  Argument number{int64_t(21), Type::int32};
+  const std::function<const Outcome&()> next[] = {[&]() -> const Outcome& { return connection_->commit(); },
+                                                  [&]() -> const Outcome& { return connection_->rollback(); },
+                                                  [&]() -> const Outcome& {
+                                                    return connection_->call(u"twice", {&number, 1});
+                                                  }};
+  reconnect(u";UseDeclareFetch=1;Fetch=1");
+  for (const auto& operation : next) {
+    const std::u16string id = to_utf16(all(u"select pg_backend_pid()"));
+    connection_->begin();
+    fill(1);
+    StatementPtr rows = query(u"select * from generate_series(1, 9)");
+    rows->fetch();
+    open()->execute(u"select pg_terminate_backend(" + id + u", 200000)");
+    rows = nullptr;
+    EXPECT_EQ(operation().code, -20003);
+    connection_ = open();
+    EXPECT_EQ(all(u"select count(*) from item"), "0");
+  }
+}
+
 // The driver undoes a whole transaction after a failure when it is told to, and would after a fetch from a cursor.
 TEST_P(Postgres, LosesNoEarlierWorkUnseen) {
   for (const auto& [options, kept] : {std::pair{u";UseDeclareFetch=1;Fetch=1", true}, {u";Protocol=7.4-1", false}}) {

@@ -20,6 +20,14 @@ def every_kind_of_value():
         assert server.status == 0
 
 
+def alike():
+    expected = re.findall(r"// expect: ?(.*)", (here / "alike.kxs").read_text())
+    with Server(kx, "alike.kxl", "alike") as server:
+        for way in "here", "shared", server.port:
+            run = subprocess.run([kx, "run", "alike.kxl", "alike", way], capture_output=True, text=True, timeout=120)
+            assert sorted(run.stdout.splitlines()) == sorted(expected) and not run.stderr, (way, run.stdout, run.stderr, server.lines)
+
+
 def the_example():
     """With its classes as clients get them."""
     folder = here.parent.parent / "examples/server"
@@ -834,6 +842,8 @@ with tempfile.TemporaryDirectory() as folder:
     os.chdir(folder)
     subprocess.run([kx, "compile", "-o", "values.kxl", here / "values.kxs"], check=True)
     every_kind_of_value()
+    subprocess.run([kx, "compile", "-o", "alike.kxl", here / "alike.kxs"], check=True)
+    alike()
     the_example()
     hostile_clients()
     web_gateway()

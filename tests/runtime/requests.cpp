@@ -223,7 +223,13 @@ TEST(Requests, WhoWaitsForAPeerServesItsCalls) {
   }).join();
   EXPECT_FALSE(queue.hasRequests(ObRequestQueue::nested));
   queue.expectReply(1, &peer);
+  // What has come before the answer runs first, what comes after it doesn't.
+  queue.addRequest(std::make_shared<ObDataRequest>(1, &peer));
+  EXPECT_FALSE(queue.replyReady());
+  std::jthread([&] { queue.addRequest(std::make_shared<FromPeer>(&peer)); }).join();
   EXPECT_EQ(static_cast<FromPeer&>(*queue.nextRequest(ObRequestQueue::nested)).link, &peer);
+  EXPECT_TRUE(queue.replyReady());
+  EXPECT_TRUE(queue.nextRequest(ObRequestQueue::nested));
   EXPECT_FALSE(queue.nextRequest(ObRequestQueue::nested));
 }
 

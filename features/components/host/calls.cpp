@@ -186,6 +186,7 @@ void Instance::call(orb::Stream& stream, const Method& method, std::u16string_vi
     done = object_.object->setField(method.place, value) >= 0;
   }
   send_changed_values(s_);  // to objects of other sessions, whose fields the script has set
+  update_held_fields(s_);
   answer_failure(stream, done, operation);
 }
 

@@ -135,7 +135,9 @@ std::shared_ptr<Instance> Component::make(const Client& client) {
 void Component::keep(std::shared_ptr<Instance> one) {
   constexpr size_t most = 100;
   const std::lock_guard lock(mutex_);
-  if (!retired_ && free_.size() < most) free_.push_back({std::move(one), Clock::now()});
+  if (retired_ || free_.size() >= most) return;
+  one->calm();
+  free_.push_back({std::move(one), Clock::now()});
 }
 
 void Component::end_free_ones(Clock::duration unused_for) {
@@ -202,7 +204,7 @@ void Component::retire() {
 
 // The object's destructor event runs on a thread of its own.
 void end_object(std::shared_ptr<Instance> one) {
-  endings().add([one = std::move(one)] {});
+  endings().add([one = std::move(one)] { one->hurry(); });
 }
 
 // ---- Threads and sessions
@@ -215,6 +217,7 @@ class Instance::Visit {
     if (lock_.owns_lock() && i.s_) inside_.emplace(i.s_);
   }
   explicit operator bool() const { return inside_.has_value(); }
+  void is_awaited() { inside_->step.is_awaited(); }
 
  private:
   // These end with the visit, the last one first: the thread's ownership of the session, its binding to the session, a
@@ -228,7 +231,7 @@ class Instance::Visit {
       const pthread_t outer;
     } owner;
     const ThreadBinding binding;
-    const Step step;
+    SessionStep step;
     const RtLevelGuard outside;
   };
   std::unique_lock<std::recursive_timed_mutex> lock_;
@@ -404,12 +407,28 @@ void Instance::deactivate() {
   if (!visit || !active_) return;
   active_ = false;
   guarded(*component, u"deActivate KX Component", [this] {
-    log_step(u"deactivate", trigger(u"kxm_component_deactivate").value_or(0) >= 0);
+    const int32_t answer = trigger(u"kxm_component_deactivate").value_or(0);
+    const bool has_done_posts = run_posts();  // they aren't for the next client
+    const bool has_ended_work = answer >= 0 && has_done_posts && !signalled_ && !was_halted(s_);
+    if (!has_ended_work) failed_ = true;
+    log_step(u"deactivate", has_ended_work);
     tell_debugger(KX_OBJECT_CHANGED);
   });
   forget_error();
   work_is_done_ = false;
   end_transactions();
+  end_left_work(s_);  // else the commit of the next client would store it
+}
+
+// Runs what its scripts have posted. They may go on posting for ever, so this ends after a time. False: something still
+// waits.
+bool Instance::run_posts() {
+  const ReentryMark mark(s_);
+  const Clock::time_point end = Clock::now() + time_to_finish;
+  bool more = true;
+  while (more && !s_->engine.halt_flag() && Clock::now() < end)
+    ob_execute_single_message(s_, /*allow_pump=*/true, more);
+  return !more;
 }
 
 // All transactions that still hold this object end, since nobody can go on with them: that of a caller, the one that
@@ -433,7 +452,6 @@ bool Instance::canReuse() {
           [&] { reusable = trigger(u"kxm_component_canbepooled").value_or(0) != 0; });
   log_step(u"canreuse", !signalled_);
   forget_error();
-  session_->calm();  // it may have been hurried
   if (!reusable || has_connection(s_, /*ask=*/false)) return reusable;
   log_line(u"An object of %s has no database, and ends.", component->settings.full_name);
   component->database_lost();
@@ -462,6 +480,10 @@ void Instance::drop_work() {
 void Instance::halt() {
   if (session_) session_->halt();
 }
+void Instance::hurry() {
+  if (session_) session_->hurry();
+}
+void Instance::calm() { session_->calm(); }
 
 // ---- Debugging
 
@@ -493,11 +515,12 @@ void Instance::tell_debugger(KXDebugEvent event) {
 // A call that can't run at all counts as served, too, and its answer is a failure: no other object could do better.
 Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operation, const Client& client) {
   const std::shared_ptr<Instance> self = shared_from_this();
-  const Visit visit(*this);
+  Visit visit(*this);
   if (!visit) {
     stream.fail(orb::transient);
     return served;
   }
+  visit.is_awaited();
   if (!object_.object) {
     stream.fail(orb::object_not_exist);
     return served;
@@ -520,7 +543,7 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   client_ = outer_client;
   is_part_ = outer_is_part;
   if (answer != served || is_part) return answer;
-  run_waiting_work(s_);  // what its scripts have posted
+  run_posts();
   forget_error();
   return served;
 }

@@ -113,6 +113,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   bool may_have_kept() const;  // after such a failure: nobody knows what the database has done
   void drop_work();            // its client has gone: rolls back all that it has left open
   void halt();                 // from any thread: the running call fails
+  void hurry();                // nobody waits for its last scripts
+  void calm();                 // it goes on
 
   const std::shared_ptr<Component> component;
   // Transactions that its scripts have begun and set aside, until the object is deactivated.
@@ -156,6 +158,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   void undo_call(orb::Stream&);
   void drop_work(orb::Stream&);
   void end_transactions();
+  bool run_posts();
   void end_transaction(orb::Stream&);
   void forget_error();
   void learn_methods(OB_OBJECT_BASE& object);

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "platform/thread/thread.h"
-#include "runtime/objmgr/sessions/process.h"
 
 namespace kx::components {
 
@@ -14,10 +13,9 @@ Endings& endings() {
   return *all;
 }
 
-std::future<void> Endings::add(std::function<void()> work, bool awaited) {
+std::future<void> Endings::add(std::function<void()> work) {
   const auto entry = std::make_shared<Entry>();
   entry->work = std::move(work);
-  entry->awaited = awaited;
   std::future<void> done = entry->promise.get_future();
   const auto run = [this, entry](std::stop_token) {
     // The objects that the work holds end with it, on this thread.
@@ -30,7 +28,6 @@ std::future<void> Endings::add(std::function<void()> work, bool awaited) {
   std::unique_lock lock(mutex_);
   try {
     entry->thread = start_thread("end", run);
-    entry->id = entry->thread.native_handle();
     all_.push_back(entry);
   } catch (const std::system_error&) {
     lock.unlock();
@@ -55,23 +52,6 @@ void Endings::forget_ended() {
 bool Endings::all_done() {
   const std::lock_guard lock(mutex_);
   return std::ranges::all_of(all_, [](const auto& work) { return work->done; });
-}
-
-void Endings::hurry() {
-  std::vector<pthread_t> threads;
-  {
-    const std::lock_guard lock(mutex_);
-    for (const auto& work : all_)
-      if (!work->done && !work->awaited) threads.push_back(work->id);
-  }
-  if (threads.empty()) return;
-  for (const auto& session : object_sessions().all())
-    if (std::ranges::count(threads, session->thread())) session->hurry();
-}
-
-WatchedSessions& object_sessions() {
-  static auto* const all = new WatchedSessions;
-  return *all;
 }
 
 }  // namespace kx::components

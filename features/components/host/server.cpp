@@ -101,7 +101,7 @@ struct Server::Seat {
     const std::unique_lock lock(mutex, std::chrono::seconds(30));
     if (!lock) return stream.fail(orb::transient);
     if (depth == 0) {  // otherwise the call has come back by way of other components, and the object stays
-      if (instance && instance->can_leave()) vacate();
+      if (instance && instance->can_leave()) vacate(/*awaited=*/true);
       if (!prepare_for(current_transaction())) return stream.fail(orb::invalid_transaction);
     }
     ++depth;
@@ -117,7 +117,7 @@ struct Server::Seat {
     }
     --depth;
     if (depth == 0 && served && instance) {
-      if (ended || instance->can_leave()) vacate();
+      if (ended || instance->can_leave()) vacate(is_awaited);
     }
     last_use.renew();
   }
@@ -167,8 +167,9 @@ struct Server::Seat {
   }
 
   // The object leaves, and so do those that have waited for transactions which have ended. Each goes back to the free
-  // ones if it can be reused.
-  void vacate() {
+  // ones if it can be reused. `awaited`: a client waits, so their scripts may take as long as they like, until the host
+  // itself ends.
+  void vacate(bool awaited) {
     std::vector<std::shared_ptr<Instance>> leaving{replace(nullptr)};
     for (std::shared_ptr<Instance>& one : std::exchange(waiting, {})) {
       const bool leaves = ended || one->can_leave();
@@ -177,6 +178,7 @@ struct Server::Seat {
     }
     for (const std::shared_ptr<Instance>& one : leaving) {
       if (!one) continue;
+      if (!awaited) one->hurry();
       one->deactivate();
       if (one->canReuse()) component->keep(one);
     }
@@ -189,15 +191,16 @@ struct Server::Seat {
     for (const std::shared_ptr<Instance>& one : waiting) one->drop_work();
   }
   // No client reaches this place any more.
-  void end() {
+  void end(bool client_waits = false) {
+    is_awaited = client_waits;
     ended = true;
     const std::lock_guard lock(mutex);  // when a running call has ended
-    vacate();
+    vacate(client_waits);
   }
   bool is_in_transaction() const { return !waiting.empty() || (instance && instance->transaction_of_others()); }
   void let_leave() {
     const std::lock_guard lock(mutex);
-    if (!depth && has_leaving_ones()) vacate();
+    if (!depth && has_leaving_ones()) vacate(/*awaited=*/false);
   }
   bool has_leaving_ones() const {
     if (instance && instance->can_leave()) return true;
@@ -222,8 +225,9 @@ struct Server::Seat {
   const std::shared_ptr<Component> component;
   orb::Ref reference;
   LastUse last_use;
-  std::mutex replacing;             // held while `instance` changes, so that halt() can use it during a call
-  std::atomic<bool> ended = false;  // no new calls come; at the end of a running one the object leaves
+  std::mutex replacing;                 // held while `instance` changes, so that halt() can use it during a call
+  std::atomic<bool> ended = false;      // no new calls come; at the end of a running one the object leaves
+  std::atomic<bool> is_awaited = true;  // a client waits for that
   // Guards the members below during a whole call. The mutex is recursive, since a call may come back by way of other
   // components.
   std::recursive_timed_mutex mutex;
@@ -329,7 +333,6 @@ bool Server::open() {
     while (!wake.wait(step)) {
       end_left();
       end_unused(limits_.idle);
-      endings().hurry();
       write_log_counts();
       ++steps;
       if (steps % 5 == 0) give_back_memory();
@@ -546,7 +549,7 @@ void Server::end(const std::shared_ptr<Login>& login, bool client_leaves) {
   const SteadyClock::time_point patience = SteadyClock::now() + time_to_finish;
   for (const auto& seat : seats) {
     if (client_leaves && seat->is_busy()) seat->halt();  // another call of the client
-    const std::future<void> done = endings().add([seat] { seat->end(); }, /*awaited=*/client_leaves);
+    const std::future<void> done = endings().add([=] { seat->end(client_leaves); });
     done.wait_until(std::min(SteadyClock::now() + turn, patience));
   }
 }
@@ -638,29 +641,24 @@ bool Server::close() {
     logins.swap(logins_);
   }
   if (manager_) orb::withdraw(manager_);
-  const auto is_busy = [](const std::shared_ptr<Login>& login) { return login->is_busy(); };
+  object_sessions().hurry();
   std::vector<std::shared_ptr<Login>> busy = logins;
   while (SteadyClock::now() - begun < time_to_finish && !busy.empty()) {
     // Nobody can commit a quiet client's transactions any more, and the calls of others may wait for what they lock.
     std::erase_if(busy, [&](const std::shared_ptr<Login>& login) {
-      if (is_busy(login)) return false;
+      if (login->is_busy()) return false;
       if (login->transactions.has_any()) endings().add([login] { login->transactions.end_all(); });
       return true;
     });
     if (!busy.empty()) std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
-  // All at once: while others go on, each needs longer to end.
-  if (std::ranges::any_of(logins, is_busy))
-    for (const auto& session : object_sessions().all()) session->halt();
 
-  // The objects end side by side, and each script has the same time again.
-  std::atomic<bool> hangs = false;
-  const std::jthread watch = ob_start_hurrying([&] { hangs = !ob_hurry_all(object_sessions().all(), begun); });
+  // The objects end side by side.
   for (const std::shared_ptr<Login>& login : logins)
     endings().add([this, login] { end(login, /*client_leaves=*/false); });
   for (const auto& [name, component] : components_) component->retire();  // no call is left that could change the list
   while (!endings().all_done()) {
-    if (hangs) return false;
+    if (object_sessions().onlyHang()) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   return true;

@@ -4,6 +4,7 @@
 
 #include "features/components/marshal/items.h"
 #include "platform/text/errors.h"
+#include "platform/text/messages.h"
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
@@ -165,7 +166,9 @@ ReceivedException read_exception(ObThis* s, orb::Stream& from, Arrivals& arrival
                                  const std::shared_ptr<ComponentLink>& link,
                                  const std::function<bool()>& is_script_component) {
   // Nobody should try that again, so it is no system exception for scripts.
-  if (from.status == orb::too_long) return {_rt_build_error_struct(s, err_message_too_long, orb::longest_message())};
+  if (from.status == orb::too_long)
+    return {
+        rt_fill_error_struct(s, err_message_too_long, format_message(says_answer_too_long, orb::longest_message()))};
   if (from.status != orb::user_exception) {
     const SystemException& known = find_system_exception(orb::Status(from.status), &SystemException::status);
     const std::u16string name = u"CORBA_" + std::u16string(known.name);

@@ -88,7 +88,9 @@ struct Context : sslContext {
 // connection gets the newest certificates: the ORB's context serves several threads and can't change, but each
 // connection can have another context. And a server that refuses us says why.
 void on_step(const SSL* connection, int where, int what) {
-  if (where == SSL_CB_READ_ALERT && what >> 8 == SSL3_AL_FATAL) opened.alert = SSL_alert_desc_string_long(what);
+  const bool wants_certificate = (what & 0xFF) == SSL_AD_CERTIFICATE_REQUIRED;  // OpenSSL has no text for this
+  if (where == SSL_CB_READ_ALERT && what >> 8 == SSL3_AL_FATAL)
+    opened.alert = wants_certificate ? "it wants the client's certificate" : SSL_alert_desc_string_long(what);
   if (where != SSL_CB_HANDSHAKE_START) return;
   const std::lock_guard lock(mutex);
   if (!newest) return;

@@ -90,6 +90,11 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
     if (int(i) < parameters) {
       const Parameter parameter = get_parameter(*found.owner.group, *found.prototype, int(i));
       declared_class = class_name(s, {parameter.type, found.owner.group->id});
+    } else if (arguments[i].is_reference()) {
+      // Nobody here knows the parameter. The peer looks for one that is declared like the variable.
+      const RefPackage& variable = *arguments[i].ref;
+      if (variable.type == type_any) declared_class = any_variable;
+      else declared_class = class_name(s, {variable.type, variable.group});
     }
     if (!writer.write(arguments[i], declared_class)) break;
   }
@@ -206,7 +211,7 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     result = node_null(type_any);
   } else if (!fits_place(s, declared_, result)) {
     error = connection_error(smi_bad_format, uint32_t(smi_bad_value));
-  } else if (result.is_null()) {
+  } else if (result.is_null() && !(declared_.type == type_any && !declared_.array)) {  // an any keeps the null's type
     drop_value(s, result);
     result = null_value(s, declared_);
   }

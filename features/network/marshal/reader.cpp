@@ -433,18 +433,21 @@ bool ValueReader::readArgument(OBDATA& argument, const VariableType* wanted) {
     return readInto(variable.value) || refuse();
   }
 
+  // The variable is declared as at the caller's, if that is known here: as an any, or with the class, of which the
+  // value may be a descendant or null.
   OBDATA value;
   if (!read(value)) return false;
-  // A null object doesn't know its class, but the caller's variable has one.
-  ClassPlace type;
-  if (value.is_object() && !value.object) type = class_place(s_, declared);
-  const OB_CLASS_HNDL handle = type.is_object() ? type.handle() : class_handle(value.group, value.type);
+  DeclaredType type(value);
+  if (same_name(declared, any_variable)) type = {type_any};
+  else if (const ClassPlace place = class_place(s_, declared); place && !type.array)
+    type = {place.id(), place.group->id};
+  if (!fits_place(s_, type, value)) type = DeclaredType(value);
   OBDATA first;
-  if (value.is_array()) first = node_array(nullptr, value.type, value.group);
-  else first = ot_init_node_for_type(s_, handle);
+  if (type.array) first = node_array(nullptr, value.type, value.group);
+  else first = ot_init_node_for_type(s_, class_handle(type.group, type.type));
   NativeVariable& variable = arrivals_.makeVariable(first);
   argument = variable.reference();
-  return put(variable.value, value);
+  return put(variable.value, value) || refuse();
 }
 
 }  // namespace kx

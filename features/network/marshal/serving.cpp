@@ -80,7 +80,7 @@ class CallReader {
   bool routine();
   bool signedRoutine(std::u16string_view name, std::u16string_view signature, uint16_t count);
   bool namedRoutine(std::u16string_view name, uint16_t count);
-  bool prepare(const PrototypePlace&);
+  bool prepare(const PrototypePlace&, bool by_name = false);
   bool mayRun(const PrototypePlace&) const;
   bool field(bool to_write);
   // Always answers false, so that readers can return it. Only the first error is kept.
@@ -184,11 +184,16 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
   for (int i = 0; i < count; ++i) {
     OBDATA& argument = arguments.add(/*value=*/{});
     if (!reader_.readArgument(argument, /*wanted=*/nullptr)) return fail(reader_.error);
-    if (argument.is_reference()) variables.push_back({argument.ref->target.place, /*declared=*/{}});
+    if (!argument.is_reference()) continue;
+    const DeclaredType type(argument.type, argument.group);
+    const bool of_class = type.type >= first_class_type && type.type != no_class;
+    std::u16string_view declared_class;
+    if (of_class) declared_class = ob_class_name(s_, class_handle(type.group, type.type));
+    variables.push_back({argument.ref->target.place, declared_class});
   }
   PrototypePlace found;
   CallResult status = rtRoutineFindProto(s_, *type_, event, name, arguments, found);
-  if (found && is_open_to_clients(found)) return prepare(found);
+  if (found && is_open_to_clients(found)) return prepare(found, /*by_name=*/true);
   if (found) status = call_not_accessible;
   call.name = name;
   call.event = event;
@@ -197,11 +202,13 @@ bool CallReader::namedRoutine(std::u16string_view name, uint16_t count) {
   return false;
 }
 
-bool CallReader::prepare(const PrototypePlace& found) {
+// A caller by name hears the same as within one session if its arguments don't fit.
+bool CallReader::prepare(const PrototypePlace& found, bool by_name) {
   call.number = found.slot;
   auto matched = ob_prepare_class_call(s_, *found.owner.group, *found.prototype, arguments);
   if (!matched) {
     arguments.clear();
+    if (by_name) report_call(s_, call_failed, err_dynamic_function);
     return fail(connection_error(smi_bad_format, uint32_t(call_wrong_count)));
   }
   arguments = std::move(*matched);

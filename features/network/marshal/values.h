@@ -21,6 +21,9 @@
 
 namespace kx {
 
+// In place of the class with which a variable is declared, this says that it takes every type.
+constexpr std::u16string_view any_variable = u"any";
+
 std::u16string date_for_trace(const DateTime&);  // in the form that the trace uses
 
 // Appends values to a message, and notes which objects the peer gets with them.

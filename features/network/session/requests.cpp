@@ -48,7 +48,7 @@ struct ServedClient : FeatureState {
 // Turns the exception that a script has left, or the end of a script that was halted, into a failure that can be sent.
 SmiError take_exception(ObThis* s) {
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
-  if (!exception) return s->engine.halt_flag() ? connection_error(smi_aborted) : SmiError();
+  if (!exception) return was_halted(s) ? connection_error(smi_aborted) : SmiError();
   ErrorStruct e = describe_exception(s, exception);
   release_object(s, exception);
   return {.code = smi_reported,

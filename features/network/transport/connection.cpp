@@ -7,6 +7,7 @@
 
 #include "features/network/transport/sockets.h"
 #include "platform/memory/reserve.h"
+#include "platform/text/messages.h"
 #include "platform/thread/thread.h"
 #include "platform/trace/log.h"
 
@@ -62,8 +63,8 @@ class PendingReplies final : public SMI_REPLY_WAITER {
   std::map<uint32_t, Wait> waits_;
 };
 
-// Where a driver puts the message that it receives. Of a message that is too long only the header stays, so that its
-// sender can be told. But a stranger's connection ends.
+// Where a driver puts the message that it receives. Of a message that is too long only the first bytes stay, so that
+// its sender can be told. Of strangers, whose connection then ends, only the gateway of a web server hears why.
 class Incoming final : public SMI_INCOMING {
  public:
   explicit Incoming(const SMI_CONNECTION& connection) : connection_(connection) {}
@@ -81,7 +82,7 @@ class Incoming final : public SMI_INCOMING {
     if (size > connection_.longestMessage() - bytes.size()) too_long = true;
     // Whoever speaks another protocol has sent letters in place of the length, and may now wait for an answer.
     constexpr size_t letters = 0x2000'0000;
-    return !too_long || (connection_.isKnown() && size < letters);
+    return !too_long || (connection_.mightTake(size) && size < letters);
   }
   std::vector<uint8_t> bytes;
   mutable bool too_long = false;
@@ -89,11 +90,8 @@ class Incoming final : public SMI_INCOMING {
  private:
   // If the first bytes aren't a header, the length before them was none either, and the rest may never come.
   uint8_t* passOver(size_t size) {
-    if (unwanted_.empty()) {
-      bytes.resize(SMIMSG::header_size);
-      SMIMSG::Header header;
-      if (SMIMSG(bytes).readHeader(header) != smi_done) return nullptr;
-    }
+    SMIMSG::Header header;
+    if (unwanted_.empty() && SMIMSG(bytes).readHeader(header) != smi_done) return nullptr;
     unwanted_.resize(size);
     return unwanted_.data();
   }
@@ -444,21 +442,27 @@ bool SMI_CONNECTION::readMessage(SMI_DRIVER_CONNECTION& link, SmiBacklog& backlo
   return code != smi_bad_header && code != smi_busy;
 }
 
-// The message was longer than this end takes: only its header is left, or not even that. Whoever has sent a request
-// hears so, and whoever waits for an answer. False when the connection has to end.
+// The message was longer than this end takes: only its first bytes are left, or not even those. Whoever has sent a
+// request hears so, and whoever waits for an answer. False when the connection has to end.
 bool SMI_CONNECTION::refuseTooLong(const MessagePtr& message) {
-  const SmiError error = failed(connection_error(smi_too_long, longestMessage()));
   SMIMSG::Header header;
   const bool has_header = message && message->readHeader(header) == smi_done;
+  const uint32_t limit = longestMessage();
+  SmiError error = connection_error(smi_too_long, limit);
+  if (header.reply) error.text = format_message(says_answer_too_long, limit);
+  else if (!isKnown()) error.text = format_message(says_too_long_before_login, limit);
+  error = failed(std::move(error));
   if (listener && !header.reply) {
-    constexpr std::u16string_view what = u" has sent a request that is longer than MaxMessage";
+    const std::u16string_view what = isKnown() ? u" has sent a request that is longer than MaxMessage"
+                                               : u" has sent a request of more than 64 KB without a login";
     const std::shared_ptr<SMI_SERVICE> service = getService();
     write_log_sparingly(who(service ? service->user() : u"").append(what), /*kind=*/what);
   }
   if (!has_header) return false;
   if (!header.reply) {
-    replyWithError(header.sequence, error);
-    return true;
+    if (isKnown()) replyWithError(header.sequence, error);
+    else if (const std::shared_ptr<SMI_SERVICE> service = getService(header.service)) service->refuse(message, error);
+    return isKnown();
   }
   const auto failure = std::make_shared<SMIMSG>();
   write_failure(*failure, header.sequence, error);

@@ -192,11 +192,9 @@ class SMI_CONNECTION : public std::enable_shared_from_this<SMI_CONNECTION> {
   bool attachDriver(std::shared_ptr<SMI_DRIVER_CONNECTION>);  // false: no thread could be started
   bool isAdmitted() const { return admitted_; }
   bool isKnown() const { return !listener || admitted_; }  // the peer is no stranger
-  uint32_t longestMessage() const {
-    const bool is_stranger = listener && !admitted_;
-    return is_stranger ? uint32_t(SmiLimits::before_login) : longest_message_;
-  }
-  bool isIdle() const;  // true: every service is idle
+  uint32_t longestMessage() const { return isKnown() ? longest_message_ : uint32_t(SmiLimits::before_login); }
+  bool mightTake(size_t size) const { return isKnown() || size <= longest_message_; }  // after a login
+  bool isIdle() const;                                                                 // true: every service is idle
   uint32_t idleMilliseconds() const;
   uint32_t ageMilliseconds() const;
   // A peer is a `client` once it has asked for a session. A peer that is `leaving` hasn't logged in in time, and can't

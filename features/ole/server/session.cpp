@@ -5,6 +5,7 @@
 #include "platform/text/messages.h"
 #include "runtime/h/feature.h"
 #include "runtime/objmgr/sessions/errors.h"
+#include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -144,6 +145,7 @@ bool Session::StartRuntime() {
       {.libraries = list, .native_code = machine_code_, .restrictions = caller ? caller->restrictions : 0});
   if (!runtime_) return false;
   state_of<Served>(runtime_).session = this;
+  object_sessions().add(ob_get_session_object(runtime_));
   runtime_->host_error_callback = on_error;
   ob_set_external_message_loop(runtime_, true);  // what its scripts post runs when the client dispatches messages
   ob_set_session_icontext(runtime_, std::make_shared<ServerContext>());

@@ -101,10 +101,8 @@ const SqlNames& Link::names(db::Connection& connection, const Definition& defini
   }
   if (found) {
     names_.rewrites_rows = connection.rewrites_rows(*found);
-    names_.inserted = connection.returning(*found, db::Writing::insert);
-    names_.updated = connection.returning(*found, db::Writing::update);
-    names_.removed = connection.returning(*found, db::Writing::remove);
-    if (names_.updated.needed) names_.row_id = connection.row_id(*found);
+    names_.writing = connection.writing(*found);
+    if (names_.writing.update.needed) names_.row_id = connection.row_id(*found);
   }
   names_of_ = std::move(all);
   return names_;

@@ -13,9 +13,7 @@ struct SqlNames {
   std::vector<std::u16string> spellings;        // by column: its value as the server itself writes it
   std::vector<db::Column> stored;               // by column: how the table keeps it, as far as the catalog tells
   bool rewrites_rows = false;                   // a row may differ from what was written, as by a trigger
-  db::Returning inserted;                       // what INSERT, UPDATE and DELETE tell of their row
-  db::Returning updated;
-  db::Returning removed;
+  db::Writing writing;                          // what its statements tell of their rows
   std::u16string row_id;  // a hidden column that finds rows whatever their keys; "" without one, or if nobody needs it
 };
 

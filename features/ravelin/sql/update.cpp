@@ -456,9 +456,9 @@ bool Update::insert(RowSlot slot) {
     const bool null = is_null(rows_->get(slot, index));
     // A row that was copied has a value in a calculated column, but the table takes none.
     const bool is_written = field.written && !is_generated(index);
-    const bool returns_key = field.key && names_.inserted.works;
+    const bool returns_key = field.key && names_.writing.insert.works;
     if (null && (field.automatic || returns_key)) {  // the database gives the value
-      if (names_.inserted.works) read.push_back(index);
+      if (names_.writing.insert.works) read.push_back(index);
     } else if (is_written) {
       const bool is_given = !null || rows_->changed(slot, index);
       (is_given ? given : left_out).push_back(index);
@@ -477,7 +477,7 @@ bool Update::insert(RowSlot slot) {
   write_insert(slot, given);
   // Not all servers and drivers know RETURNING, and who may insert rows may not always see them. So it is only used
   // where a key has to be returned. Then it also returns the table's defaults.
-  if (names_.inserted.needed) {
+  if (names_.writing.insert.needed) {
     for (const int index : identity()) {
       if (std::ranges::find(read, index) == read.end()) read.push_back(index);
     }
@@ -563,7 +563,7 @@ std::vector<Condition> Update::guards_of(RowSlot slot, bool for_delete) const {
 
 // Whether the table may find another key for a row than the statement gives it.
 bool Update::may_get_other_key(RowSlot slot, std::span<const int> set) const {
-  if (names_.updated.needed || !names_.updated.works) return names_.updated.needed;
+  if (names_.writing.update.needed || !names_.writing.update.works) return names_.writing.update.needed;
   for (int index = 0; index < count_; ++index) {
     if (!column(index).key) continue;
     const bool is_set = std::ranges::find(set, index) != set.end();
@@ -583,7 +583,7 @@ void Update::write_change(RowSlot slot, std::span<const int> set, std::span<cons
     values_.push_back(to_be_written(rows_->get(slot, index), column(index).type));
   }
   write_where(conditions);
-  const bool returns = set.empty() ? names_.removed.needed : may_get_other_key(slot, set);
+  const bool returns = set.empty() ? names_.writing.remove.needed : may_get_other_key(slot, set);
   returned_ = returns ? identity() : std::vector<int>();
   if (returns) write_returning(returned_);
 }
@@ -661,7 +661,7 @@ bool Update::change_again(RowSlot slot, std::span<const int> set, std::vector<Co
   if (!now) return false;
   text_ = statement;
   if (now->empty()) {
-    const bool has_done_it = set.empty() && names_.removed.miscounts;  // the row has gone, in whatever way
+    const bool has_done_it = set.empty() && !names_.writing.counts_removed;  // the row has gone, in whatever way
     return has_done_it || conflict();
   }
   std::u16string unused;

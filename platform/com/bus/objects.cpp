@@ -379,6 +379,21 @@ class OnBus final : public Processes {
     }
     return own.held;
   }
+
+  // Each object ends without the lock, since its scripts may call others.
+  void take_back() override {
+    const std::shared_ptr<Apartment>& own = Apartment::of_thread();
+    for (;;) {
+      std::unique_lock lock(tables().mutex);
+      const auto found = std::ranges::find(tables().loans, own, [](const auto& loan) { return loan.second.home; });
+      if (found == tables().loans.end()) return;
+      const Lent loan = found->second;
+      tables().loans.erase(found);
+      lock.unlock();
+      --own->held;
+      loan.object->Release();
+    }
+  }
 };
 
 }  // namespace

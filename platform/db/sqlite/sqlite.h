@@ -134,8 +134,9 @@ class SqliteConnection final : public Connection {
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
   // The rows of a view aren't counted, but returned.
-  Returning returning(const TableName& table, Writing) override {
-    return {.works = true, .needed = rewrites_rows(table)};
+  Writing writing(const TableName& table) override {
+    const Returning each = {.works = true, .needed = rewrites_rows(table)};
+    return {each, each, each};
   }
   Type type_of_values(const Column& column) override;
   std::u16string row_id(const TableName& table) override {

@@ -191,10 +191,6 @@ CallArgument ob_get_arg_type_info(ObThis* s, const OBDATA& argument) {
   return a;
 }
 
-namespace {
-
-// Whether the argument is an array item that isn't there. Elsewhere the array would grow for a reference to it, but the
-// function that a call by name finds may only read its argument.
 bool is_missing_item(ObThis* s, const OBDATA& argument) {
   if (!argument.is_reference() || !argument.ref) return false;
   const RefPackage& ref = *argument.ref;
@@ -205,6 +201,8 @@ bool is_missing_item(ObThis* s, const OBDATA& argument) {
   if (!array || !array->is_array()) return false;
   return !array->array || ref.item >= array->array->count;
 }
+
+namespace {
 
 // How a call ends for which no function was found.
 CallResult failure_of(CallMatch match) {

@@ -76,7 +76,7 @@ uint32_t nesting_level(const ObThis* s) { return s->engine.call_level + uint32_t
 namespace {
 
 // Runs the routine or expression until the frame below it is reached. The arguments lie behind slot 0.
-CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t count) {
+CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t count, SessionStep& step) {
   CallResult entered = call_failed;
   try {
     if (callee.target) entered = rt_execute_routine(s, *callee.target, callee.object, slot0, count);
@@ -85,8 +85,7 @@ CallResult run_to_end(ObThis* s, const Callee& callee, Slot* slot0, uint32_t cou
     raise_thrown(s, thrown);
   }
   if (entered != call_entered) return entered;
-  const bool is_outermost = s->engine.entry_frames == 1;
-  if (is_outermost) s->links->task = s->engine.frame->routine;
+  step.runs(s->engine.frame->routine);
   for (;;) {
     try {
       return rt_execute_pcode(s);
@@ -216,10 +215,12 @@ CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> a
   if (ended == call_done) {
     if (place.outer == s->engine.frames) watch_trace(s);  // finds out whether a trace wants this run
     const NativeScope scope(s->call);
-    enter(s, place, arguments);
-    ended = run_to_end(s, callee, place.slot0(), uint32_t(arguments.size()));
-    if (place.outer == s->engine.frames) end_task(s);
-    leave(s, place, arguments.size(), result);
+    {
+      SessionStep step(s, SessionStep::script);
+      enter(s, place, arguments);
+      ended = run_to_end(s, callee, place.slot0(), uint32_t(arguments.size()), step);
+      leave(s, place, arguments.size(), result);
+    }
     if (s->engine.pending_exception) ended = call_done;  // the exception alone tells of the failure
   }
   if (callee.target) settle_outermost(s, result);  // after an expression, ot_eval_expr takes the exception
@@ -283,7 +284,7 @@ void rt_hit_level_0(ObThis* s) {
     OB_OBJECT_BASE* const exception = e.pending_exception;
     e.pending_exception = nullptr;
     release_object(s, exception);
-    FN_RtTerminate(s);
+    if (!s->links->broken_off) FN_RtTerminate(s);  // else only a script is
   } else if (e.pending_exception) {
     rt_handle_uncaught_exception(s);
   }

@@ -49,6 +49,9 @@ OBDATA take_result(ObThis*, Slot&);
 
 // What has to be known of an argument to choose among overloads.
 CallArgument ob_get_arg_type_info(ObThis*, const OBDATA&);
+// Whether the argument is an array item that isn't there. Elsewhere the array would grow for a reference to it, but the
+// function that a call by name finds may only read its argument.
+bool is_missing_item(ObThis*, const OBDATA&);
 // The slot that a name and its arguments stand for, as far as the running script may use it.
 CallResult rtRoutineFindProto(ObThis*, const OB_RUNTIME_CLASS&, bool event, std::u16string_view name,
                               std::span<const OBDATA> arguments, PrototypePlace& found);

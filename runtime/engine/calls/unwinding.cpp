@@ -52,22 +52,8 @@ void cut_stack(ObThis* s, uint32_t from) {
 
 namespace {
 
-// Scripts that run while a frame is cleared, such as destructors, don't see the exception, which must outlive them. If
-// one of them destroys it all the same, another has to take its place: see replace_lost().
-class ExceptionAside {
- public:
-  explicit ExceptionAside(ObThis* s)
-      : session_(s), exception_(s, std::exchange(s->engine.pending_exception, nullptr)) {}
-  ~ExceptionAside() {
-    if (exception_.value.object) session_->engine.pending_exception = exception_.value.object;
-  }
-
- private:
-  ObThis* const session_;
-  const KeptValue exception_;  // is emptied if a script destroys the exception
-};
-
-// Otherwise scripts would end as if nothing had happened.
+// If a script has destroyed the exception that was put aside, another takes its place. Otherwise scripts would end as
+// if nothing had happened.
 void replace_lost(ObThis* s) {
   if (!s->engine.pending_exception) rt_error(s, err_null_object);
 }

@@ -317,11 +317,28 @@ uint16_t Decoder::live() const {
   return slots;
 }
 
+// Lists those of them that lead to an object, an array or a place.
+void Decoder::note_uncounted() {
+  const At& at = code_.at.back();
+  std::vector<uint16_t> slots;
+  for (const Operand& operand : stack_) {
+    const bool is_target = operand.where == Operand::item || operand.where == Operand::field;
+    const bool has_other_type = operand.type < type_code_count && operand.type != type_any;
+    const bool leads_on = is_target || (operand.where == Operand::temporary && !has_other_type);
+    if (leads_on && is_temporary(operand.slot) && operand.slot >= at.live)
+      slots.push_back(operand.slot | uncounted_slot);
+  }
+  if (slots.empty() || code_.shown.size() > UINT16_MAX) return;
+  if (code_.shown.back() != slots) code_.shown.push_back(std::move(slots));
+  code_.at.back().shown = uint16_t(code_.shown.size() - 1);
+}
+
 uint32_t Decoder::emit(InsCode code, uint32_t a, uint32_t b, int32_t c) {
   if (a > 0xFFFF || b > 0xFFFF) throw BadCode("the frame is too large");
   Ins ins{ins_labels[code], uint16_t(a), uint16_t(b), {c}};
   code_.code.push_back(ins);
   code_.at.push_back({.pc = uint16_t(pc_), .live = live(), .field = field_});
+  note_uncounted();
   movable_ = -1;
   return uint32_t(code_.code.size() - 1);
 }

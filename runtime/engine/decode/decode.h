@@ -156,6 +156,7 @@ class Decoder {
   void jump(uint32_t ins, uint32_t target, OpenJump::Field field) { open_jumps_.push_back({ins, target, field}); }
   uint16_t offset(uint32_t slot) const { return uint16_t(slot * slot_step); }  // as instructions name a slot
   uint16_t live() const;  // how many slots of the frame hold values
+  void note_uncounted();
 
   // The operands, from the lowest to the one on top
   uint16_t own_slot(size_t index) const;  // the temporary that is reserved for an operand

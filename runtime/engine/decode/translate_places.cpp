@@ -201,6 +201,8 @@ void Decoder::note_shown(size_t read) {
     if (operand.kind == 'v' && (shows || shows_decimal)) slots.push_back(operand.slot);
   }
   if (slots.empty() || code_.shown.size() > UINT16_MAX) return;
+  const std::vector<uint16_t>& uncounted = code_.shown[code_.at.back().shown];
+  slots.insert(slots.end(), uncounted.begin(), uncounted.end());
   code_.at.back().shown = uint16_t(code_.shown.size());
   code_.shown.push_back(std::move(slots));
 }

@@ -33,7 +33,7 @@ void release_object(ObThis*, OB_OBJECT_BASE*);
 // Whether running code refers to the object. That keeps the object alive, although running code is no listed holder.
 bool ob_rtinst_in_use(ObThis*, const OB_OBJECT_BASE*);
 
-// ---- Two guards for native code, since constructors and destructors run in the middle of other work and may do
+// ---- Guards for native code, since constructors and destructors run in the middle of other work and may do
 // anything
 
 // A value that native code works with and that nothing holds yet. Its object counts as in use as long as the KeptValue
@@ -56,6 +56,24 @@ class KeptValue {
   std::vector<OBDATA*>& all_;
 };
 
+// Puts the pending exception aside, for scripts that run in the middle of its way. What these throw counts less than
+// it. If one of them destroys the exception, none is pending afterwards.
+class ExceptionAside {
+ public:
+  explicit ExceptionAside(ObThis* s)
+      : session_(s), exception_(s, std::exchange(s->engine.pending_exception, nullptr)) {}
+  ~ExceptionAside() {
+    if (!exception_.value.object) return;
+    OB_OBJECT_BASE* const later = std::exchange(session_->engine.pending_exception, nullptr);
+    if (later) release_object(session_, later);
+    session_->engine.pending_exception = exception_.value.object;
+  }
+
+ private:
+  ObThis* const session_;
+  const KeptValue exception_;  // is emptied if a script destroys the exception
+};
+
 // A field or item into which something is to be stored. The object or array that has the field or item may end before
 // that: then exists() is false.
 class WatchedPlace {
@@ -70,6 +88,12 @@ class WatchedPlace {
   static void ends(ObThis* s, const OBDATA& place) {
     for (WatchedPlace* watcher = s->objects.watched; watcher; watcher = watcher->outer_)
       if (watcher->place_ == &place) watcher->place_ = nullptr;
+  }
+  // Calls `visit` with all places that wait for their value just now.
+  template <class Visit>
+  static void visit_all(ObThis* s, Visit&& visit) {
+    for (const WatchedPlace* watcher = s->objects.watched; watcher; watcher = watcher->outer_)
+      if (watcher->place_) visit(*watcher->place_);
   }
 
  private:

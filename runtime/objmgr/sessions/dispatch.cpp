@@ -159,7 +159,7 @@ bool pump_message(ObThis* s, bool& exit) {
 
 // With `exit`, window messages are left alone.
 Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
-  std::optional<Step> step(s);
+  std::optional<SessionStep> step(s);
   ObRequestQueue& queue = *s->request_queue;
   Pass pass;
   pass.exit = exit;
@@ -178,12 +178,14 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
       end = std::exchange(request, std::move(post));
       queue.stepAside(end);
     }
+    step->is_awaited(session && session->hasClient() && request->isSync());
     // A server that calls back within the call does so for whoever waits here.
     const bool is_within_call = mode == ObRequestQueue::nested && !request->deed.number;
     const Work work(is_within_call ? Work::now().deed : request->deed);
     if (session && !session->mayBegin(*request)) request->cancel(s);
     else pass.result = run_as_call(s, *request, end.get());
-    if (s->links->broken_off && !nesting_level(s)) pass.result = queue_done;  // only this request was halted
+    const bool was_halted = s->links->broken_off && (!nesting_level(s) || !s->engine.halt_flag());
+    if (was_halted) pass.result = queue_done;  // only this request, and not the loop around it
     if (s->debug_trace.on(debug_requests))
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
                            uint32_t(uintptr_t(request.get())), uint32_t(pass.result));

@@ -1,12 +1,8 @@
 #include "runtime/objmgr/sessions/ending.h"
 
-#include <chrono>
-#include <condition_variable>
-
 #include "platform/thread/thread.h"
 #include "runtime/events/app_info.h"
 #include "runtime/events/window_layer.h"
-#include "runtime/h/servers.h"
 #include "runtime/objmgr/sessions/process.h"
 
 namespace kx {
@@ -34,45 +30,28 @@ class EndWindows final : public ObRequest {
   const bool agreed_;
 };
 
-// Nobody handles SIGTERM, or only cleans up before the usual end.
-bool is_free() {
-  struct sigaction now {};
-  if (::sigaction(SIGTERM, nullptr, &now) != 0 || now.sa_flags & SA_SIGINFO) return false;
-  return now.sa_handler == SIG_DFL || now.sa_flags & int(SA_RESETHAND);
-}
-
-// A signal has come. Returns when a window has refused, or the application has ended.
-void hurry(ObSession& session, ObProcessMgr& manager, const std::stop_token& stop) {
-  constexpr std::chrono::milliseconds step{100};
+// A signal has come. If a window refuses, whoever has asked it calms the session. But the answer may be quicker than
+// this thread.
+void end(ObSession& session, ObProcessMgr& manager) {
   const auto has_refused = [&] { return manager.refusedAt() >= EndSignals::came_at(); };
-  if (!has_refused()) {
-    manager.expectQuestion(EndSignals::came_at());
-    if (!EndSignals::windows_are_asked()) session.addRequest(std::make_shared<EndWindows>(/*agreed=*/false));
-  }
-  std::mutex nothing;  // nobody signals the condition, but a request to stop ends the wait at once
-  std::condition_variable_any pause;
-  std::unique_lock lock(nothing);
-  while (!has_refused() && !stop.stop_requested()) {
-    const bool asks_person = manager.asksWindows() && session.isIdle();  // a script of theirs waits in a box
-    if (asks_person) session.calm();
-    else if (!session.hurry()) end_process_with_hanging_call();
-    pause.wait_for(lock, stop, step, [&] { return stop.stop_requested(); });
-  }
-  if (!stop.stop_requested()) session.calm();
+  if (has_refused()) return;
+  manager.expectQuestion(EndSignals::came_at());
+  session.hurry();
+  if (!EndSignals::windows_are_asked()) session.addRequest(std::make_shared<EndWindows>(/*agreed=*/false));
+  if (has_refused()) session.calm();
 }
 
 }  // namespace
 
 EndBySignal::EndBySignal(ObThis* s) {
-  if (!s->app_info || s->app_info->hosted || !is_free()) return;
+  struct sigaction now {};
+  const bool is_free = ::sigaction(SIGTERM, nullptr, &now) == 0 && EndSignals::are_free(now);
+  if (!s->app_info || s->app_info->hosted || !is_free) return;
   signals_ = std::make_unique<EndSignals>(std::initializer_list<int>{SIGTERM});
   try {
     thread_ = start_thread("end", [signals = signals_.get(), session = ob_get_session_object(s),
                                    &manager = ob_get_process_mgr(s)](std::stop_token stop) {
-      while (!stop.stop_requested()) {
-        signals->wait();
-        if (!stop.stop_requested()) hurry(*session, manager, stop);
-      }
+      for (signals->wait(); !stop.stop_requested(); signals->wait()) end(*session, manager);
     });
   } catch (const std::system_error&) {  // no more threads: the signal has its usual effect
     signals_.reset();

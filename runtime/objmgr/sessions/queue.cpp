@@ -9,6 +9,7 @@
 
 #include "platform/trace/levels.h"
 #include "runtime/engine/engine.h"
+#include "runtime/h/servers.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "platform/message/queue.h"
@@ -58,6 +59,8 @@ int32_t ObRequestQueue::addReply(RequestPtr& reply, std::shared_ptr<Waker>& wake
   if (waiting == waits_.rend()) return queue_nobody_waits;
   waiting->reply = std::move(reply);
   waiting->aborted = false;
+  const auto is_of_link = [link](const RequestPtr& request) { return link && link_of(*request) == link; };
+  waiting->waits_for = nested_.size() + size_t(std::ranges::count_if(sync_, is_of_link));
   wake = wake_;
   notify();
   return queue_done;
@@ -152,6 +155,19 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
   return std::ranges::find_if(remote_, [](const RequestPtr& request) { return !request->isEnd(); });
 }
 
+// Whether the first remote post, which may be the end of a client's session, has waited long enough for local ones.
+bool ObRequestQueue::holdsUpRemotePost() {
+  const auto first = firstRemotePost();
+  if (local_.empty() || first == remote_.end()) {
+    held_up_.reset();
+    return false;
+  }
+  const auto now = std::chrono::steady_clock::now();
+  if (!held_up_) held_up_ = now;
+  const bool is_older = int32_t((*first)->sequence - local_.front()->sequence) < 0;
+  return is_older && now - *held_up_ >= time_to_finish;
+}
+
 RequestPtr ObRequestQueue::takePostBefore(const ObRequest& end) {
   const OB_OBJECT_BASE* const object = end.endsTarget() ? end.target(session_) : nullptr;
   if (!object) return nullptr;
@@ -195,6 +211,7 @@ bool ObRequestQueue::hasRequests(Mode mode) const {
 RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
+  if (!waits_.empty() && waits_.back().waits_for) --waits_.back().waits_for;
   if (mode == nested && nested_.empty()) {
     const auto found = firstOfAwaitedProcess();
     const RequestPtr request = *found;
@@ -206,7 +223,7 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   if (!nested_.empty()) from = &nested_;
   else if (mode == everything && !aside_.empty()) from = &aside_;
   else if (mode == everything && !sync_.empty()) from = &sync_;
-  else if (!local_.empty()) from = &local_;
+  else if (!local_.empty() && !(mode == everything && holdsUpRemotePost())) from = &local_;
   const auto first = from == &remote_ ? firstRemotePost() : from->cbegin();
   RequestPtr request = *first;
   from->erase(first);
@@ -307,7 +324,9 @@ void ObRequestQueue::expectReply(uint32_t sequence, const void* link) {
 
 bool ObRequestQueue::replyReady() const {
   std::lock_guard lock(mutex_);
-  return !waits_.empty() && (waits_.back().reply || waits_.back().aborted);
+  if (waits_.empty()) return false;
+  const Wait& last = waits_.back();
+  return last.aborted || (last.reply && !(last.waits_for && has(nested)));
 }
 
 int32_t ObRequestQueue::takeReply(RequestPtr& reply) {

@@ -37,6 +37,7 @@ class ObReceiver {
 
 // Any thread may add requests; only the session's own thread takes them out. Nested requests come first, then the other
 // synchronous ones, then what the session has posted itself (local posts), and the posts of others (remote posts) last.
+// But a session that goes on posting to itself holds up the others only for a time. Then the oldest post comes first.
 //
 // Before a script destroys an object from outside, the object does what was posted to it earlier. The request for its
 // end steps aside, and comes next when such a post has ended or lets other work in.
@@ -92,7 +93,9 @@ class ObRequestQueue {
 
   // `sequence`: of the request. `link`: the connection over which it is sent; null: it stays in this process.
   void expectReply(uint32_t sequence, const void* link = nullptr);
-  bool replyReady() const;                      // the last wait is over
+  // The last wait is over. A reply has to wait for the nested requests that have come before it: scripts then see the
+  // same order as the other side.
+  bool replyReady() const;
   int32_t takeReply(RequestPtr& reply);         // removes the last wait; queue_aborted if it was broken off
   void dropWait();                              // removes the last wait, which has been given up
   void abortWaits(const void* link = nullptr);  // ends the waits that this link hasn't answered; null: all waits
@@ -127,8 +130,9 @@ class ObRequestQueue {
   struct Wait {  // see expectReply()
     uint32_t sequence;
     const void* link;
-    RequestPtr reply;  // null until it has come
-    bool aborted;      // no reply will come
+    RequestPtr reply;      // null until it has come
+    bool aborted;          // no reply will come
+    size_t waits_for = 0;  // so many nested requests have come before the reply, and are still to run
   };
   int32_t addReply(RequestPtr&, std::shared_ptr<Waker>&);
   void signal();    // wakes the session's thread, wherever it waits
@@ -138,6 +142,7 @@ class ObRequestQueue {
   bool receive();
   std::deque<RequestPtr>::const_iterator firstOfAwaitedProcess() const;
   std::deque<RequestPtr>::const_iterator firstRemotePost() const;
+  bool holdsUpRemotePost();
 
   ObThis* const session_;
   std::atomic<bool> idle_{false};
@@ -150,9 +155,10 @@ class ObRequestQueue {
   std::vector<Wait> waits_;  // one within the other, the innermost last
   CallId id_;
   bool closed_ = false;
-  bool no_local_ = false;                       // see refuseLocalPosts()
-  bool in_own_loop_ = false;                    // see setInOwnLoop()
-  bool notify_pending_ = false;                 // the message that announces requests is on its way
+  bool no_local_ = false;                                         // see refuseLocalPosts()
+  bool in_own_loop_ = false;                                      // see setInOwnLoop()
+  bool notify_pending_ = false;                                   // the message that announces requests is on its way
+  std::optional<std::chrono::steady_clock::time_point> held_up_;  // since when remote posts wait for local ones
   std::shared_ptr<class MessageQueue> notify_;  // where that message goes; null unless a foreign loop runs
   const std::shared_ptr<Waker> wake_ = std::make_shared<Waker>();
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();

@@ -245,7 +245,7 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
 
 bool FN_StartApplication(ObThis* s, OB_CLASS_HNDL type) {
   if (!FN_CreateApplicationObject(s, type)) return false;
-  const Step step(s);
+  const SessionStep step(s);
   FN_DispatchHandler handler;  // takes window messages wherever the script waits
   ObDispatchHandler* const outer = ob_set_windows_dispatch_handler(s, &handler);
   CallArguments arguments(s, {node_string(s, s->app_info->commandLine)});
@@ -259,7 +259,7 @@ bool FN_StartApplication(ObThis* s, OB_CLASS_HNDL type) {
 // An application also closes when it has used up the memory, of which most comes free only now.
 int32_t FN_CloseApplication(ObThis* s, bool fire_close_event) {
   const MemoryEmergency emergency;
-  const Step step(s);
+  const SessionStep step(s);
   if (!FN_GetApplicationObInst(s)) {
     FN_FreeAppInfo(s);
     return 0;

@@ -168,7 +168,7 @@ void ob_start_run(ObThis* s) {
 }
 
 void ob_stop_run(ObThis* s) {
-  const Step step(s);
+  const SessionStep step(s);
   s->request_queue->cancelAll();
   tell_features(s, &FeatureState::run_ends);
   if (s->engine.pending_exception) {

@@ -49,6 +49,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     capabilities_.transactional_ddl = false;
     capabilities_.owners = true;  // the owner of a table is its database
     capabilities_.renames_tables = true;
+    capabilities_.zones = true;
     delimiter_ = u'`';
   }
 
@@ -143,15 +144,14 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override;
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override;
-  Returning returning(const TableName& table, Writing how) override {
-    if (how != Writing::insert) return {};
+  Writing writing(const TableName& table) override {
     const auto may_read = [&](std::u16string_view columns) {
       return finds(format_text(u"select 1 from information_schema.columns where table_schema = coalesce(?, database()) "
                                u"and table_name = ? having %s(privileges like '%%select%%')",
                                columns),
                    place_of(table));
     };
-    return {.works = may_read(u"max"), .needed = may_read(u"min") && rewrites_rows(table)};
+    return {.insert = {.works = may_read(u"max"), .needed = may_read(u"min") && rewrites_rows(table)}};
   }
   const Outcome& check_drop(const TableName& table) override;
   const Outcome& check_emptying(const TableName& table) override;

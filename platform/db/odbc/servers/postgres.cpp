@@ -43,6 +43,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     capabilities_.array_arguments = true;
     capabilities_.batches = true;
     capabilities_.renames_tables = true;
+    capabilities_.zones = true;
     capabilities_.reads_offsets = true;
     capabilities_.truths_are_texts = true;
   }
@@ -244,35 +245,36 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   // A statement that returns something is refused to those who may write rows but not see them, and where a rule takes
   // its place that returns nothing. A key can only be another one than was written if a trigger runs for the row before
   // the statement or in its place. That may be one of a table behind a view, or of a partition.
-  Returning returning(const TableName& table, Writing how) override {
-    struct Event {
-      std::u16string_view rule, trigger;  // by which the catalog knows it
-    };
-    constexpr Event events[] = {{u"'3'", u"4"}, {u"'2'", u"16"}, {u"'4'", u"8"}};  // in the order of Writing
-    const auto& [rule, trigger] = events[int(how)];
+  Writing writing(const TableName& table) override {
     const std::u16string place = table_text(table);
-    const Value value = std::u16string_view(place);
-    const bool has_trigger =
-        finds(u"with recursive behind(id) as (select to_regclass(?)::oid union select next from behind, lateral ("
-              u"select refobjid from pg_depend join pg_rewrite r on objid = r.oid where ev_class = id "
-              u"and classid = 'pg_rewrite'::regclass and refclassid = 'pg_class'::regclass "
-              u"union all select inhrelid from pg_inherits where inhparent = id) others(next)) "
-              u"select 1 from behind join pg_trigger on tgrelid = id where not tgisinternal and tgenabled <> 'D' "
-              u"and (tgtype & 67) in (3, 65) and (tgtype & " +
-                  std::u16string(trigger) + u") > 0",
-              {&value, 1});
-    const std::u16string rules = u"from pg_rewrite where ev_class = to_regclass(?) and is_instead and ev_type = ";
-    if (how == Writing::remove)
-      return {.miscounts = has_trigger || finds(u"select 1 " + rules + std::u16string(rule), {&value, 1})};
-    const Value values[] = {value, value};
-    const bool works =
-        finds(u"select 1 from pg_class c where oid = to_regclass(?) and has_any_column_privilege(oid, 'select') "
-              u"and (not row_security_active(oid) or exists (select from pg_policy, unnest(polroles) as role "
-              u"where polrelid = c.oid and polcmd in ('r', '*') and (role = 0 or pg_has_role(role, 'usage')))) "
-              u"and (select coalesce(bool_or(pg_get_ruledef(oid) like '% RETURNING %'), true) " +
-                  rules + std::u16string(rule) + u")",
-              values);
-    return {.works = works, .needed = works && has_trigger};
+    const std::vector<Value> values(3, std::u16string_view(place));
+    StatementPtr found;
+    execute(
+        u"with recursive behind(id) as (select to_regclass(?)::oid union select next from behind, lateral ("
+        u"select refobjid from pg_depend join pg_rewrite r on objid = r.oid where ev_class = id "
+        u"and classid = 'pg_rewrite'::regclass and refclassid = 'pg_class'::regclass "
+        u"union all select inhrelid from pg_inherits where inhparent = id) others(next)), "
+        u"triggers as (select bit_or(tgtype::integer) as events from behind join pg_trigger on tgrelid = id "
+        u"where not tgisinternal and tgenabled <> 'D' and (tgtype & 67) in (3, 65)), "
+        u"rules as (select ev_type as event, bool_or(pg_get_ruledef(r.oid) like '% RETURNING %') as returns "
+        u"from pg_rewrite r where ev_class = to_regclass(?) and is_instead group by ev_type) "
+        u"select coalesce(events, 0), (has_any_column_privilege(c.oid, 'select') "
+        u"and (not row_security_active(c.oid) or exists (select from pg_policy, unnest(polroles) as role "
+        u"where polrelid = c.oid and polcmd in ('r', '*') and (role = 0 or pg_has_role(role, 'usage')))))::integer, "
+        u"(select coalesce(string_agg(event::text, ''), '') from rules where not returns or event = '4') "
+        u"from triggers, pg_class c where c.oid = to_regclass(?)",
+        values, &found);
+    if (!found || !found->fetch().ok()) return {};
+    const int64_t triggers = number_at(*found, 0);
+    const bool may_read = number_at(*found, 1);
+    const std::u16string_view silent_rules = text_at(*found, 2);  // by the numbers of their events
+    const auto returning = [&](int trigger, char16_t rule) {
+      const bool works = may_read && silent_rules.find(rule) == silent_rules.npos;
+      return Returning{.works = works, .needed = works && (triggers & trigger)};
+    };
+    const bool replaces_delete = (triggers & 8) || silent_rules.find(u'4') != silent_rules.npos;
+    return {
+        .insert = returning(4, u'3'), .update = returning(16, u'2'), .remove = {}, .counts_removed = !replaces_delete};
   }
 
   // The rows of tables that inherit from this one are also its own, unless they are its partitions.
