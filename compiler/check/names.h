@@ -169,7 +169,7 @@ inline const Field* property_of(const Expr& e) {
 }
 
 // The array or structure of which the expression names an item or field. Null for any other expression.
-inline const Expr* container_of(const Expr& e) {
+inline Expr* container_of(const Expr& e) {
   if (e.kind == Expr::index) return e.left;
   const bool part_of_structure = e.kind == Expr::member && e.left->type.structure;
   return part_of_structure ? e.left : nullptr;

@@ -145,8 +145,8 @@ void GroupCompiler::set_property(const ClassPlace& type, Property& property) {
     errors_.add(property.place.line, u"%s has no field '%s'", model_.class_name(model_.type_of(type)), name->text);
     return errors_.about(name->text);
   }
-  // A field that descendants can see may begin with another value there, even if their scripts may not change it.
-  if (!field->readable) {
+  // A field that descendants can read or write may begin with another value there.
+  if (!field->readable && !field->writable) {
     errors_.add(property.place.line, u"'%s' can't be given a value here: that is private or protected", name->text);
     return;
   }

@@ -74,13 +74,14 @@ uint32_t PCode::constant(const void* data, PoolKind kind, size_t size, uint16_t 
   return known->second;
 }
 
-// For an array, the bounds are stored beside the variable. For a blob of fixed length, the variable's first value is
-// the length.
+// For an array, the bounds are stored beside the variable. For a single blob of fixed length, the variable's first
+// value is the length.
 uint16_t PCode::variable(std::u16string_view name, const Type& type, uint16_t local_class, uint16_t mode) {
   if (ob_looksym_reference(routine_.locals, name) != no_entry) return hidden(type, local_class);
   const auto flags = uint16_t(node_flags(type) | mode);
   if (type.is_array) {
-    const ArrayBounds bounds{.unbounded = type.bounds.empty(), .bounds = {type.bounds.begin(), type.bounds.end()}};
+    const ArrayBounds bounds{
+        .unbounded = type.bounds.empty(), .bounds = {type.bounds.begin(), type.bounds.end()}, .item_length = type.size};
     return ob_array_declare(routine_.locals, name, flags, /*attributes=*/0, local_class, bounds);
   }
   const uint16_t index = ob_var_declare(routine_.locals, name, flags, /*attributes=*/0, local_class);

@@ -48,7 +48,6 @@ CodeWriter::Hold CodeWriter::call_routine(const Target& target, std::span<Expr*>
       // A dynamic call passes every variable by reference, even if the parameter turns out not to be `ref`. So no array
       // grows for it.
       const bool grows = !(flags & call_dynamic);
-      if (grows) try_before_growth(argument, target, arguments.subspan(i + 1), i + 1);
       if (push_reference(argument, grows)) lent.push_back({SM_FREE_REF_PAK_N, depth});
     } else if (declared && declared->mode == Parameter::readonly && !posted) {
       if (push(argument, declared->type) == Hold::temporary) lent.push_back({SM_FREE_NODE_N, depth});

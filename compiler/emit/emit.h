@@ -116,11 +116,6 @@ class CodeWriter {
   void combine(Expr& target, Expr& sum);                  // TARGET += VALUE and the like; `sum` is TARGET + VALUE
   void step(Expr& target, bool down);                     // TARGET++, or TARGET--
   Place push_place(Expr& e, bool grows = true);
-  bool settle_growth(Expr& place, Expr*& value, const Type& type);
-  void check_subscripts(Expr& place);
-  void check_subscript(Expr& e);
-  void hold_calls_behind_growth(Expr& e);
-  void try_before_growth(Expr& reference, const Target&, std::span<Expr*> further, size_t number);
   // Until the end of its scope, unbounded arrays grow when they lack an item, or don't: a[5].x = 1 makes a[5].
   struct Growth {
     Growth(CodeWriter& w, bool grows) : writer(w), before(std::exchange(w.growing_, grows)) {}
@@ -133,12 +128,15 @@ class CodeWriter {
   void set_property(Expr& target, Expr& value);
   Expr* appended(const Expr& target, Expr& value);  // s = s + a + b as s = s + (a + b)
   // These two compute something once and keep it in hidden variables, which the answered expression reads. hold_value()
-  // does that with a value, hold_objects() with the objects and subscripts that lead to a place. After the statement,
-  // let_go() empties the hidden variables that hold objects.
+  // does that with a value, hold_place() with the objects and subscripts that lead to a place. What `calls`, an
+  // expression, can't change is read where it is; without `calls`, everything may change. After the statement, let_go()
+  // empties the hidden variables that hold objects.
   Expr* hold_value(Expr& e, const Type& type);
-  Expr* hold_objects(Expr& e);
-  Expr& without_calls(Expr& target);
+  Expr* hold_place(Expr& e, const Expr* calls);
+  void make_structure(Expr& place);
+  Expr& find_target(Expr& target, Expr*& value, const Type& type);
   Expr* place_in_new_structure(Expr& place);
+  bool may_hold_objects(const Type& type);
   void let_go();
   void empty(std::span<Expr* const> hidden_variables);
   Type owner(const Expr& e);  // the class of the object whose field `e` names
@@ -158,6 +156,7 @@ class CodeWriter {
   void destroy(Destroy& s);
   void declare(Declare& s);
   void if_statement(IfStatement& s);
+  void skip_after_error(PCode::Label end);
   void while_loop(WhileLoop& s);
   void for_loop(ForLoop& s);
   bool check_for_loop(ForLoop& s, Type& range);
@@ -254,7 +253,7 @@ class CodeWriter {
     Expr* found;
   };
   std::vector<Received> received_;
-  std::vector<Expr*> held_;  // hidden variables with objects, to be emptied after the statement
+  std::vector<Expr*> held_;  // hidden variables that may hold objects, to be emptied after the statement
 };
 
 }  // namespace kx::compiler

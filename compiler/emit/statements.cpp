@@ -134,7 +134,6 @@ void CodeWriter::statement(Statement& s) {
 
 void CodeWriter::evaluate(Evaluate& s) {
   if (!check_.call(s.value).known()) return;
-  hold_calls_behind_growth(*s.value);
   push_as_it_is(*s.value);
   code_.add(SM_LVALUE_EXPR);  // drops the result
 }
@@ -262,11 +261,23 @@ void CodeWriter::if_statement(IfStatement& first) {
     block(s->then);
     if (s->otherwise) code_.jump(SM_JUMP, end);
     code_.place(other);
+    if (s->otherwise && std::ranges::any_of(tries_, &TryScope::in_finally)) skip_after_error(end);
     const bool is_elseif = s->otherwise && s->otherwise->kind == Statement::if_statement && !s->otherwise->after;
     if (is_elseif) continue;
     block(s->otherwise);
     return code_.place(end);
   }
+}
+
+// Within a finally part, a statement that fails is left out by going on as if no condition held (see `next_statement`
+// in the runtime). This leads that way to `end`, past the branches that stand here. It costs nothing when the script
+// runs.
+void CodeWriter::skip_after_error(PCode::Label end) {
+  const PCode::Label branches = code_.label();
+  code_.add(SM_PUSH_CONST_BOOL, true);
+  code_.jump(SM_JUMPTRUE, branches);
+  code_.jump(SM_JUMP, end);
+  code_.place(branches);
 }
 
 // The statements of a loop, in which `continue` leads to `again` and `exit` to `out`.
@@ -570,6 +581,7 @@ void CodeWriter::measure(ForLoop& s, const Type& range, const LoopScope& loop) {
 
 // Writes the statements of a `for` loop, and answers where they begin.
 PCode::Label CodeWriter::start_body(ForLoop& s, const LoopScope& loop) {
+  held_.clear();  // what the loop holds are numbers, and the body's first statement mustn't empty them
   // A finally part goes on behind the loop when something has failed before the first round. The way there is the one
   // of conditions that don't hold, so there has to be one. It costs nothing when the script runs.
   code_.add(SM_PUSH_CONST_BOOL, true);

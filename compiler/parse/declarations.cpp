@@ -286,6 +286,8 @@ Prototype Parser::event_line() {
     p.has_parameters = true;
   } else if (at(Tok::name) && !at_word(u"throws")) {
     p.token = take().name;
+    if (at(Tok::open_round) && p.token->text.starts_with(u"kxm_"))
+      stop(p.place.line, u"a system event has its own parameters: event %s %s", p.name->text, p.token->text);
     if (at(Tok::open_round)) stop(p.place.line, result_without_type, p.name->text, p.token->text);
   }
   p.throws = throws_list();

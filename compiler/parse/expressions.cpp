@@ -175,7 +175,7 @@ Expr* Parser::operand() {
     case Tok::name: break;
     case Tok::kw_end:  // an enumerated value, as in drag(end)
       if (look(1).kind == Tok::close_round || look(1).kind == Tok::comma) break;
-      [[fallthrough]];
+      expected(u"an expression");
     case Tok::kw_event: stop(p.line, u"an event is called with its object: this.event clicked()");
     default: expected(u"an expression");
   }

@@ -181,6 +181,11 @@ bool Parser::if_in_one_line(IfStatement& s) {
     s.then = simple_statement();
     if (at(Tok::kw_else) || at(Tok::kw_elseif))
       stop(look().line, u"an 'if' in one line has no 'else': give each part lines of its own, and 'end if'");
+    if (at(Tok::kw_end) && at_word(u"if", 1)) {
+      errors_.add(look().line, u"an 'if' in one line has no 'end if'");
+      skip_statement();
+      return true;
+    }
     if (s.then->kind != Statement::sql) end_statement(u"the end of the line");
     return true;
   } catch (Stop) {
@@ -322,7 +327,7 @@ Statement* Parser::simple_statement() {
     case Tok::kw_return: {
       take();
       ReturnStatement* s = statement_node<ReturnStatement>(Statement::return_statement, line);
-      if (!at_statement_end() && !at(Tok::kw_else)) s->value = expression();
+      if (!at_statement_end() && !at(Tok::kw_else) && !at(Tok::kw_end)) s->value = expression();
       return s;
     }
     case Tok::kw_throw: {

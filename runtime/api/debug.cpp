@@ -206,9 +206,8 @@ OBValue* ob_cm_evaluate_expression(FNRuntime* runtime, const char* expression) {
 
 const RTStop* ob_get_call_stack(FNRuntime* runtime, size_t* count) {
   return with(runtime, [&](ObThis* s) {
-    std::vector<CodePlace> places;
-    while (const auto place = code_place(s, uint32_t(places.size()))) places.push_back(*place);
-    return answer_list(places, count, [](Answer& answer, const CodePlace& place) { return record(answer, place); });
+    return answer_list(code_places(s), count,
+                       [](Answer& answer, const CodePlace& place) { return record(answer, place); });
   });
 }
 

@@ -49,13 +49,6 @@ struct OBPlace : Way {
 
 namespace {
 
-// How many scripts are running, each called by the one before, without the scripts that the debugger has hidden.
-uint32_t visible_scripts(ObThis* s) {
-  uint32_t count = 0;
-  while (code_place(s, count)) ++count;
-  return count;
-}
-
 // Part of an answer that lists a variable. When the host frees the answer, the session can forget the place.
 class ListedPlace {
  public:
@@ -86,7 +79,7 @@ std::shared_ptr<const OBPlace> place_of(ObThis* s, const OBVariable* variable) {
 
 // How many running scripts were called, directly or not, by the script that has the local variable.
 uint32_t depth_of(ObThis* s, const OBPlace& place) {
-  const uint32_t scripts = visible_scripts(s);
+  const uint32_t scripts = running_scripts(s);
   need(place.stop == host(s).stop && place.level <= scripts, "the variable's script has gone on, or is taken off");
   return scripts - place.level;
 }
@@ -200,7 +193,7 @@ struct Found {
 Found locals(ObThis* s) {
   need(host(s).stop, "no script has been stopped");
   return {kx::ob_get_local_var_info(s),
-          {.kind = Way::local, .session = s, .level = visible_scripts(s), .stop = host(s).stop}};
+          {.kind = Way::local, .session = s, .level = running_scripts(s), .stop = host(s).stop}};
 }
 
 Found of_group(ObThis* s, uint16_t group, VariableList list) {

@@ -191,11 +191,21 @@ LibrariesInWork::LibrariesInWork(ObThis* s, std::span<const LibraryObject* const
   for (const LibraryObject* object : given)
     if (only.empty() || same_name(object->library, only)) open_[file_of(object->library)].is_new = true;
   for (auto& [path, open] : open_) {
+    std::error_code ignored;
+    for (const auto& [other, opened] : open_) {  // this one would wait for itself
+      if (&opened == &open) break;
+      if (std::filesystem::equivalent(path, other, ignored))
+        throw LibraryError(LibraryStatus::failed, path + " and " + other + " are the same file");
+    }
     const bool is_made = std::exchange(open.is_new, false);
+    bool told = false;
     while (!open.library) try {
         open.library = std::make_unique<Library>(path, Library::read_write);
       } catch (const LibraryError& error) {
-        if (error.status == LibraryStatus::busy) continue;  // another compilation takes its time
+        if (error.status == LibraryStatus::busy) {  // another compilation takes its time
+          if (!std::exchange(told, true)) std::fprintf(stderr, "%s; waiting for it\n", error.what());
+          continue;
+        }
         if (error.status != LibraryStatus::missing || !is_made) break;
         try {
           Library::create(path);

@@ -70,11 +70,13 @@ void* payload_constant(const ConstPool& pool, uint32_t reference, uint16_t type)
   return block;
 }
 
-// ---- Array bounds: u16 number of dimensions, with bit 14 set for a bounded array; u16 item flags; pairs of bounds
+// ---- Array bounds: u16 number of pairs, with bit 14 set for a bounded array; u16 item flags; pairs of bounds. With
+// bit 15, a further pair has the length with which the items, blobs, are declared
 
 namespace {
 
 constexpr uint16_t bounded_flag = 0x4000;
+constexpr uint16_t length_flag = 0x8000;
 constexpr uint16_t dimensions_mask = 0x3FFF;
 constexpr uint64_t most_items = 0x7FFFFFFF;
 
@@ -97,11 +99,14 @@ std::optional<ArrayBounds> get_array_bounds(const ConstPool& pool, uint32_t refe
   const uint8_t* head = pool.at(reference, 4);
   if (!head) return {};
   const uint16_t word = load<uint16_t>(head);
-  const uint16_t dimensions = word & dimensions_mask;
+  uint16_t dimensions = word & dimensions_mask;
   const uint8_t* pairs = pool.at(ConstPool::offset(reference) + 4, dimensions * sizeof(ArrayBound));
-  const bool has_flags = word & ~dimensions_mask;  // any flag means that the array is bounded
-  ArrayBounds result{.unbounded = !has_flags, .item_flags = load<uint16_t>(head + 2), .bounds = {}};
+  ArrayBounds result{.unbounded = !(word & bounded_flag), .item_flags = load<uint16_t>(head + 2), .bounds = {}};
   if (!pairs) return {};
+  if (word & length_flag && dimensions) {
+    --dimensions;
+    result.item_length = load<uint32_t>(pairs + dimensions * sizeof(ArrayBound));
+  }
   if (result.unbounded) return result;
   uint64_t items;
   if (!read_bounds(pairs, dimensions, result.bounds, items)) return {};
@@ -109,12 +114,14 @@ std::optional<ArrayBounds> get_array_bounds(const ConstPool& pool, uint32_t refe
 }
 
 uint32_t add_array_bounds(ConstPool& pool, const ArrayBounds& bounds) {
-  const uint16_t dimensions = uint16_t(bounds.bounds.size());
-  uint16_t word = dimensions;
+  std::vector<ArrayBound> pairs = bounds.bounds;
+  if (bounds.item_length) pairs.push_back({int32_t(bounds.item_length), 0});
+  uint16_t word = uint16_t(pairs.size());
   if (!bounds.unbounded) word |= bounded_flag;
+  if (bounds.item_length) word |= length_flag;
   std::vector<uint16_t> record = {word, bounds.item_flags};
-  record.resize(2 + dimensions * sizeof(ArrayBound) / 2);
-  if (dimensions) std::memcpy(&record[2], bounds.bounds.data(), dimensions * sizeof(ArrayBound));
+  record.resize(2 + pairs.size() * sizeof(ArrayBound) / 2);
+  if (!pairs.empty()) std::memcpy(&record[2], pairs.data(), pairs.size() * sizeof(ArrayBound));
   return ob_add_const_data(pool, record.data(), pool_bounds, /*count=*/1, record.size() * 2);
 }
 
@@ -132,7 +139,7 @@ struct StoredArray {
   uint16_t dimensions;
   uint32_t addresses[3];  // addresses that the array had in memory
   uint16_t owns_items;
-  uint16_t unused;
+  uint16_t item_length;  // of blobs that are declared with one
 };
 static_assert(sizeof(StoredArray) == 32);
 
@@ -145,7 +152,7 @@ std::optional<ArrayConstant> get_array_constant(const ConstPool& pool, uint32_t 
   const auto stored = load<StoredArray>(head);
   const size_t items_at = sizeof(StoredArray) + stored.dimensions * sizeof(ArrayBound);
   const uint8_t* whole = pool.at(begin, items_at + size_t(stored.count) * sizeof(StoredNode));
-  ArrayConstant result{stored.item_type, stored.item_flags, stored.unbounded != 0, {}, {}};
+  ArrayConstant result{stored.item_type, stored.item_flags, stored.unbounded != 0, {}, {}, stored.item_length};
   uint64_t items;
   if (!whole || stored.item_size != sizeof(StoredNode)) return {};
   if (!stored.count && result.unbounded) return result;
@@ -186,7 +193,7 @@ std::optional<OBDATA> array_constant(ConstPool& pool, uint32_t selector, const O
                          .dimensions = uint16_t(bounds.size()),
                          .addresses = {},
                          .owns_items = 1,
-                         .unused = 0};
+                         .item_length = array.item_type() == type_blob ? uint16_t(array.empty.u) : uint16_t(0)};
   std::vector<uint8_t> bytes(sizeof head + bounds.size() * sizeof(ArrayBound) + array.count * sizeof(StoredNode));
   uint8_t* at = bytes.data();
   auto put = [&](const void* data, size_t size) {

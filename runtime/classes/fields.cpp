@@ -171,6 +171,7 @@ uint16_t add_variable(SymbolTable& table, std::u16string_view name, uint16_t fla
   if (bounds) {
     ArrayBounds record = *bounds;
     record.item_flags = flags & (style_mask | places_mask);
+    if (word) record.item_length = uint32_t(word);
     entry.extra = add_array_bounds(table.names, record);
     flags = uint16_t((flags & ~style_mask) | flag_array | style_heap << style_shift);
     word = 0;

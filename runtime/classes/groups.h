@@ -47,6 +47,7 @@ struct ArrayConstant {
   bool unbounded = false;
   std::vector<ArrayBound> bounds;
   std::vector<OBDATA> items;
+  uint32_t item_length = 0;  // see ArrayBounds
 };
 std::optional<ArrayConstant> get_array_constant(const ConstPool&, uint32_t reference);
 
@@ -58,6 +59,7 @@ struct ArrayBounds {
   bool unbounded = true;
   uint16_t item_flags = 0;
   std::vector<ArrayBound> bounds;
+  uint32_t item_length = 0;  // of blobs with a declared length
 };
 std::optional<ArrayBounds> get_array_bounds(const ConstPool&, uint32_t reference);
 uint32_t add_array_bounds(ConstPool&, const ArrayBounds&);

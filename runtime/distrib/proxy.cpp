@@ -319,6 +319,7 @@ void keep_shown_values(ObThis* s) {
   const Frame& frame = *s->engine.frame;
   if (!frame.routine) return;
   const DecodedCode& code = frame.routine->code_of(frame.ip);
+  std::vector<std::shared_ptr<FieldCopy>>& kept = proxies_of(s)->replaced;
   for (const uint16_t number : code.shown[code.where(frame.ip).shown]) {
     if (number & uncounted_slot) continue;
     Slot& slot = frame.base[number];
@@ -328,10 +329,15 @@ void keep_shown_values(ObThis* s) {
       slot.set(value);  // which copies it
       continue;
     }
+    // In a loop, the value of the round before is mostly still there: the slot shows it until it is used again.
+    const auto has_it = [&](const auto& copy) {
+      return !copy->link && ot_type_loc(copy->value) && copy->value.u == value.u;
+    };
+    if (std::ranges::any_of(kept, has_it)) continue;
     keep_value(s, value, /*objects=*/false);
     if (value.mark != mark_owned) continue;  // a constant
     slot.node.u = value.u;
-    proxies_of(s)->replaced.push_back(std::make_shared<FieldCopy>(FieldCopy{.value = value}));
+    kept.push_back(std::make_shared<FieldCopy>(FieldCopy{.value = value}));
   }
 }
 

@@ -148,6 +148,8 @@ struct CodePlace {
 std::u16string full_name(ObThis*, const struct ClassPlace&, uint16_t slot);
 // The running script routine, or its `depth`th caller.
 std::optional<CodePlace> code_place(ObThis*, uint32_t depth = 0);
+std::vector<CodePlace> code_places(ObThis*);  // of all of them, the innermost first
+uint32_t running_scripts(ObThis*);            // how many there are, without those that a debugger has taken off
 uint16_t rt_get_current_line(ObThis*);
 
 // For an object without holders: whether a temporary still refers to it. A slot of a call that is ending no longer

@@ -543,8 +543,8 @@ bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   return store_number(s, *item, slot_at(base, ip->a).node);
 }
 
-// The item to store the value in; null when there is none, and then `go_on` says whether the run goes on.
-static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, uint16_t opcode, bool& go_on) {
+// The item to store into; null when there is none, and then `go_on` says whether the run goes on.
+static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, bool& go_on) {
   const Slot& array = slot_at(base, ip->b);
   const OBDATA& subscript = slot_at(base, ip->c0).node;
   const bool far = far_array(array);
@@ -556,11 +556,6 @@ static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, uint16_t opcode
     go_on = no_such_item(s, subscript);
     return nullptr;
   }
-  const bool grows = !far && *index >= array.node.array->count;
-  if (grows && !takes_item(s, *array.node.array, slot_at(base, ip->a).node, opcode)) {
-    go_on = s->engine.pending_exception;
-    return nullptr;
-  }
   OBDATA* item = far ? far_item(array, *index, /*to_change=*/true) : ot_array_index(s, *array.node.array, *index);
   if (!item) go_on = s->engine.pending_exception;
   return item;
@@ -568,11 +563,11 @@ static OBDATA* stored_item(ObThis* s, const Ins* ip, Slot* base, uint16_t opcode
 
 bool add_to_item(ObThis* s, const Ins* ip, Slot* base) {
   bool go_on = true;
+  OBDATA* item = stored_item(s, ip, base, go_on);
+  if (!item) return go_on;
   uint16_t change = SM_ADDASSIGN_LONG;
   if (ip->c1 == type_double) change = SM_ADDASSIGN_DOUBLE;
   else if (ip->c1 == type_integer) change = SM_ADDASSIGN_INT;
-  OBDATA* item = stored_item(s, ip, base, change, go_on);
-  if (!item) return go_on;
   return change_value(s, *item, slot_at(base, ip->a), change);
 }
 
@@ -585,7 +580,7 @@ bool assign_item(ObThis* s, const Ins* ip, Slot* base) {
     return store_far_item(s, ip, base, take_for_far(value, opcode, of_variable, room));
   }
   bool go_on = true;
-  if (OBDATA* item = stored_item(s, ip, base, opcode, go_on)) return assign_value(s, *item, value, opcode, of_variable);
+  if (OBDATA* item = stored_item(s, ip, base, go_on)) return assign_value(s, *item, value, opcode, of_variable);
   if (!of_variable) drop_temporary(s, value);
   return go_on;
 }

@@ -119,15 +119,11 @@ void put_place(Slot&, OBDATA& variable);
 void put_field_place(Slot&, OB_OBJECT_LOCAL&, uint32_t field);
 void free_reference(ObThis*, Slot&);  // empties a slot that has a package
 
-// The next five are in handlers/assign.cpp.
+// The next three are in handlers/assign.cpp.
 
 // The variable, field or item that a slot leads to: by its place, by an array with an item's number, or by the package
 // that an argument by reference is. Null when there is none.
 OBDATA* target_place(ObThis*, const Slot& target);
-// The array that grows when something is stored in the target, since it doesn't have that item yet; or null.
-const ScriptArray* growing_array(const Slot& target);
-// Whether the array may grow for the value. False after an error: the value is an object of another class.
-bool takes_item(ObThis*, const ScriptArray&, const OBDATA& value, uint16_t opcode);
 // Assigns the value, or changes the target by it, as the opcode of the p-code does. `of_variable`: the value belongs to
 // a variable, which keeps it; otherwise the target takes it over.
 bool assign_value(ObThis*, OBDATA& target, Slot& value, uint16_t opcode, bool of_variable);

@@ -190,12 +190,7 @@ std::u16string full_name(ObThis* s, const ClassPlace& type, uint16_t slot) {
   return std::u16string(type.name()) + u"." + std::u16string(prototype_name(*found.owner.group, *found.prototype));
 }
 
-std::optional<CodePlace> code_place(ObThis* s, uint32_t depth) {
-  if (s->native_error_ctx) {  // a routine in machine code runs
-    if (const auto place = machine_code_place(s, depth)) return place;
-  }
-  const Frame* frame = script_frame(s, depth);
-  if (!frame) return {};
+static CodePlace place_of(const ObThis* s, const Frame* frame) {
   const DecodedRoutine& routine = *frame->routine;
   CodePlace place{.group = routine.group,
                   .type = routine.type,
@@ -206,6 +201,35 @@ std::optional<CodePlace> code_place(ObThis* s, uint32_t depth) {
   place.is_event = has_prototype && routine.type->prototypes[routine.prototype].is_event();
   place.line = line_of(s, frame);
   return place;
+}
+
+std::optional<CodePlace> code_place(ObThis* s, uint32_t depth) {
+  if (s->native_error_ctx) {  // a routine in machine code runs
+    if (const auto place = machine_code_place(s, depth)) return place;
+  }
+  const Frame* frame = script_frame(s, depth);
+  if (!frame) return {};
+  return place_of(s, frame);
+}
+
+// An endless recursion has a million calls, so the frames are passed only once.
+std::vector<CodePlace> code_places(ObThis* s) {
+  std::vector<CodePlace> places;
+  if (s->native_error_ctx) {
+    while (const auto place = code_place(s, uint32_t(places.size()))) places.push_back(*place);
+    return places;
+  }
+  for (const Frame* frame = script_frame(s, 0); frame && frame > s->engine.frames; --frame)
+    if (frame->routine) places.push_back(place_of(s, frame));
+  return places;
+}
+
+uint32_t running_scripts(ObThis* s) {
+  if (s->native_error_ctx) return uint32_t(code_places(s).size());
+  const Frame* const innermost = script_frame(s, 0);
+  if (!innermost) return 0;
+  return uint32_t(std::ranges::count_if(std::span<const Frame>(s->engine.frames + 1, innermost + 1),
+                                        [](const Frame& frame) { return frame.routine; }));
 }
 
 uint16_t rt_get_current_line(ObThis* s) {

@@ -100,9 +100,11 @@ ScriptArray* shallow_copy(SubPool& pool, const ScriptArray& source) {
 
 }  // namespace
 
-OBDATA empty_item(ObThis* s, OB_CLASS_HNDL item, uint16_t flags) {
+OBDATA empty_item(ObThis* s, OB_CLASS_HNDL item, uint16_t flags, uint32_t length) {
   OBDATA empty = ot_init_node_for_type(s, item);
-  if (flags) empty.flags = flags & (style_mask | places_mask);  // a decimal's places, a blob's declared length
+  // Where the length of blobs isn't known, they may have any.
+  if (flags && (empty.type != type_blob || length)) empty.flags = flags & (style_mask | places_mask);
+  if (empty.type == type_blob && empty.style() == style_long) empty.u = length;
   return empty;
 }
 
@@ -179,8 +181,9 @@ OBDATA array_node(ScriptArray* array) {
 }
 
 OBDATA ob_init_array(ObThis* s, const ArrayBounds& declared, OB_CLASS_HNDL item) {
-  if (declared.unbounded) return array_node(ot_array_create_unbounded(s, item, declared.item_flags));
-  return array_node(ot_array_create_bounded(s, item, declared.item_flags, declared.bounds));
+  const OBDATA empty = empty_item(s, item, declared.item_flags, declared.item_length);
+  const uint32_t count = declared.unbounded ? 0 : count_items(declared.bounds);
+  return array_node(make_array(s, empty, declared.bounds, count, /*left_to_caller=*/0));
 }
 
 // Arrays within the array wait in a list until the array itself has been freed.
@@ -236,8 +239,7 @@ ScriptArray* lent_items(ObThis* s, ScriptArray& source) {
 
 void ot_reset_array(ObThis* s, OBDATA& node, uint32_t count) {
   if (!node.is_array() || !node.array) return;
-  const OBDATA empty = node.array->empty;
-  ScriptArray* fresh = ot_array_create_unbounded(s, class_handle(empty.group, empty.type), empty.flags, count);
+  ScriptArray* fresh = make_array(s, node.array->empty, /*bounds=*/{}, count, /*left_to_caller=*/0);
   ot_assign_lvalue_array(s, node, array_node(fresh));
 }
 

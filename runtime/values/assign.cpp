@@ -126,6 +126,18 @@ void round_items(ObThis* s, const OBDATA& variable) {
   }
 }
 
+// Gives blobs that are items, and those to come, the length with which their array's variable is declared, as `empty`
+// says, or lets them have any.
+void size_items(ObThis* s, ScriptArray& array, const OBDATA& empty) {
+  if (array.item_type() != type_blob || (!has_fixed_length(empty) && !has_fixed_length(array.empty))) return;
+  array.empty = empty;
+  for (uint32_t i = 0; i < array.count; ++i) {
+    const OBDATA old = std::exchange(*array.at(i), empty);
+    ot_init_var_node(s, *array.at(i));
+    ot_assign_lvalue_blob(s, *array.at(i), old);
+  }
+}
+
 // Whether the object is of the target's class; an error if not.
 bool fits(ObThis* s, const OBDATA& target, OB_OBJECT_BASE* object) {
   return ot_check_obinst_assign(s, object, class_handle(target.group, target.type));
@@ -223,6 +235,7 @@ void ot_assign_lvalue_array(ObThis* s, OBDATA& target, OBDATA value) {
   target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | flag_array | heap_style |
                           (value.flags & flag_null));
   round_items(s, target);
+  if (target.array && old.array && old.array->item_type() == type_blob) size_items(s, *target.array, old.array->empty);
   ot_free_out_node(s, old);  // last, since scripts may run when the old items end
 }
 
@@ -234,6 +247,7 @@ void fit_argument(ObThis* s, OBDATA& argument, const OBDATA& parameter) {
   if (argument.type == type_blob) places = 0;  // a blob has a mark for "fixed length" in these bits
   argument.flags = uint16_t((argument.flags & ~places_mask) | places);
   if (argument.is_array()) round_items(s, argument);
+  if (argument.is_array() && argument.array) size_items(s, *argument.array, node_empty(type_blob));
   else if (has_fixed_places(argument) && !argument.is_null()) store_decimal(s, argument, decimal_of(argument));
 }
 

@@ -53,8 +53,9 @@ constexpr size_t length_bytes = sizeof(uint32_t);  // in front of a blob's own b
 
 // ---- arrays.cpp
 
-// What new items of an array with that item type begin as. If `flags` is 0, they have the type's usual flags.
-OBDATA empty_item(ObThis*, OB_CLASS_HNDL item, uint16_t flags = 0);
+// What new items of an array with that item type begin as. If `flags` is 0, they have the type's usual flags. `length`:
+// of blobs that are declared with one.
+OBDATA empty_item(ObThis*, OB_CLASS_HNDL item, uint16_t flags = 0, uint32_t length = 0);
 uint32_t count_items(std::span<const ArrayBound>);  // of an array with these bounds; UINT32_MAX if there are more
 // Makes an array with `count` items. The caller has to fill the first `left_to_caller` items; the others get their
 // first values. Null after an error.

@@ -153,7 +153,8 @@ OBDATA live_value(ObThis* s, const ConstPool& pool, const OBDATA& stored, int de
 ScriptArray* live_array(ObThis* s, const ConstPool& pool, const OBDATA& stored, int depth) {
   const auto constant = get_array_constant(pool, uint32_t(stored.u));
   if (!constant || depth > deepest_constant) return nullptr;
-  const OBDATA empty = empty_item(s, class_handle(stored.group, stored.type), constant->item_flags);
+  const OB_CLASS_HNDL item_class = class_handle(stored.group, stored.type);
+  const OBDATA empty = empty_item(s, item_class, constant->item_flags, constant->item_length);
   const uint32_t filled = uint32_t(constant->items.size());
   const uint32_t count = constant->unbounded ? filled : count_items(constant->bounds);
   ScriptArray* array = make_array(s, empty, constant->bounds, count, std::min(filled, count));

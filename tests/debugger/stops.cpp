@@ -138,6 +138,47 @@ TEST_F(Debugger, Steps) {
   EXPECT_EQ(run({{u"open", 8}}, {DebugAnswer::run_to_line}), (Stops{"open 8", "open 10", "'42'"}));
 }
 
+TEST_F(Debugger, FollowsOneCallThroughErrorsAndLooksChangeNothing) {
+  compile(R"(
+-- demo.sra --
+global type demo from application
+end type
+
+event open
+   long a
+   try
+      a = this.fails(2)
+   catch (exception e)
+      a = 100
+   finally
+      a = a + 1
+   end try
+   messagebox("", string(a))
+end event
+
+function long fails (long n)
+   long more
+   if n > 0 then more = this.fails(n - 1)
+   throw create exception
+   return more
+end function
+
+function long safe ()
+   try
+      return 3
+   catch (runtimeerror e)
+   end try
+   return 4
+end function
+)");
+  EXPECT_EQ(run({{u"open", 4}}), (Stops{"open 4", "'101'"}));
+  EXPECT_EQ(run({{u"open", 5, 0, u"this.safe() = 9"}}), (Stops{"'101'"}));
+  EXPECT_EQ(run({{u"fails", 4}}, {out}), (Stops{"fails 4", "open 5", "'101'"}));
+  // The called functions pass line 4, but the one that was to get there ends by their error.
+  at_first_stop = [](ObThis* s) { rt_set_run_to_line(s, 4); };
+  EXPECT_EQ(run({{u"fails", 3, 0, u"n = 2"}}, {DebugAnswer::run_to_line}), (Stops{"fails 3", "'101'"}));
+}
+
 TEST_F(Debugger, TakesCallsOffAndPutsThemBack) {
   at_first_stop = [](ObThis* s) {
     EXPECT_FALSE(ob_dbg_push_call_stack_ntimes(s, 1));

@@ -7,9 +7,9 @@ KX is the program kx, or a command such as "valgrind -q --error-exitcode=9 kx". 
 programs (minutes for each), "server" for an object on a server in place of a shared one.
 
 The law: a statement changes its target and nothing else; one that fails changes nothing, but for what calls in it have
-done. A program asks before each statement what the target must become, and prints all its variables behind it. The
-first statement of a kind that breaks the law is printed, with a short program that shows it; at the end, how many did.
-The status is 0 if none did.
+done, and for empty new items that unbounded arrays have got on the way to its target. A program asks before each
+statement what the target must become, and prints all its variables behind it. The first statement of a kind that breaks
+the law is printed, with a short program that shows it; at the end, how many did. The status is 0 if none did.
 """
 import copy, json, os, re, subprocess, sys, tempfile
 from collections import Counter, namedtuple
@@ -280,6 +280,15 @@ def outcomes(program, state, statement, answers):  # what may come: pairs of whe
 
 def without(objects, values):
     return json.loads(re.sub(r'"(#\d+)"', lambda m: 'null' if m[1] in objects else m[0], json.dumps(values)))
+def without_new(program, way, wanted, got, name=''):  # without the empty items that arrays got on the way to a target
+    if isinstance(wanted, dict) and isinstance(got, dict):
+        return {key: without_new(program, way, wanted.get(key), value, key) for key, value in got.items()}
+    if not isinstance(wanted, list) or not isinstance(got, list): return got
+    new, type = got[len(wanted):], program.types.get(name, '')
+    if name[1:] in way and type[-2:] == '[]':
+        fresh = program.fresh['l_' + code(type[:-2])]
+        if all(without_new(program, way, fresh, item) == fresh for item in new): new = []
+    return [without_new(program, way, *pair) for pair in zip(wanted, got)] + new
 def flat(value, name=''):  # the single values in it, by their places
     if isinstance(value, list): value = dict(enumerate(value, 1), size=len(value))
     if not isinstance(value, dict): return {name[1:]: value}
@@ -305,10 +314,11 @@ def fault(program, lines):
                                     {name: value for name, value in caller.items() if name[0] == 'l'})
             if answers or failed or not re.search(r'\+\+|[-+*]=', statement.kind):  # else a new item is changed
                 possible = outcomes(program, state, statement, answers) if answers else [(bool(statement.line), state)]
+                way = {step[1:] for path, _ in statement.changes for step in path if not isinstance(step, Subscript)}
+                possible = [(fails, {**wanted, **own}) for fails, wanted in possible]
                 wrong = min((['an error' if failed else 'no error'] * (failed != fails)
-                             + differences({**wanted, **own}, got) for fails, wanted in possible), key=len)
-                if failed and wrong and all('.size is' in line for line in wrong):  # it was made for one of its members
-                    statement = statement._replace(kind='an item stays after an error')
+                             + differences(wanted, without_new(program, way, wanted, got) if failed else got)
+                             for fails, wanted in possible), key=len)
                 if wrong: return statement, wrong
             state = got
             if ended: break

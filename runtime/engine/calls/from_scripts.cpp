@@ -686,6 +686,7 @@ bool call_native(ObThis* s, const Ins* ip, Slot* base) {
   else done = rt_call_native_method(s, native, nullptr, first, ip->b, *first);
   const uint16_t declared_type = ip[1].a;
   if (declared_type && !is_single(first->node, declared_type)) force_type(s, *first, declared_type);
+  if (s->engine.run_stopped) return false;  // the script is over: see fnYield
   if (!done && !s->engine.pending_exception && !s->engine.halt_flag()) return rt_error(s, err_bad_routine);
   if (!is_largest(first->node)) return true;
   return rt_error(s, err_overflow);

@@ -33,9 +33,9 @@ struct DebuggerState {
   std::vector<std::unique_ptr<RT_WATCHPOINT>> watchpoints;
   Stepping step = Stepping::none;
   uint32_t line = 0;                  // the last line seen
-  std::vector<uint32_t> lines;        // the last line seen at each level of calls
   const Frame* last_frame = nullptr;  // whose line was seen last
   uint32_t run_to_line = 0;           // for Stepping::to_line
+  uint32_t run_to_level = 0;          // the level of the call that is to get there: at which the debugger has looked
   uint32_t stepping_level = 0;        // the level of calls where the debugger last had control
   uint32_t stepping_line = 0;         // the line where the debugger last had control
   const Ins* jump = nullptr;          // where to go on after a stop, if the debugger has chosen another line
@@ -128,6 +128,7 @@ OBDATA* watched_node(const RT_WATCHPOINT& watchpoint) {
 DebugAnswer ask(DebuggerState& debugger, const RT_BREAK stop) {
   const DebugCallbacks& callbacks = debugger.callbacks;
   const DebugAnswer answer = callbacks.on_break ? callbacks.on_break(stop, callbacks.data) : DebugAnswer::go_on;
+  if (stop.session) debugger.run_to_level = routine_level(stop.session) - calls_taken_off(stop.session);
   debugger.taken_off = 0;  // the script goes on, with all its calls
   return answer;
 }
@@ -394,6 +395,7 @@ class LineHook {
     const int byte = at_.pc * 2;  // lines begin at a byte of the p-code, instructions at a word
     const auto after = std::ranges::upper_bound(lines, byte, {}, &OB_PCODE_BLK::Line::pc);
     line_ = after == lines.begin() ? 0 : std::prev(after)->line;
+    line_begins_ = line_ && std::prev(after)->pc == byte;
     on_last_line_ = after == lines.end();
   }
 
@@ -405,22 +407,26 @@ class LineHook {
     bool go_on = true;
     const bool routine_begins = at_.pc == 0;  // this is a new call, though perhaps in the same frame as the last call
     const bool same_routine = session_->engine.frame == debugger_.last_frame && !routine_begins;
-    if (line_ != debugger_.line || !same_routine) go_on = new_line();
-    if (session_->debugger) {  // unless it has been detached meanwhile
+    // Behind a finally part, the script goes on within the line in front of that, which has had its turn.
+    const bool is_rest = same_routine && !line_begins_;
+    if (!is_rest && (line_ != debugger_.line || !same_routine)) go_on = new_line();
+    if (session_->debugger && !is_rest) {  // unless it has been detached meanwhile
       debugger_.last_frame = session_->engine.frame;
       debugger_.line = line_;
-      debugger_.lines.resize(level_ + 1);
-      debugger_.lines[level_] = line_;
     }
+    const bool call_ends = opcode_ == SM_RETURN && level_ == debugger_.run_to_level;
+    if (debugger_.step == Stepping::to_line && call_ends) debugger_.step = Stepping::none;
     return go_on;
   }
 
  private:
   // Changes the step if this instruction ends what it can do. Stepping over the last line of a routine leads out of it,
   // and leaving a routine ends at the next line of its caller. No line begins with a call: when one comes on the last
-  // line, the step has already stopped there.
+  // line, the step has already stopped there. A routine that ends by an exception has no SM_RETURN.
   void look_ahead() {
     Stepping& step = debugger_.step;
+    if (step == Stepping::out && level_ < debugger_.stepping_level) step = Stepping::into;
+    if (step == Stepping::to_line && level_ < debugger_.run_to_level) step = Stepping::none;
     const bool steps_here = debugger_.stepping_level >= level_;  // the step began at this level, or further in
     if (!steps_here) return;
     if (step == Stepping::over && is_call(opcode_) && on_last_line_) step = Stepping::out;
@@ -430,17 +436,16 @@ class LineHook {
   // False when the debugger ends the run.
   bool new_line() {
     Stepping& step = debugger_.step;
-    if (step == Stepping::to_line && line_ == debugger_.run_to_line) {
-      step = Stepping::over;  // from here on, the run counts as stepping over
-      debugger_.run_to_line = 0;
-    }
+    const bool is_there = line_ == debugger_.run_to_line && level_ == debugger_.run_to_level && line_begins_;
+    if (step == Stepping::to_line && is_there) step = Stepping::into;
     if (const RT_WATCHPOINT* changed = changed_watchpoint(session_)) {
       RT_BREAK stop = here(-changed->id);  // a negative id: no breakpoint has caused this stop
       stop.watchpoint = changed;
       step = Stepping::none;
       return report(stop);
     }
-    RT_BREAK* const hit = resumes_line() ? nullptr : find_break(session_, routine_, line_);
+    // When a call returns into the line that made it, the breakpoints of that line have had their turn.
+    RT_BREAK* const hit = line_begins_ ? find_break(session_, routine_, line_) : nullptr;
     if (hit) {
       step = Stepping::none;
       return report(*hit);
@@ -452,13 +457,6 @@ class LineHook {
     // When a called routine returns into the line where the step began, the rest of that line belongs to the step, too.
     if (level_ == debugger_.stepping_level && line_ == debugger_.stepping_line) return true;
     return report(here(step_break_id));
-  }
-
-  // Whether a call has returned into the line that made it. The breakpoints of that line have had their turn.
-  bool resumes_line() const {
-    const bool routine_begins = at_.pc == 0;
-    if (routine_begins || level_ >= debugger_.lines.size()) return false;
-    return debugger_.lines[level_] == line_;
   }
 
   // Whether no other script is left, apart from those that wait for a response window.
@@ -501,6 +499,7 @@ class LineHook {
   const uint16_t opcode_;
   const uint32_t level_;  // see routine_level
   uint32_t line_ = 0;     // 0: in front of the first line
+  bool line_begins_ = false;
   bool on_last_line_ = false;
 };
 

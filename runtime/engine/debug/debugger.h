@@ -88,7 +88,7 @@ RT_WATCHPOINT* rt_find_watchpoint_for_node(ObThis*, const OBDATA* node);
 
 // Goes on at another line of the running routine, if one begins there within the same try statements.
 bool rt_set_pcode_to_line(ObThis*, uint32_t line);
-void rt_set_run_to_line(ObThis*, uint32_t line);                   // for the answer run_to_line
+void rt_set_run_to_line(ObThis*, uint32_t line);                   // of the same call, for the answer run_to_line
 OBDATA* frame_variable(ObThis*, uint32_t depth, uint16_t number);  // null when there is none
 
 // ob_dbg_pop_call_stack_ntimes hides the `count` innermost calls, so that their caller counts as the running routine

@@ -290,7 +290,6 @@ class Decoder {
   void subscript(const uint16_t* op);
   void subscript_of_several(const uint16_t* op);
   bool joins_subscripts(uint16_t to, uint16_t from, int32_t lower, int32_t upper, uint32_t stride);
-  void check_subscript(const uint16_t* op);
   void use_item(const uint16_t* next, bool reads);
   void before_growth(const uint16_t* next, size_t array);
   bool refer_to_item(const uint16_t* next);

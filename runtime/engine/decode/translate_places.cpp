@@ -125,22 +125,10 @@ void Decoder::subscript(const uint16_t* op) {
   const uint16_t* next = next_op(op);
   const bool reads = reads_item(next);
   const bool stores = next && next[0] == SM_INDEX_LV;
-  if (next && !hooked_ && next[0] == SM_POP) return check_subscript(op);
   if (next && !hooked_ && refer_to_item(next)) return;
   if (hooked_ || (!reads && !stores)) return general(op);
   if (top(1).may_own) return general(op);  // nobody else may have the array, and the ordinary handler frees it
   use_item(next, reads);
-}
-
-// The subscript is only to be checked. The stack: the subscript.
-void Decoder::check_subscript(const uint16_t* op) {
-  constexpr uint64_t from_1 = uint64_t(1) << 32 | 1;  // the stride, and the lower bound
-  const size_t i = stack_.size() - 1;
-  emit(ins_SUBSCRIPT, offset(own_slot(i)), offset(slot_of(i)), /*before=*/0, /*counted_from=*/0);
-  emit_pointer(reinterpret_cast<const void*>(from_1));
-  code_.code.back().c = op[0] == SM_CALC_SIMPLE_ARRAY_BOUND ? int32_t(operand32(op)) : INT32_MAX;
-  pop();
-  push_fixed_result(type_long);
 }
 
 // One of several subscripts. The stack: an array, the item's number so far unless this is the first subscript, then the
@@ -261,19 +249,11 @@ bool Decoder::refer_to_item(const uint16_t* next) {
 }
 
 // `op` may let the array grow that lies in that place of the stack, for a new structure of which a part is passed by
-// reference. The constructors of structures are scripts, which can change what the values below belong to. And if one
-// of these values is the object of the call, the call has to fail before the array has grown when there is no object.
+// reference. The constructors of structures are scripts, which can change what the values below belong to.
 void Decoder::before_growth(const uint16_t* op, size_t array) {
   const bool may_grow = opcode_info(op[0])->is(OpFact::grows_array) && op[-1] == SM_CALC_UNBOUNDED_ARRAY_BOUND;
   if (!may_grow || !array) return;
   protect();
-  const auto taker = [&](size_t i) { return taker_of(op, array + 1, i); };
-  for (size_t i = 0; i < array; ++i) {
-    const uint16_t* const call = taker(i);
-    const bool of_call = call && opcode_info(call[0])->is(OpFact::calls_object);
-    const bool is_lowest = i == 0 || taker(i - 1) != call;
-    if (of_call && is_lowest) emit(ins_CHECK_OBJECT, offset(stack_[i].slot));
-  }
   keep_operands(/*holders=*/0, /*end=*/array);
 }
 

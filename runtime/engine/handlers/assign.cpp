@@ -149,9 +149,6 @@ int32_t assign(ObThis* s, Slot* top, const uint16_t* op) {
     // An object isn't taken out of its slot, since end_if_refused looks for it there.
     go_on = ot_assign_ref_any(s, package, value.node.is_object() ? value.node : take(value));
     end_if_refused(s, value);
-  } else if (const ScriptArray* array = growing_array(target); array && !takes_item(s, *array, value.node, op[0])) {
-    go_on = can_be_caught(s);
-    end_if_refused(s, value);
   } else if (OBDATA* place = target_place(s, target)) {
     go_on = assign_value(s, *place, value, op[0], /*of_variable=*/false);
   } else {
@@ -198,19 +195,6 @@ OBDATA* target_place(ObThis* s, const Slot& target) {
   const uint64_t item = target.payload.head;
   const bool exists = item < INT32_MAX;  // after an error, the number stands for no item
   return exists ? ot_array_index(s, *node.array, uint32_t(item)) : nullptr;
-}
-
-const ScriptArray* growing_array(const Slot& target) {
-  const OBDATA& node = target.node;
-  const bool is_item = node.is_array() && !node.is_reference() && node.mark != mark_place && node.array;
-  const uint64_t item = target.payload.head;
-  const bool is_missing = is_item && node.array->unbounded && item >= node.array->count && item < INT32_MAX;
-  return is_missing ? node.array : nullptr;
-}
-
-bool takes_item(ObThis* s, const ScriptArray& array, const OBDATA& value, uint16_t opcode) {
-  const bool is_checked = (opcode & ~assign_copy) == SM_ASSIGN_ANCESTOR && both_objects(array.empty, value);
-  return !is_checked || ot_check_obinst_assign(s, value.object, array.item_class());
 }
 
 // Structures are copied, into the one that the target has if that can take it. `checked`: the source may be of another

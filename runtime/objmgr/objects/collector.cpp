@@ -252,7 +252,7 @@ std::vector<uint16_t> groups_in_use(ObThis* s) {
   std::vector<uint16_t> groups;
   each_class(s, [&groups](const SessionClass& type) { groups.push_back(type.shared->group->id); });
   for (const OB_OBJECT_BASE* proxy : proxies_in_use(s)) groups.push_back(proxy->getClassInfo()->group->id);
-  for (uint32_t depth = 0; const auto place = code_place(s, depth); ++depth) groups.push_back(place->group->id);
+  for (const CodePlace& place : code_places(s)) groups.push_back(place.group->id);
   return groups;
 }
 
