@@ -42,7 +42,7 @@ PROGRAMS = {
     "button": "grey\n",
 }
 # The libraries for fonts never free all.
-LEAKS = ["--leak-check=full", "--errors-for-leak-kinds=definite"]
+LEAKS = ["--leak-check=full", "--show-leak-kinds=definite", "--errors-for-leak-kinds=definite"]
 IGNORED = """{
    the loader reads texts by eight bytes
    Memcheck:Addr8
