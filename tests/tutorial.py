@@ -61,6 +61,29 @@ event choose ()
 end event
 """
 
+QUICKER = """-- person.sra --
+global type person from application
+end type
+event open
+   n_user user
+   string left
+   f_connect()
+   delete from expense;
+   insert into expense (day, purpose, amount) values ('2027-01-01', 'Ann', 1), ('2027-01-02', 'Bob', 2), ('2027-01-03', 'Cid', 3);
+   commit;
+   open(w_list)
+   w_list.list.setrow(2)
+   user.press("alt+d alt+d")
+   delete from expense where purpose = 'Bob';
+   commit;
+   user.press("alt+s alt+s")
+   select group_concat(purpose) into :left from expense;
+   commit;
+   messagebox(left, w_list.list.rowcount())
+   close(w_list)
+end event
+"""
+
 
 def expect(command, expected):
     run = subprocess.run(command, shell=True, text=True, stdout=subprocess.PIPE)
@@ -99,3 +122,8 @@ with tempfile.TemporaryDirectory() as folder:
     example = {path.name: path.read_text() for path in (root / "examples/expenses").iterdir()}
     if result != example:
         sys.exit(f"examples/expenses isn't what the pages lead to: {dict(set(result.items()) ^ set(example.items()))}")
+    # With the grid for several people, the list goes on when somebody else has deleted one of the rows deleted here.
+    for name in "n_grid.sru", "f_reason.srf":
+        Path(name).write_text((root / "examples/office" / name).read_text())
+    Path("w_list.srw").write_text(result["w_list.srw"].replace("list from ravelin", "list from n_grid"))
+    work(QUICKER, "Somebody else has just deleted this row.\n[Ann] 1\n")

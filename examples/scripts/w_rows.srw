@@ -86,8 +86,11 @@ end type
 
 event itemchanged                                   // the price of the chosen article
    ravelinchild articles
+   dec price
    if zqo.name <> "article" then return 0
+   setnull(price)                                   // it goes with the article
    getchild("article", articles)
-   setitem(row, "price", articles.getitemdecimal(articles.getrow(), "price"))
+   if data <> "" then price = articles.getitemdecimal(articles.getrow(), "price")
+   setitem(row, "price", price)
    return 0
 end event

@@ -48,7 +48,8 @@ def client(database):
 
 def furnish(folder, database):
     """Puts the office's sources there, and what they need to connect."""
-    for file in [*office.iterdir(), *here.glob("*.srf"), root / "tests/scripts/windows/n_user.sru"]:
+    others = root / "tests/scripts/windows/n_user.sru", root / "examples/scripts/w_rows.srw"
+    for file in [*office.iterdir(), *here.glob("*.srf"), *others]:
         source = file.read_text()
         for old, new in DIALECTS[database].items():
             source = source.replace(old, new)

@@ -96,7 +96,7 @@ Ref<ui::Edit> Viewer::editor_for(const Item& item) {
   edit->set_filter(std::make_shared<Relay>(*this, *edit));
   edit->listener = [this](ui::Edit::Code code) {
     if (code == ui::Edit::composing && editor_ && !editor_->editor().composition().empty())
-      note_typing(/*chooses=*/false);
+      note_typing(/*has_text=*/true);
     if (code == ui::Edit::changed && !loading_) typed();
   };
   edit->begin(this);
@@ -273,18 +273,17 @@ bool Viewer::give_to_editor(const Message& m) {
   return used;
 }
 
-void Viewer::note_typing(bool chooses) {
-  if (store_) typing_ = {store_->current_item(), chooses};
+void Viewer::note_typing(bool has_text) {
+  if (store_) typing_ = {store_->current_item(), has_text};
 }
 
 // Called for each change. Scripts may lead on in the middle of a word, such as to the next column when one is full.
 void Viewer::watch_typing(bool leads_on) {
   if (!typing_.item.row || store_->moves_rows()) return;
   const bool is_here = store_->is_current(typing_.item);
-  if (is_here && (typing_.chooses || store_->can_take_back())) return;
-  const bool is_finished = typing_.chooses && !list_ && !type_ahead_.under_way();
+  if (is_here && (!typing_.has_text || store_->can_take_back())) return;
   if (leads_on && typing_.disturbed) return;  // to another row, when the old one has gone
-  if (!leads_on && !is_finished && has_focus() && !kx::Work::is_asked_for(Asks::acceptance)) typing_.disturbed = true;
+  if (!leads_on && has_focus() && !kx::Work::is_asked_for(Asks::acceptance)) typing_.disturbed = true;
   else typing_ = {};
 }
 
@@ -295,7 +294,7 @@ void Viewer::typed() {
   const StorePtr store = store_;
   if (!shows(store) || !editor_) return;
   if (!store->is_current(edited_.item)) return;
-  note_typing(/*chooses=*/false);
+  note_typing(/*has_text=*/true);
   const DefinitionPtr definition = store->hold_definition();
   const Field& field = definition->field(edited_.item.column - 1);
   const bool is_masked = editor_ == mask_edit_;
@@ -467,7 +466,7 @@ void Viewer::choose_by_letter(char16_t letter) {
     }
     return -1;
   });
-  note_typing(/*chooses=*/true);
+  note_typing(/*has_text=*/false);
   if (found >= 0) choose_from(all, size_t(found));
   else ui::beep();
 }

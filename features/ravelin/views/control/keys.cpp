@@ -73,15 +73,21 @@ std::vector<int> Viewer::column_stops(int32_t row) {
 // window.
 bool Viewer::move_to(int32_t row, int column, Reveal how) {
   const StorePtr store = store_;
-  const Bookmark wanted = store ? store->bookmark(row) : nullptr;
-  if (!shows(store) || !store->move_to(row, column) || !shows(store)) return false;
+  if (!shows(store)) return false;
+  const Bookmark wanted = store->bookmark(row);
+  const ItemInWork before = store->current_item();
+  // Whoever leads on within a row, or from what they have typed, may type there next. But many only look through rows.
+  const bool types_next = row == store->current_row() || store->can_take_back();
+  if (!store->move_to(row, column) || !shows(store)) return false;
   leave_button();
   reveal_ = how;
   // What was clicked (Reveal::item) is seen already, and where nobody can edit, no column is the current one.
   reveal_across_ = !scene_.locked && how == Reveal::row;
   make_stale();
   refresh();
-  return shows(store) && store->row_of(wanted) == store->current_row();
+  const bool arrived = shows(store) && store->row_of(wanted) == store->current_row();
+  if (arrived && types_next && !store->is_current(before)) note_typing(/*has_text=*/false);
+  return arrived;
 }
 
 // ---- Moves
@@ -511,7 +517,7 @@ void Viewer::on_character(char16_t c) {
   if (c == u'\t' || c == escape) return;
   const Message message{.window = handle(), .message = WM_CHAR, .wparam = c};
   if (const Ref<ui::DropDown> list = list_) {
-    note_typing(/*chooses=*/true);
+    note_typing(/*has_text=*/false);
     list->behave(message);
     // The letter may have led to the choice that was marked already.
     const size_t marked = size_t(list->chosen());

@@ -219,7 +219,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void fit_editor(const Item&, bool same_item);
   void place_editor();
   void typed();
-  void note_typing(bool chooses);
+  void note_typing(bool has_text);
   void watch_typing(bool leads_on = false);
   bool end_typing();
   bool give_to_editor(const Message&);  // keys
@@ -315,10 +315,10 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   // How far a person has come in the text of the current cell, which begins selected: each click does something else
   // there, and arrows leave it until somebody works within the text.
   enum class Work : uint8_t { none, clicked, within, all_selected } work_ = Work::none;  // the last: by Ctrl+A just now
-  // Where somebody is in the middle of typing, or of choosing by letters.
+  // Where somebody is in the middle of typing, or of choosing by letters, or may type next, having led on.
   struct {
     ItemInWork item;
-    bool chooses = false;
+    bool has_text = false;   // it is typed there, and a change may take it away
     bool disturbed = false;  // a timer has taken away the text or its item, which may still come back
   } typing_;
   bool loading_ = false;    // the editor and the store are being brought in line, so neither needs to tell the other
