@@ -242,7 +242,7 @@ void change_in_place(ObThis* s, OBDATA& value, const OBDATA& now) {
   }
   ScriptArray* const array = value.is_array() ? value.array : nullptr;
   const ScriptArray* const given = now.is_array() ? now.array : nullptr;
-  const bool have_items = array && given && array->item_class() == given->item_class();
+  const bool have_items = array && given && ot_is_same_type(s, DeclaredType(array->empty), DeclaredType(given->empty));
   const bool can_have_as_many = have_items && (array->count == given->count || (array->unbounded && given->unbounded));
   if (!can_have_as_many) {
     ot_set_lvalue(s, value, node_borrowed(now));

@@ -327,6 +327,7 @@ bool ValueReader::structure(const ClassPlace& type, OBDATA& out, OB_OBJECT_BASE*
     if (!place || !readInto(*place)) return fail(connection_error(smi_bad_field, i, type.name()));
   }
   out = node_object(instance, type.id(), type.group->id);
+  out.flags |= flag_autoinstantiate;  // it is compared and copied by its fields
   return true;
 }
 
