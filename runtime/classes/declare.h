@@ -323,6 +323,7 @@ struct CallArgument {
   bool is_array = false;
   bool assignable = false;                  // a variable, which can be passed by reference
   std::span<const ArrayBound> bounds = {};  // of a bounded array
+  uint32_t items = 0;                       // an array that can grow also goes where bounds allow just these
 };
 
 // clang-format off

@@ -120,6 +120,7 @@ Rank rank_type(ObThis* s, const Argument& a, OB_GROUP_DATA& group, const Paramet
 Rank rank_bounds(const Argument& a, const OB_GROUP_DATA& group, const Parameter& p, bool exact) {
   std::optional<ArrayBounds> declared;
   if (p.is_array()) declared = get_array_bounds(group.types.names, p.bounds);
+  if (a.items && declared && declared->bounds.size() == 1 && declared->bounds[0].extent() == a.items) return 0;
   if (!declared || declared->unbounded != a.bounds.empty() || declared->bounds.size() != a.bounds.size())
     return no_match;
   const bool same = std::ranges::equal(declared->bounds, a.bounds, [exact](const ArrayBound& x, const ArrayBound& y) {

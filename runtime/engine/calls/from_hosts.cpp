@@ -260,13 +260,13 @@ CallResult rtRoutineFindProto(ObThis* s, const OB_RUNTIME_CLASS& runtime, bool e
     found = ob_type_proto_ref(s, type, name, event, relation, described, match);
   }
   // The arrays of hosts can grow. One that has just as many items as a parameter's bounds allow goes there, too.
-  std::vector<ArrayBound> bounds(arguments.size());
-  for (size_t i = 0; i < arguments.size() && !found; ++i) {
-    const bool is_variable = arguments[i].is_reference() && arguments[i].ref;
-    const OBDATA* const place = is_variable ? referred_place(s, *arguments[i].ref) : nullptr;
-    if (!place || !place->is_array() || !place->array || !place->array->unbounded) continue;
-    bounds[i] = {1, int32_t(place->array->count)};
-    described[i].bounds = {&bounds[i], 1};
+  if (!found) {
+    for (size_t i = 0; i < arguments.size(); ++i) {
+      const bool is_variable = arguments[i].is_reference() && arguments[i].ref;
+      const OBDATA* const place = is_variable ? referred_place(s, *arguments[i].ref) : nullptr;
+      const bool can_grow = place && place->is_array() && place->array && place->array->unbounded;
+      if (can_grow) described[i].items = place->array->count;
+    }
     CallMatch ignored;
     found = ob_type_proto_ref(s, type, name, event, relation, described, ignored);
   }
