@@ -230,7 +230,9 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
   for (auto& [variable, value] : changed) {
     if (error.failed()) break;
     const OBDATA* const place = referred_place(s, *variable);
-    const bool any = variable->type == type_any && !(variable->flags & flag_array);
+    // An any that holds an array just now takes other values, too.
+    const bool holds_any = place && place->flags & flag_any;
+    const bool any = holds_any || (variable->type == type_any && !(variable->flags & flag_array));
     if (reader.read(value)) {
       bool fits = place != nullptr;
       if (fits && !any) fits = fits_place(s, DeclaredType(*place), value);
