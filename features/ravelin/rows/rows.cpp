@@ -67,9 +67,10 @@ Exchange::Version Exchange::version(Item item) const {
   return found == versions.end() ? Version{{sender, 1}} : found->second;
 }
 
+// Others may have the value from before if it has come from them, or was given away.
 void Exchange::set_here(Item item, const Value& before) {
   Version version = this->version(item);
-  if (version.made.first != sender) replaced[item] = before;
+  if (version.made != Stamp{sender, now}) replaced[item] = before;
   version.made = {sender, now};
   version.add(version.made);
   versions[item] = std::move(version);
@@ -441,7 +442,8 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
 // What the database has made of a value counts as set here. A key or default that completes a new row replaces nothing
 // that anybody has set.
 void Rows::fill_from_database(RowSlot slot, int column, const Value& value) {
-  const bool completes = is_new(status(slot)) && !changed(slot, column);
+  const bool is_set = changed(slot, column) && !is_null(get(slot, column));  // a copied row's key was set to null
+  const bool completes = is_new(status(slot)) && !is_set;
   if (exchange.is_shared(id(slot)) && !completes && !same(get(slot, column), value)) {
     exchange.set_here({id(slot), column}, get(slot, column));
     note_edit(slot);  // the others are to learn of it

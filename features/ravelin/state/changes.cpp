@@ -397,15 +397,18 @@ bool Merge::knows_ours(const Sent& sent, int column) const {
   const Value ours = rows_.get(sent.target, column);
   if (same(ours, sent.row.values[size_t(column)]) || has_seen_ours(sent, column)) return true;
   const bool is_original = same(ours, sent.row.original(size_t(column)));
+  const auto is_ours = [&](const Kept& value) { return same(value, ours); };
+  const bool has_replaced_ours = std::ranges::any_of(sent.row.overtaken[size_t(column)], is_ours);
   if (!sent.stamped) {
-    const auto is_ours = [&](const Kept& value) { return same(value, ours); };
     const bool was_theirs = exchange_.version({sent.id, column}).made.first == sender_;
-    return is_original || was_theirs || std::ranges::any_of(sent.row.overtaken[size_t(column)], is_ours);
+    return is_original || was_theirs || has_replaced_ours;
   }
-  // If it has never got the item from here, it may have read our value from the database.
+  // If it has never got the item from here, it may have read our value from the database. Or the two stores have met
+  // before one of them was saved as a state, which has no stamps, and read again.
   const int32_t since = exchange_.version({sent.id, column}).last(exchange_.sender);
-  const bool is_stored = !rows_.changed(sent.target, column) && since <= exchange_.senders.at(sender_).stamp;
-  return is_original && is_stored && !sent.ours && !version(sent, column).last(exchange_.sender);
+  const bool is_from_before = since <= exchange_.senders.at(sender_).stamp;
+  if (!is_from_before || sent.ours || version(sent, column).last(exchange_.sender)) return false;
+  return has_replaced_ours || (is_original && !rows_.changed(sent.target, column));
 }
 
 // Whether we have never had the sender's value, nor a later one.
@@ -414,6 +417,11 @@ bool Merge::is_news(const Sent& sent, int column) const {
   const Exchange::Version theirs = version(sent, column);
   const int32_t since = theirs.last(sender_);
   if (since <= sent.theirs || ours.includes(theirs.made) || ours.includes({sender_, since})) return false;
+  // If the sender was read from a state, it has no stamp for what it had before. We may have replaced that since.
+  const auto replaced = exchange_.replaced.find({sent.id, column});
+  const bool was_replaced = column >= 0 && sent.stamped && since == 1 && replaced != exchange_.replaced.end() &&
+                            same(replaced->second, sent.row.values[size_t(column)]);
+  if (was_replaced && !knows_ours(sent, column)) return false;
   return column < 0 || sent.stamped || sent.row.authors[size_t(column)] != exchange_.sender;
 }
 
