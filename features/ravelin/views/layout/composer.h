@@ -136,8 +136,8 @@ Color ground_of_edited(const Layout&, const Piece&);
 // Where a page begins that goes on with the band from there: a little higher if there is a line that had no room.
 int32_t top_of_part(const Stripe&, int32_t from);
 // Where a page ends the band: the lowest place below `from`, but not below `limit`, that cuts no picture; `from` if
-// nothing would stand there, or not all with which the band begins. `page` is the height of a whole page: a block of a cross table that would fit on one isn't
-// cut, but left to the next page.
+// nothing would stand there, or not all with which the band begins. `page` is the height of a whole page: a block of a
+// cross table that would fit on one isn't cut, but left to the next page.
 int32_t cut_between_lines(const Stripe&, int32_t from, int32_t limit, int32_t page);
 int32_t cut_anywhere(const Stripe&, int32_t from, int32_t limit);  // if even an empty page has no such place
 // How much of the band a page has to show at least if it begins the band.
