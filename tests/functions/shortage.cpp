@@ -18,12 +18,13 @@ namespace {
 
 struct Shortage : Script {
   // What it prints, in one line. It inherits the standard descriptors only, and can have a few more. Errors
-  // show in its status: the sanitizer's check of types needs a pipe, and without one complains of sound objects.
+  // show in its status: the sanitizer's check of types needs a pipe, and without one complains of sound objects. What
+  // it has allocated for that may be left at the end.
   static std::string kx(std::vector<const char*> words) {
     words.insert(words.begin(), KX_BINARIES "/kx");
     words.push_back(nullptr);
-    const char* const environment[] = {"TZ=:/proc/self/cwd/zone", "KX_SETTINGS=settings.ini", "KX_REGISTRY=registry",
-                                       "PATH=/usr/bin:/bin", nullptr};
+    const char* const environment[] = {"TZ=:/proc/self/cwd/zone", "KX_SETTINGS=settings.ini",    "KX_REGISTRY=registry",
+                                       "PATH=/usr/bin:/bin",      "ASAN_OPTIONS=detect_leaks=0", nullptr};
     const pid_t child = ::fork();
     if (!child) {
       const int said = ::open("said", O_WRONLY | O_CREAT | O_TRUNC, 0600);
