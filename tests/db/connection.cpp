@@ -544,13 +544,13 @@ TEST_P(AnySqlite, GetsRidOfATableWithoutMuchRoom) {
 // can compare by itself. A condition with a moment finds the same rows by either.
 TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
   constexpr std::u16string_view moments[] = {u"2024-02-28 23:59:59.999999", u"2024-02-29 00:00:00.000000",
-                                             u"2024-02-29 00:00:00.250000", u"2024-02-29 10:00:00.000000",
+                                             u"2024-02-29 00:00:00.200000", u"2024-02-29 10:00:00.000000",
                                              u"2024-02-29 10:15:00.000000", u"2024-02-29 10:15:30.000000",
                                              u"2024-10-10 00:00:00.000000"};
   run(u"create table visit (id integer primary key, at datetime, full_at datetime, clock time, full_clock time)");
   run(u"create index visit_at on visit (at)");
   for (const std::u16string_view full : moments) {
-    for (const size_t length : {26, 23, 22, 21, 19, 16, 10}) {
+    for (const size_t length : {26, 23, 21, 19, 16, 10}) {
       if (full.find_last_not_of(u" 0:.") >= length) continue;
       std::u16string at(full, 0, length);
       const std::u16string clock = length > 10 ? at.substr(11) : u"00:00";
@@ -567,41 +567,27 @@ TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
     if (!binds) text = connection_->with_literals(text, values);
     return all(text, values);
   };
-  const auto compare = [&](std::u16string_view condition, std::u16string_view column, Type type, size_t cut) {
-    const std::u16string by(condition);
-    for (size_t i = 0; i < std::size(moments); i++) {
-      std::vector<Value> texts = {moments[i].substr(cut), moments[i * 3 % std::size(moments)].substr(cut)};
+  // clang-format off
+  constexpr std::u16string_view conditions[] = {
+    u"# = ?", u"? == #", u"# <> ?", u"not ? != #", u"# < ?", u"? < #", u"visit.# <= ?", u"# >= (?)", u"# is not ?",
+    u"# between ? and ?", u"# not between ? and ?", u"? between # and '2024-03'", u"# in (?, ?)", u"? not in (#)",
+    u"? in (select # from visit where id < 40)", u"(#, id) > (?, 30)", u"(30, ?) <= (id, #)",
+    u"(id, #) in (values (20, ?), (30, ?))", u"# >= coalesce(?, #)", u"case # when ? then 1 when ? then 1 end",
+    u"# /* ? */ = case when id < 30 then ? else ? end", u"id = (select min(id) from visit b where b.# > ?)"};
+  // clang-format on
+  for (const std::u16string_view condition : conditions) {
+    for (size_t i = 0; i < std::size(moments) * 2; i++) {
+      const bool is_time = i % 2;
+      std::vector<Value> texts;
+      for (const size_t place : {i / 2, i * 3 % std::size(moments)})
+        texts.push_back(moments[place].substr(is_time ? 11 : 0));
       std::vector<Value> given = texts;
       std::u16string unused;
-      for (Value& value : given) EXPECT_TRUE(convert(value, type, unused));
-      EXPECT_EQ(find(by, column, given, /*binds=*/i % 2), find(by, u"full_" + std::u16string(column), texts, true))
-          << narrow(condition) << " " << narrow(moments[i]);
+      for (Value& value : given) EXPECT_TRUE(convert(value, is_time ? Type::time : Type::datetime, unused));
+      EXPECT_EQ(find(std::u16string(condition), is_time ? u"clock" : u"at", given, /*binds=*/i % 4 < 2),
+                find(std::u16string(condition), is_time ? u"full_clock" : u"full_at", texts, /*binds=*/true))
+          << narrow(condition) << " " << narrow(moments[i / 2]);
     }
-  };
-  for (const std::u16string_view condition : {u"# = ?",
-                                              u"? == #",
-                                              u"# <> ?",
-                                              u"not ? != #",
-                                              u"# < ?",
-                                              u"? < #",
-                                              u"visit.# <= ?",
-                                              u"# >= (?)",
-                                              u"# is not ?",
-                                              u"# between ? and ?",
-                                              u"# not between ? and ?",
-                                              u"? between # and '2024-03'",
-                                              u"# in (?, ?)",
-                                              u"? not in (#)",
-                                              u"? in (select # from visit where id < 40)",
-                                              u"(#, id) > (?, 30)",
-                                              u"(30, ?) <= (id, #)",
-                                              u"(id, #) in (values (20, ?), (30, ?))",
-                                              u"# >= coalesce(?, #)",
-                                              u"case # when ? then 1 when ? then 1 end",
-                                              u"# /* ? */ = case when id < 30 then ? else ? end",
-                                              u"id = (select min(id) from visit b where b.# > ?)"}) {
-    compare(condition, u"at", Type::datetime, 0);
-    compare(condition, u"clock", Type::time, 11);
   }
   const std::vector<Value> day = {DateTime{.year = 124, .month = 1, .day = 29, .hour = DateTime::no_time}};
   EXPECT_EQ(all(u"select min(full_at), max(full_at) from visit where at = ?", day),
@@ -611,7 +597,7 @@ TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
   const auto read = query(u"select at, clock from visit where at = '2024-02-29T10:15'");
   ASSERT_TRUE(read->fetch().ok());
   const std::vector<Value> row = {read->row()[0], read->row()[1], read->row()[0]};
-  EXPECT_EQ(run(u"update visit set at = ?, full_at = null, clock = ? where at = ?", row), 12);
+  EXPECT_EQ(run(u"update visit set at = ?, full_at = null, clock = ? where at = ?", row), 10);
   EXPECT_EQ(all(u"select distinct at, clock from visit where full_at is null"), "2024-02-29 10:15:00,10:15:00");
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/text/text.h"
+
 namespace kx::db::sqlite {
 namespace {
 
@@ -32,9 +34,7 @@ class Writer {
 
   bool is(size_t i, std::u16string_view word) const { return tokens_.is(i, word); }
   bool is_sign(size_t i, std::u16string_view signs) const { return tokens_.is_sign(i, signs); }
-  bool is_any(size_t i, std::initializer_list<std::u16string_view> words) const {
-    return std::ranges::any_of(words, [&](std::u16string_view word) { return is(i, word); });
-  }
+  bool is_any(size_t i, std::initializer_list<std::u16string_view> words) const { return tokens_.is_any(i, words); }
 
   // ---- Reading
 
@@ -45,8 +45,9 @@ class Writer {
     for (size_t i = 0; i < end_; i++) {
       if (is_sign(i, u"?")) value_[i] = markers++;
       if (is_sign(i, u"(") || is(i, u"case")) open.push_back(i);
-      const bool ends_case = is(i, u"end") && !open.empty() && is(open.back(), u"case");  // else it is a column
-      if ((!ends_case && !is_sign(i, u")")) || open.empty()) continue;
+      if (open.empty()) continue;
+      const bool ends_case = is(i, u"end") && is(open.back(), u"case") && !is_sign(i - 1, u".");  // else it is a column
+      if (!ends_case && !is_sign(i, u")")) continue;
       closing_[open.back()] = i;
       open.pop_back();
     }
@@ -144,40 +145,41 @@ class Writer {
     put(operand);
     text += u", ' ', 'T') || '~'";
   }
-  // All spellings of a moment. There are always as many, so that the statement stays the same.
+  // All usual spellings of a moment. There are always as many, so that the statement stays the same.
   void put_spellings(Range marker) {
     const auto& moment = std::get<DateTime>(given_[value_[marker.begin]]);
     char16_t buffer[32];
     std::u16string full(buffer, write_datetime(moment.has_date() ? datetime_normal(moment) : moment, buffer));
     if (!moment.microseconds) full += u".000000";
     const size_t zeros = full.size() - (full.find_last_not_of(u" 0:.") + 1);  // at the end, with what parts them
-    std::u16string_view joint = u" ";
-    for (const size_t left_out : {0, 1, 2, 3, 4, 5, 7, 10, 16}) {
+    const size_t places = std::min<size_t>(zeros, 5);                         // of the fraction, but for the first one
+    std::u16string_view joint = u"?";
+    for (const size_t left_out : {size_t(0), size_t(3), places, size_t(7), size_t(10), size_t(16)}) {
       for (const char16_t between : {u' ', u'T'}) {
         if (moment.has_date()) full[10] = between;
         const size_t length = full.size() - (left_out <= zeros ? left_out : 0);
         values.push_back(std::u16string_view(spellings_.emplace_back(full, 0, length)));
-        text.append(joint).append(u"?");
-        joint = u", ";
+        text += std::exchange(joint, u", ?");
       }
     }
   }
   // One side of a comparison, whose other side has these columns.
   void put_side(const Ranges& columns, const Ranges& others) {
-    if (columns.size() > 1) text += u" (";
+    const bool is_row = columns.size() > 1;
+    if (is_row) text += u" (";
     for (size_t i = 0; i < columns.size(); i++) {
       if (i) text += u',';
       if (is_any_given({columns[i], others[i]})) put_plain(columns[i]);
       else put(columns[i]);
     }
-    if (columns.size() > 1) text += u')';
+    if (is_row) text += u')';
   }
 
   void write(size_t begin, size_t end) {
     bool assigns = false;
     for (size_t i = begin; i < end;) {
       const bool stands_between = is_sign(i, u",;=<>!*/%|&.") ||
-                                  is_any(i, {u"select", u"distinct", u"all", u"from", u"where", u"on", u"having",
+                                  is_any(i, {u"select", u"distinct", u"all", u"from", u"where", u"on", u"by", u"having",
                                              u"when", u"then", u"else", u"and", u"or", u"not", u"set", u"returning"});
       if (!stands_between) {
         i = write_comparison(i);
@@ -229,18 +231,14 @@ class Writer {
     } else if (is(sign, u"in")) {
       if (next < end_ && closing_[next] && write_list(left, is_not, next)) return behind(next);
     } else if (!is_not) {
-      if (is(sign, u"is")) {
-        while (is_any(next, {u"not", u"distinct", u"from"})) next++;
-      } else {
-        next = sign;
-        while (is_sign(next, u"<>=!")) next++;
-      }
+      if (!is(sign, u"is")) next = sign;
+      while (is_any(next, {u"<", u">", u"=", u"!"}) || (next > sign && is_any(next, {u"not", u"distinct", u"from"})))
+        next++;
       const Range right = operand(next);
       if (next > sign && is_any_given({left, right})) {
-        const size_t start = tokens_[sign].at;
-        compare(left,
-                std::u16string(statement_.substr(start, tokens_[next - 1].at + tokens_[next - 1].text.size() - start)),
-                right);
+        std::u16string signs;
+        for (size_t i = sign; i < next; i++) signs.append(tokens_[i].text).append(is(sign, u"is") ? u" " : u"");
+        compare(left, std::move(signs), right);
         return right.end;
       }
     }
@@ -248,27 +246,24 @@ class Writer {
     return left.end;
   }
 
-  // Writes "at in (...)", whose list begins at `open`; false where there is no moment.
+  // Writes "at in (...)", whose list begins at `open`. False: no moment is compared there.
   bool write_list(Range left, bool is_not, size_t open) {
-    const size_t first = open + 1;
     const size_t end = closing_[open];
-    const bool has_rows = is(first, u"values");
-    const Ranges list = items(first + has_rows, end);
-    const auto put_in = [&] { text += is_not ? u" not in (" : u" in ("; };
-    if (is_given(left) && is_any(first, {u"select", u"with"})) {
+    const bool has_rows = is(open + 1, u"values");
+    const Ranges list = items(open + 1 + has_rows, end);
+    if (is_given(left) && is_any(open + 1, {u"select", u"with"})) {
       const Ranges compared = columns(left);
       std::u16string names;
       std::u16string plain;
-      for (size_t i = 0; i < compared.size(); i++) {
-        const std::u16string name = u"c" + std::u16string(i, u'_');
-        names += (i ? u", " : u"") + name;
-        plain +=
-            (i ? u", " : u"") + (is_given(compared[i]) ? u"rtrim(replace(" + name + u", 'T', ' '), ' 0:.')" : name);
+      for (int32_t i = 0; const Range column : compared) {
+        const std::u16string name = format_text(u"%sc%d", i ? u", " : u"", i);
+        names += name;
+        plain += is_given(column) ? format_text(u"%srtrim(replace(c%d, 'T', ' '), ' 0:.')", i ? u", " : u"", i) : name;
+        i++;
       }
       put_side(compared, compared);
-      put_in();
-      text += u"with kx_rows (" + names + u") as (";
-      write(first, end);
+      text += (is_not ? u" not in (with kx_rows (" : u" in (with kx_rows (") + names + u") as (";
+      write(open + 1, end);
       put(end);
       text += u" select " + plain + u" from kx_rows)";
     } else if (!list.empty() && (is_given(left) || (has_rows && is_any_given(list)))) {
@@ -280,7 +275,7 @@ class Writer {
       text += u')';
     } else if (std::ranges::any_of(list, [&](Range item) { return is_moment(item); })) {
       put(left);
-      put_in();
+      text += is_not ? u" not in (" : u" in (";
       for (size_t i = 0; i < list.size(); i++) {
         if (i) text += u',';
         if (is_moment(list[i])) put_spellings(list[i]);
@@ -294,23 +289,19 @@ class Writer {
     return true;
   }
 
-  bool is_column(Range operand) const {
-    size_t i = operand.begin + 1;
-    while (i < operand.end && is_sign(i, u".")) i += 2;
-    return i == operand.end && !is_sign(operand.begin, u"?");
-  }
-
   void compare(Range left, std::u16string sign, Range right) {
     has_changed_ = true;
     const bool differs = sign == u"<>" || sign == u"!=";
-    if (!is_given(right)) {
+    if (!is_given(right)) {  // the column comes first
       std::swap(left, right);
       if (!differs && sign[0] == u'<') sign[0] = u'>';
-      else if (!differs && sign[0] == u'>') sign[0] = u'<';
+      else if (sign[0] == u'>') sign[0] = u'<';
     }
     const Ranges columns = this->columns(left);
     const Ranges others = this->columns(right);
     const bool equals = sign[0] == u'=';
+    const bool less = sign[0] == u'<' && !differs;
+    const bool greater = sign[0] == u'>';
     if (columns.size() == 1 && is_moment(others[0]) && (equals || differs)) {
       put(left);
       text += equals ? u" in (" : u" not in (";
@@ -321,29 +312,28 @@ class Writer {
     if (columns.size() != others.size()) {  // for SQLite to judge
       put(left);
       text += sign;
-      put(right);
-      return;
+      return put(right);
     }
-    const bool less = !differs && sign[0] == u'<';
-    const bool greater = sign[0] == u'>';
-    const bool has_index = (equals || less || greater) && is_column(columns[0]) && is_given(others[0]);
+
+    // An index finds the texts that come into question, and most of them need no further look.
+    const bool may_have_index = !closing_[columns[0].begin] && !is_sign(columns[0].begin, u"?") && is_given(others[0]);
     const auto put_limit = [&](std::u16string_view limit, void (Writer::*put_value)(Range), std::u16string_view joint) {
       put(columns[0]);
       text += limit;
       (this->*put_value)(others[0]);
       text += joint;
     };
+    const bool has_limits = may_have_index && (equals || less || greater);
     text += u" (";
-    // An index finds the texts that come into question, and most of them need no further look.
-    if (has_index && !less) put_limit(u" >=", &Writer::put_plain, u" and ");
-    if (has_index && !greater) put_limit(u" <", &Writer::put_highest, u" and ");
-    if (has_index && !equals) text += u" (";
-    if (has_index && less) put_limit(u" <", &Writer::put_plain, u" or ");
-    if (has_index && greater) put_limit(u" >", &Writer::put_highest, u" or ");
+    if (has_limits && !less) put_limit(u" >=", &Writer::put_plain, u" and ");
+    if (has_limits && !greater) put_limit(u" <", &Writer::put_highest, u" and ");
+    text += u'(';
+    if (has_limits && less) put_limit(u" <", &Writer::put_plain, u" or ");
+    if (has_limits && greater) put_limit(u" >", &Writer::put_highest, u" or ");
     put_side(columns, others);
     text += u' ' + sign;
     put_side(others, columns);
-    text += has_index && !equals ? u"))" : u")";
+    text += u"))";
   }
 
   const std::u16string_view statement_;
