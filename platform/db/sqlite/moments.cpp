@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/text/characters.h"
 #include "platform/text/text.h"
 
 namespace kx::db::sqlite {
@@ -18,10 +19,9 @@ class Writer {
       : statement_(statement), given_(given), spellings_(spellings), tokens_(statement, {.bracketed_names = true}),
         end_(tokens_.size() - 1), closing_(tokens_.size()), value_(tokens_.size()) {}
 
-  // False: no moment is compared with anything.
+  // False: no moment is compared with anything, or the markers have names or numbers.
   bool write() {
-    const size_t markers = read();
-    if (markers == given_.size()) write(0, end_);  // else some have names
+    if (read() == given_.size()) write(0, end_);
     return has_changed_;
   }
 
@@ -38,11 +38,12 @@ class Writer {
 
   // ---- Reading
 
-  // Finds out what belongs together, and answers how many markers there are.
+  // Finds out what belongs together. Answers how many markers there are; none if they have numbers.
   size_t read() {
     size_t markers = 0;
     std::vector<size_t> open;
     for (size_t i = 0; i < end_; i++) {
+      if (is_sign(i - 1, u"?") && touches_next(i - 1) && is_digit(tokens_[i].text[0])) return 0;
       if (is_sign(i, u"?")) value_[i] = markers++;
       if (is_sign(i, u"(") || is(i, u"case")) open.push_back(i);
       if (open.empty()) continue;
@@ -53,6 +54,7 @@ class Writer {
     }
     return markers;
   }
+  bool touches_next(size_t sign) const { return tokens_[sign + 1].at == tokens_[sign].at + 1; }
   size_t behind(size_t i) const { return std::max(closing_[i], i) + 1; }
 
   // The operand that begins here, with all that is calculated with it.
@@ -67,10 +69,9 @@ class Writer {
     while (is_sign(i - 1, u")") && is_any(i, {u"filter", u"over"})) i = behind(i + 1);
     while (is(i, u"collate")) i += 2;
     if (i >= end_) return {begin, end_};
-    const auto touches_next = [&] { return tokens_[i + 1].at == tokens_[i].at + 1; };
-    const bool shifts = is_sign(i, u"<>") && touches_next() && tokens_[i].text == tokens_[i + 1].text;
+    const bool shifts = is_sign(i, u"<>") && touches_next(i) && tokens_[i].text == tokens_[i + 1].text;
     if (!shifts && !is_sign(i, u"+-*/%|&")) return {begin, i};
-    while (touches_next() && is_sign(i + 1, u"<>|")) i++;  // << >> || -> ->>
+    while (touches_next(i) && is_sign(i + 1, u"<>|")) i++;  // << >> || -> ->>
     return {begin, operand(i + 1).end};
   }
 
