@@ -30,7 +30,8 @@ def settings_of(database):
     if database == "sqlite":
         return {"dbms": "sqlite", "database": "shop.db", "dbparm": "create=yes"}
     text = os.environ["KX_TEST_POSTGRES" if database == "postgresql" else "KX_TEST_MARIADB"]
-    for statement in "drop database if exists shop", "create database shop":
+    people = "drop user if exists ann", "drop role if exists sales"  # whom the scripts for owners make
+    for statement in "drop database if exists shop", *people, "create database shop":
         everywhere = "postgres" if database == "postgresql" else ""
         subprocess.run(client(database) + everywhere, shell=True, check=True, input=statement + ";", text=True)
     text = re.sub("Database=[^;]*", "Database=shop", text)
@@ -59,7 +60,10 @@ def furnish(folder, database):
     (folder / "session.ini").write_text("[sqlca]\n" + fields)
     if database != "sqlite":  # for those who log in, and for what only the owner of the tables may do
         (folder / "odbc.ini").write_text("[shop]\n" + settings["dbparm"].split("'")[1].replace(";", "\n"))
-        (folder / "owner.sh").write_text(f"LANG=C {client(database)}shop <{database}.sql")
+        owner = f"LANG=C {client(database)}shop <{database}.sql"
+    else:
+        owner = f"{sys.executable} -c 'import sqlite3; sqlite3.connect(\"shop.db\").executescript(open(\"sqlite.sql\").read())'"
+    (folder / "owner.sh").write_text(owner)
 
 
 def run(session, database):
