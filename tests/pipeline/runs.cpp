@@ -395,6 +395,28 @@ TEST_P(Pipeline, CopiesWhatSqliteHoldsAsItIs) {
             "2024-02-29T10:15:00Z,null,10:15:30");
 }
 
+// A moment is the same key and the same argument, however SQLite has it.
+TEST_P(Pipeline, FindsRowsByMoments) {
+  if (server()) return;
+  run(u"create table reading (at datetime primary key, value integer)");
+  run(u"insert into reading values ('2024-02-28', 0), ('2024-02-29', 1), ('2024-02-29T10:15', 2), "
+      u"('2024-02-29 11:15:00.250', 3)");
+  run(u"create table copy (at datetime primary key, value integer)");
+  run(u"insert into copy values ('2024-02-29 00:00:00.000000', 7), ('2024-02-29 10:15:00', 7), "
+      u"('2024-02-29T11:15:00.250000', 7)");
+  const char* values[] = {"2024-02-29"};
+  for (const char* options : {"", ",disablebind=yes"}) {
+    use_destination(link(true, options));
+    DP_SetArguments(pipe_, values, 1);
+    EXPECT_EQ(
+        start(text("type=update", "\"select at, value from reading where at >= :since\",arguments((since,Datetime))",
+                   "COLUMN(type=datetime,name=at,key=yes) COLUMN(type=long,name=value))")),
+        "0 3/3/0")
+        << record_.message;
+    EXPECT_EQ(all(u"select value from copy order by value"), "1;2;3");
+  }
+}
+
 TEST_P(Pipeline, LeavesTheTableAloneWhenItCannotBegin) {
   fill(2);
   ASSERT_EQ(start(text("type=create")), "0 2/2/0");
