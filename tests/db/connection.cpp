@@ -571,7 +571,8 @@ TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
   constexpr std::u16string_view conditions[] = {
     u"# = ?", u"? == #", u"# <> ?", u"not ? != #", u"# < ?", u"? < #", u"visit.# <= ?", u"# >= (?)", u"# is not ?",
     u"# between ? and ?", u"# not between ? and ?", u"? between # and '2024-03'", u"# in (?, ?)", u"? not in (#)",
-    u"? in (select # from visit where id < 40)", u"(#, id) > (?, 30)", u"(30, ?) <= (id, #)",
+    u"? in (select # from visit where id < 40)", u"(9, #) in (select id, ? from visit)",
+    u"(#, id) > (?, 30)", u"(30, ?) <= (id, #)",
     u"(id, #) in (values (20, ?), (30, ?))", u"# >= coalesce(?, #)", u"case # when ? then 1 when ? then 1 end",
     u"# /* ? */ = case when id < 30 then ? else ? end", u"id = (select min(id) from visit b where b.# > ?)"};
   // clang-format on

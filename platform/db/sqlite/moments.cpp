@@ -249,44 +249,47 @@ class Writer {
 
   // Writes "at in (...)", whose list begins at `open`. False: no moment is compared there.
   bool write_list(Range left, bool is_not, size_t open) {
-    const size_t end = closing_[open];
     const bool has_rows = is(open + 1, u"values");
-    const Ranges list = items(open + 1 + has_rows, end);
-    if (is_given(left) && is_any(open + 1, {u"select", u"with"})) {
-      const Ranges compared = columns(left);
-      std::u16string names;
-      std::u16string plain;
-      for (int32_t i = 0; const Range column : compared) {
-        const std::u16string name = format_text(u"%sc%d", i ? u", " : u"", i);
-        names += name;
-        plain += is_given(column) ? format_text(u"%srtrim(replace(c%d, 'T', ' '), ' 0:.')", i ? u", " : u"", i) : name;
-        i++;
-      }
-      put_side(compared, compared);
-      text += (is_not ? u" not in (with kx_rows (" : u" in (with kx_rows (") + names + u") as (";
-      write(open + 1, end);
-      put(end);
-      text += u" select " + plain + u" from kx_rows)";
-    } else if (!list.empty() && (is_given(left) || (has_rows && is_any_given(list)))) {
-      text += is_not ? u" not (" : u" (";
-      for (size_t i = 0; i < list.size(); i++) {
-        if (i) text += u" or ";
-        compare(left, u"=", list[i]);
-      }
-      text += u')';
-    } else if (std::ranges::any_of(list, [&](Range item) { return is_moment(item); })) {
-      put(left);
-      text += is_not ? u" not in (" : u" in (";
-      for (size_t i = 0; i < list.size(); i++) {
-        if (i) text += u',';
-        if (is_moment(list[i])) put_spellings(list[i]);
-        else put(list[i]);
-      }
-      text += u')';
-    } else {
-      return false;
-    }
+    const Ranges list = items(open + 1 + has_rows, closing_[open]);
+    const std::u16string_view in = is_not ? u" not in (" : u" in (";
+    if (has_rows || is_any(open + 1, {u"select", u"with"})) return write_query(left, in, open, list);
+    const bool is_left_given = is_given(left);
+    if (!is_left_given && std::ranges::none_of(list, [&](Range item) { return is_moment(item); })) return false;
     has_changed_ = true;
+    if (is_left_given) put_plain(left);
+    else put(left);
+    text += in;
+    for (size_t i = 0; i < list.size(); i++) {
+      if (i) text += u',';
+      if (is_left_given) put_plain(list[i]);
+      else if (is_moment(list[i])) put_spellings(list[i]);
+      else put(list[i]);
+    }
+    text += u')';
+    return true;
+  }
+
+  // The same for a query, or the rows of VALUES, whose items are these.
+  bool write_query(Range left, std::u16string_view in, size_t open, const Ranges& list) {
+    const Ranges compared = columns(left);
+    const auto row = std::ranges::find_if(list, [&](Range item) { return is_given(item); });
+    Ranges others = is(open + 1, u"values") && row != list.end() ? columns(*row) : list;
+    if (others.size() != compared.size()) others = compared;
+    if (!is_any_given(compared) && !is_any_given(others)) return false;
+    has_changed_ = true;
+    std::u16string names;
+    std::u16string plain;
+    for (size_t i = 0; i < compared.size(); i++) {
+      const std::u16string name = format_text(u"c%d", int32_t(i));
+      const bool is_moment = is_any_given({compared[i], others[i]});
+      names += (i ? u", " : u"") + name;
+      plain += (i ? u", " : u"") + (is_moment ? u"rtrim(replace(" + name + u", 'T', ' '), ' 0:.')" : name);
+    }
+    put_side(compared, others);
+    text.append(in).append(u"with kx_rows (" + names + u") as (");
+    write(open + 1, closing_[open]);
+    put(closing_[open]);
+    text += u" select " + plain + u" from kx_rows)";
     return true;
   }
 
