@@ -59,6 +59,9 @@ struct Copy {
   uint64_t look = 0;                        // Report::look_ when `pages` were made
   uint64_t moment = Moment::make();
   bool begun = false;
+  // The number of its next page, as it was when the last one had been painted; 0: the copy is complete. What scripts
+  // change for another copy adds no page here, and takes none away.
+  std::optional<int32_t> next;
 };
 
 // While this lives, the header of the page that begins at the mark can be composed: its formulas see the page's first
