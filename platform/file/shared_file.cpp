@@ -169,6 +169,14 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
   }
 }
 
+bool empty_file(int fd, const std::string& path) {
+  if (::ftruncate(fd, 0) != 0) return errno == EINVAL;  // a device has no length
+  // A network mount of the desktop would go on writing where the old content has ended, with zeros in front. It looks
+  // for the end anew once somebody has opened the file to read it.
+  if (::fcntl(fd, F_GETFL) & O_APPEND) FileDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  return true;
+}
+
 bool delete_file(const std::string& path) {
   if (is_folder(path) || in_use(path)) return false;
   return ::unlink(path.c_str()) == 0;

@@ -10,6 +10,8 @@
 
 namespace kx {
 
+class WriteTurn;
+
 // ---- Texts as files have them
 
 // The bytes at the beginning of a file that tell its encoding; none for ANSI. Below they are called its mark.
@@ -73,6 +75,7 @@ class ScriptFile {
   int64_t size() const { return int64_t(file_size(file_.get())); }
   void follow_end(bool);
   std::string_view ahead();
+  std::optional<WriteTurn> turn_to_write() const;
   bool begins_file();
   void write(std::string_view bytes);
 
