@@ -255,7 +255,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   void SetArrayItemValue(KXArray* array, const int32_t* index, IKX_Value* value) override {
     const Place item = item_place(c, array, index, /*grow=*/true);
-    copy_value(c, item, place_of(c.value(value)));
+    if (item) copy_value(c, item, place_of(c.value(value)));
+    else c.refuse(u"it has stored a value outside of an array");
   }
   void ReleaseValue(IKX_Value* given) override {
     Value* const value = c.value(given);
