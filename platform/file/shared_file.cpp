@@ -151,6 +151,7 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
       int only = O_WRONLY;
       if (errno == EOPNOTSUPP) only = use.read ? O_RDONLY : O_WRONLY | O_APPEND;
       file = FileDescriptor(::open(path.c_str(), flags | only, 0666));
+      if (only & O_APPEND) ::fcntl(file.get(), F_SETFL, flags);  // now it can be written everywhere
     }
     struct stat status;
     if (!file || ::fstat(file.get(), &status) != 0) return FileDescriptor();
@@ -167,14 +168,6 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
     if (!is_being_replaced || std::chrono::steady_clock::now() >= deadline) return FileDescriptor();
     ::usleep(1000);
   }
-}
-
-bool empty_file(int fd, const std::string& path) {
-  if (::ftruncate(fd, 0) != 0) return errno == EINVAL;  // a device has no length
-  // A network mount of the desktop would go on writing where the old content has ended, with zeros in front. It looks
-  // for the end anew once somebody has opened the file to read it.
-  if (::fcntl(fd, F_GETFL) & O_APPEND) FileDescriptor(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-  return true;
 }
 
 bool delete_file(const std::string& path) {

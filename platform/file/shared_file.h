@@ -28,8 +28,6 @@ struct FileUse {
 // Gives an empty descriptor when there is no such file, it is a folder or a pipe, or its other users and this one
 // exclude each other: in this program or another one.
 FileDescriptor open_shared(const std::string& path, const FileUse& use);
-// Empties a file that was opened so, before something is written into it.
-bool empty_file(int fd, const std::string& path);
 
 // False when the file is in use, or it can't be done for another reason.
 bool delete_file(const std::string& path);

@@ -180,9 +180,10 @@ TraceResult ob_open_trace(ObThis* s, std::u16string_view name, uint32_t timer) {
   if (s->trace) return TraceResult::already_open;
   if (s->trace_disabled) return TraceResult::open_error;
   // Nobody else may write into it, such as another session that traces, too.
-  const std::string path = native_path(name);
-  FileDescriptor file = open_shared(path, {.read = false, .write = true, .create = true, .others_write = false});
-  if (!file || !empty_file(file.get(), path)) return TraceResult::open_error;
+  FileDescriptor file =
+      open_shared(native_path(name), {.read = false, .write = true, .create = true, .others_write = false});
+  const bool is_emptied = file && (::ftruncate(file.get(), 0) == 0 || errno == EINVAL);  // a device has no length
+  if (!is_emptied) return TraceResult::open_error;
   auto trace = std::make_shared<TraceState>(std::move(file));
   ob_trace_init_header(s, trace->header, timer);
   trace->output.put_header(trace->header);

@@ -159,12 +159,13 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
   if (!writes) return true;
   if (how.replace) {
     const std::optional<WriteTurn> turn = turn_to_write();
-    if (!empty_file(file_.get(), path)) return false;
+    if (size() && ::ftruncate(file_.get(), 0) != 0) return false;
     if (mode != stream_mode) write_at(file_.get(), std::as_bytes(std::span(mark_of(encoding))), 0);
   }
   written_ = size();
   position = written_;
   follow_end(true);
+  if (how.replace && follows_) find_end_anew();
   return true;
 }
 
@@ -178,6 +179,13 @@ void ScriptFile::follow_end(bool on) {
   int flags = ::fcntl(file_.get(), F_GETFL) & ~O_APPEND;
   if (on) flags |= O_APPEND;
   if (::fcntl(file_.get(), F_SETFL, flags) == 0) follows_ = on;
+}
+
+// A network mount of the desktop takes for the end where it has written last, or where the end was when the file was
+// opened. It looks for the end anew once somebody has opened the file to read it.
+void ScriptFile::find_end_anew() const {
+  const std::string same = "/proc/self/fd/" + std::to_string(file_.get());
+  FileDescriptor(::open(same.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
 }
 
 // Network disks report a failed write only when a descriptor is closed, so a copy of the descriptor is closed here.
@@ -200,7 +208,9 @@ int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
   position = target;
   const bool only_asks = origin == from_current && distance == 0;
   const bool goes_to_end = origin == from_end && distance == 0;
+  const bool was_elsewhere = !follows_;
   if (!only_asks) follow_end(goes_to_end);
+  if (was_elsewhere && follows_) find_end_anew();
   return target - mark;
 }
 

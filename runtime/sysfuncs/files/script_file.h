@@ -74,6 +74,7 @@ class ScriptFile {
  private:
   int64_t size() const { return int64_t(file_size(file_.get())); }
   void follow_end(bool);
+  void find_end_anew() const;
   std::string_view ahead();
   std::optional<WriteTurn> turn_to_write() const;
   bool begins_file();
