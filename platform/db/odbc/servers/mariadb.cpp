@@ -397,11 +397,15 @@ std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
   return {};
 }
 
-// The catalog lacks temporary tables. They belong to the connection, and hide others of the same name.
+// The catalog lacks temporary tables. They belong to the connection, and hide others of the same name. That there is no
+// such table at all is no failure.
 bool MariaDb::is_temporary(const TableName& table) {
+  const Outcome before = outcome_;
   StatementPtr found;
   execute(u"show create table " + table_text(table), {}, &found);
-  return found && found->fetch().ok() && text_at(*found, 1).starts_with(u"CREATE TEMPORARY");
+  const bool answer = found && found->fetch().ok() && text_at(*found, 1).starts_with(u"CREATE TEMPORARY");
+  outcome_ = before;
+  return answer;
 }
 
 const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column>& columns) {
