@@ -435,9 +435,10 @@ const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16
                   u"where table_schema = coalesce(?, database()) and table_name = ? and non_unique = 0 "
                   u"order by index_name <> 'PRIMARY', index_name, seq_in_index",
                   table);
+  std::u16string index;
   while (found && found->fetch().ok()) {
-    const bool begins_index = text_at(*found, 3) == u"1";
-    if (begins_index && !names.empty()) break;  // only the first index counts
+    if (!names.empty() && text_at(*found, 2) != index) break;  // only the first index counts
+    index = text_at(*found, 2);
     names.emplace_back(text_at(*found, 4));
   }
   if (outcome_.has_failed()) return outcome_;
