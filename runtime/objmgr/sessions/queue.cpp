@@ -295,8 +295,8 @@ bool ObRequestQueue::isClosed() const {
   return closed_;
 }
 
-void ObRequestQueue::cancelAll() {
-  while (const RequestPtr request = nextRequest(everything)) {
+void ObRequestQueue::cancelAll(Mode mode) {
+  while (const RequestPtr request = nextRequest(mode)) {
     trace(session_, *request, u"Cancel Request");
     if (const auto& session = session_->links->session_object) session->tellDropped(*request);
     request->cancel(session_);
@@ -427,7 +427,9 @@ bool ObRequestQueue::setInOwnLoop(bool on) {
 
 int32_t ob_add_request(ObThis* s, RequestPtr request) {
   const int32_t status = s->request_queue->addRequest(request);
-  if (status == queue_failed && request->isLocal()) tell_refused_post(s, request->name(s));
+  if (status != queue_failed || !request->isLocal()) return status;
+  const auto& session = s->links->session_object;
+  if (!tell_refused_post(s, request->name(s)) && session) session->tellDropped(*request);
   return status;
 }
 CallId ob_get_queue_id(ObThis* s) { return s->request_queue->getId(); }

@@ -83,8 +83,8 @@ class ObRequestQueue {
   bool wait(Mode);
   bool isIdle() const { return idle_; }  // the thread sleeps there, and what ends its sleep can be a window message
   bool isClosed() const;
-  void cancelAll();       // empties the queue: no request is executed, each one is cancelled
-  void markReferences();  // tells the collector which objects the requests hold
+  void cancelAll(Mode = everything);  // takes them out: none is executed, each one is cancelled
+  void markReferences();              // tells the collector which objects the requests hold
   std::vector<RequestPtr> waiting() const;
 
   // ---- Replies. Before a request is sent, expectReply() notes that the session waits for the reply to it. While it
