@@ -141,15 +141,20 @@ void Component::keep(std::shared_ptr<Instance> one) {
 }
 
 void Component::take_back(const std::shared_ptr<Instance>& one) {
+  one->run_posts();
   one->deactivate();
+  one->run_posts();  // they aren't for the next client
+  one->drop_work();  // else the commit of the next client would store it
   if (one->canReuse()) keep(one);
 }
 
 void Component::finish(std::shared_ptr<Instance> one, bool leaves, Clock::time_point until) {
-  if (!leaves && !one->has_new_posts()) return;
+  if (leaves && one->is_quiet()) one->deactivate();  // mostly nothing was posted, and no other thread is needed
+  bool is_done = one->is_quiet();
+  if (!is_done && !one->begin_posts() && !leaves) return;  // somebody else goes on with them already
   // What was posted may call the component that has called this one. Only that component's thread lets such a call in.
   const bool is_called_by_component = rt_get_current_this();
-  const bool is_done = is_called_by_component && one->run_posts(until);
+  if (!is_done && is_called_by_component) is_done = one->run_posts(until);
   if (is_done && !leaves) return;
   auto rest = [one = std::move(one), leaves, self = shared_from_this()] {
     if (leaves) self->take_back(one);
@@ -427,26 +432,21 @@ Instance::Answer Instance::activate() {
 }
 
 void Instance::deactivate() {
-  run_posts();
   const Visit visit(*this);
   if (!visit || !active_) return;
   active_ = false;
+  work_is_done_ = false;
   guarded(*component, u"deActivate KX Component", [this] {
     const int32_t answer = trigger(u"kxm_component_deactivate").value_or(0);
-    if (answer < 0 || signalled_ || was_halted(s_)) failed_ = true;
-    while (run_post()) {}  // they aren't for the next client
-    log_step(u"deactivate", !failed_);
+    const bool has_ended_work = answer >= 0 && !signalled_ && !was_halted(s_);
+    if (!has_ended_work) failed_ = true;
+    log_step(u"deactivate", has_ended_work);
     tell_debugger(KX_OBJECT_CHANGED);
   });
   forget_error();
-  work_is_done_ = false;
-  end_transactions();
-  end_left_work(s_);  // else the commit of the next client would store it
 }
 
-bool Instance::has_new_posts() {
-  return s_->request_queue->hasRequests(ObRequestQueue::everything) && !goes_on_.exchange(true);
-}
+bool Instance::is_quiet() const { return !goes_on_ && !s_->request_queue->hasRequests(ObRequestQueue::everything); }
 
 bool Instance::run_posts(Clock::time_point until) {
   while (run_post()) {

@@ -112,9 +112,10 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   // Goes on with what its scripts have posted, until nothing waits any more or the time has come. False: something
   // still waits.
   bool run_posts(std::chrono::steady_clock::time_point until = std::chrono::steady_clock::time_point::max());
-  bool has_new_posts();                      // with which nobody goes on yet; the caller has to
-  bool goes_on() const { return goes_on_; }  // somebody does
-  void deactivate();                         // when all posts have run
+  bool begin_posts() { return !goes_on_.exchange(true); }  // false: another thread runs them already
+  bool goes_on() const { return goes_on_; }                // with its posts
+  bool is_quiet() const;                                   // nothing that was posted waits or runs
+  void deactivate();
   bool canReuse();
   bool has_databases();  // asks the servers of its databases
   bool has_served() const { return has_served_; }
