@@ -111,7 +111,10 @@ int32_t run_as_call(ObThis* s, ObRequest& request, const ObRequest* end) {
   const CallId outer = queue.getId();
   if (request.isSync()) queue.setId(request.id);
   else if (end) queue.setId(end->id);
+  const bool holds_up_others = request.isLocal() && queue.hasRemotePosts();
+  const auto begun = std::chrono::steady_clock::now();
   const int32_t result = run_request(s, request);
+  if (holds_up_others) queue.addHoldUp(std::chrono::steady_clock::now() - begun);
   queue.setId(outer);
   // Whoever has had the answer for a moment may have gone on meanwhile, and ask for more in the outer call.
   if (nesting_level(s)) queue.letIn(outer);
