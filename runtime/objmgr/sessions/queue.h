@@ -82,6 +82,7 @@ class ObRequestQueue {
   RequestPtr takePostBefore(const ObRequest& end);
   void stepAside(RequestPtr);  // it comes next again, as soon as everything is taken
   RequestPtr takeQuestion();   // the request that asks the windows, also if posts come before it
+  RequestPtr takeRead();       // of a field; also if other requests come before it
   // Waits until there is a request of the mode or, unless the mode is nested, a window message. False if the queue is
   // closed, so that nothing can come.
   bool wait(Mode);
