@@ -9,7 +9,6 @@
 
 #include "platform/trace/levels.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/servers.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "platform/message/queue.h"
@@ -155,31 +154,48 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
   return std::ranges::find_if(remote_, [](const RequestPtr& request) { return !request->isEnd(); });
 }
 
-// Whether the first remote post, which may be the end of a client's session, has waited long enough for local ones.
-bool ObRequestQueue::holdsUpRemotePost() {
+// The time of the first remote post. An end has a time of its own: what the last posts of a client lead to is still
+// done.
+std::chrono::steady_clock::duration& ObRequestQueue::holdUp() {
   const auto first = firstRemotePost();
-  if (local_.empty() || first == remote_.end()) {
-    held_up_.reset();
-    return false;
-  }
-  const auto now = std::chrono::steady_clock::now();
-  if (!held_up_) held_up_ = now;
-  const bool is_older = int32_t((*first)->sequence - local_.front()->sequence) < 0;
-  return is_older && now - *held_up_ >= time_to_finish;
+  const bool is_end = first == remote_.end() || (*first)->isEnd();
+  return is_end ? end_held_up_ : held_up_;
+}
+
+// Whether local posts have held up the first remote one for long enough, and it is older.
+bool ObRequestQueue::isRemotePostDue() {
+  constexpr std::chrono::seconds longest_hold_up{5};
+  const auto first = firstRemotePost();
+  if (first == remote_.end() || holdUp() < longest_hold_up) return false;
+  return int32_t((*first)->sequence - local_.front()->sequence) < 0;
+}
+
+bool ObRequestQueue::hasRemotePosts() const {
+  std::lock_guard lock(mutex_);
+  return !remote_.empty();
+}
+
+void ObRequestQueue::addHoldUp(std::chrono::steady_clock::duration time) {
+  std::lock_guard lock(mutex_);
+  holdUp() += time;
+}
+
+static RequestPtr take_first(std::deque<RequestPtr>& list, auto is_wanted) {
+  const auto found = std::ranges::find_if(list, is_wanted);
+  if (found == list.end()) return nullptr;
+  const RequestPtr request = *found;
+  list.erase(found);
+  return request;
 }
 
 RequestPtr ObRequestQueue::takePostBefore(const ObRequest& end) {
   const OB_OBJECT_BASE* const object = end.endsTarget() ? end.target(session_) : nullptr;
   if (!object) return nullptr;
   std::lock_guard lock(mutex_);
-  const auto found = std::ranges::find_if(remote_, [&](const RequestPtr& post) {
+  return take_first(remote_, [&](const RequestPtr& post) {
     const bool is_older = int32_t(post->sequence - end.sequence) < 0;  // the numbers begin anew some day
     return is_older && post->target(session_) == object;
   });
-  if (found == remote_.end()) return nullptr;
-  const RequestPtr post = *found;
-  remote_.erase(found);
-  return post;
 }
 
 void ObRequestQueue::stepAside(RequestPtr request) {
@@ -189,11 +205,14 @@ void ObRequestQueue::stepAside(RequestPtr request) {
 
 RequestPtr ObRequestQueue::takeQuestion() {
   std::lock_guard lock(mutex_);
-  const auto found = std::ranges::find_if(remote_, [](const auto& request) { return request->asksWindows(); });
-  if (found == remote_.end()) return nullptr;
-  const RequestPtr question = *found;
-  remote_.erase(found);
-  return question;
+  return take_first(remote_, [](const RequestPtr& request) { return request->asksWindows(); });
+}
+
+RequestPtr ObRequestQueue::takeRead() {
+  std::lock_guard lock(mutex_);
+  const auto reads = [](const RequestPtr& request) { return request->readsField(); };
+  const RequestPtr nested = take_first(nested_, reads);
+  return nested ? nested : take_first(sync_, reads);
 }
 
 bool ObRequestQueue::has(Mode mode) const {
@@ -223,7 +242,8 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   if (!nested_.empty()) from = &nested_;
   else if (mode == everything && !aside_.empty()) from = &aside_;
   else if (mode == everything && !sync_.empty()) from = &sync_;
-  else if (!local_.empty() && !(mode == everything && holdsUpRemotePost())) from = &local_;
+  else if (!local_.empty() && !(mode == everything && isRemotePostDue())) from = &local_;
+  else if (local_.empty()) held_up_ = end_held_up_ = {};
   const auto first = from == &remote_ ? firstRemotePost() : from->cbegin();
   RequestPtr request = *first;
   from->erase(first);
