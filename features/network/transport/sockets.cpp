@@ -16,6 +16,7 @@
 
 #include "features/network/transport/connection.h"
 #include "features/network/transport/lobby.h"
+#include "platform/file/silence.h"
 #include "platform/text/messages.h"
 #include "platform/text/text.h"
 
@@ -25,12 +26,6 @@ namespace {
 constexpr size_t read_ahead = 4096;  // bytes to read at once, which is enough for most messages
 // Bytes that are reserved first for a long message; more follow as the message arrives.
 constexpr size_t first_room = 65536;
-// If the peer's machine has vanished, that is noticed after two minutes. When nothing is under way, the system asks
-// after a minute of silence, and then again and again. It doesn't ask while it still repeats what the peer hasn't
-// confirmed, so that has a limit of its own. A peer whose scripts work for long confirms and answers all the same.
-constexpr int alive_after = 60;          // seconds
-constexpr int alive_every = 10;          // seconds
-constexpr int given_up_after = 120'000;  // milliseconds
 
 uint32_t big_endian(uint32_t v) { return __builtin_bswap32(v); }
 
@@ -42,10 +37,7 @@ void set_option(int socket, int level, int option, int value) {
 void tune(int socket) {
   limit_waiting(socket);
   set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
-  set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
-  set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, alive_after);
-  set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, alive_every);
-  set_option(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, given_up_after);  // also decides how often the system asks
+  notice_silence(socket);
 }
 
 // A host may have several addresses. `flags` are the flags of getaddrinfo().
