@@ -563,7 +563,7 @@ TEST_F(ComponentHost, GoesOnWithWhatCallsHavePosted) {
   start();
   const orb::Ref poster = ask(factory("demo/n_poster"), "create", {});
   orb::Stream begin;
-  begin.put(int32_t(8));
+  begin.put(int32_t(7));
   ASSERT_EQ(orb::invoke(poster, "begin", begin), orb::fine);
   std::set<int32_t> seen;
   for (int32_t left = 1; left > 0;) {
