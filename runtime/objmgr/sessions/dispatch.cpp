@@ -112,9 +112,14 @@ int32_t run_as_call(ObThis* s, ObRequest& request, const ObRequest* end) {
   if (request.isSync()) queue.setId(request.id);
   else if (end) queue.setId(end->id);
   const bool holds_up_others = request.isLocal() && queue.hasRemotePosts();
+  if (holds_up_others && !request.chain) request.chain = std::make_shared<PostChain>();
+  const bool is_nested = request.isSync() && request.id == outer;  // a part of what runs already
+  const std::shared_ptr<PostChain> outer_chain = queue.follow(request.chain);
+  if (is_nested) queue.follow(outer_chain);
   const auto begun = std::chrono::steady_clock::now();
   const int32_t result = run_request(s, request);
-  if (holds_up_others) queue.addHoldUp(std::chrono::steady_clock::now() - begun);
+  if (holds_up_others) queue.addHoldUp(*request.chain, std::chrono::steady_clock::now() - begun);
+  queue.follow(outer_chain);
   queue.setId(outer);
   // Whoever has had the answer for a moment may have gone on meanwhile, and ask for more in the outer call.
   if (nesting_level(s)) queue.letIn(outer);

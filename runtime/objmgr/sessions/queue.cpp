@@ -83,6 +83,7 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
       trace(session_, *request, is_nested ? u"Add NESTED Request" : u"Add SYNC Request");
     } else {
       list = request->isLocal() ? &local_ : &remote_;
+      if (request->isLocal()) request->chain = chain_;
       trace(session_, *request, request->isLocal() ? u"Add Local ASYNC Request" : u"Add Remote ASYNC Request");
     }
 
@@ -154,20 +155,15 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
   return std::ranges::find_if(remote_, [](const RequestPtr& request) { return !request->isEnd(); });
 }
 
-// The time of the first remote post. An end has a time of its own: what the last posts of a client lead to is still
-// done.
-std::chrono::steady_clock::duration& ObRequestQueue::holdUp() {
-  const auto first = firstRemotePost();
-  const bool is_end = first == remote_.end() || (*first)->isEnd();
-  return is_end ? end_held_up_ : held_up_;
-}
-
-// Whether local posts have held up the first remote one for long enough, and it is older.
-bool ObRequestQueue::isRemotePostDue() {
+// Whether the first remote post comes before the local ones: it is older, and all of them belong to chains that have
+// held up others for long enough. An end waits anew, so that what a client's last posts lead to is still done.
+bool ObRequestQueue::isRemotePostDue() const {
   constexpr std::chrono::seconds longest_hold_up{5};
   const auto first = firstRemotePost();
-  if (first == remote_.end() || holdUp() < longest_hold_up) return false;
-  return int32_t((*first)->sequence - local_.front()->sequence) < 0;
+  if (first == remote_.end() || int32_t((*first)->sequence - local_.front()->sequence) > 0) return false;
+  const auto time = (*first)->isEnd() ? &PostChain::held_up_end : &PostChain::held_up;
+  return std::ranges::all_of(
+      local_, [&](const RequestPtr& post) { return post->chain && (*post->chain).*time >= longest_hold_up; });
 }
 
 bool ObRequestQueue::hasRemotePosts() const {
@@ -175,9 +171,16 @@ bool ObRequestQueue::hasRemotePosts() const {
   return !remote_.empty();
 }
 
-void ObRequestQueue::addHoldUp(std::chrono::steady_clock::duration time) {
+std::shared_ptr<PostChain> ObRequestQueue::follow(std::shared_ptr<PostChain> chain) {
   std::lock_guard lock(mutex_);
-  holdUp() += time;
+  return std::exchange(chain_, std::move(chain));
+}
+
+void ObRequestQueue::addHoldUp(PostChain& chain, std::chrono::steady_clock::duration time) {
+  std::lock_guard lock(mutex_);
+  const auto first = firstRemotePost();
+  const bool is_end = first == remote_.end() || (*first)->isEnd();
+  (is_end ? chain.held_up_end : chain.held_up) += time;
 }
 
 static RequestPtr take_first(std::deque<RequestPtr>& list, auto is_wanted) {
@@ -243,7 +246,6 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   else if (mode == everything && !aside_.empty()) from = &aside_;
   else if (mode == everything && !sync_.empty()) from = &sync_;
   else if (!local_.empty() && !(mode == everything && isRemotePostDue())) from = &local_;
-  else if (local_.empty()) held_up_ = end_held_up_ = {};
   const auto first = from == &remote_ ? firstRemotePost() : from->cbegin();
   RequestPtr request = *first;
   from->erase(first);
