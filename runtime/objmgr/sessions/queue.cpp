@@ -149,6 +149,11 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstOfAwaitedProcess() c
   });
 }
 
+// The numbers begin anew some day.
+static bool is_older(const ObRequest& one, const ObRequest& other) {
+  return int32_t(one.sequence - other.sequence) < 0;
+}
+
 // The first post of others that can run now; the end of the list when there is none.
 std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
   if (!nesting_level(session_)) return remote_.begin();
@@ -160,7 +165,7 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
 bool ObRequestQueue::isRemotePostDue() const {
   constexpr std::chrono::seconds longest_hold_up{5};
   const auto first = firstRemotePost();
-  if (first == remote_.end() || int32_t((*first)->sequence - local_.front()->sequence) > 0) return false;
+  if (first == remote_.end() || !is_older(**first, *local_.front())) return false;
   const auto time = (*first)->isEnd() ? &PostChain::held_up_end : &PostChain::held_up;
   return std::ranges::all_of(
       local_, [&](const RequestPtr& post) { return post->chain && (*post->chain).*time >= longest_hold_up; });
@@ -195,10 +200,8 @@ RequestPtr ObRequestQueue::takePostBefore(const ObRequest& end) {
   const OB_OBJECT_BASE* const object = end.endsTarget() ? end.target(session_) : nullptr;
   if (!object) return nullptr;
   std::lock_guard lock(mutex_);
-  return take_first(remote_, [&](const RequestPtr& post) {
-    const bool is_older = int32_t(post->sequence - end.sequence) < 0;  // the numbers begin anew some day
-    return is_older && post->target(session_) == object;
-  });
+  return take_first(remote_,
+                    [&](const RequestPtr& post) { return is_older(*post, end) && post->target(session_) == object; });
 }
 
 void ObRequestQueue::stepAside(RequestPtr request) {
@@ -211,9 +214,9 @@ RequestPtr ObRequestQueue::takeQuestion() {
   return take_first(remote_, [](const RequestPtr& request) { return request->asksWindows(); });
 }
 
-RequestPtr ObRequestQueue::takeRead() {
+RequestPtr ObRequestQueue::takeReadBefore(const ObRequest& other) {
   std::lock_guard lock(mutex_);
-  const auto reads = [](const RequestPtr& request) { return request->readsField(); };
+  const auto reads = [&](const RequestPtr& request) { return request->readsField() && is_older(*request, other); };
   const RequestPtr nested = take_first(nested_, reads);
   return nested ? nested : take_first(sync_, reads);
 }
