@@ -25,7 +25,7 @@ constexpr guint request_echo = 100;  // how long the desktop may take to carry o
 constexpr guint report_gap = 10;     // within which size, place and state arrive one by one
 // How long a window that has closed waits with the keyboard for another window to take it (see let_go).
 constexpr guint no_other_opens = 300;
-constexpr guint desktop_is_slow = 2000;  // once the application has chosen the other window
+constexpr guint desktop_is_slow = 2000;  // when there is another, which the application chooses
 constexpr size_t most_leaving = 8;       // such windows
 constexpr guint refusal = 2000;          // after which a window that hasn't got the keyboard asks who has it
 
@@ -370,7 +370,7 @@ void let_go(std::unique_ptr<Window> window) {
   cairo_region_t* const nowhere = cairo_region_create();
   gtk_widget_input_shape_combine_region(last.top, nowhere);  // clicks are for what lies behind
   cairo_region_destroy(nowhere);
-  end_leaving_after(no_other_opens);
+  end_leaving_after(shows_windows(last.client) ? desktop_is_slow : no_other_opens);
 }
 
 }  // namespace
