@@ -106,6 +106,7 @@ struct Window {
   Typing typing = Typing::nothing;  // with `words`, `input` sees the keys, else `plain`
   bool has_method = false;          // whether `input` knows that something is typed here
   bool has_keyboard = false;        // also while an open menu of the window has it
+  bool has_come_up = false;         // the desktop shows the window
   bool had_keyboard = false;        // whether the desktop has ever given the keyboard to this window
   // The window that gets the keys of this one; 0: whichever window has the application's focus. Set once the
   // application has closed this window, which still has the keyboard for a moment.
