@@ -3,7 +3,6 @@
 #include "platform/toolkit/controls/button.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/services.h"
-#include "platform/toolkit/text/edit.h"
 #include "platform/toolkit/typing.h"
 
 namespace kx::ui {
