@@ -106,11 +106,13 @@ struct Window {
   Typing typing = Typing::nothing;  // with `words`, `input` sees the keys, else `plain`
   bool has_method = false;          // whether `input` knows that something is typed here
   bool has_keyboard = false;        // also while an open menu of the window has it
+  bool has_come_up = false;         // the desktop shows the window
   bool had_keyboard = false;        // whether the desktop has ever given the keyboard to this window
   // The window that gets the keys of this one; 0: whichever window has the application's focus. Set once the
   // application has closed this window, which still has the keyboard for a moment.
   std::optional<WindowId> heir;
   guint settling = 0;  // the timer after which the geometry is reported
+  guint awaiting = 0;  // the timer after which the desktop must have given the window the keyboard
   Point origin;        // of the content, as GDK has last announced it: asking would see steps of an animation
   Rect placed;         // of a popup: where the desktop has put it, if there was no room at the wanted place
 };
@@ -120,6 +122,7 @@ void show_window(const ClientRef&, WindowId, const WindowSpec&);
 void hide_window(WindowId);
 void end_touched_window();  // the finger comes up under which a window has closed
 void activate_window(Window&);
+void tell_of_leaving(WindowId);             // unless the keyboard goes to another window of the same application
 void keyboard_moved(Window&, bool has_it);  // the desktop has given the keyboard to the window, or taken it
 bool redirect_key(GdkEvent*);               // saves a key that was sent to a window which is gone; false: to none
 void let_go_of_pointer();                   // that a menu had grabbed, unless there is another one

@@ -10,4 +10,11 @@ class Widget;
 // until there has been a second without any, or a press. True: it does. Called by itself for dialogs and menus.
 bool wait_for_pause(Widget&);
 
+// The filter of a text that can have several lines. There Enter may be a letter, or press a button as elsewhere.
+class WritesLines {
+ public:
+  virtual ~WritesLines() = default;
+  virtual bool writes_enter() const = 0;  // now, with the keys that are held beside it
+};
+
 }  // namespace kx::ui

@@ -381,29 +381,42 @@ TEST_F(Toolkit, AHeldKeyDoesNotAnswerTheBoxThatItHasOpened) {
 
 TEST_F(Toolkit, LateReportsOfTheFocusUndoNothing) {
   const Ref<Window> first = add<Window>(nullptr, {0, 0, 100, 100}), second = add<Window>(nullptr, {0, 0, 100, 100});
-  desktop().activate(*second);
-  settle();
-  const auto report = [&](Input::Kind kind, const Ref<Window>& window, int wait) {
-    desk.inbox->put({kind, window->handle()});
+  const auto report = [&](Input::Kind kind, const Ref<Window>& window, int32_t code = 0) {
+    desk.inbox->put({.kind = kind, .window = window->handle(), .code = code});
     settle();
-    desk.queue->advance_clock(milliseconds(wait));
+    desk.queue->advance_clock(std::chrono::minutes(1));
     settle();
     return desktop().active();
   };
-  desk.await_focus(second->handle());
-  EXPECT_EQ(report(Input::focus_in, first, 100), second);
-  EXPECT_EQ(report(Input::focus_in, second, 0), second);
-  EXPECT_EQ(report(Input::focus_out, second, 10), second);
-  EXPECT_EQ(report(Input::focus_in, first, 100), first);
-  EXPECT_EQ(report(Input::focus_out, first, 100), nullptr);
+  const auto ask_for_second = [&] {
+    desktop().activate(*second);
+    settle();
+    desk.awaited_focus = second->handle();
+  };
+  ask_for_second();
+  EXPECT_EQ(report(Input::focus_in, first), second);
+  EXPECT_EQ(report(Input::focus_out, second), second);
+  EXPECT_EQ(report(Input::focus_in, second), second);
+  EXPECT_EQ(report(Input::focus_in, first), first);
+  EXPECT_EQ(report(Input::focus_out, first), nullptr);
 
-  // Another application keeps the keyboard, or gives it late.
-  desktop().activate(*second);
-  settle();
-  desk.await_focus(second->handle());
-  EXPECT_EQ(report(Input::focus_out, first, 2100), nullptr);
-  desk.await_focus(second->handle());
-  EXPECT_EQ(report(Input::focus_in, second, 2100), second);
+  ask_for_second();
+  EXPECT_EQ(report(Input::focus_out, second, /*refused=*/1), nullptr);
+  EXPECT_EQ(report(Input::focus_in, second), second);
+
+  // A script that is busy opens a window, while the reports wait.
+  const auto opens_asked = [&](std::initializer_list<Input::Kind> reports) {
+    ask_for_second();
+    desk.begin_deed(Asks::question);
+    const Work work(desk.last_deed);
+    for (const Input::Kind kind : reports) desk.inbox->put({.kind = kind, .window = second->handle()});
+    desktop().activate(*first);
+    const bool asked = Work::is_asked_for();
+    settle();
+    return asked;
+  };
+  EXPECT_TRUE(opens_asked({Input::focus_out}));
+  EXPECT_FALSE(opens_asked({Input::focus_in, Input::focus_out}));
 }
 
 // Some desktops would let the older one cover it, which waits for it.

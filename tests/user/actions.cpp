@@ -237,7 +237,6 @@ USER_FUNCTION(user_plug_in) {
 }
 
 USER_FUNCTION(user_manage) {
-  constexpr auto after_leaving = std::chrono::milliseconds(100);
   const Ref<Widget> top = widget_of(arguments.object())->top_level();
   const std::string action = to_utf8(arguments.text());
   user.settle();
@@ -254,10 +253,6 @@ USER_FUNCTION(user_manage) {
     throw Refusal{"a desktop can't '" + action + "'"};
   user.give(event);
   user.settle();
-  if (action == "leave") {
-    user.desk.queue->advance_clock(after_leaving);
-    user.settle();
-  }
 }
 
 }  // namespace kx::test

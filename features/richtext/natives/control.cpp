@@ -25,6 +25,11 @@ void RichRecord::end_entry() {
   widget->command(was_modified);
 }
 
+bool RichRecord::writes_enter() const {
+  const ui::Modifiers held = ui::desktop().modifiers();
+  return view().editable() && (held.shift || held.control || !FN_HasDefaultButton(*this));
+}
+
 // Keys that lead to other controls don't reach the text or an event: Tab, and Enter without Shift if there is a default
 // button. Since that is decided here, keys go on to dispatch(): CtlData::procedure would look for such keys once more.
 int32_t RichRecord::procedure(const Message& m) {

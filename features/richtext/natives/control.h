@@ -3,11 +3,12 @@
 #pragma once
 #include "features/richtext/view/view.h"
 #include "features/windows/method.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::richtext {
 
 // What the runtime has for a richtextedit that is shown.
-class RichRecord : public CtlData {
+class RichRecord : public CtlData, public ui::WritesLines {
  public:
   // What the record tells its window, which then runs an event: see `notices` in control.cpp. The codes between
   // these are the view's.
@@ -37,6 +38,7 @@ class RichRecord : public CtlData {
   void palette_changed() override;
   int32_t procedure(const Message&) override;
   void end_entry() override;
+  bool writes_enter() const override;
 
  private:
   uint64_t told_edits_ = 0;  // the text's edits() when the event `modified` last ran

@@ -33,6 +33,11 @@ void EditRecord::end_entry() {
   widget->command(modified);
 }
 
+// With Ctrl, Enter presses no button.
+bool EditRecord::writes_enter() const {
+  return has_lines() && !as<Edit>().read_only() && (types_enter() || ui::desktop().modifiers().control);
+}
+
 // `dispatch` runs the script's event for a key and gives the key to the widget. Keys that the window uses, and those
 // that would change a text which is only displayed, don't get there.
 int32_t EditRecord::procedure(const Message& m) {

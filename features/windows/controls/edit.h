@@ -2,14 +2,16 @@
 #pragma once
 #include "features/windows/control.h"
 #include "platform/toolkit/text/edit.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx {
 
 // The record of an edit. It decides which keys are for the text, and which for the window.
-class EditRecord : public CtlData {
+class EditRecord : public CtlData, public ui::WritesLines {
  public:
   int32_t procedure(const Message&) override;
   void end_entry() override;
+  bool writes_enter() const override;
 
  protected:
   // Whether Enter begins a new line instead of pressing the default button.

@@ -5,6 +5,7 @@
 #include "features/windows/controls/ink.h"
 #include "features/windows/method.h"
 #include "platform/toolkit/desktop.h"
+#include "platform/toolkit/typing.h"
 #include "runtime/typedef/ids/inkedit.h"
 #include "runtime/typedef/ids/types.h"
 
@@ -42,7 +43,7 @@ using ui::InkEdit;
 // The codes of notices that the widget doesn't have itself.
 enum Code { got_focus = 504, lost_focus = 302, modified = 0x60C };
 
-class InkEditRecord : public InkRecord {
+class InkEditRecord : public InkRecord, public ui::WritesLines {
  public:
   bool was_modified = false;  // the text has changed since a script last set this
 
@@ -62,6 +63,7 @@ class InkEditRecord : public InkRecord {
     if (m.message == WM_CHAR || is_enter) return dispatch(m);
     return InkRecord::procedure(m);
   }
+  bool writes_enter() const override { return !as<InkEdit>().read_only(); }
 
  private:
   void text_changed() {

@@ -235,7 +235,7 @@ void Desktop::State::change_active(Widget* to) {
   const Ref<Widget> old = active.lock();
   if (old == next) return;
   // What people do and type in other applications, nobody here knows.
-  const bool leaves = !next || inbox->tells_of_leaving(handle_of(old));
+  const bool leaves = !next || inbox->tells_of_leaving(handle_of(old), awaited_focus);
   const auto is_other = [&](const Ref<Widget>& window) { return window != next && window->visible(); };
   if ((!old || leaves) && std::ranges::any_of(windows, is_other)) {
     if (leaves) Deed::begin(Asks::nothing);
@@ -244,6 +244,7 @@ void Desktop::State::change_active(Widget* to) {
   if (next && !next->turn_ && next->role() == Role::dialog) wait_for_pause(*next);
   ++activations;
   active = next;
+  awaited_focus = 0;
   if (next && !next->turn_) desktop.take_turn(*next);
   const auto overtaken = [&] { return active.lock() != next; };
   if (old) {

@@ -22,9 +22,6 @@ Ref<Widget> usable_window(const Ref<Widget>& wanted) {
 namespace {
 
 using display::Event;
-constexpr uint32_t focus_patience = 500;  // milliseconds for which we wait for the window that we have activated
-// Milliseconds that may pass between leaving one of our windows and entering the next.
-constexpr uint32_t focus_gap = 60;
 
 // The desktop has given the window another state or place. A script may refuse a new state. Then the window is shown as
 // before.
@@ -35,41 +32,19 @@ void configure(Window& window, Window::State wanted, Rect content) {
   state().damaged = true;
 }
 
-void stop_focus_timer() {
-  Desktop::State& s = state();
-  s.queue->kill_timer(/*window=*/0, s.focus_out_timer);
-  s.focus_out_timer = 0;
-}
-
-// Whether the desktop's report of a new focus only repeats what we have done ourselves. Such reports come late, and
-// must not undo what has happened since.
-bool is_echo(const Event& event) {
-  Desktop::State& s = state();
-  if (s.to_activate) return true;  // we are about to give the focus to a window ourselves
-  if (!s.awaited_focus) return false;
-  const bool has_come = event.kind == Event::focus_in && event.window == s.awaited_focus;
-  if (!has_come && s.queue->ticks() - s.awaited_since <= focus_patience) return true;
-  s.awaited_focus = 0;
-  return false;
+// Whether the desktop's report of a new focus tells of what was before our scripts have opened, closed or activated
+// windows. Such reports come late, and must not undo that. `awaited` is the window that is still to get the keyboard.
+bool is_echo(const Event& event, uint32_t& awaited) {
+  const bool is_answer = event.window == awaited && (event.kind == Event::focus_in || event.code);
+  if (is_answer) awaited = 0;
+  return awaited != 0;
 }
 
 // A disabled window passes the focus on to the window for which it waits.
 void focus_in(const Ref<Widget>& window) {
-  stop_focus_timer();
   const Ref<Widget> usable = usable_window(window);
   if (usable == window) state().change_active(window.get());
   else if (usable) desktop().activate(*usable);
-}
-
-// The person has left the application only if none of our other windows gets the focus soon.
-void focus_out() {
-  stop_focus_timer();
-  Desktop::State& s = state();
-  s.focus_out_timer = s.queue->set_timer(/*window=*/0, /*id=*/0, focus_gap, [](uint32_t, uint32_t, uint32_t) {
-    stop_focus_timer();
-    state().queue->release_keys();
-    if (!state().to_activate) state().change_active(nullptr);
-  });
 }
 
 void answer_end(display::Display::Farewell answer) {
@@ -118,22 +93,6 @@ void Desktop::end_all(bool logout) {
   for (const Ref<Widget>& window : windows()) window->end();
 }
 
-// The desktop may leave the keyboard to another application. Then no window of ours stays active.
-void Desktop::State::await_focus(uint32_t window) {
-  constexpr uint32_t refusal = 2000;  // milliseconds, since a busy desktop takes its time
-  awaited_focus = window;
-  awaited_since = queue->ticks();
-  queue->kill_timer(/*window=*/0, refusal_timer);
-  refusal_timer = queue->set_timer(/*window=*/0, /*id=*/0, refusal, [](uint32_t, uint32_t, uint32_t) {
-    State& s = of_thread();
-    s.queue->kill_timer(/*window=*/0, s.refusal_timer);
-    s.refusal_timer = 0;
-    const bool refused = s.awaited_focus != 0;
-    s.awaited_focus = 0;
-    if (refused && !s.to_activate) s.change_active(nullptr);
-  });
-}
-
 void Desktop::State::Inbox::put(Event event) {
   // The age is a guess, so an event may seem to be older than the one before it. Code that compares the times of two
   // events must expect a negative difference.
@@ -154,11 +113,14 @@ void Desktop::State::Inbox::put(Event event) {
   queue->wake();
 }
 
-bool Desktop::State::Inbox::tells_of_leaving(uint32_t window) {
+bool Desktop::State::Inbox::tells_of_leaving(uint32_t window, uint32_t awaited) {
   const std::lock_guard lock(mutex);
-  const auto moves_focus = [](const Event& e) { return e.kind == Event::focus_in || e.kind == Event::focus_out; };
-  const auto last = std::find_if(events.rbegin(), events.rend(), moves_focus);
-  return last != events.rend() && last->kind == Event::focus_out && last->window == window;
+  bool has_left = false;
+  for (const Event& e : events) {
+    const bool moves_focus = e.kind == Event::focus_in || e.kind == Event::focus_out;
+    if (moves_focus && !is_echo(e, awaited)) has_left = e.kind == Event::focus_out && e.window == window;
+  }
+  return has_left;
 }
 
 // The next message from the display. An event is translated only when it is removed. Without `remove`, the answer is an
@@ -269,11 +231,12 @@ void Desktop::State::handle(const Event& event) {
   if (!window || !window->visible()) return;
   switch (event.kind) {
     case Event::focus_in:
-      if (!never_active(*window) && !is_echo(event)) focus_in(window);
+      if (!is_echo(event, awaited_focus) && !to_activate && !never_active(*window)) focus_in(window);
       return;
     case Event::focus_out:
-      if (window == active.lock() && !is_echo(event)) focus_out();
-      return;
+      if (is_echo(event, awaited_focus) || to_activate || window != active.lock()) return;
+      queue->release_keys();
+      return change_active(nullptr);
     case Event::close:
       if (!window->enabled()) return;
       end_composing();  // the word counts when scripts ask whether to save

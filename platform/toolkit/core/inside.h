@@ -146,7 +146,8 @@ struct Desktop::State final : MessageSource {
   struct Inbox {
     explicit Inbox(Ref<MessageQueue> queue) : queue(std::move(queue)) {}
     void put(display::Event);
-    bool tells_of_leaving(uint32_t window);  // the person has gone elsewhere from there, while a script was busy
+    // Whether the person has gone elsewhere from the window, while a script was busy.
+    bool tells_of_leaving(uint32_t window, uint32_t awaited);
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;
@@ -161,12 +162,7 @@ struct Desktop::State final : MessageSource {
     std::optional<display::Event::Choice> answer;
   };
   std::map<int32_t, DesktopDialog> dialogs;
-  uint32_t awaited_focus = 0;  // the window for which we have asked for the keyboard
-  uint32_t awaited_since = 0;
-  // Runs when a window of ours has lost the keyboard, since another of our windows may get it in a moment.
-  uint32_t focus_out_timer = 0;
-  uint32_t refusal_timer = 0;         // runs until the time by which the desktop must have given us the keyboard
-  void await_focus(uint32_t window);  // notices if the desktop doesn't give this window the keyboard
+  uint32_t awaited_focus = 0;  // the active window, while the display is still to give it the keyboard
   bool next_input(Message&, bool remove) override;
   std::optional<Message> translate(const display::Event&);
   void handle(const display::Event&);

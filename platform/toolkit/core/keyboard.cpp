@@ -3,7 +3,6 @@
 #include "platform/toolkit/controls/button.h"
 #include "platform/toolkit/core/inside.h"
 #include "platform/toolkit/services.h"
-#include "platform/toolkit/text/edit.h"
 #include "platform/toolkit/typing.h"
 
 namespace kx::ui {
@@ -44,11 +43,11 @@ bool writes(uint8_t code, const std::u16string& typed, Modifiers with, const Wid
   if (with.alt) return false;
   if (code == key_back || code == key_delete) return true;
   if (code == key_insert) return with.shift;  // pastes
-  if (with.control) return code == 'V' || code == 'X';
   if (code == key_enter) {
-    const auto* const edit = dynamic_cast<const Edit*>(&target);
-    return edit && edit->editor().options().multiline && !edit->read_only();
+    const auto* const text = dynamic_cast<const WritesLines*>(target.filter().get());
+    return text && text->writes_enter();
   }
+  if (with.control) return code == 'V' || code == 'X';
   return !typed.empty() && typed[0] >= u' ';
 }
 

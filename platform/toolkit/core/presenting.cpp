@@ -199,7 +199,7 @@ void Desktop::State::hand_over_keyboard() {
   if (!top->visible_ || !Inside::pane(*top).shown) return;
   to_activate = 0;
   display->activate(top->handle());
-  if (!test_user) await_focus(top->handle());  // the desktop may refuse
+  if (!test_user) awaited_focus = top->handle();
 }
 
 // Forgets what the display was told of the window. When the window is shown again, the display is told everything anew.
