@@ -334,6 +334,7 @@ class Decoder {
   void free_argument(const uint16_t* op);
   uint16_t signature(size_t arguments) const;
   void keep_operands(size_t holders = 0, size_t end = SIZE_MAX);
+  void keep_result();
   void release_operands();
   void create(const uint16_t* op);
 

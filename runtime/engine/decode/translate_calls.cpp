@@ -70,7 +70,15 @@ void Decoder::keep_operands(size_t holders, size_t end) {
   }
 }
 
-// When the arguments have gone, too: the operands let go of the objects that keep_operands has made them hold.
+// Behind a call, before an argument goes that may be all that still keeps the object which has been returned.
+void Decoder::keep_result() {
+  const bool is_kept = !held_.empty() && held_.back() == result_slot_;
+  if (result_call_ < 0 || is_kept) return;
+  emit(ins_KEEP, offset(result_slot_), /*b=*/true);
+  held_.push_back(result_slot_);
+}
+
+// When the arguments have gone, too: the operands and the result let go of the objects that they were made to hold.
 void Decoder::release_operands() {
   for (uint16_t slot : held_) emit(ins_RELEASE, offset(slot));
   held_.clear();
@@ -242,7 +250,9 @@ void Decoder::take_result(size_t drop) {
   for (size_t i = 0; i < drop; ++i) {
     const Operand& lent = top(i);
     const bool ends = lent.where == Operand::temporary && lent.may_own;
-    if (ends && lent.slot != result_slot_) emit(ins_DROP, offset(lent.slot));
+    if (!ends || lent.slot == result_slot_) continue;
+    keep_result();
+    emit(ins_DROP, offset(lent.slot));
   }
   release_operands();
   const bool has_quick_form = !quick_calls_.empty() && int64_t(quick_calls_.back().call) == result_call_;
@@ -271,6 +281,7 @@ void Decoder::free_argument(const uint16_t* op) {
   const bool is_number = argument.kind == 'v' && held_in_node(argument.type);
   if (argument.where == Operand::temporary) {
     if (is_number) return;
+    keep_result();
     emit(argument.kind == 'r' ? ins_FREE_REF : ins_DROP, offset(argument.slot));
   }
   argument.where = Operand::released;
