@@ -82,6 +82,7 @@ class Model:
 
     def __init__(self):
         self.log, self.made, self.steps, self.lent = "", 0, 0, {}
+        self.given = []     # structures of which running functions have a part by reference
         self.globals = {name: first(kind) for name, kind in GLOBALS.items()}
 
     def copy(self, value):
@@ -126,6 +127,7 @@ class Model:
         if isinstance(value, dict) and isinstance(old, dict) and id(old) not in self.lent:
             new, before = self.copy(value), dict(old)
             ends = [v for v in before.values() if isinstance(v, Object) and v.holders == 1]
+            if ends and id(old) in self.given: raise Unclear()
             if not ends:     # fills the structure that is there
                 old.update(new)
                 for v in before.values(): self.release(v)
@@ -197,7 +199,10 @@ class Writer:
                 def item(f):
                     array = get(f)
                     array.find(grows=writable)
-                    return array.step(len(str(subscript(f))) % 4, kind)
+                    items = None if writable else model.read(array)
+                    at = len(str(subscript(f))) % 4
+                    if not writable and model.read(array) is not items: raise Unclear()
+                    return array.step(at, kind)
                 return f"{owner}[f_index({text})]", item
             at = r.choice([1, 1, 1, 2, 2, 3, 4])
             return f"{owner}[{at}]", lambda f: get(f).step(at - 1, kind)
@@ -293,7 +298,7 @@ class Writer:
 
         def run(f):
             model.step()
-            frame, results, answer = {}, [], None
+            frame, results, answer, given = {}, [], None, len(model.given)
             owner = model.read(place(f)) if receiver else None
             if isinstance(owner, Object): owner.holders += 1
             try:
@@ -311,7 +316,9 @@ class Writer:
                     if mode == "value": value = model.copy(value)     # before the next argument is worked out
                     elif mode == "readonly": model.lend(value)
                     else:
-                        if value.steps and len(value.steps[-1]) == 1: value = Place(*value.find())     # that very structure
+                        if value.steps and len(value.steps[-1]) == 1:
+                            value = Place(*value.find())     # of that very structure
+                            model.given.append(id(value.container))
                         else: value = Place(value.container, value.key, value.steps, value.owner, len(value.steps))
                         if value.owner: value.owner.holders += 1
                     frame[name] = value
@@ -323,6 +330,7 @@ class Writer:
                         raise Failure(NULL_OBJECT)
                 answer = self.finish(function, frame)
             finally:
+                del model.given[given:]
                 kept = answer if isinstance(answer, Object) else None
                 if kept: kept.holders += 1
                 for value in results: model.release(value)
