@@ -138,8 +138,9 @@ Expr* CodeWriter::hold_place(Expr& e, const Expr* calls) {
     copy->left = hold_place(*e.left, calls);
     std::vector<Expr*> items;
     for (Expr* subscript : e.items) {
-      if (calls && subscript->calls_out) make_structure(*copy->left);
-      items.push_back(stays(*subscript) ? subscript : hold_value(*subscript, type_long));
+      const bool is_computed = !stays(*subscript);
+      if (calls && is_computed) prepare_way(*copy->left);  // whose bounds and fields the subscript may read
+      items.push_back(is_computed ? hold_value(*subscript, type_long) : subscript);
     }
     copy->items = arena_.list(items);
   }
@@ -147,13 +148,20 @@ Expr* CodeWriter::hold_place(Expr& e, const Expr* calls) {
   return copy;
 }
 
-// Makes the structure of which the place is a part, if an unbounded array lacks it.
-void CodeWriter::make_structure(Expr& place) {
-  Expr* const structure = structure_for(place);
-  if (!structure) return;
-  const Growth growth(*this, /*grows=*/true);
-  push(*structure, structure->type);
-  code_.add(SM_POP);
+// Makes the structure of which the place is a part, if an unbounded array lacks it. An object on the way must be there.
+void CodeWriter::prepare_way(Expr& place) {
+  if (Expr* const structure = structure_for(place)) {
+    const Growth growth(*this, /*grows=*/true);
+    push(*structure, structure->type);
+    code_.add(SM_POP);
+    return;
+  }
+  const Expr& root = root_of(place);
+  if (root.kind != Expr::member) return;
+  push_receiver(root);
+  push_field_reference(*root.binding->field);
+  constexpr uint16_t only_checks = 0;
+  code_.add(SM_DOT_LV, only_checks);
 }
 
 // The target is found or made before the value is computed, from left to right. Mostly its place simply lies on the
@@ -166,7 +174,7 @@ Expr& CodeWriter::find_target(Expr& target, Expr*& value, const Type& type) {
   const Expr calls{.kind = Expr::binary, .calls_out = true, .left = &target, .right = value};
   Expr& found = *hold_place(target, &calls);
   if (moves) {
-    make_structure(found);
+    prepare_way(found);
     value = hold_value(*value, type);
   }
   return found;

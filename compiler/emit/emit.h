@@ -133,7 +133,7 @@ class CodeWriter {
   // empties the hidden variables that hold objects.
   Expr* hold_value(Expr& e, const Type& type);
   Expr* hold_place(Expr& e, const Expr* calls);
-  void make_structure(Expr& place);
+  void prepare_way(Expr& place);
   Expr& find_target(Expr& target, Expr*& value, const Type& type);
   Expr* place_in_new_structure(Expr& place);
   bool may_hold_objects(const Type& type);

@@ -30,8 +30,8 @@ uint32_t checksum(std::string_view bytes) {  // FNV-1a
 }
 
 // ---- The format. The same functions are used for reading and for writing
-// `io` is the Writer or the Reader below. `plain` passes numbers on as they are; `refers_to` notes the number of
-// another type, so that the Reader can check it.
+// `io` is the LibraryWriter or the LibraryReader below. `plain` passes numbers on as they are; `refers_to` notes the
+// number of another type, so that the LibraryReader can check it.
 
 void walk(auto& io, SAFEARRAYBOUND& b) { io.plain(b.cElements, b.lLbound); }
 void walk(auto& io, TYPEDESC& t) {
@@ -77,7 +77,7 @@ void walk(auto& io, TLIBATTR& library) {
 }
 
 // A table whose pointer is null counts as empty, whatever its count says.
-struct Writer {
+struct LibraryWriter {
   void plain(const auto&... values) { (bytes.append(reinterpret_cast<const char*>(&values), sizeof values), ...); }
   void text(const OLECHAR* given) {
     const std::u16string_view text = given ? given : u"";
@@ -94,11 +94,11 @@ struct Writer {
   std::string bytes{head};
 };
 
-struct Damaged {};  // thrown by the Reader
+struct Damaged {};  // thrown by the LibraryReader
 
 // Fills the tables from `rest`. The tables point into `blocks`, which live as long as the library. Each count is
 // compared with the bytes that are left, so a damaged file can't make this allocate much memory.
-struct Reader {
+struct LibraryReader {
   void take(void* to, size_t size) {
     if (size > rest.size()) throw Damaged();
     std::memcpy(to, rest.data(), size);
@@ -256,7 +256,7 @@ HRESULT TypeLibrary::GetTypeInfo(uint32_t index, ITypeInfo** out) {
 }  // namespace
 
 std::string type_library_bytes(const TLIBATTR& given) {
-  Writer writer;
+  LibraryWriter writer;
   TLIBATTR tables = given;  // `walk` wants tables that can be changed
   walk(writer, tables);
   writer.plain(checksum(writer.bytes));
@@ -266,7 +266,7 @@ std::string type_library_bytes(const TLIBATTR& given) {
 Ref<ITypeLib> read_type_library(std::string_view bytes) {
   if (!bytes.starts_with(head)) return {};
   const Ref library(new TypeLibrary);
-  Reader reader{bytes.substr(head.size()), library->blocks};
+  LibraryReader reader{bytes.substr(head.size()), library->blocks};
   uint32_t sum;
   try {
     walk(reader, library->tables);

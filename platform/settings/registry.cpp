@@ -35,7 +35,7 @@ std::u16string_view FN_RegistryParseRoot(std::u16string_view name) {
 
 // A key's path as the registry keeps it: with the root's whole name and single backslashes. "" for a path without a
 // root.
-std::u16string full_path(std::u16string_view key) {
+std::u16string whole_key(std::u16string_view key) {
   size_t at = std::min(key.find(u'\\'), key.size());
   std::u16string path(FN_RegistryParseRoot(key.substr(0, at)));
   if (path.empty()) return path;
@@ -176,7 +176,7 @@ int parse_keys(std::string_view text, Keys& keys) {
     const bool is_title = number == 1 && line == first_line;
     if (line.empty() || line[0] == ';' || is_title) continue;
     if (line[0] == '[' && line.back() == ']') {
-      const std::u16string path = full_path(to_utf16(line.substr(1, line.size() - 2)));
+      const std::u16string path = whole_key(to_utf16(line.substr(1, line.size() - 2)));
       if (path.empty()) return number;
       values = &make_key(keys, path);
       continue;
@@ -317,14 +317,14 @@ bool Registry::change(const std::function<bool(Keys&)>& edit) {
 bool Registry::has_key(std::u16string_view key) {
   const std::lock_guard lock(mutex_);
   const Keys* keys = read();
-  return keys && keys->contains(full_path(key));
+  return keys && keys->contains(whole_key(key));
 }
 
 std::optional<RegistryValue> Registry::get(std::u16string_view key, std::u16string_view name) {
   const std::lock_guard lock(mutex_);
   const Keys* keys = read();
   if (!keys) return std::nullopt;
-  const auto found = keys->find(full_path(key));
+  const auto found = keys->find(whole_key(key));
   if (found == keys->end()) return std::nullopt;
   const auto value = found->second.find(name);
   if (value == found->second.end()) return std::nullopt;
@@ -334,7 +334,7 @@ std::optional<RegistryValue> Registry::get(std::u16string_view key, std::u16stri
 std::optional<std::vector<std::u16string>> Registry::keys(std::u16string_view key) {
   const std::lock_guard lock(mutex_);
   const Keys* keys = read();
-  const std::u16string path = full_path(key);
+  const std::u16string path = whole_key(key);
   const std::u16string start = path + u"\\";
   if (!keys || !keys->contains(path)) return std::nullopt;
   std::vector<std::u16string> names;
@@ -351,7 +351,7 @@ std::optional<std::vector<std::u16string>> Registry::values(std::u16string_view 
   const std::lock_guard lock(mutex_);
   const Keys* keys = read();
   if (!keys) return std::nullopt;
-  const auto found = keys->find(full_path(key));
+  const auto found = keys->find(whole_key(key));
   if (found == keys->end()) return std::nullopt;
   std::vector<std::u16string> names;
   for (const auto& [name, value] : found->second) names.push_back(name);
@@ -359,7 +359,7 @@ std::optional<std::vector<std::u16string>> Registry::values(std::u16string_view 
 }
 
 bool Registry::set(std::u16string_view key, std::u16string_view name, const RegistryValue& value) {
-  const std::u16string path = full_path(key);
+  const std::u16string path = whole_key(key);
   const bool known_type = value.type >= RegistryType::string && value.type <= RegistryType::multi_string;
   if (path.empty() || !is_plain(path) || !is_plain(name) || !known_type) return false;
   return change([&](Keys& keys) {
@@ -370,13 +370,13 @@ bool Registry::set(std::u16string_view key, std::u16string_view name, const Regi
 
 bool Registry::remove_value(std::u16string_view key, std::u16string_view name) {
   return change([&](Keys& keys) {
-    const auto found = keys.find(full_path(key));
+    const auto found = keys.find(whole_key(key));
     return found != keys.end() && found->second.erase(std::u16string(name)) > 0;
   });
 }
 
 bool Registry::remove_key(std::u16string_view key) {
-  const std::u16string path = full_path(key);
+  const std::u16string path = whole_key(key);
   if (path.empty() || is_root(path)) return false;
   return change([&](Keys& keys) {
     const auto found = keys.find(path);

@@ -176,7 +176,7 @@ class LibrariesInWork {
 };
 
 // The file may come and go meanwhile, so only its folder and a link of that name are followed.
-std::string file_of(std::u16string_view library) {
+std::string locked_file(std::u16string_view library) {
   namespace fs = std::filesystem;
   std::error_code ignored;
   const fs::path path = fs::absolute(native_path(library));
@@ -187,9 +187,9 @@ std::string file_of(std::u16string_view library) {
 
 LibrariesInWork::LibrariesInWork(ObThis* s, std::span<const LibraryObject* const> given, std::u16string_view only) {
   if (only.empty())
-    for (const std::u16string& path : ob_get_liblist(s)) open_[file_of(path)];
+    for (const std::u16string& path : ob_get_liblist(s)) open_[locked_file(path)];
   for (const LibraryObject* object : given)
-    if (only.empty() || same_name(object->library, only)) open_[file_of(object->library)].is_new = true;
+    if (only.empty() || same_name(object->library, only)) open_[locked_file(object->library)].is_new = true;
   for (auto& [path, open] : open_) {
     std::error_code ignored;
     for (const auto& [other, opened] : open_) {  // this one would wait for itself
@@ -227,7 +227,7 @@ LibrariesInWork::~LibrariesInWork() {
 }
 
 Library& LibrariesInWork::to_write(std::u16string_view path) {
-  Open& open = open_[file_of(path)];
+  Open& open = open_[locked_file(path)];
   open.is_new = false;
   if (open.library) return *open.library;
   const std::string name = native_path(path);

@@ -342,7 +342,7 @@ void LinkedApplication::write_resources(Library& out) {
 
 // Carries out a build. If something goes wrong, it becomes a message, and the old output stays.
 template <class Work>
-BuildResult attempt(Work&& work) {
+BuildResult result_of(Work&& work) {
   BuildResult result;
   try {
     result.done = work(result);
@@ -357,7 +357,7 @@ BuildResult attempt(Work&& work) {
 }  // namespace
 
 BuildResult ob_create_executable(ObThis* from, const OB_BUILD_REQUEST& request) {
-  return attempt([&](BuildResult& result) {
+  return result_of([&](BuildResult& result) {
     trace_step(from, u"Starting .exe generation");
     tell(request, {}, {});
     std::optional<MachineCode> code;
@@ -451,7 +451,7 @@ class LibraryCode {
 }  // namespace
 
 BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& request, const std::u16string& source) {
-  return attempt([&](BuildResult&) {
+  return result_of([&](BuildResult&) {
     tell(request, {}, {});
     LibraryCode code(from_session, request, {&source, 1});
     const Library from(native_path(source));
@@ -470,7 +470,7 @@ BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& requ
 BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST& request,
                                            std::span<const ConsolidatedInput> inputs,
                                            std::span<const std::u16string> files) {
-  return attempt([&](BuildResult& result) {
+  return result_of([&](BuildResult& result) {
     using What = ConsolidatedInput::What;
     // For the linked application, libraries that are taken as a whole count as separate, since their objects needn't be
     // collected one by one.

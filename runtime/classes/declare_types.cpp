@@ -13,7 +13,7 @@ namespace {
 
 // Flags of an entry in a group's directory of types, which has the names of all that the group declares or mentions.
 // Types have a style of their own. The other styles tell how a value is stored.
-constexpr uint16_t declared_type = flag_in_use | style_none5 << style_shift;
+constexpr uint16_t type_entry_flags = flag_in_use | style_none5 << style_shift;
 // Flags of a type's record, the OB_TYPE_DESCRIPT.
 constexpr uint16_t type_kind_mask = 0x0E;
 constexpr uint16_t autoinstantiate_bit = 0x100;
@@ -29,7 +29,7 @@ OB_CLASS_ENTRY* ob_type_declare_class(ObThis* s, OB_GROUP_DATA& group, std::u16s
   const bool known = entry.node.flags & style_mask && entry.reference_kind() != refers_to_symbol;
   if (!known) {
     const size_t record = group.types.classes.size();  // the index that the new one gets below
-    entry.node = make_node(record, declared_type, type_void);
+    entry.node = make_node(record, type_entry_flags, type_void);
     const uint16_t id = &group == s->typedef_group ? uint16_t(index | first_class_type) : group_class(index);
     ob_type_descript_add_slot(group.types, kind).descriptor.id = id;
   }

@@ -36,11 +36,12 @@ class Hash {
 // texts from it: the names of an event's parameters, which scripts without a list of their own use, the functions of a
 // property, and the statement of a cursor. No compiler works with an old form of the built-in classes, so their faces
 // are for code only.
-enum class Reader : uint8_t { code, compiler };
+enum class FaceReader : uint8_t { code, compiler };
 
 class FaceHash : public Hash {
  public:
-  explicit FaceHash(const OB_GROUP_DATA& group, Reader reader = Reader::compiler) : group_(group), reader_(reader) {}
+  explicit FaceHash(const OB_GROUP_DATA& group, FaceReader reader = FaceReader::compiler)
+      : group_(group), reader_(reader) {}
   void shape(const SymbolTable&, const LookupEntry&);
   void variables(const SymbolTable&);
   void declared_class(const OB_CLASS_ENTRY&);
@@ -51,7 +52,7 @@ class FaceHash : public Hash {
   void prototype(const OB_PROTOTYPE&);
 
   const OB_GROUP_DATA& group_;
-  const Reader reader_;
+  const FaceReader reader_;
 };
 
 // A class counts by its name, since every group has its own number for it. A group calls an inner class of another file
@@ -125,7 +126,8 @@ void FaceHash::prototype(const OB_PROTOTYPE& p) {
   for (int i = 0; i < p.parameter_count(); ++i) {
     const int places = get_parameter_places(group_, p, i);
     if (places != any_places) number(uint64_t(i) << 8 | uint64_t(places));
-    if (reader_ == Reader::compiler && p.is_event()) text(group_.types.names.text(get_parameter(group_, p, i).name));
+    if (reader_ == FaceReader::compiler && p.is_event())
+      text(group_.types.names.text(get_parameter(group_, p, i).name));
   }
   // A function that replaces a built-in one has its slot; one that stands beside it has a slot of its own.
   if (state & state_replaces_built_in) number(1);
@@ -141,7 +143,7 @@ void FaceHash::declared_class(const OB_CLASS_ENTRY& entry) {
   type(header.enclosing);
   number(descriptor.autoinstantiate());
   variables(fields);
-  if (reader_ == Reader::compiler) {
+  if (reader_ == FaceReader::compiler) {
     for (uint16_t i = 0; i < fields.entries.size(); ++i) {
       for (const FieldFunction& function : ob_field_get_indattr_funcs(group_, entry, i)) {
         number(function.kind);
@@ -200,7 +202,7 @@ uint32_t shape_of_entry(const OB_GROUP_DATA& group, const SymbolTable& table, co
 }
 
 uint32_t face_of_class(const OB_GROUP_DATA& group, const OB_CLASS_ENTRY& type, uint32_t ancestor_face) {
-  FaceHash hash(group, Reader::code);
+  FaceHash hash(group, FaceReader::code);
   hash.number(ancestor_face);
   hash.declared_class(type);
   return uint32_t(hash.value()) | 1;  // never 0, which means that there is no face

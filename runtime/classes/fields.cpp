@@ -15,9 +15,6 @@
 namespace kx {
 namespace {
 
-// The flags of a field that belong to its value. Its other flags say how it is declared.
-constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
-
 bool has_slot(const LookupEntry& field) { return field.in_use() && !(field.attributes & field_no_slot); }
 
 uint16_t count_slots(const SymbolTable& fields, size_t end) {

@@ -316,7 +316,7 @@ uint16_t ob_indirect_type_declare(OB_GROUP_DATA& group, std::u16string_view name
   return group_class(index);
 }
 
-uint16_t known_reference(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, const ClassPlace& type) {
+uint16_t reference_to_class(ObThis* s, OB_GROUP_DATA& group, std::u16string_view name, const ClassPlace& type) {
   const SymbolTable& types = group.types.types;
   for (uint16_t i = ob_looksym_reference(types, name); i != no_entry; i = ob_looksym_next_reference(types, name, i)) {
     const uint16_t id = group_class(i);
@@ -375,7 +375,7 @@ uint16_t ob_get_local_class(ObThis* s, OB_GROUP_DATA& group, const ClassPlace& t
   const bool inner = primary && primary != type;
   std::u16string name(type.name());
   if (inner) name = ob_build_qual_sec_class_name(primary.name(), name);
-  const uint16_t known = known_reference(s, group, name, type);
+  const uint16_t known = reference_to_class(s, group, name, type);
   if (known != no_class) {
     ob_update_class_ref(group, known, level);
     return known;

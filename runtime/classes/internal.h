@@ -36,6 +36,10 @@ class QuietErrors {
 constexpr int refers_to_symbol = 1;
 constexpr int refers_to_inner_class = 2;
 
+// The flags of a variable or field that belong to its value, such as the number of decimal places. The others say how
+// it is declared.
+constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
+
 // States of a prototype, which can have several.
 constexpr uint8_t state_obsolete = 1;
 constexpr uint8_t state_local = 2;            // new in its class; without this, it was meant to override a routine

@@ -9,10 +9,6 @@
 namespace kx {
 namespace {
 
-// The flags of a variable that belong to its value, such as the number of decimal places. The other flags say how the
-// variable is declared.
-constexpr uint16_t value_flags = flag_null | places_mask | style_mask | flag_array | flag_in_use;
-
 // Whether the variable is a structure or an array of structures. Such a variable begins with objects, whose classes may
 // run code, so it has to wait until the group is complete.
 bool begins_with_objects(const LookupEntry& variable) {

@@ -108,7 +108,7 @@ int32_t reported(ObThis* s, RemoteCall::Kind kind, int32_t status) {
 
 // ---- Values that were fetched from fields
 
-bool holds_structure(const OBDATA& value) {
+bool brings_structure(const OBDATA& value) {
   return value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
 }
 
@@ -127,7 +127,7 @@ struct Addresses {
   bool lead_to(const OBDATA& value) const {
     if (has(&value)) return true;
     if (!value.u || !ot_type_loc(value)) return false;  // all of the value lies in its node
-    const bool has_parts = value.is_array() || holds_structure(value);
+    const bool has_parts = value.is_array() || brings_structure(value);
     if ((has_parts || use == to_show) && has(value.p)) return true;
     if (value.is_array()) {
       for (uint32_t i = 0; i < value.array->count; ++i)
@@ -233,7 +233,7 @@ int32_t send_changed(ObThis* s, std::span<const OBDATA> passed = {}) {
 // Gives the value what `now` has. Its structures, arrays and their items stay where they are, since scripts refer to
 // them.
 void change_in_place(ObThis* s, OBDATA& value, const OBDATA& now) {
-  const bool have_structures = holds_structure(value) && holds_structure(now);
+  const bool have_structures = brings_structure(value) && brings_structure(now);
   if (have_structures && value.object->getClassInfo() == now.object->getClassInfo()) {
     for (uint32_t i = 0; i < value.object->getNumFields(); ++i)
       change_in_place(s, *value.object->getFieldRef(i), *now.object->getFieldRef(i));
@@ -542,7 +542,7 @@ OBDATA* OB_OBJECT_REMOTE::fetch(uint32_t field, bool to_change, uint32_t item) {
   do {
     drop_value(s, value);
     if (reported(s, get.kind, send(get, /*arguments=*/{}, value)) < 0) return nullptr;
-    may_change |= value.is_array() || holds_structure(value);
+    may_change |= value.is_array() || brings_structure(value);
   } while (may_change && proxies_of(s)->overtaken);
   if (!item_is_there(s, item, value)) return nullptr;
   // The value doesn't say how many places the field has, nor whether it can take another type.

@@ -373,7 +373,8 @@ constexpr uint16_t unnumbered_types = 0xFFE;  // of a routine that came when all
                               runs if there is no quick form, or the call isn't plain */                               \
   X(KEEP)                  /* comes before a call: temporary a now owns what it shows, and with b also holds its       \
                               object */                                                                                \
-  X(RELEASE)               /* comes behind the call: temporary a lets go of the object that it has held since KEEP */  \
+  X(RELEASE)               /* comes when the arguments of the call have gone: temporary a lets go of the object that   \
+                              it has held since KEEP */                                                                \
   /* ---- Returns. a is the result, b says whose it is (return_...), and c whether the end takes no more than to       \
      release variables. RETURN_ANY does for all; the others are quick ways for usual cases. */                         \
   X(RETURN_NUMBER)         /* a number, from a routine that has nothing to release */                                  \

@@ -283,7 +283,7 @@ const Ins* read_last(ObThis* s, const Ins* ip) {
 
 // Stores a number in a place, which may have another type of the same size: boolean and character variables take
 // integers.
-static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
+static bool store_plain_number(ObThis* s, OBDATA& target, const OBDATA& value) {
   if (target.type == type_any && !target.is_array()) {
     ot_assign_lvalue_any(s, target, node_borrowed(value));
     return true;
@@ -297,7 +297,7 @@ static bool store_number(ObThis* s, OBDATA& target, const OBDATA& value) {
 static bool store_field(ObThis* s, OB_OBJECT_BASE* object, const Ins* ip, const OBDATA& value) {
   if (!object) return rt_error(s, err_null_object);
   const uint32_t index = field_of(s, ip, object);
-  if (OBDATA* field = own_field(object, index)) return store_number(s, *field, value);
+  if (OBDATA* field = own_field(object, index)) return store_plain_number(s, *field, value);
   if (object->setField(index, value) >= 0) return true;
   return field_failed(s);
 }
@@ -433,7 +433,7 @@ bool get_variable(ObThis* s, const Ins* ip, Slot* base) {
 bool set_variable(ObThis* s, const Ins* ip, Slot* base) {
   OBDATA* variable = linked_variable(s, uint32_t(ip->c));
   if (!variable) return s->engine.pending_exception;
-  return store_number(s, *variable, slot_at(base, ip->a).node);
+  return store_plain_number(s, *variable, slot_at(base, ip->a).node);
 }
 
 bool link_place(ObThis* s, const Ins* ip, Slot* base) {
@@ -540,7 +540,7 @@ bool set_item(ObThis* s, const Ins* ip, Slot* base) {
   if (!index) return no_such_item(s, subscript);
   OBDATA* item = ot_array_index(s, *array.array, *index);
   if (!item) return s->engine.pending_exception;
-  return store_number(s, *item, slot_at(base, ip->a).node);
+  return store_plain_number(s, *item, slot_at(base, ip->a).node);
 }
 
 // The item to store into; null when there is none, and then `go_on` says whether the run goes on.

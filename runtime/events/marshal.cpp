@@ -18,18 +18,18 @@ namespace {
 // low or high half. `x` and `y` are the halves of lparam as a point, in units. `keys` are the keys that are down.
 // `absent` is what only a window knows: rectangles, something being dragged.
 enum Source : uint8_t { none, w, w_low, w_high, l, l_low, l_high, x, y, text, keys, absent };
-struct Argument {
+struct EventArgument {
   Source from = none;
   uint16_t type = type_void;
   bool by_reference = false;
 };
-constexpr Argument side = {absent, type_long};  // of a rectangle
-constexpr Argument side_place = {absent, type_long, true};
+constexpr EventArgument side = {absent, type_long};  // of a rectangle
+constexpr EventArgument side_place = {absent, type_long, true};
 
 // How the arguments of all events of one kind are made (FN_SysEvtArgKind).
 struct Recipe {
   uint8_t kind;
-  Argument arguments[6];
+  EventArgument arguments[6];
 };
 
 constexpr Recipe recipes[] = {
@@ -78,7 +78,7 @@ constexpr Recipe recipes[] = {
 
 constexpr uint8_t kind_limited_text = 24;  // wparam is the room for the text, with the terminator
 
-OBDATA make_argument(ObThis* s, const Argument& a, uint32_t wparam, uint32_t lparam, size_t longest) {
+OBDATA make_argument(ObThis* s, const EventArgument& a, uint32_t wparam, uint32_t lparam, size_t longest) {
   uint32_t word = 0;
   switch (a.from) {
     case none:
@@ -109,7 +109,7 @@ OBDATA make_argument(ObThis* s, const Argument& a, uint32_t wparam, uint32_t lpa
 const Recipe* find_recipe(uint16_t system_event) {
   const auto recipe = std::ranges::find(recipes, FN_SysEvtArgKind(system_event), &Recipe::kind);
   if (recipe == std::end(recipes)) return nullptr;
-  const auto count = std::ranges::count_if(recipe->arguments, [](const Argument& a) { return a.from != none; });
+  const auto count = std::ranges::count_if(recipe->arguments, [](const EventArgument& a) { return a.from != none; });
   if (size_t(count) != FN_LookupEventDecl(system_event).size()) return nullptr;
   return recipe;
 }
@@ -151,7 +151,7 @@ MessageArguments::MessageArguments(ObThis* s, OB_OBJECT_BASE* object, const Mess
   const Recipe* const recipe = find_recipe(event);
   if (!recipe) return;
   if (recipe->kind == kind_limited_text) room_ = m.wparam;  // otherwise there is no limit
-  for (const Argument& a : recipe->arguments) {
+  for (const EventArgument& a : recipe->arguments) {
     if (a.from == none) break;
     const OBDATA value = make_argument(s, a, m.wparam, uint32_t(m.lparam), room_);
     if (!a.by_reference) {

@@ -147,7 +147,7 @@ int32_t fnLonglong2(ObThis* s, uint32_t) {
 namespace {
 
 // The value as a decimal. A blob has to hold the bytes of one. What is no number becomes 0.
-Decimal to_decimal(const OBDATA& value) {
+Decimal decimal_from(const OBDATA& value) {
   if (value.is_array()) return {};
   if (value.type == type_string) return decimal_or_zero(text_of(value));
   if (is_numeric(value.type)) return ot_get_dec_value(value);
@@ -163,7 +163,7 @@ int32_t fnDec(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const OBDATA value = arguments.any();
   if (arguments.null) return arguments.answer_null(type_decimal);
-  ot_set_return_dec(s, to_decimal(value));
+  ot_set_return_dec(s, decimal_from(value));
   return 1;
 }
 

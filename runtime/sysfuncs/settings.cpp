@@ -57,11 +57,11 @@ int32_t fnSetProfileString(ObThis* s, uint32_t) {
 
 namespace {
 
-bool is_text(RegistryType type) {
+bool holds_text(RegistryType type) {
   return type == RegistryType::string || type == RegistryType::expand_string || type == RegistryType::link;
 }
 // Scripts set and get both kinds of numbers in the byte order of this machine.
-bool is_number(RegistryType type) { return type == RegistryType::number || type == RegistryType::number_big_endian; }
+bool holds_number(RegistryType type) { return type == RegistryType::number || type == RegistryType::number_big_endian; }
 
 // The texts of a list as the registry has it: one after another, each with its NUL, and an empty one at the end.
 std::vector<std::u16string> split_texts(std::string_view bytes) {
@@ -80,13 +80,13 @@ std::vector<std::u16string> split_texts(std::string_view bytes) {
 bool store_value(ObThis* s, RefPackage* ref, const RegistryValue& value) {
   const OBDATA* place = referred_place(s, *ref);
   uint16_t type = type_string;
-  if (is_number(value.type)) type = type_ulong;
+  if (holds_number(value.type)) type = type_ulong;
   if (value.type == RegistryType::binary) type = type_blob;
   const bool is_list = value.type == RegistryType::multi_string;
   if (!place || place->type != type || place->is_array() != is_list) return false;
-  if (is_text(value.type)) return ot_assign_ref_string(s, ref, registry_text(value));
+  if (holds_text(value.type)) return ot_assign_ref_string(s, ref, registry_text(value));
   if (is_list) return assign_texts(s, ref, split_texts(value.bytes));
-  if (!is_number(value.type))
+  if (!holds_number(value.type))
     return ot_assign_ref_blob(s, ref, {reinterpret_cast<const uint8_t*>(value.bytes.data()), value.bytes.size()});
   uint32_t number = 0;
   std::memcpy(&number, value.bytes.data(), std::min(sizeof number, value.bytes.size()));
@@ -103,11 +103,11 @@ std::optional<std::string> registry_bytes(const OBDATA& value, RegistryType type
     return bytes.append(2, '\0');  // an empty text ends the list
   }
   if (value.is_array()) return {};
-  if (is_text(type) && value.type == type_string) return with_terminator(text_of(value));
+  if (holds_text(type) && value.type == type_string) return with_terminator(text_of(value));
   // An empty blob is refused.
   if (type == RegistryType::binary && value.type == type_blob && !bytes_of(value).empty())
     return std::string(chars(bytes_of(value)));
-  if (!is_number(type) || !is_numeric(value.type)) return {};
+  if (!holds_number(type) || !is_numeric(value.type)) return {};
   const uint32_t number = ot_get_ulong_value(value);
   return std::string(reinterpret_cast<const char*>(&number), sizeof number);
 }
@@ -133,7 +133,7 @@ int32_t fnRegistryGet(ObThis* s, uint32_t) {
   if (arguments.null || !ref) return arguments.answer_done(false);
   const std::optional<RegistryValue> value = registry().get(key, name);
   if (!value) return arguments.answer_done(false);
-  // This isn't is_text(), which also takes links for texts.
+  // This isn't holds_text(), which also takes links for texts.
   const bool text = value->type == RegistryType::string || value->type == RegistryType::expand_string;
   return arguments.answer_done(text && ot_assign_ref_string(s, ref, registry_text(*value)));
 }

@@ -310,7 +310,7 @@ Answer compare_any_numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA&
 
 // The types that have an order without being numbers, which ot_type_attr calls 3.
 bool is_text_or_time(uint16_t type) { return ot_type_attr(type) == 3; }
-bool is_text(const OBDATA& n) { return n.type == type_string || n.type == type_character; }
+bool is_of_characters(const OBDATA& n) { return n.type == type_string || n.type == type_character; }
 
 // Compares operands of which at least one is an array. An array of characters compares with a string as its text does;
 // other arrays are only equal or not.
@@ -346,7 +346,7 @@ Answer compare(ObThis* s, OT_EXPR_STACK_SLOT& result, Relation r, OBDATA first, 
   if (a->is_array() || b->is_array()) return compare_any_arrays(s, result, r, *a, *b);
   const bool equality = is_equality(r);
   const bool both_numbers = is_numeric(a->type) && is_numeric(b->type);
-  const bool both_text = is_text(*a) && is_text(*b);
+  const bool both_text = is_of_characters(*a) && is_of_characters(*b);
   const bool same = ot_is_same_type(s, DeclaredType(*a), DeclaredType(*b));
   if (!both_numbers && !both_text && !same) return mismatch(s, result, *a, *b);
   const bool ordered = both_numbers || is_text_or_time(a->type);

@@ -12,7 +12,7 @@ struct Keyword {
 };
 // Sorted by name. U+0001 begins the names that no script can write.
 // clang-format off
-constexpr Keyword keywords[] = {
+constexpr Keyword type_keywords[] = {
     {u"\1basictype", type_basictype}, {u"\1cursor", type_cursor}, {u"\1dbproc", type_dbproc}, {u"\1void", type_void},
     {u"any", type_any}, {u"blob", type_blob}, {u"boolean", type_boolean}, {u"char", type_character},
     {u"character", type_character}, {u"date", type_date}, {u"datetime", type_datetime}, {u"dec", type_decimal},
@@ -57,8 +57,8 @@ uint16_t simple_type_flags(uint16_t type) {
 }  // namespace
 
 uint16_t ot_type_srch(std::u16string_view keyword) {
-  const auto* end = std::end(keywords);
-  const auto* found = std::lower_bound(std::begin(keywords), end, keyword,
+  const auto* end = std::end(type_keywords);
+  const auto* found = std::lower_bound(std::begin(type_keywords), end, keyword,
                                        [](const Keyword& k, std::u16string_view name) { return k.name < name; });
   if (found == end || found->name != keyword) return 0xFFFF;
   return found->type;

@@ -4,9 +4,10 @@
 Usage: tests/model/programs.py [--machine-code] KX [PROGRAMS [FIRST_SEED]]
                                                  KX: a build's program `kx`, best one with sanitizers
 
-The programs' functions call each other with values, references and read-only arguments that are often the same variable.
-There are objects whose destructors write down when they end, structures, arrays, any variables and exceptions. The model
-runs each program, too, and knows every line of its output. One that differs is kept as model-SEED.kxs."""
+The programs' functions and methods call each other with values, references and read-only arguments that are often the
+same variable, or a part of what another function replaces meanwhile. There are objects whose destructors write down when
+they end, structures, arrays, any variables and exceptions. The model runs each program, too, and knows every line of its
+output. One that differs is kept as model-SEED.kxs."""
 import random, re, subprocess, sys, tempfile
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
@@ -40,6 +41,28 @@ class Fields(dict):
     pass
 
 
+class Place:
+    """A variable, or what steps lead to from there: items, and members of structures. Each use goes that way anew."""
+
+    def __init__(self, container, key, steps=(), owner=None, given=0):
+        self.container, self.key, self.steps, self.owner = container, key, steps, owner
+        self.given = given     # so many steps lead to what was given to a parameter by reference, where items can be missing
+
+    def step(self, *step): return Place(self.container, self.key, (*self.steps, step), self.owner, self.given)
+
+    def find(self, grows=False):
+        """What holds the place, its key there, and for an item that its array gets only now what the item is."""
+        if self.container is None or self.owner and not self.owner.live: raise Failure(NULL_OBJECT)
+        container, key = self.container, self.key
+        for number, step in enumerate(self.steps, 1):
+            container, (key, *kind) = container[key], step
+            if not kind or key < len(container): continue
+            if not grows and number > self.given: raise Failure(BOUNDARY)
+            if number == len(self.steps): return container, key, *kind
+            container += [first(*kind) for _ in range(key + 1 - len(container))]
+        return container, key
+
+
 class Result(dict):
     """A structure that a function has answered: it holds its objects until somebody has taken it."""
 
@@ -59,6 +82,7 @@ class Model:
 
     def __init__(self):
         self.log, self.made, self.steps, self.lent = "", 0, 0, {}
+        self.given = []     # structures of which running functions have a part by reference
         self.globals = {name: first(kind) for name, kind in GLOBALS.items()}
 
     def copy(self, value):
@@ -96,15 +120,27 @@ class Model:
         for name in FIELDS: self.release(o.fields[name])
 
     def store(self, place, value):
-        container, key, *kind = place
+        container, key, *kind = place.find(grows=True)
         if kind: container += [first(*kind) for _ in range(key + 1 - len(container))]     # an array grows
         old = container[key]
         if isinstance(value, Object) and value is old: return
+        if isinstance(value, dict) and isinstance(old, dict) and id(old) not in self.lent:
+            new, before = self.copy(value), dict(old)
+            ends = [v for v in before.values() if isinstance(v, Object) and v.holders == 1]
+            if ends and id(old) in self.given: raise Unclear()
+            if not ends:     # fills the structure that is there
+                old.update(new)
+                for v in before.values(): self.release(v)
+                return
+            container[key] = new
+            return self.release(old)
         container[key] = self.copy(value)
         self.release(old)
 
     def read(self, place):
-        value = place[0][place[1]]
+        container, key, *kind = place.find()
+        if kind: container += [first(*kind) for _ in range(key + 1 - len(container))]
+        value = container[key]
         return None if isinstance(value, Object) and not value.live else value
 
     def step(self):
@@ -125,54 +161,62 @@ class Writer:
 
     def __init__(self, seed):
         self.r, self.model = random.Random(seed), Model()
-        self.functions, self.text = [], []
+        self.functions, self.text, self.methods = [], [], []
+        self.borrowed = []     # the objects of the calls that are being written, as (text, place)
+        self.fresh = None      # the variable whose new object is called next
 
     # ---- Places: (text, frame -> (container, key))
     def variables(self, kind, scope, writable=False):
-        found = [(n, lambda f, n=n: (self.model.globals, n)) for n, k in GLOBALS.items() if k == kind]
+        found = [(n, lambda f, n=n: Place(self.model.globals, n)) for n, k in GLOBALS.items() if k == kind]
         for name, (k, mode) in scope.items():
             if k != kind or (writable and mode == "readonly"): continue
             if mode == "ref": found += [(name, lambda f, n=name: f[n])] * 2
-            else: found += [(name, lambda f, n=name: (f, n))] * 2
+            else: found += [(name, lambda f, n=name: Place(f, n))] * 2
         return found
 
-    def place(self, kind, scope, depth=2, writable=False, inner=False):
-        """A variable, field or item; all that leads there is read without calls."""
+    def place(self, kind, scope, depth=2, writable=False, calls=False):
+        """A variable, field or item; `calls`: what leads there may call functions."""
         r, model = self.r, self.model
         choices = ["variable"] * 4 + ["field"] * (depth > 0) * 2 + ["item"] * (depth > 0 and kind + "[]" in KINDS) * 2
         if kind in REC.values(): choices += ["member"] * (depth > 0)
         how = r.choice(choices)
         if how == "field":
-            owner, get = self.place("n_node", scope, depth - 1)
+            owner, get = self.place("n_node", scope, depth - 1, calls=calls)
             name = r.choice([n for n, k in FIELDS.items() if k == kind] or [None])
             if name:
                 def field(f):
                     o = model.read(get(f))
-                    if o is None: raise Failure(NULL_OBJECT)
-                    return o.fields, name
-                return f"{owner}.{name}", field
+                    return Place(o.fields, name, owner=o) if o else Place(None, name)
+                return name if owner == "this" and r.random() < 0.5 else f"{owner}.{name}", field
         if how == "member":
-            owner, get = self.place("s_rec", scope, depth - 1, writable, True)
+            owner, get = self.place("s_rec", scope, depth - 1, writable, calls)
             name = r.choice([n for n, k in REC.items() if k == kind])
-            return f"{owner}.{name}", lambda f: (model.read(get(f)), name)
+            return f"{owner}.{name}", lambda f: get(f).step(name)
         if how == "item":
-            owner, get = self.place(kind + "[]", scope, depth - 1, writable, True)
-            at = r.randint(1, 4)
-            def item(f):
-                array = model.read(get(f))
-                if at > len(array):
-                    if not writable: raise Failure(BOUNDARY)
-                    if not inner: return array, at - 1, kind
-                    array += [first(kind) for _ in range(at - len(array))]
-                return array, at - 1
-            return f"{owner}[{at}]", item
+            owner, get = self.place(kind + "[]", scope, depth - 1, writable, calls)
+            if calls and r.random() < 0.4:
+                text, subscript = self.value("long", scope, 1)
+                def item(f):
+                    array = get(f)
+                    array.find(grows=writable)
+                    items = None if writable else model.read(array)
+                    at = len(str(subscript(f))) % 4
+                    if not writable and model.read(array) is not items: raise Unclear()
+                    return array.step(at, kind)
+                return f"{owner}[f_index({text})]", item
+            at = r.choice([1, 1, 1, 2, 2, 3, 4])
+            return f"{owner}[{at}]", lambda f: get(f).step(at - 1, kind)
         return r.choice(self.variables(kind, scope, writable) or [self.place(kind, scope, 0, writable)])
 
     # ---- Expressions: (text, frame -> value). Nobody holds the value yet.
     def value(self, kind, scope, depth=2, calls=True):
         r, model = self.r, self.model
         callable_ = [f for f in self.functions if f["result"] == kind] if calls and depth > 0 else []
-        if callable_ and r.random() < 0.3: return self.call(r.choice(callable_), scope, depth - 1)
+        if self.borrowed:
+            root = re.match(r"\w+", self.borrowed[-1][0])[0]
+            fitting = [f for f in callable_ if f.get("replaces") == root]
+            if fitting and r.random() < 0.8: return self.call(r.choice(fitting), scope, depth - 1)
+        if callable_ and r.random() < (0.7 if self.borrowed else 0.3): return self.call(r.choice(callable_), scope, depth - 1)
         makers = [f for f in self.functions if f["result"] == "n_node"] if calls and depth > 0 else []
         if makers and kind in ("long", "string", "n_node") and r.random() < 0.1:
             return self.field_of_result(kind, *self.call(r.choice(makers), scope, depth - 1))
@@ -206,6 +250,15 @@ class Writer:
             return f"mid({a}, {at}, {n})", lambda f: x(f)[at - 1:at - 1 + n]
         bounded = [name for name, (k, _) in scope.items() if k == kind.replace("[]", "[3]") != kind]
         if bounded and r.random() < 0.7: return (lambda name: (name, lambda f: f[name]))(r.choice(bounded))
+        if kind == "n_node" and depth and r.random() < 0.3:
+            text, follower = self.value(kind, scope, depth - 1, calls)
+            def make(f):
+                other = follower(f)
+                model.made += 1
+                o = Object(model.made)
+                model.store(Place(o.fields, "follower"), other)
+                return o
+            return f"f_node({text})", make
         if kind == "any": return self.value(r.choice(["long", "string", "n_node"]), scope, depth, calls)
         text, get = self.place(kind, scope)
         return text, lambda f: model.read(get(f))
@@ -215,7 +268,7 @@ class Writer:
         def read(f):
             o = run(f)
             if o is None or not o.live: raise Failure(NULL_OBJECT)
-            value = self.model.read((o.fields, name))
+            value = self.model.read(Place(o.fields, name))
             self.model.lend(value)     # it outlives its object
             self.drop(o)
             if isinstance(value, Object): value.holders -= 1
@@ -223,37 +276,73 @@ class Writer:
         return f"{text}.{name}", read
 
     def call(self, function, scope, depth):
-        model, texts, gets = self.model, [], []
+        model, texts, gets, receiver = self.model, [], [], None
+        if function["method"]:
+            receiver, place = self.r.choice(self.variables("n_node", scope))
+            if self.fresh: receiver, place = self.fresh, lambda f, name=self.fresh: Place(model.globals, name)
+            self.borrowed.append((receiver, place))
         for name, kind, mode in function["parameters"]:
-            if mode == "ref":
-                text, get = self.r.choice(self.variables(kind, scope, True))
-            else:
-                text, get = self.value(kind, scope, depth, kind != "n_node" and depth > 0)
+            names = [n for n, k in FIELDS.items() if k == kind]
+            if mode == "ref" and self.borrowed and names and self.r.random() < 0.7:
+                (owner, seek), field = self.r.choice(self.borrowed), self.r.choice(names)
+                def get(f, seek=seek, field=field):
+                    o = model.read(seek(f))
+                    return Place(o.fields, field, owner=o) if o else Place(None, field)
+                text = f"{owner}.{field}"
+            elif mode == "ref":
+                text, get = self.place(kind, scope, 2, True)
+            else: text, get = self.value(kind, scope, depth, depth > 0)
             texts.append(text)
             gets.append(get)
+        if receiver: self.borrowed.pop()
 
         def run(f):
             model.step()
-            frame, results = {}, []
-            for (name, kind, mode), get in zip(function["parameters"], gets):
-                try: value = get(f)
-                except Failure:
-                    for n, _, m in function["parameters"]:
-                        if n in frame: self.end_argument(m, frame[n])
-                    raise
-                if isinstance(value, Result): results.append(value)
-                if mode == "value": value = model.copy(value)     # before the next argument is worked out
-                elif mode == "readonly": model.lend(value)
-                frame[name] = value
-            for name, kind in function["locals"]: frame[name] = first(kind)
-            try: return self.finish(function, frame)
+            frame, results, answer, given = {}, [], None, len(model.given)
+            owner = model.read(place(f)) if receiver else None
+            if isinstance(owner, Object): owner.holders += 1
+            try:
+                for (name, kind, mode), get in zip(function["parameters"], gets):
+                    try:
+                        value = get(f)
+                        if mode == "ref": value.find(grows=True)
+                    except Failure:
+                        is_last = name == function["parameters"][-1][0]
+                        if mode == "ref" and not is_last: raise Unclear()     # the next one's error may be told
+                        for n, _, m in function["parameters"]:
+                            if n in frame: self.end_argument(m, frame[n])
+                        raise
+                    if isinstance(value, Result): results.append(value)
+                    if mode == "value": value = model.copy(value)     # before the next argument is worked out
+                    elif mode == "readonly": model.lend(value)
+                    else:
+                        if value.steps and len(value.steps[-1]) == 1:
+                            value = Place(*value.find())     # of that very structure
+                            model.given.append(id(value.container))
+                        else: value = Place(value.container, value.key, value.steps, value.owner, len(value.steps))
+                        if value.owner: value.owner.holders += 1
+                    frame[name] = value
+                for name, kind in function["locals"]: frame[name] = first(kind)
+                if receiver:
+                    frame["this"] = owner
+                    if owner is None or not owner.live:
+                        for n, _, m in function["parameters"]: self.end_argument(m, frame[n])
+                        raise Failure(NULL_OBJECT)
+                answer = self.finish(function, frame)
             finally:
+                del model.given[given:]
+                kept = answer if isinstance(answer, Object) else None
+                if kept: kept.holders += 1
                 for value in results: model.release(value)
-        return f"{function['name']}({', '.join(texts)})", run
+                if isinstance(owner, Object): model.release(owner)
+                if kept: kept.holders -= 1
+            return answer
+        return f"{receiver + '.' if receiver else ''}{function['name']}({', '.join(texts)})", run
 
     def end_argument(self, mode, value):
         if mode == "value": self.model.release(value)
         elif mode == "readonly": self.model.give_back(value)
+        elif value.owner: self.model.release(value.owner)
 
     def finish(self, function, frame):
         model, result = self.model, None
@@ -277,35 +366,35 @@ class Writer:
                        ["if", "for", "try", "throw"] * (depth > 0))
         if how == "assign":
             kind = r.choice(KINDS)
-            to, place = self.place(kind, scope, 2, True)
+            to, place = self.place(kind, scope, 2, True, True)
             text, get = self.value(kind, scope)
             def assign(f):
-                try: where = place(f)
+                try:
+                    where = place(f)
+                    where.find(grows=True)
                 except Failure as first:
                     if re.search(r"\bf\d\(\)$", text): raise
-                    if re.search(r"\bf\d", text): raise Unclear()
+                    if re.search(r"\bf(\d|_node)", text): raise Unclear()
                     try: get(f)
                     except Failure as second:
                         if first.args != second.args: raise Unclear()     # which is told?
                     raise
-                owner = where[0].owner if isinstance(where[0], Fields) else None
-                model.lend(owner)
+                model.lend(where.owner)
                 try:
                     value = get(f)
-                    if owner and not owner.live: raise Failure(NULL_OBJECT)
                     model.store(where, value)
                     self.drop(value)
-                finally: model.give_back(owner)
-            if "(" in text and re.search(r"\bf\d|\[", to): return self.statement(scope, depth)    # in which order?
+                finally: model.give_back(where.owner)
             return [f"{to} = {text}"], assign
         if how == "fill":
             (name, kind), at = r.choice(bounded), r.randint(1, 3)
             text, get = self.value(kind, scope, 1, False)
-            return [f"{name}[{at}] = {text}"], lambda f: model.store((f[name], at - 1), get(f))
+            return [f"{name}[{at}] = {text}"], lambda f: model.store(Place(f[name], at - 1), get(f))
         if how == "create":
             to, place = self.place("n_node", scope, 1, True)
             def create(f):
                 where = place(f)
+                where.find(grows=True)
                 model.made += 1
                 model.store(where, Object(model.made))
             return [f"{to} = create n_node"], create
@@ -314,7 +403,7 @@ class Writer:
             to, place = r.choice(self.variables(kind + "[]", scope, True))
             text, get = self.value(kind, scope, 1, False)
             def append(f):
-                container, key = place(f)
+                container, key = place(f).find()
                 if len(container[key]) < 6:
                     value = get(f)
                     container[key].append(model.copy(value))
@@ -367,6 +456,18 @@ class Writer:
                     '   g_log += "!-1."', "finally", '   g_log += "F."', "end try"], attempt
         return self.statement(scope, depth)
 
+    def borrow(self, methods):
+        """A call on a new object that nobody else has, to which the arguments' scripts do something."""
+        model, name = self.model, self.r.choice(["g_o", "g_p"])
+        self.fresh = name
+        text, call = self.call(self.r.choice(methods), {}, 1)
+        self.fresh = None
+        def run(f):
+            model.made += 1
+            model.store(Place(model.globals, name), Object(model.made))
+            self.drop(call(f))
+        return [f"{name} = create n_node", text], run
+
     def drop(self, result):
         """Of a value that nobody needs any more."""
         if isinstance(result, Object) and not result.holders and result.live: self.model.end(result)
@@ -382,31 +483,66 @@ class Writer:
         local = [(f"v{i}", r.choice(KINDS)) for i in range(r.randint(1, 4))]
         local += [(f"b{i}", r.choice(["long", "string", "n_node", "s_rec"]) + "[3]") for i in range(r.randint(0, 1))]
         scope = {n: (k, m) for n, k, m in parameters} | {n: (k, "value") for n, k in local}
+        method = r.random() < 0.5
+        if method: scope["this"] = ("n_node", "readonly")
         lines, body = self.block(scope, 2, r.randint(2, 6))
+        if method:
+            def tell(f):
+                o = self.model.read(Place(f, "this"))
+                if o is None: raise Failure(NULL_OBJECT)
+                self.model.log += f"{o.fields['number']}{o.fields['text'][:9]}."
+            lines.append('   g_log += string(number) + left(text, 9) + "."')
+            body.append(tell)
         result = r.choice(["long", "string", "n_node", "any", "s_rec", None])
         text, value = self.value(result, scope, 1) if result else (None, None)
         declare = lambda kind, name: re.sub(r"^(\w+)(.*)", rf"\1 {name}\2", kind)
         head = ", ".join((m + " ") * (m != "value") + declare(k, n) for n, k, m in parameters)
         word = f"function {result}" if result else "subroutine"
-        self.text += [f"-- f{number}.srf --", f"global {word} f{number} ({head})", "   long i0, i1, i2",
-                      *("   " + declare(k, n) for n, k in local), *lines] + ([f"   return {text}"] if result else []) + \
-                     ["end " + word.split()[0], ""]
+        script = [f"{word} f{number} ({head})", "   long i0, i1, i2", *("   " + declare(k, n) for n, k in local), *lines,
+                  *([f"   return {text}"] if result else []), "end " + word.split()[0], ""]
+        if method: self.methods += script
+        else: self.text += [f"-- f{number}.srf --", "global " + script[0], *script[1:]]
         self.functions.append({"name": f"f{number}", "parameters": parameters, "locals": local, "body": body,
-                               "result": result, "value": value})
+                               "result": result, "value": value, "method": method})
+
+    def replacer(self, number):
+        """A function that gets a part of something by reference, and replaces the whole of it."""
+        r, model = self.r, self.model
+        name, kind = r.choice(["g_o", "g_o", "g_p", "g_rec", "g_nodes", "g_recs"]), r.choice(["long", "string", "n_node", "s_rec", "long[]"])
+        is_object = GLOBALS[name] == "n_node"
+        local = [] if is_object else [("v0", GLOBALS[name])]
+        def replace(f):
+            model.made += is_object
+            model.store(Place(model.globals, name), Object(model.made) if is_object else f["v0"])
+        if kind == "long[]": result, text, value = "long", "upperbound(p0)", lambda f: len(model.read(f["p0"]))
+        else: result, text, value = kind, "p0", lambda f: model.read(f["p0"])
+        declare = lambda kind, name: re.sub(r"^(\w+)(.*)", rf"\1 {name}\2", kind)
+        self.text += [f"-- f{number}.srf --", f"global function {result} f{number} (ref {declare(kind, 'p0')})",
+                      *("   " + declare(k, n) for n, k in local), f"   {name} = {'create n_node' if is_object else 'v0'}",
+                      f"   return {text}", "end function", ""]
+        self.functions.append({"name": f"f{number}", "parameters": [("p0", kind, "ref")], "locals": local, "body": [replace],
+                               "result": result, "value": value, "method": False, "replaces": name})
 
     def program(self):
+        for i in range(5): self.replacer(9 - i)
         for i in range(self.r.randint(2, 5)): self.function(i)
-        lines = ["g_o = create n_node", "g_p = create n_node", "g_o.follower = g_p", "g_nodes = {g_o, g_p, g_p.follower}",
+        lines = ["g_o = create n_node", "g_p = create n_node", "g_o.follower = g_p", "g_p.follower = create n_node",
+                 "g_p.follower.follower = create n_node", "g_nodes = {g_p.follower, g_p.follower.follower}",
                  "g_list = {3, 1, 2}", 'g_names = {"ab", "", "cde"}', 'g_recs = {g_rec, g_rec}', "g_o.nodes = g_nodes"]
         o, p, g = Object(1), Object(2), self.model.globals
-        self.model.made = 2
-        nodes = [o, p, None]
-        for where, value in [((g, "g_o"), o), ((g, "g_p"), p), ((o.fields, "follower"), p), ((g, "g_nodes"), nodes),
-                             ((g, "g_list"), [3, 1, 2]), ((g, "g_names"), ["ab", "", "cde"]),
-                             ((g, "g_recs"), [first("s_rec"), first("s_rec")]), ((o.fields, "nodes"), nodes)]:
+        self.model.made = 4
+        third, fourth = Object(3), Object(4)
+        self.model.store(Place(p.fields, "follower"), third)
+        self.model.store(Place(third.fields, "follower"), fourth)
+        nodes = [third, fourth]
+        for where, value in [(Place(g, "g_o"), o), (Place(g, "g_p"), p), (Place(o.fields, "follower"), p), (Place(g, "g_nodes"), nodes),
+                             (Place(g, "g_list"), [3, 1, 2]), (Place(g, "g_names"), ["ab", "", "cde"]),
+                             (Place(g, "g_recs"), [first("s_rec"), first("s_rec")]), (Place(o.fields, "nodes"), nodes)]:
             self.model.store(where, value)
         for _ in range(8):
             text, run = self.statement({}, 2)
+            methods = [f for f in self.functions if f["method"]]
+            if methods and self.r.random() < 0.7: text, run = self.borrow(methods)
             try: run({})
             except Failure as e: self.model.log += f"!{e.args[0]}."
             lines += ["try", *("   " + line for line in text), "catch (runtimeerror e)", '   g_log += "!" + string(e.number) + "."',
@@ -417,7 +553,8 @@ class Writer:
             if kind in ("any", "s_rec", "s_rec[]"): continue
             shown = self.model.show(self.model.globals[name])
             lines.append(f'messagebox("", {SHOW[kind]}({name}))        // expect: {shown}')
-        return FRAME.replace("BODY", "\n".join("   " + line for line in lines)) + "\n".join(self.text)
+        frame = FRAME.replace("BODY", "\n".join("   " + line for line in lines))
+        return frame.replace("METHODS", "\n".join(self.methods)) + "\n".join(self.text)
 
 
 FRAME = """-- bench.sra --
@@ -470,6 +607,20 @@ end event
 event destructor
    g_log += "~~" + string(number) + "."
 end event
+
+METHODS
+-- f_node.srf --
+global function n_node f_node (n_node follower)
+   n_node made
+   made = create n_node
+   made.follower = follower
+   return made
+end function
+
+-- f_index.srf --
+global function long f_index (long n)
+   return mod(len(string(n)), 4) + 1
+end function
 
 -- f_throw.srf --
 global subroutine f_throw ()

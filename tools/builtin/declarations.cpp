@@ -290,7 +290,7 @@ void add_member(Tokens& tokens, TypeLines& type, const Line& line) {
 
 constexpr int no_number = INT_MIN;
 
-// Reads values of an enumeration: NAME=NUMBER, or NAME alone for a new one.
+// Reads values of an enumeration: NAME=NUMBER ...
 void add_values(Tokens& tokens, TypeLines& type) {
   while (!tokens.done()) {
     const std::string name = tokens.name();
@@ -301,15 +301,14 @@ void add_values(Tokens& tokens, TypeLines& type) {
   }
 }
 
-// Numbers the values that have no number yet. They get numbers above all others, wherever they stand.
-void number_values(TypeLines& type) {
+// Applications keep the numbers of values, so none may come from where a value stands.
+void expect_numbers(const TypeLines& type) {
   int next = 0;
-  for (const auto& [name, value] : type.values)
-    if (value != no_number) next = std::max(next, value + 1);
-  for (auto& [name, value] : type.values) {
+  for (const auto& [name, value] : type.values) next = std::max(next, value + 1);
+  for (const auto& [name, value] : type.values) {
     if (value != no_number) continue;
-    value = next;
-    ++next;
+    throw std::runtime_error(type.place + ": '" + name + "' needs a number; the next free one is " +
+                             std::to_string(next));
   }
 }
 
@@ -534,7 +533,7 @@ TypeLines read_type(const TypeBlock& block, const Declarations& known) {
     else add_member(tokens, type, line);
     if (!tokens.done()) tokens.fail("what does '" + tokens.peek() + "' mean here?");
   }
-  if (type.is_enum) number_values(type);
+  if (type.is_enum) expect_numbers(type);
   else number_members(type);
   return type;
 }

@@ -11,7 +11,7 @@ namespace kx {
 namespace {
 
 // What the functions answer.
-constexpr int32_t done = 0;
+constexpr int32_t orb_done = 0;
 constexpr int32_t no_orb = -1;
 constexpr int32_t no_proxy = -3;
 constexpr int32_t no_reference = -6;
@@ -55,7 +55,7 @@ int32_t make_proxy(ObThis* s, const std::shared_ptr<TamrixOrbObject>& object, or
   if (!known) return no_proxy;
   OB_OBJECT_REMOTE* const proxy = object->link->make_proxy(s, {std::move(reference), known->name}, *known);
   if (!proxy) return no_proxy;
-  return ot_assign_ref_obinst(s, variable, proxy) ? done : no_proxy;
+  return ot_assign_ref_obinst(s, variable, proxy) ? orb_done : no_proxy;
 }
 
 // Carries out a function with the arguments (text, variable): `find` makes a reference of the text, and the variable
@@ -105,7 +105,7 @@ int32_t DKXORB_Init(ObThis* s, uint32_t) {
   const bool started = start_orb(options.getOrbArguments());
   // There is no login at a server: scripts bring the references themselves.
   if (started && !object->link) object->link = std::make_shared<VekSession>(/*server=*/nullptr, object);
-  return arguments.answer(node_long(started ? done : no_orb));
+  return arguments.answer(node_long(started ? orb_done : no_orb));
 }
 
 int32_t DKXORB_StringToObject(ObThis* s, uint32_t) {

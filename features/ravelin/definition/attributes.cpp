@@ -28,9 +28,9 @@ constexpr uint32_t of(Kinds... kinds) {
 using Attributes = std::unordered_map<Text, const Attribute*, NameHash, NameEqual>;
 
 // There is a table for each kind of block, made when first needed, since most definitions use few kinds.
-class Table {
+class AttributeTable {
  public:
-  explicit Table(Kind kind) : own_kind_(of(kind)) {
+  explicit AttributeTable(Kind kind) : own_kind_(of(kind)) {
     add_head();
     add_source();
     add_look();
@@ -90,7 +90,7 @@ constexpr uint32_t elements =
     of(Kind::label, Kind::formula, Kind::picture, Kind::line, Kind::button, Kind::graph, Kind::crosstab);
 constexpr Text white = u"16777215";
 
-void Table::add_head() {
+void AttributeTable::add_head() {
   begin(of(Kind::ravelin));
   add_words(u"processing", u"- grid form document", u"grid");
   add_words(u"units", u"pixels mm mils");
@@ -108,7 +108,7 @@ void Table::add_head() {
   add(u"toprow", whole);
 }
 
-void Table::add_source() {
+void AttributeTable::add_source() {
   begin(of(Kind::source));
   add(u"name", text);
   add_words(u"guard", u"changed all key");
@@ -132,7 +132,7 @@ void Table::add_source() {
   add(u"initial_value", text);
 }
 
-void Table::add_look() {
+void AttributeTable::add_look() {
   begin(of(Kind::column) | elements, computable);
   add(u"label font format under", text);
   add(u"x y", number);
@@ -146,7 +146,7 @@ void Table::add_look() {
   add_words(u"background.mode", u"0 1", u"1");
 }
 
-void Table::add_editing() {
+void AttributeTable::add_editing() {
   begin(of(Kind::column));
   add_words(u"editor", u"text lines mask check radio list lookup ole");
   add(u"mask complaint hint lookup.from lookup.value lookup.label", text);
@@ -158,7 +158,7 @@ void Table::add_editing() {
   add(u"value label", text);
 }
 
-void Table::add_layout() {
+void AttributeTable::add_layout() {
   begin(of(Kind::header, Kind::detail, Kind::footer, Kind::totals));
   add(u"height", length);
   add(u"color", color, white);
@@ -184,7 +184,7 @@ void Table::add_layout() {
 }
 
 // Graphs have attributes for the fields of the graph control, and others that say where the data come from.
-void Table::add_graphs() {
+void AttributeTable::add_graphs() {
   begin(of(Kind::graph, Kind::crosstab));
   add(u"category.from series.from values.from", expression);
   add_words(u"seriessort categorysort", u"unsorted ascending descending userdefinedsort");
@@ -205,7 +205,7 @@ void Table::add_graphs() {
   for (const auto* axis : {u"series.", u"category.", u"values."}) add_axis(axis);
 }
 
-void Table::add_axis(const std::u16string& axis) {
+void AttributeTable::add_axis(const std::u16string& axis) {
   begin(of(Kind::graph), /*flags=*/0, axis);
   add(u"label minvaldatetime maxvaldatetime", text);
   add(u"autoscale", yes_no, u"yes");
@@ -229,7 +229,7 @@ void Table::add_axis(const std::u16string& axis) {
   add_graph_text(axis + u"labeldispattr.");
 }
 
-void Table::add_graph_text(const std::u16string& part) {
+void AttributeTable::add_graph_text(const std::u16string& part) {
   begin(of(Kind::graph), /*flags=*/0, part);
   add(u"textsize weight escapement", number);
   add(u"facename format", text);
@@ -244,11 +244,11 @@ void Table::add_graph_text(const std::u16string& part) {
 const Attributes& attributes_of(Kind kind) {
   struct LazyTable {
     std::once_flag made;
-    const Table* table;  // never freed: other threads may still need it while the process ends
+    const AttributeTable* table;  // never freed: other threads may still need it while the process ends
   };
   static LazyTable tables[kind_count];
   LazyTable& own = tables[size_t(kind)];
-  std::call_once(own.made, [&] { own.table = new Table(kind); });
+  std::call_once(own.made, [&] { own.table = new AttributeTable(kind); });
   return own.table->by_path;
 }
 

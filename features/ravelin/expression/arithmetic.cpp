@@ -18,7 +18,7 @@ Value no_room(bool& too_large) {
 }
 
 // NAN is no result, and becomes null.
-Value floating(double number, uint16_t type, bool& too_large) {
+Value floating_result(double number, uint16_t type, bool& too_large) {
   const double limit = type == type_real ? FLT_MAX : DBL_MAX;
   const bool has_room = std::fabs(number) < limit;
   if (has_room) return type == type_real ? double(float(number)) : number;
@@ -97,7 +97,7 @@ Value whole_part(Op op, const Value& number, bool& too_large) {
 
 Value convert_number(const Value& number, uint16_t type, bool& too_large) {
   if (is_null(number)) return {};
-  if (type == type_real || type == type_double) return floating(to_double(number), type, too_large);
+  if (type == type_real || type == type_double) return floating_result(to_double(number), type, too_large);
   Value result = number;
   std::u16string no_text;  // where fit() would put a new text, but this is a number
   return fit(result, {type}, no_text) ? result : no_room(too_large);
@@ -106,7 +106,7 @@ Value convert_number(const Value& number, uint16_t type, bool& too_large) {
 // Both operands have the type of the result, except that round() and truncate() get their places as a whole number.
 Value calculate(Op op, uint16_t type, const Value& a, const Value& b, bool& too_large) {
   if (is_whole(type)) return whole_math(op, get<int64_t>(a), get<int64_t>(b), too_large);
-  if (type != type_decimal) return floating(floating_math(op, get<double>(a), get<double>(b)), type, too_large);
+  if (type != type_decimal) return floating_result(floating_math(op, get<double>(a), get<double>(b)), type, too_large);
   Decimal result;
   if (op == Op::round || op == Op::truncate) {
     // -1 and 100 are refused, as are all numbers beyond them.
@@ -130,10 +130,10 @@ Value calculate(Op op, uint16_t type, const Value& a, bool& too_large) {
   if (const auto* number = std::get_if<Decimal>(&a)) return op == Op::negate ? dec_neg(*number) : dec_abs(*number);
   const double x = get<double>(a);
   switch (op) {
-    case Op::negate: return floating(-x, type, too_large);
-    case Op::abs: return floating(std::fabs(x), type, too_large);
-    case Op::sqrt: return floating(std::sqrt(x), type, too_large);
-    default: return floating(x > 0 ? std::log(x) : NAN, type, too_large);
+    case Op::negate: return floating_result(-x, type, too_large);
+    case Op::abs: return floating_result(std::fabs(x), type, too_large);
+    case Op::sqrt: return floating_result(std::sqrt(x), type, too_large);
+    default: return floating_result(x > 0 ? std::log(x) : NAN, type, too_large);
   }
 }
 

@@ -50,8 +50,8 @@ int32_t save_as_shown(ObThis* s, uint32_t count, bool with_encoding) {
 
 // ([type,] [text,] first line, last line, first field, last field, first column). The script may leave out the range or
 // its end. A null has another meaning in each part, so the call notes them separately.
-struct ImportCall : Call {
-  ImportCall(ObThis* s, uint32_t count, bool with_text) : Call(s, count) {
+struct StoreImportCall : Call {
+  StoreImportCall(ObThis* s, uint32_t count, bool with_text) : Call(s, count) {
     // The type may be left out. It is a value of an enumeration, and these count as classes; no other argument does.
     const OBDATA* const first = count ? s->call.arguments.nodes : nullptr;
     if (first && first->is_class() && !first->is_array()) type = FileType(choice());
@@ -101,7 +101,7 @@ int32_t fnSaveAsFormattedText(ObThis* s, uint32_t count) { return save_as_shown(
 
 // Without a file, or with null, the user is asked.
 int32_t fnImportFile(ObThis* s, uint32_t count) {
-  ImportCall call(s, count, /*with_text=*/true);
+  StoreImportCall call(s, count, /*with_text=*/true);
   if (call.null_type) return call.no_type();
   std::u16string name(call.source);
   if (call.ready() && name.empty()) name = ask_for_file(call, FileQuestion::open);
@@ -111,7 +111,7 @@ int32_t fnImportFile(ObThis* s, uint32_t count) {
 }
 
 int32_t fnImportString(ObThis* s, uint32_t count) {
-  ImportCall call(s, count, /*with_text=*/true);
+  StoreImportCall call(s, count, /*with_text=*/true);
   if (call.null_type) return call.no_type();
   call.null |= call.null_source;
   if (!call.ready()) return call.long_result(-1);
@@ -120,7 +120,7 @@ int32_t fnImportString(ObThis* s, uint32_t count) {
 }
 
 int32_t fnImportClipboard(ObThis* s, uint32_t count) {
-  ImportCall call(s, count, /*with_text=*/false);
+  StoreImportCall call(s, count, /*with_text=*/false);
   if (call.null_type) return call.no_type();
   if (!call.ready()) return call.long_result(-1);
   const std::optional<std::string> bytes = clipboard_bytes(s, plain_text_clip);

@@ -8,7 +8,7 @@ namespace kx::ravelin {
 namespace {
 
 // A comparison of a column with a value, such as year = 2024. Only the row's item in this column has to be looked at.
-struct Term {
+struct SearchTerm {
   bool holds(const Column& items, RowSlot slot) const {
     if (!items.filled(slot) || is_null(value)) return false;
     const auto* const whole = std::get_if<int64_t>(&value);
@@ -27,9 +27,9 @@ struct Term {
 };
 
 // Whether at least one term of each group of alternatives holds. A term without alternatives is a group of one.
-bool all_hold(std::span<const Term> terms, const Rows& rows, RowSlot slot) {
+bool all_hold(std::span<const SearchTerm> terms, const Rows& rows, RowSlot slot) {
   bool holds = true;  // one of the latest alternatives holds
-  for (const Term& term : terms) {
+  for (const SearchTerm& term : terms) {
     if (term.is_alternative && holds) continue;
     if (!term.is_alternative && !holds) return false;
     holds = term.holds(rows.column(term.column), slot);
@@ -41,7 +41,7 @@ bool all_hold(std::span<const Term> terms, const Rows& rows, RowSlot slot) {
 // have several of them, joined by `or`.
 
 struct Terms {
-  std::array<Term, LastSearch::most_terms> all;
+  std::array<SearchTerm, LastSearch::most_terms> all;
   size_t count = 0;
 };
 
@@ -77,7 +77,7 @@ class TermReader {
         head.text.assign(begin, at_);
       }
 
-      Term& term = terms.all[terms.count];
+      SearchTerm& term = terms.all[terms.count];
       term.column = head.column;
       term.op = head.op;
       term.is_alternative = head.is_alternative;
@@ -229,9 +229,9 @@ class TermReader {
 
 // The columns that must have certain values, and the key made of these values. An index finds rows by this key.
 struct WantedKey {
-  explicit WantedKey(std::span<const Term> terms) {
+  explicit WantedKey(std::span<const SearchTerm> terms) {
     for (size_t i = 0; i < terms.size(); ++i) {
-      const Term& term = terms[i];
+      const SearchTerm& term = terms[i];
       const bool alternative_follows = i + 1 < terms.size() && terms[i + 1].is_alternative;
       if (term.is_alternative || alternative_follows) continue;
       if (term.op != Op::equal || !columns.has_room_for(term.column)) continue;
@@ -247,7 +247,7 @@ struct WantedKey {
 
 // Goes from the row `from` up or down to the row `to`, and answers the first row for which all terms hold; 0 if there
 // is none. With `others_hold`, that function must also answer true for the row.
-int32_t search(Rows& rows, std::span<const Term> terms, int32_t from, int32_t to,
+int32_t search(Rows& rows, std::span<const SearchTerm> terms, int32_t from, int32_t to,
                const std::function<bool(Place)>* others_hold = nullptr) {
   const int step = to < from ? -1 : 1;
   const WantedKey wanted(terms);
@@ -302,7 +302,7 @@ bool is_enclosed(Text text) {
 // A compiled condition, divided into parts that must all hold. `terms` are the plain parts, for which search() is
 // quick; `others` are the rest.
 struct Parts {
-  std::vector<Term> terms;
+  std::vector<SearchTerm> terms;
   std::vector<const Expression*> others;
 
   void add(const Expression& e) {

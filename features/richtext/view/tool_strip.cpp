@@ -9,27 +9,27 @@ using namespace ui;
 namespace {
 
 // The first two kinds are lists to choose from, the others are buttons.
-enum class Kind : uint8_t { face, size, mark, alignment, spacing };
+enum class ToolKind : uint8_t { face, size, mark, alignment, spacing };
 struct Tool {
   Text name;
-  Kind kind;
+  ToolKind kind;
   int32_t value = 0;  // what the button sets: an Emphasis, a draw::Align, or a spacing in per cent
   Text sign = {};     // what stands on it; alignments have a drawing
 };
-constexpr Tool tools[] = {{u"Font", Kind::face},
-                          {u"Size", Kind::size},
-                          {u"Bold", Kind::mark, bold, u"B"},
-                          {u"Italic", Kind::mark, italic, u"I"},
-                          {u"Underline", Kind::mark, underline, u"U"},
-                          {u"Strikeout", Kind::mark, strikeout, u"S"},
-                          {u"Superscript", Kind::mark, superscript, u"x²"},
-                          {u"Subscript", Kind::mark, subscript, u"x₂"},
-                          {u"Left", Kind::alignment, int32_t(draw::Align::left)},
-                          {u"Center", Kind::alignment, int32_t(draw::Align::center)},
-                          {u"Right", Kind::alignment, int32_t(draw::Align::right)},
-                          {u"Single spacing", Kind::spacing, 100, u"1"},
-                          {u"One and a half spacing", Kind::spacing, 150, u"1½"},
-                          {u"Double spacing", Kind::spacing, 200, u"2"}};
+constexpr Tool tools[] = {{u"Font", ToolKind::face},
+                          {u"Size", ToolKind::size},
+                          {u"Bold", ToolKind::mark, bold, u"B"},
+                          {u"Italic", ToolKind::mark, italic, u"I"},
+                          {u"Underline", ToolKind::mark, underline, u"U"},
+                          {u"Strikeout", ToolKind::mark, strikeout, u"S"},
+                          {u"Superscript", ToolKind::mark, superscript, u"x²"},
+                          {u"Subscript", ToolKind::mark, subscript, u"x₂"},
+                          {u"Left", ToolKind::alignment, int32_t(draw::Align::left)},
+                          {u"Center", ToolKind::alignment, int32_t(draw::Align::center)},
+                          {u"Right", ToolKind::alignment, int32_t(draw::Align::right)},
+                          {u"Single spacing", ToolKind::spacing, 100, u"1"},
+                          {u"One and a half spacing", ToolKind::spacing, 150, u"1½"},
+                          {u"Double spacing", ToolKind::spacing, 200, u"2"}};
 constexpr int32_t tool_count = std::size(tools);
 
 // In pixels
@@ -41,8 +41,8 @@ constexpr int32_t usual_sizes[] = {8, 9, 10, 11, 12, 14, 16, 18, 20, 24, 28, 36,
 
 int32_t width_of(const Tool& tool) {
   switch (tool.kind) {
-    case Kind::face: return 140;
-    case Kind::size: return 50;
+    case ToolKind::face: return 140;
+    case ToolKind::size: return 50;
     default: return side;
   }
 }
@@ -97,7 +97,7 @@ class ToolStrip : public Strip {
   }
 
  private:
-  static bool is_list(const Tool& tool) { return tool.kind == Kind::face || tool.kind == Kind::size; }
+  static bool is_list(const Tool& tool) { return tool.kind == ToolKind::face || tool.kind == ToolKind::size; }
 
   int32_t tool_at(Point at) const {
     const std::vector<Rect> places = places_in(client().width);
@@ -107,14 +107,14 @@ class ToolStrip : public Strip {
   }
 
   bool is_on(const Tool& tool) const {
-    if (tool.kind == Kind::mark) return shown_.style.has(Emphasis(tool.value));
-    if (tool.kind == Kind::alignment) return shown_.format.align == draw::Align(tool.value);
-    return tool.kind == Kind::spacing && shown_.format.spacing == tool.value;
+    if (tool.kind == ToolKind::mark) return shown_.style.has(Emphasis(tool.value));
+    if (tool.kind == ToolKind::alignment) return shown_.format.align == draw::Align(tool.value);
+    return tool.kind == ToolKind::spacing && shown_.format.spacing == tool.value;
   }
 
   std::u16string choice_of(const Tool& tool) const {
-    if (tool.kind == Kind::face) return shown_.style.face;
-    if (tool.kind == Kind::size) return double_text(shown_.style.half_points / 2.);
+    if (tool.kind == ToolKind::face) return shown_.style.face;
+    if (tool.kind == ToolKind::size) return double_text(shown_.style.half_points / 2.);
     return {};
   }
 
@@ -135,8 +135,8 @@ void ToolStrip::use(int32_t index) {
   if (is_list(tool)) return offer(tool, places_in(client().width)[size_t(index)]);
   const bool on = !is_on(tool);
   change([&](Editor& editor) {
-    if (tool.kind == Kind::mark) editor.change_style([&](Style& style) { style.set(Emphasis(tool.value), on); });
-    else if (tool.kind == Kind::spacing) editor.change_format([&](Format& format) { format.spacing = tool.value; });
+    if (tool.kind == ToolKind::mark) editor.change_style([&](Style& style) { style.set(Emphasis(tool.value), on); });
+    else if (tool.kind == ToolKind::spacing) editor.change_format([&](Format& format) { format.spacing = tool.value; });
     else editor.change_format([&](Format& format) { format.align = draw::Align(tool.value); });
   });
 }
@@ -148,7 +148,7 @@ void ToolStrip::offer(const Tool& tool, Rect place) {
   const auto add = [&](MenuItem& to, Text choice) {
     to.add(/*command=*/1, choice)->checked = same_name(choice, choice_of(tool));
   };
-  if (tool.kind == Kind::size) {
+  if (tool.kind == ToolKind::size) {
     for (const int32_t points : usual_sizes) add(*menu, longlong_text(points));
   } else {
     for (const Text choice : {u"Arial", u"Courier New", u"Times New Roman"}) add(*menu, choice);
@@ -169,7 +169,7 @@ void ToolStrip::offer(const Tool& tool, Rect place) {
     if (!strip || !chosen) return;
     strip->change([&](Editor& editor) {
       editor.change_style([&](Style& style) {
-        if (kind == Kind::face) style.face = chosen->text;
+        if (kind == ToolKind::face) style.face = chosen->text;
         else style.half_points = 2 * int32_t(parse_longlong(chosen->text));
       });
     });
@@ -202,7 +202,7 @@ void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigne
   }
 
   const Color ink = look::toolbar_button(canvas, place, state);
-  if (tool.kind == Kind::alignment) {  // four lines of text, of which every other one is shorter
+  if (tool.kind == ToolKind::alignment) {  // four lines of text, of which every other one is shorter
     const Rect lines = place.middle(14, 10);
     for (int32_t i = 0; i < 4; ++i) {
       const int32_t missing = i % 2 ? 6 : 0;
@@ -215,11 +215,11 @@ void ToolStrip::paint_tool(Canvas& canvas, const Tool& tool, Rect place, unsigne
   // The sign of each emphasis is written with that emphasis. The I gets a font with serifs, or nobody would see that it
   // is slanted.
   Style style;
-  if (tool.kind == Kind::mark && tool.value == italic) {
+  if (tool.kind == ToolKind::mark && tool.value == italic) {
     style.face = u"Times New Roman";
     style.half_points = 23;
   }
-  if (tool.kind == Kind::mark) style.set(Emphasis(tool.value), true);
+  if (tool.kind == ToolKind::mark) style.set(Emphasis(tool.value), true);
   canvas.label(tool.sign, place, font_of(style), ink, {draw::Align::center});
 }
 

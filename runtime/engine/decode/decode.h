@@ -334,6 +334,7 @@ class Decoder {
   void free_argument(const uint16_t* op);
   uint16_t signature(size_t arguments) const;
   void keep_operands(size_t holders = 0, size_t end = SIZE_MAX);
+  void keep_result();
   void release_operands();
   void create(const uint16_t* op);
 
@@ -400,7 +401,7 @@ class Decoder {
     uint32_t call;  // the last cell of the usual call behind it
   };
   std::vector<QuickForm> quick_calls_;
-  std::vector<uint16_t> held_;  // slots that hold their objects until the call has returned (keep_operands)
+  std::vector<uint16_t> held_;  // slots that hold their objects until the call's arguments have gone (keep_operands)
   uint16_t opcode_ = 0;         // the opcode of the assignment, perhaps with assign_copy
   bool copies_ = false;         // the next assignment stores a copy of a structure
 };

@@ -70,9 +70,18 @@ void Decoder::keep_operands(size_t holders, size_t end) {
   }
 }
 
-// Behind the call: the operands let go of the objects that keep_operands has made them hold.
+// Behind a call, before an argument goes that may be all that still keeps the object which has been returned.
+void Decoder::keep_result() {
+  const bool is_kept = !held_.empty() && held_.back() == result_slot_;
+  if (result_call_ < 0 || is_kept) return;
+  emit(ins_KEEP, offset(result_slot_), /*b=*/true);
+  held_.push_back(result_slot_);
+}
+
+// When the arguments have gone, too: the operands and the result let go of the objects that they were made to hold.
 void Decoder::release_operands() {
   for (uint16_t slot : held_) emit(ins_RELEASE, offset(slot));
+  held_.clear();
 }
 
 // Most events that `triggerevent` runs can be called by name like a function, which the first instruction here does.
@@ -172,11 +181,7 @@ void Decoder::call_object(const uint16_t* op) {
     emit_number(int32_t(link_number({Link::object_class, group(), call.type})));
   }
   result_call_ = int32_t(code_.code.size() - 1);  // will be marked if the result is then read as a number
-  release_operands();
-  if (quick) {
-    code_.code[*quick].c1 = uint16_t(code_.code.size() - *quick);  // how far the usual call reaches, which is skipped
-    quick_calls_.push_back({*quick, uint32_t(result_call_)});      // gets the same mark in the end
-  }
+  if (quick) quick_calls_.push_back({*quick, uint32_t(result_call_)});
   after_call(first, unknown_type);
 }
 
@@ -220,7 +225,6 @@ void Decoder::call_named(size_t object) {
   keep_operands(object);
   const uint16_t first = own_slot(object);
   result_call_ = int32_t(emit(ins_CALL_NAMED, offset(first), 0, int32_t(pc_)));
-  release_operands();
   for (size_t i = object; i < stack_.size(); ++i) {
     stack_[i].kind = 'v';
     stack_[i].type = unknown_type;
@@ -246,7 +250,15 @@ void Decoder::take_result(size_t drop) {
   for (size_t i = 0; i < drop; ++i) {
     const Operand& lent = top(i);
     const bool ends = lent.where == Operand::temporary && lent.may_own;
-    if (ends && lent.slot != result_slot_) emit(ins_DROP, offset(lent.slot));
+    if (!ends || lent.slot == result_slot_) continue;
+    keep_result();
+    emit(ins_DROP, offset(lent.slot));
+  }
+  release_operands();
+  const bool has_quick_form = !quick_calls_.empty() && int64_t(quick_calls_.back().call) == result_call_;
+  if (has_quick_form) {  // which has released its arguments itself, and skips all this
+    const uint32_t at = quick_calls_.back().at;
+    code_.code[at].c1 = uint16_t(code_.code.size() - at);
   }
   pop(drop);
   const uint16_t own = next_slot();
@@ -269,6 +281,7 @@ void Decoder::free_argument(const uint16_t* op) {
   const bool is_number = argument.kind == 'v' && held_in_node(argument.type);
   if (argument.where == Operand::temporary) {
     if (is_number) return;
+    keep_result();
     emit(argument.kind == 'r' ? ins_FREE_REF : ins_DROP, offset(argument.slot));
   }
   argument.where = Operand::released;
@@ -383,7 +396,6 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
                   .slot = op[1],
                   .type = routine_.class_id};
   result_call_ = int32_t(emit(ins_CALL_GLOBAL, offset(first), sig, int32_t(link_number(link))));
-  release_operands();
   after_call(first, unknown_type);
 }
 

@@ -88,7 +88,7 @@ void Decoder::read_field(const uint16_t* op) {
 // The field to assign to stays a description until the value is there. The stack: an object, and the constant that
 // names the field.
 void Decoder::field_place(const uint16_t* op) {
-  constexpr uint16_t unused = 0;  // op[1]: the field isn't left on the stack
+  constexpr uint16_t unused = 0;  // op[1]: the field isn't left on the stack, and only its object has to be there
   constexpr uint16_t notify = 2;  // op[1]: a live control is told of the new value
   const size_t owner = stack_.size() - 2;
   Operand field;
@@ -104,6 +104,7 @@ void Decoder::field_place(const uint16_t* op) {
   field.of_last = stack_[owner].may_own;
   pop(2);
   if (op[1] != unused) push(field);
+  else emit(ins_CHECK_OBJECT, offset(field.slot));
 }
 
 // When something has been stored in a field whose object nobody else may have, the object can end.

@@ -15,9 +15,9 @@ namespace {
 // in other ways.
 constexpr std::u16string_view searched[] = {u".fun", u".grp", u".men", u".str", u".udo", u".win", u".xxy"};
 
-class Search {
+class GlobalSearch {
  public:
-  Search(ObThis* s, std::u16string_view name, GlobalSymbol::Kind kind) : s_(s), name_(name), kind_(kind) {
+  GlobalSearch(ObThis* s, std::u16string_view name, GlobalSymbol::Kind kind) : s_(s), name_(name), kind_(kind) {
     s->last_error = group_read;  // no error so far
   }
   // Whether the search is over: the name was found, or the group that has it can't be loaded.
@@ -44,13 +44,13 @@ class Search {
   const GlobalSymbol* found_ = nullptr;
 };
 
-bool Search::in_group(const OB_GROUP_DATA* group) {
+bool GlobalSearch::in_group(const OB_GROUP_DATA* group) {
   found_ = group ? ob_glbsym_decl_search(*group, name_, kind_) : nullptr;
   group_ = group;
   return found_;
 }
 
-bool Search::in_application(const LibraryNode& node) {
+bool GlobalSearch::in_application(const LibraryNode& node) {
   const LibraryList& list = *s_->liblist;
   if (list.appl_entry.empty() || !same_name(node.path, list.appl_library)) return false;
   const bool found = in_group(open_entry(s_, *node.library, list.appl_entry));
@@ -59,7 +59,7 @@ bool Search::in_application(const LibraryNode& node) {
 }
 
 // Groups that this session is compiling or editing aren't in the library yet, or differ from what is there.
-bool Search::in_groups_made_here(const LibraryNode& node) {
+bool GlobalSearch::in_groups_made_here(const LibraryNode& node) {
   if (s_->liblist->making.empty()) return false;
   for (const std::u16string_view extension : extensions()) {
     const std::u16string entry = std::u16string(name_).append(extension);
@@ -68,7 +68,7 @@ bool Search::in_groups_made_here(const LibraryNode& node) {
   return false;
 }
 
-bool Search::in_entries(const LibraryNode& node) {
+bool GlobalSearch::in_entries(const LibraryNode& node) {
   std::u16string entry;
   for (const std::u16string_view extension : extensions()) {
     entry.assign(name_).append(extension);
@@ -80,12 +80,12 @@ bool Search::in_entries(const LibraryNode& node) {
   return false;
 }
 
-bool Search::in_node(const LibraryNode& node) {
+bool GlobalSearch::in_node(const LibraryNode& node) {
   return in_application(node) || in_groups_made_here(node) || in_entries(node);
 }
 
 // Without a library list there are only the groups that somebody put into the session.
-bool Search::among_own_groups() {
+bool GlobalSearch::among_own_groups() {
   for (const GroupSlot& slot : s_->group_table) {
     if (!slot.data || slot.data == s_->typedef_group) continue;
     if (in_group(slot.data)) return true;
@@ -93,7 +93,7 @@ bool Search::among_own_groups() {
   return false;
 }
 
-bool Search::in_list() {
+bool GlobalSearch::in_list() {
   if (!s_->liblist) return among_own_groups();
   // No iterator: loading a group can add its library to the list.
   for (size_t i = 0; i < s_->liblist->nodes.size(); ++i) {
@@ -105,14 +105,14 @@ bool Search::in_list() {
   return false;
 }
 
-GlobalDeclaration Search::result() const {
+GlobalDeclaration GlobalSearch::result() const {
   if (!found_) return {};
   const uint16_t class_of_function = kind_ == GlobalSymbol::function ? found_->type_id : no_class;
   return {group_->id, class_of_function, found_->index};
 }
 
 GlobalDeclaration find_in_list(ObThis* s, std::u16string_view name, GlobalSymbol::Kind kind) {
-  Search search(s, name, kind);
+  GlobalSearch search(s, name, kind);
   search.in_list();
   return search.result();
 }

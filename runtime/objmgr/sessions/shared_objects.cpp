@@ -66,7 +66,7 @@ int16_t register_object(ObThis* s, std::u16string_view class_name, std::u16strin
   return manager.addShared(name, class_name, object) ? result::success : result::sharedobjectexistserror;
 }
 
-int32_t answer(ObThis* s, int16_t value) {
+int32_t answer_outcome(ObThis* s, int16_t value) {
   ot_set_return_val(s, node_enumerated(uint16_t(value), ids::type::errorreturn, s->typedef_group_id));
   return 1;
 }
@@ -84,25 +84,25 @@ int32_t ob_SharedObjectRegister(ObThis* s, uint32_t) {
   if (s->mode == SessionMode::building) return 1;
   const std::u16string class_name(name_argument(s));
   const std::u16string name(name_argument(s));
-  return answer(s, register_object(s, class_name, name));
+  return answer_outcome(s, register_object(s, class_name, name));
 }
 
 int32_t ob_SharedObjectGet(ObThis* s, uint32_t) {
   if (s->mode == SessionMode::building) return 1;
   const std::shared_ptr<ObExport> object = ob_get_process_mgr(s).findShared(name_argument(s));
-  if (!object) return answer(s, result::sharedobjectnotexistserror);
+  if (!object) return answer_outcome(s, result::sharedobjectnotexistserror);
   OBDATA proxy;  // holds it for now. If the script's variable is of another class, the proxy ends with this
   refer_from_outside(s, &proxy, create_proxy(s, object));
   const bool made = proxy.object;
   ot_assign_ref_obinst(s, ot_get_next_lvalue_arg(s)->ref, proxy.object);
   ob_clear_instance_ref(s, &proxy);
-  return answer(s, made ? result::success : result::sharedobjectcreateinstanceerror);
+  return answer_outcome(s, made ? result::success : result::sharedobjectcreateinstanceerror);
 }
 
 int32_t ob_SharedObjectUnregister(ObThis* s, uint32_t) {
   if (s->mode == SessionMode::building) return 1;
   const bool removed = ob_get_process_mgr(s).removeShared(name_argument(s));
-  return answer(s, removed ? result::success : result::sharedobjectnotexistserror);
+  return answer_outcome(s, removed ? result::success : result::sharedobjectnotexistserror);
 }
 
 // One variable gets the names, a second one those of the classes.
@@ -118,7 +118,7 @@ int32_t ob_SharedObjectDirectory(ObThis* s, uint32_t count) {
     }
     ot_assign_ref_array(s, ot_get_next_lvalue_arg(s)->ref, array);
   }
-  return answer(s, result::success);
+  return answer_outcome(s, result::success);
 }
 
 }  // namespace kx

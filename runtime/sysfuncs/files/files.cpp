@@ -357,7 +357,7 @@ int64_t look_into(std::u16string_view name, Look&& look) {
     return int64_t(look(file));
   });
 }
-uint64_t length_of(const FileDescriptor& file) { return file_size(file.get()); }
+uint64_t bytes_in(const FileDescriptor& file) { return file_size(file.get()); }
 
 // (from, to [, replace]): answers 1, -1 when there is no file `from`, or -2 when the file can't be put at `to`.
 int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
@@ -383,11 +383,11 @@ int32_t answer_moved(ObThis* s, uint32_t count, bool copy) {
 
 int32_t fnFileLength64(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  return arguments.answer(node_longlong(look_into(arguments.text(), length_of)));
+  return arguments.answer(node_longlong(look_into(arguments.text(), bytes_in)));
 }
 int32_t fnFileLength(ObThis* s, uint32_t) {
   Arguments arguments(s);
-  return arguments.answer(node_long(int32_t(std::min<int64_t>(look_into(arguments.text(), length_of), INT32_MAX))));
+  return arguments.answer(node_long(int32_t(std::min<int64_t>(look_into(arguments.text(), bytes_in), INT32_MAX))));
 }
 int32_t fnFileEncoding(ObThis* s, uint32_t) {
   Arguments arguments(s);
