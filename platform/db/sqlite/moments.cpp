@@ -300,6 +300,7 @@ class Writer {
       std::swap(left, right);
       if (!differs && sign[0] == u'<') sign[0] = u'>';
       else if (sign[0] == u'>') sign[0] = u'<';
+      text += u' ';  // no name may run into the word in front
     }
     const Ranges columns = this->columns(left);
     const Ranges others = this->columns(right);
