@@ -156,7 +156,6 @@ end event
             expect(printed, *valgrind, *options, programs / f"example_{name}", **words)
     clients()
     a_whole_server()
-    office = sorted((examples / "office").glob("*.sr[dfmuw]"))
-    run(kx, "compile", "-o", "own.kxl", *office)
-    run(kx, "compile", "-o", "tests.kxl:own.kxl", examples / "office/tests.sra")
-    expect("", kx, "run", "tests.kxl:own.kxl", "tests")
+    applications = examples / "office/office.sra", examples / "office/tests.sra"
+    run(kx, "compile", "-o", "tests.kxl", *applications, *sorted((examples / "office").glob("*.sr[dfmpsuw]")))
+    expect("", kx, "run", "tests.kxl", "tests")

@@ -4,6 +4,17 @@ create table history (at timestamp default current_timestamp, who varchar(128),
 create trigger customer_history after update on customer for each row
   insert into history (who, customer, old_name, old_city) values (user(), old.id, old.name, old.city);
 
+-- An order that has been invoiced stays as it is, and so do its items.
+delimiter //
+create trigger invoiced before update on orders for each row
+  if old.number is not null then signal sqlstate '45000' set message_text = 'This order has been invoiced.'; end if//
+create trigger invoiced_gone before delete on orders for each row
+  if old.number is not null then signal sqlstate '45000' set message_text = 'This order has been invoiced.'; end if//
+delimiter ;
+create trigger item_new after insert on item for each row update orders set day = day where id = new.orders;
+create trigger item_changed after update on item for each row update orders set day = day where id in (old.orders, new.orders);
+create trigger item_gone after delete on item for each row update orders set day = day where id = old.orders;
+
 create role sales;
 grant select, insert, update, delete on * to sales;
 create user ann identified by 'secret';

@@ -2,6 +2,19 @@ global type w_photos from w_customers
    width = 3000
 end type
 
+subroutine show_photo (blob bytes)                  // in its own proportions, as large as there is room for it
+   uint wide, high                                  // a large photo has more units than an integer holds
+   double scale
+   photo.originalsize = true                        // the control gets the photo's size
+   if photo.setpicture(bytes) <> 1 then return
+   wide = photo.width
+   high = photo.height
+   scale = min(1050 / wide, 900 / high)
+   photo.originalsize = false
+   photo.resize(wide * scale, high * scale)
+   photo.visible = true
+end subroutine
+
 type rows from w_customers`rows within w_photos
 end type
 
@@ -13,11 +26,11 @@ event rowfocuschanged                               // another customer
    id = getitemnumber(currentrow, "id")
    selectblob photo into :bytes from customer where id = :id;
    commit;
-   if len(bytes) > 0 then photo.visible = photo.setpicture(bytes) = 1
+   if len(bytes) > 0 then show_photo(bytes)
 end event
 
 type photo from picture within w_photos
-   x = 1864; y = 32; width = 1050; height = 900
+   x = 1864; y = 32
 end type
 
 type cb_photo from commandbutton within w_photos

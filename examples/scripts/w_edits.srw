@@ -84,7 +84,7 @@ type rows from ravelin within w_edits
 end type
 
 event itemerror
-   if isdate(data) then return 0                    // the column's check says no: its complaint is shown
+   if describe(zqo.name + ".type") <> "date" or isdate(data) then return 0        // the column's own message is shown
    messagebox("Order", "There is no such day: " + data)
    return 1                                         // no other box
 end event

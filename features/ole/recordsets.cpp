@@ -119,8 +119,8 @@ class KXADORESULTSET final : public IKX_NativeResultSet {
  public:
   explicit KXADORESULTSET(Ref<IDispatch> rows) : recordset(Variant(std::move(rows))) {}
 
-  uint32_t GetRowCount() override { return uint32_t(std::max(0, whole(ask(recordset, u"RecordCount")))); }
-  uint32_t GetColumnCount() override { return uint32_t(std::max(0, whole(ask(ask(recordset, u"Fields"), u"Count")))); }
+  std::optional<uint32_t> GetRowCount() override { return count_of(ask(recordset, u"RecordCount")); }
+  std::optional<uint32_t> GetColumnCount() override { return count_of(ask(ask(recordset, u"Fields"), u"Count")); }
 
   std::optional<ResultColumn> GetColumnMetaData(uint32_t column) override {
     const std::optional<Variant> described = field(column);
@@ -143,6 +143,11 @@ class KXADORESULTSET final : public IKX_NativeResultSet {
     return cell_of(*value, script_type(whole(ask(cell, u"Type"))));
   }
 
+  // A recordset that doesn't know the number answers -1.
+  static std::optional<uint32_t> count_of(const std::optional<Variant>& number) {
+    if (!number || whole(number) < 0) return {};
+    return uint32_t(whole(number));
+  }
   std::optional<Variant> field(uint32_t column) const {
     if (column < 1 || column > INT16_MAX) return {};
     return ask(ask(recordset, u"Fields"), u"Item", Variant::of_type(VT_I2, column - 1));
@@ -173,8 +178,10 @@ std::optional<Variant> new_recordset(std::span<const ResultColumn> columns) {
 std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeResultSet>& source) {
   if (!source) return nullptr;
   std::vector<ResultColumn> columns;
-  const uint32_t column_count = source->GetColumnCount();
-  for (uint32_t number = 1; number <= column_count; ++number) {
+  const std::optional<uint32_t> column_count = source->GetColumnCount();
+  const std::optional<uint32_t> row_count = source->GetRowCount();
+  if (!column_count || !row_count) return nullptr;
+  for (uint32_t number = 1; number <= *column_count; ++number) {
     const std::optional<ResultColumn> column = source->GetColumnMetaData(number);
     if (!column || !field_type(column->type)) return nullptr;
     columns.push_back(*column);
@@ -183,8 +190,7 @@ std::shared_ptr<KXADORESULTSET> FromResultSet(const std::shared_ptr<IKX_NativeRe
   const std::optional<Variant> made = new_recordset(columns);
   if (!made || made->vt != VT_DISPATCH) return nullptr;
   const auto target = std::make_shared<KXADORESULTSET>(made->pdispVal);
-  const uint32_t row_count = source->GetRowCount();
-  for (uint32_t row = 1; row <= row_count; ++row) {
+  for (uint32_t row = 1; row <= *row_count; ++row) {
     if (!ask(made, u"AddNew")) return nullptr;
     for (uint32_t column = 1; column <= columns.size(); ++column) {
       const std::optional<ResultCell> cell = source->GetItem(row, column);

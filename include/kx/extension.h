@@ -278,7 +278,7 @@ struct KXSessionOf {
   virtual IKX_Object* GetNativeInterface(KXObject*) = 0;
 
   // 176-218. An index has a subscript for each dimension, as scripts write them. An item outside the array is null;
-  // storing there lets an unbounded array grow.
+  // storing there lets an unbounded array grow, and is KXR_INVALID_ARGUMENT where it can't.
   virtual KXArray* NewBoundedSimpleArray(uint16_t type, uint16_t dimensions, const KXArrayBound*) = 0;
   virtual KXArray* NewUnboundedSimpleArray(uint16_t type) = 0;
   virtual KXArray* NewBoundedObjectArray(KXClass*, uint16_t dimensions, const KXArrayBound*) = 0;

@@ -108,9 +108,9 @@ int FN_RunMessageLoop(FNRuntime*);
 
 int FN_RtActive(FNRuntime*); /* there is an application object */
 int FN_RtSuspended(FNRuntime*);
-int FN_RtSuspend(FNRuntime*, int on);         /* the events of windows don't run meanwhile */
-int32_t FN_RtRespCnt(FNRuntime*);             /* open response windows */
-int FN_RtTerminate(FNRuntime*);               /* closes all windows, which ends the application */
+int FN_RtSuspend(FNRuntime*, int on); /* the events of windows don't run meanwhile */
+int32_t FN_RtRespCnt(FNRuntime*);     /* open response windows */
+int FN_RtTerminate(FNRuntime*);       /* closes all windows, which ends the application */
 /* For handlers: halts the application when they return, without its close event. No script runs until the next run. */
 int rt_external_halt(FNRuntime*);
 OBValue* FN_GetApplicationObInst(FNRuntime*);
@@ -170,7 +170,8 @@ int ob_set_session_icontext(FNRuntime*, const FNServices*); /* which is copied; 
 
 /* Starts the application on a thread of its own; one of that name which has a window is brought to the top instead. */
 int FN_RunHelperApp(const FNOptions*, const char* command_line);
-/* The first ten do what they have been asked for, and end. Further ones run as long as the process. */
+/* The first ten do what they have been asked for, and end: each of their scripts within five seconds, as with
+ * FN_RuntimeDestroy. Further ones run as long as the process. */
 void FN_TerminateHelperApps(void);
 
 typedef struct FNPluginOptions {

@@ -38,4 +38,15 @@ bool claimed_by_others(int fd, Claim claim) {
   return ::fcntl(fd, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
+// Where a file system has no locks, this fails at once, and nobody waits.
+WriteTurn::WriteTurn(int fd) : fd_(fd) {
+  struct flock lock = lock_on(Claim::has_turn, F_WRLCK, /*first=*/0, /*count=*/1);
+  while (::fcntl(fd, F_OFD_SETLKW, &lock) != 0 && errno == EINTR) {}
+}
+
+WriteTurn::~WriteTurn() {
+  struct flock lock = lock_on(Claim::has_turn, F_UNLCK, /*first=*/0, /*count=*/1);
+  ::fcntl(fd_, F_OFD_SETLK, &lock);
+}
+
 }  // namespace kx

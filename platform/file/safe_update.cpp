@@ -144,13 +144,16 @@ void copy_start(int from, int to, uint64_t length) {
   }
 }
 
+// Shares that the desktop has mounted keep no permissions, and say so: there is nothing to lose.
+static bool set_permissions(int fd, mode_t mode) { return ::fchmod(fd, mode) == 0 || errno == EOPNOTSUPP; }
+
 void make_runnable_like(int from, int to) {
   struct stat model;
   struct stat file;
   if (::fstat(from, &model) != 0 || ::fstat(to, &file) != 0) fail(errno, "chmod");
   const mode_t readers = file.st_mode >> 2;  // the bit for reading in the place of the one for running
   const mode_t runners = model.st_mode & 0111 & readers;
-  if (::fchmod(to, file.st_mode | runners) != 0) fail(errno, "chmod");
+  if (!set_permissions(to, file.st_mode | runners)) fail(errno, "chmod");
 }
 
 // ---- Drafts, the hidden folders in which new versions are written. Each has a number, and whoever writes there holds
@@ -306,9 +309,9 @@ void keep_rights(int old, int fresh, const std::string& path) {
   if (!same_group && !has_acl) mode = for_others;  // with a list, these bits are the most that anybody in it may do
   // The folder may have given the new file a list of its own.
   if (!has_acl) ::fremovexattr(fresh, acl_name);
-  if (::fchmod(fresh, mode) != 0) fail(errno, path);
+  if (!set_permissions(fresh, mode)) fail(errno, path);
   if (has_acl && ::fsetxattr(fresh, acl_name, acl.data(), acl.size(), /*flags=*/0) != 0 &&
-      ::fchmod(fresh, for_others) != 0)
+      !set_permissions(fresh, for_others))
     fail(errno, path);
 }
 

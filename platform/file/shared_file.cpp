@@ -151,6 +151,7 @@ FileDescriptor open_shared(const std::string& path, const FileUse& use) {
       int only = O_WRONLY;
       if (errno == EOPNOTSUPP) only = use.read ? O_RDONLY : O_WRONLY | O_APPEND;
       file = FileDescriptor(::open(path.c_str(), flags | only, 0666));
+      if (only & O_APPEND) ::fcntl(file.get(), F_SETFL, flags);  // now it can be written everywhere
     }
     struct stat status;
     if (!file || ::fstat(file.get(), &status) != 0) return FileDescriptor();

@@ -24,12 +24,12 @@ struct ResultColumn {
 using ResultCell = std::variant<std::monostate, double, Decimal, std::u16string, DateTime, std::vector<uint8_t>>;
 
 // Rows and columns count from 1. The answer is empty if there is no such column or cell, or if the source of the rows
-// has failed.
+// has failed: one that can't tell how many rows it has isn't one without rows.
 class IKX_NativeResultSet {
  public:
   virtual ~IKX_NativeResultSet() = default;
-  virtual uint32_t GetRowCount() = 0;
-  virtual uint32_t GetColumnCount() = 0;
+  virtual std::optional<uint32_t> GetRowCount() = 0;
+  virtual std::optional<uint32_t> GetColumnCount() = 0;
   virtual std::optional<ResultColumn> GetColumnMetaData(uint32_t column) = 0;
   virtual std::optional<ResultCell> GetItem(uint32_t row, uint32_t column) = 0;  // in the kind of its column's type
 };
@@ -42,8 +42,10 @@ class StoredResultSet final : public IKX_NativeResultSet {
 
   bool CopyFrom(IKX_NativeResultSet& source);  // false, and nothing changes, when the source fails
 
-  uint32_t GetRowCount() override { return columns.empty() ? 0 : uint32_t(cells.size() / columns.size()); }
-  uint32_t GetColumnCount() override { return uint32_t(columns.size()); }
+  std::optional<uint32_t> GetRowCount() override {
+    return columns.empty() ? 0 : uint32_t(cells.size() / columns.size());
+  }
+  std::optional<uint32_t> GetColumnCount() override { return uint32_t(columns.size()); }
   std::optional<ResultColumn> GetColumnMetaData(uint32_t column) override;
   std::optional<ResultCell> GetItem(uint32_t row, uint32_t column) override;
 };

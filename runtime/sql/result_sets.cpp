@@ -34,15 +34,16 @@ struct ResultSets : FeatureState {
 // False, with nothing changed, when the source can't give all of its cells.
 bool StoredResultSet::CopyFrom(IKX_NativeResultSet& source) {
   StoredResultSet copy;
-  const uint32_t column_count = source.GetColumnCount();
-  const uint32_t row_count = column_count ? source.GetRowCount() : 0;
-  for (uint32_t number = 1; number <= column_count; ++number) {
+  const std::optional<uint32_t> column_count = source.GetColumnCount();
+  const std::optional<uint32_t> row_count = source.GetRowCount();
+  if (!column_count || !row_count) return false;
+  for (uint32_t number = 1; number <= *column_count; ++number) {
     std::optional<ResultColumn> column = source.GetColumnMetaData(number);
     if (!column) return false;
     copy.columns.push_back(std::move(*column));
   }
-  for (uint32_t row = 1; row <= row_count; ++row) {
-    for (uint32_t column = 1; column <= column_count; ++column) {
+  for (uint32_t row = 1; row <= *row_count; ++row) {
+    for (uint32_t column = 1; column <= *column_count; ++column) {
       std::optional<ResultCell> cell = source.GetItem(row, column);
       if (!cell) return false;
       copy.cells.push_back(std::move(*cell));

@@ -13,6 +13,7 @@
 
 #include "platform/file/claims.h"
 #include "platform/file/shared_file.h"
+#include "runtime/sysfuncs/files/script_file.h"
 #include "tests/functions/script.h"
 
 namespace kx {
@@ -193,6 +194,26 @@ TEST_F(Files, ThatSeveralOpenAtTheSameTimeGoToOneOfThem) {
   }
   for (std::thread& thread : threads) thread.join();
   EXPECT_EQ(winners, rounds);
+}
+
+// As with a log that several programs share.
+TEST_F(Files, ThatSeveralBeginHaveTheirMarkOnce) {
+  constexpr int people = 4, rounds = 100;
+  std::barrier together(people);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < people; i++) {
+    threads.emplace_back([&] {
+      for (int round = 0; round < rounds; round++) {
+        together.arrive_and_wait();
+        ScriptFile log;
+        if (log.open(std::to_string(round), {.write = 1, .lock = ScriptFile::shared, .encoding = Encoding::utf8}))
+          log.write_text("x");
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  for (int round = 0; round < rounds; round++)
+    EXPECT_EQ(file_text(std::to_string(round)), "\xEF\xBB\xBFx\r\nx\r\nx\r\nx\r\n");
 }
 
 TEST_F(Files, KeepNoHalfOfWhatDoesNotFit) {

@@ -169,6 +169,19 @@ end subroutine
   EXPECT_EQ(seen, expected);
 }
 
+TEST_F(SessionThreads, HelpersEndWhateverTheirScriptsDo) {
+  create(R"(
+event open
+   messagebox("", "open")
+   while true
+   end while
+end event
+)");
+  ASSERT_NE(FN_RunHelperApp({.application = u"demo", .libraries = libraries, .sharing = s}), nullptr);
+  FN_TerminateHelperApps();
+  EXPECT_EQ(seen, "open\n");
+}
+
 TEST_F(SessionThreads, PluginsRunInTheHostsLoopAndReachNoFiles) {
   create(R"(
 event open

@@ -128,8 +128,8 @@ int32_t sql_type(const ResultColumn& c) {
 // times the room as ResultCells.
 class TabularResultSet final : public IKX_NativeResultSet {
  public:
-  uint32_t GetRowCount() override { return rows; }
-  uint32_t GetColumnCount() override { return uint32_t(columns.size()); }
+  std::optional<uint32_t> GetRowCount() override { return rows; }
+  std::optional<uint32_t> GetColumnCount() override { return uint32_t(columns.size()); }
   std::optional<ResultColumn> GetColumnMetaData(uint32_t column) override {
     if (column == 0 || column > columns.size()) return {};  // they count from 1
     const Column& c = columns[column - 1];
@@ -266,8 +266,11 @@ bool add_value(Column& c, const ResultCell& cell) {
 
 // False for a column of a type that can't travel, or when a value doesn't fit its column.
 bool TabularResultSet::CopyFrom(IKX_NativeResultSet& source) {
-  rows = source.GetRowCount();
-  for (uint32_t i = 1; i <= source.GetColumnCount(); ++i) {
+  const std::optional<uint32_t> row_count = source.GetRowCount();
+  const std::optional<uint32_t> column_count = source.GetColumnCount();
+  if (!row_count || !column_count) return false;
+  rows = *row_count;
+  for (uint32_t i = 1; i <= *column_count; ++i) {
     const std::optional<ResultColumn> about = source.GetColumnMetaData(i);
     if (!about) return false;
     Column& c = columns.emplace_back();

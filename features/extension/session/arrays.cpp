@@ -86,10 +86,7 @@ int32_t store_item(Context& context, KXArray* handle, const int32_t* index, std:
     drop(context, *value);
     return KXR_READ_ONLY;
   }
-  const Place item = item_place(context, handle, index, /*grow=*/true);
-  if (item) return store(context, item, value);
-  drop(context, *value);
-  return KXR_OK;  // there is no such item, which extensions don't know as a failure
+  return store(context, item_place(context, handle, index, /*grow=*/true), value);
 }
 
 }  // namespace kx::extension

@@ -66,14 +66,14 @@ bool deliver_cell(IKX_ItemDataReceiver& to, uint16_t type, const ResultCell& cel
 class CKX_ResultSetAccessor final : public IKX_ResultSetAccessor {
  public:
   explicit CKX_ResultSetAccessor(std::shared_ptr<IKX_NativeResultSet> rows) : rows_(std::move(rows)) {
-    const uint32_t count = rows_->GetColumnCount();
+    const uint32_t count = rows_->GetColumnCount().value_or(0);
     for (uint32_t i = 0; i < count; ++i) columns_.push_back(rows_->GetColumnMetaData(i + 1).value_or(ResultColumn()));
   }
   void AddRef() override { ++count_; }
   void Release() override {
     if (!--count_) delete this;
   }
-  uint32_t GetRowCount() override { return rows_->GetRowCount(); }
+  uint32_t GetRowCount() override { return rows_->GetRowCount().value_or(0); }
   uint32_t GetColumnCount() override { return uint32_t(columns_.size()); }
 
   void GetColumnMetaData(uint32_t column, char16_t* name, uint32_t* type, uint32_t* size) override {
@@ -201,12 +201,12 @@ class CKX_AccessorResultSet final : public IKX_NativeResultSet {
     run_without_session([this] { source_.Release(); });
   }
 
-  uint32_t GetRowCount() override {
+  std::optional<uint32_t> GetRowCount() override {
     uint32_t count = 0;
-    run_without_session([&] { count = source_.GetRowCount(); });
+    if (!run_without_session([&] { count = source_.GetRowCount(); })) return {};
     return count;
   }
-  uint32_t GetColumnCount() override { return uint32_t(columns_.size()); }
+  std::optional<uint32_t> GetColumnCount() override { return uint32_t(columns_.size()); }
   std::optional<ResultColumn> GetColumnMetaData(uint32_t column) override {
     if (column - 1 >= columns_.size()) return {};
     return columns_[column - 1];
@@ -245,7 +245,7 @@ KXObject* create_result_set(Context& context, IKX_ResultSetAccessor* source) {
 IKX_ResultSetAccessor* open_result_set(Context& context, KXObject* handle) {
   OB_OBJECT_BASE* const object = context.object(handle);
   std::shared_ptr<IKX_NativeResultSet> rows = object ? result_set_of(context.s, object) : nullptr;
-  if (!rows) return nullptr;
+  if (!rows || !rows->GetColumnCount() || !rows->GetRowCount()) return nullptr;  // an accessor can't tell of a failure
   return new CKX_ResultSetAccessor(std::move(rows));
 }
 

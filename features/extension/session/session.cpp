@@ -234,7 +234,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   void ReleaseArrayInfo(KXArrayInfo* info) override { c.give_back(info); }
   KXBool IsArrayItemNull(KXArray* array, const int32_t* index) override { return is_null(item_place(c, array, index)); }
   void SetArrayItemToNull(KXArray* array, const int32_t* index) override {
-    store_null(c, item_place(c, array, index, /*grow=*/true));
+    const int32_t status = store_null(c, item_place(c, array, index, /*grow=*/true));
+    if (status == KXR_READ_ONLY) c.refuse(u"it has written to a readonly argument");
   }
   uint16_t GetArrayItemType(KXArray* array, const int32_t* index) override {
     const Place item = item_place(c, array, index);
@@ -255,7 +256,8 @@ class CKX_Session final : public KXSessionOf<Char> {
   }
   void SetArrayItemValue(KXArray* array, const int32_t* index, IKX_Value* value) override {
     const Place item = item_place(c, array, index, /*grow=*/true);
-    copy_value(c, item, place_of(c.value(value)));
+    if (item) copy_value(c, item, place_of(c.value(value)));
+    else c.refuse(u"it has stored a value outside of an array");
   }
   void ReleaseValue(IKX_Value* given) override {
     Value* const value = c.value(given);

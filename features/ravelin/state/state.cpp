@@ -231,8 +231,9 @@ ColumnType column_type_of(uint16_t type) {
 
 DefinitionPtr grid_for(ObThis* s, IKX_NativeResultSet& source) {
   Block root{Kind::ravelin};
-  const uint32_t count = source.GetColumnCount();
-  for (uint32_t number = 1; number <= count; ++number) {
+  const std::optional<uint32_t> count = source.GetColumnCount();
+  if (!count) mistake(nowhere, u"the result set can't tell its columns");
+  for (uint32_t number = 1; number <= *count; ++number) {
     const std::optional<ResultColumn> column = source.GetColumnMetaData(number);
     if (!column) mistake(nowhere, u"the result set can't describe column %d", number);
     const std::u16string name = column->name.empty() ? format_text(u"column_%d", number) : column->name;
@@ -280,8 +281,9 @@ StorePtr store_from_result_set(ObThis* s, IKX_NativeResultSet& source, std::u16s
   const auto store = std::make_shared<Store>(s, grid_for(s, source));
   Rows& rows = store->rows();
   std::u16string buffer;  // for texts that fit() makes
-  const uint32_t count = source.GetRowCount();
-  for (uint32_t row = 1; row <= count; ++row) {
+  const std::optional<uint32_t> count = source.GetRowCount();
+  if (!count) mistake(nowhere, u"the result set can't tell how many rows it has");
+  for (uint32_t row = 1; row <= *count; ++row) {
     const RowSlot slot = rows.make(Status::unchanged);
     for (int index = 0; const Field& column : store->definition().columns()) {
       const std::optional<ResultCell> cell = source.GetItem(row, uint32_t(index + 1));

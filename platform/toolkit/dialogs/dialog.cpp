@@ -41,6 +41,19 @@ Size size_of_text(std::u16string_view text, Size most) {
 
 }  // namespace
 
+// A button on the strip. The dialog hears when it gets or loses the focus.
+class Dialog::StripButton final : public PushButton {
+ public:
+  explicit StripButton(Dialog& dialog) : dialog_(dialog) {}
+
+ private:
+  void on_focus(bool gained) override {
+    PushButton::on_focus(gained);
+    dialog_.show_default();
+  }
+  Dialog& dialog_;
+};
+
 Dialog::Dialog(std::u16string_view title) {
   store_text(std::u16string(title));
   set_back_color(look::window);
@@ -111,7 +124,7 @@ Ref<Edit> Dialog::add_edit(std::u16string_view label, std::u16string_view text) 
 }
 
 void Dialog::add_button(std::u16string_view text, std::function<void()> pressed) {
-  const auto button = std::make_shared<PushButton>();
+  const auto button = std::make_shared<StripButton>(*this);
   button->set_text(text);
   actions_.push_back({button, std::move(pressed)});
 }
@@ -259,10 +272,9 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   cancel_ = cancel == last ? int32_t(buttons.size()) - 1 : cancel;
   for (int32_t i = 0; i < int32_t(buttons.size()); ++i) {
     add_button(translated(buttons[size_t(i)]), [this, i] { finish(i); });
-    if (i != preferred) continue;
-    preferred_ = actions_.back().button;
-    preferred_->set_default(true);
+    if (i == preferred) preferred_ = actions_.back().button;
   }
+  show_default();
   desktop().cancel_modes();
 
   set_parts({.edge = WindowParts::fixed, .caption = true, .control_menu = cancel_ != none});
@@ -288,6 +300,13 @@ int32_t Dialog::run(const std::vector<std::u16string>& buttons, int32_t preferre
   const bool can_return = focus_before && focus_before->showing() && !focus_before->ended();
   if (can_return && desktop().focus() == owner) focus_before->focus();
   return result_.value_or(cancel_);
+}
+
+// Enter presses the button with the focus or, while none has it, the preferred one.
+void Dialog::show_default() {
+  const auto focused = std::ranges::find_if(actions_, [](const Action& a) { return a.button->focused(); });
+  const Ref<PushButton> pressed = focused == actions_.end() ? preferred_ : focused->button;
+  for (const Action& action : actions_) action.button->set_default(action.button == pressed);
 }
 
 void Dialog::finish(int32_t button) {

@@ -68,6 +68,7 @@ class Dialog : public Window {
     int32_t page = 0;  // the number of the page on which the row lies
     bool labelled() const { return field && !text.empty(); }
   };
+  class StripButton;
   struct Action {  // a button on the strip
     Ref<PushButton> button;
     std::function<void()> pressed;
@@ -80,6 +81,7 @@ class Dialog : public Window {
   void place_over_owner();
   std::vector<Ref<Widget>> stops() const;
   void move_focus(bool backward);
+  void show_default();
   bool take_input(Widget& target, const Message&);
   bool take_key(Widget& target, uint32_t key);
   bool take_mnemonic(char16_t);
@@ -92,7 +94,7 @@ class Dialog : public Window {
   std::vector<TabControl::Tab> pages_;
   Ref<Edit> long_text_;               // shows a text that is too long for the screen
   Ref<TabControl> tabs_;              // null while there are no pages
-  Ref<PushButton> preferred_;         // the button that Enter presses
+  Ref<PushButton> preferred_;         // the button that Enter presses unless another one has the focus
   std::weak_ptr<Widget> last_focus_;  // the field or button that gets the focus when the dialog gets it
   int32_t cancel_ = none;             // the number of the button that Escape presses
   std::optional<int32_t> result_;     // the number of the button that has ended the dialog

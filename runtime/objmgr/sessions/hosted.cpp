@@ -85,7 +85,10 @@ void FN_TerminateHelperApps() {
   std::unique_lock lock(helpers_guard);
   const std::vector<Helper> ending = std::exchange(helpers(), {});
   lock.unlock();  // `ending` waits for the helpers' threads, which may want the lock
-  for (const Helper& helper : ending) ob_deactivate_session(helper.runtime, /*destroy=*/true);
+  for (const Helper& helper : ending) {
+    ob_get_session_object(helper.runtime)->hurry();  // the host waits
+    ob_deactivate_session(helper.runtime, /*destroy=*/true);
+  }
 }
 
 int32_t rt_debug_export(ObThis* s, uint32_t) {

@@ -9,6 +9,7 @@
 #include <system_error>
 #include <tuple>
 
+#include "platform/file/claims.h"
 #include "platform/file/shared_file.h"
 #include "platform/text/big_endian.h"
 #include "platform/text/characters.h"
@@ -131,38 +132,40 @@ std::optional<std::string> bytes_of_text(std::u16string_view text, Encoding enco
 
 // ---- Opening, closing, positions
 
-// Whoever writes into a file may be unable to read it by the same descriptor. If the system allows only writing, nobody
-// can see the mark, and the file counts as ANSI.
-static Encoding encoding_at(const std::string& path) {
+// Nothing if there is no file, or an empty one, which has no encoding yet. Whoever writes into a file may be unable to
+// read it by the same descriptor. If the system allows only writing, nobody can see the mark, and the file counts as
+// ANSI.
+static std::optional<Encoding> encoding_at(const std::string& path) {
   const FileDescriptor reader(::open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
-  return reader ? detect_encoding(reader) : Encoding::ansi;
+  if (!reader && errno != ENOENT) return Encoding::ansi;
+  if (!reader || !file_size(reader.get())) return {};
+  return detect_encoding(reader);
 }
 
 bool ScriptFile::open(const std::string& path, const Choices& how) {
-  const bool exists = ::access(path.c_str(), F_OK) == 0;
   mode = Mode(how.mode);
   writes = how.write;
   alone_ = how.lock == lock_read_write || how.lock == lock_write;
-  const Encoding found = exists ? encoding_at(path) : Encoding::ansi;  // a mounted file can't be read any more then
+  std::optional<Encoding> found = encoding_at(path);  // on a network mount, reading later would disturb the writing
   file_ = open_shared(path, {.read = !writes,
                              .write = writes,
                              .create = writes,
                              .others_read = how.lock == lock_write || how.lock == shared,
                              .others_write = !alone_});
   if (!file_) return false;
-  encoding = how.encoding.value_or(found);
-  if (exists && encoding != found && size()) return false;  // an empty file has no mark yet
+  if (!found && size()) found = encoding_at(path);  // another program has begun it meanwhile
+  encoding = how.encoding.value_or(found.value_or(Encoding::ansi));
+  if (found && encoding != *found && size()) return false;
   if (!writes) return true;
-  if (how.replace && size() && ::ftruncate(file_.get(), 0) != 0) return false;
-  try {
-    if (how.replace && mode != stream_mode) write_at(file_.get(), std::as_bytes(std::span(mark_of(encoding))), 0);
-  } catch (const std::system_error&) {
-    if (!exists) ::unlink(path.c_str());  // without its mark it could never be opened in this encoding
-    throw;
+  if (how.replace) {
+    const std::optional<WriteTurn> turn = turn_to_write();
+    if (size() && ::ftruncate(file_.get(), 0) != 0) return false;
+    if (mode != stream_mode) write_at(file_.get(), std::as_bytes(std::span(mark_of(encoding))), 0);
   }
   written_ = size();
   position = written_;
   follow_end(true);
+  if (how.replace && follows_) find_end_anew();
   return true;
 }
 
@@ -176,6 +179,13 @@ void ScriptFile::follow_end(bool on) {
   int flags = ::fcntl(file_.get(), F_GETFL) & ~O_APPEND;
   if (on) flags |= O_APPEND;
   if (::fcntl(file_.get(), F_SETFL, flags) == 0) follows_ = on;
+}
+
+// A network mount of the desktop takes for the end where it has written last, or where the end was when the file was
+// opened. It looks for the end anew once somebody has opened the file to read it.
+void ScriptFile::find_end_anew() const {
+  const std::string same = "/proc/self/fd/" + std::to_string(file_.get());
+  FileDescriptor(::open(same.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
 }
 
 // Network disks report a failed write only when a descriptor is closed, so a copy of the descriptor is closed here.
@@ -198,7 +208,9 @@ int64_t ScriptFile::seek(int64_t distance, uint16_t origin) {
   position = target;
   const bool only_asks = origin == from_current && distance == 0;
   const bool goes_to_end = origin == from_end && distance == 0;
+  const bool was_elsewhere = !follows_;
   if (!only_asks) follow_end(goes_to_end);
+  if (was_elsewhere && follows_) find_end_anew();
   return target - mark;
 }
 
@@ -296,6 +308,13 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
 
 // ---- Writing
 
+// Several programs may begin a file at the same time, such as a log. The encoding's mark must stand at its front alone,
+// so nobody writes between another one's look at the file and his first text.
+std::optional<WriteTurn> ScriptFile::turn_to_write() const {
+  if (alone_ || mark_of(encoding).empty()) return {};
+  return std::optional<WriteTurn>(std::in_place, file_.get());
+}
+
 // Whether the next write is at the beginning of the file, where the encoding's mark must stand.
 bool ScriptFile::begins_file() {
   if (follows_) {
@@ -320,6 +339,7 @@ void ScriptFile::write(std::string_view bytes) {
 }
 
 void ScriptFile::write_text(std::string text) {
+  const std::optional<WriteTurn> turn = turn_to_write();
   if (begins_file()) text.insert(0, mark_of(encoding));
   if (mode == line_mode && is_wide(encoding)) text += *encode(u"\r\n", encoding);
   else if (mode == line_mode) text += "\r\n";
@@ -327,6 +347,7 @@ void ScriptFile::write_text(std::string text) {
 }
 
 void ScriptFile::write_blob(std::string_view bytes) {
+  const std::optional<WriteTurn> turn = turn_to_write();
   if (begins_file() && mode != stream_mode) write(std::string(mark_of(encoding)).append(bytes));
   else write(bytes);
 }

@@ -10,6 +10,8 @@
 
 namespace kx {
 
+class WriteTurn;
+
 // ---- Texts as files have them
 
 // The bytes at the beginning of a file that tell its encoding; none for ANSI. Below they are called its mark.
@@ -72,7 +74,9 @@ class ScriptFile {
  private:
   int64_t size() const { return int64_t(file_size(file_.get())); }
   void follow_end(bool);
+  void find_end_anew() const;
   std::string_view ahead();
+  std::optional<WriteTurn> turn_to_write() const;
   bool begins_file();
   void write(std::string_view bytes);
 

@@ -20,6 +20,20 @@ Handle* forged(uintptr_t number) {
   return reinterpret_cast<Handle*>(number);
 }
 
+// Rows that can't be counted.
+struct Countless final : IKX_ResultSetAccessor {
+  void AddRef() override {}
+  void Release() override {}
+  uint32_t GetRowCount() override { throw std::runtime_error("the connection is gone"); }
+  uint32_t GetColumnCount() override { return 1; }
+  void GetColumnMetaData(uint32_t, char16_t* name, uint32_t* type, uint32_t*) override {
+    name[0] = 'a';
+    name[1] = 0;
+    *type = KXT_LONG;
+  }
+  bool GetItemData(uint32_t, uint32_t, IKX_ItemDataReceiver*) override { return false; }
+} countless;
+
 class Faulty final : public IKX_Object {
  public:
   explicit Faulty(bool faults_at_end) : faults_at_end_(faults_at_end) {}
@@ -27,6 +41,7 @@ class Faulty final : public IKX_Object {
   int32_t Invoke(KXSession* s, KXObject* self, uint16_t method, KXCallInfo* call) override {
     if (method == 1) return keep(s, call);
     if (method == 2) return destroy_meanwhile(s, self, call);
+    if (method == 3) return call->result->SetObject(s->CreateResultSet(&countless));
     KXClass* const type = s->GetClass(self);
     const int32_t first = 1;
     // clang-format off
@@ -66,6 +81,11 @@ s->Release();
         break;
       }
       case 24: return use_elsewhere(s, self, call);
+      case 25: {
+        const int32_t before_first = 0;
+        s->SetArrayItemValue(s->NewUnboundedSimpleArray(KXT_LONG), &before_first, call->args->GetAt(0));
+        break;
+      }
     }
     // clang-format on
     return KXR_OK;
@@ -130,6 +150,7 @@ const KXChar* KXX_GetDescription() {
            "subroutine misbehave(long how)\n"
            "subroutine keep(string text)\n"
            "function string call_back()\n"
+           "function resultset rows()\n"
            "event void leave()\n"
            "end class\n"
            "class n_unmade from nonvisualobject\nend class\n"

@@ -103,7 +103,8 @@ void check_arrays(KXSession* s, KXObject* o) {
   KXBool null = 0;
   KXArray* const grid = s->NewBoundedSimpleArray(KXT_STRING, 2, bounds);
   CHECK(s->GetArrayLength(grid) == 6 && !s->NewBoundedSimpleArray(KXT_INT, 1, &reversed));
-  CHECK(!s->SetStringTextArrayItem(grid, corner, T("é")) && !s->SetStringTextArrayItem(grid, outside, T("lost")));
+  CHECK(!s->SetStringTextArrayItem(grid, corner, T("é")));
+  CHECK(s->SetStringTextArrayItem(grid, outside, T("lost")) == KXR_INVALID_ARGUMENT);
   CHECK(s->IsArrayItemNull(grid, outside) && s->GetArrayItemType(grid, corner) == KXT_STRING);
   KXArrayInfo* const info = s->GetArrayInfo(grid);
   CHECK(!info->unbounded && info->dimensions == 2 && !std::memcmp(info->bounds, bounds, sizeof bounds));

@@ -451,15 +451,19 @@ ui::TypeAhead& Viewer::type_ahead() {
   return type_ahead_;
 }
 
-// Chooses the next value whose label begins with what has been typed.
+// Chooses the next value whose label begins with what has been typed. If there is none, what was typed means none of
+// those that its first letters have led to: a scanner doesn't look.
 void Viewer::choose_by_letter(char16_t letter) {
   const StorePtr store = store_;
   const auto all = choices();
   if (!shows(store) || all.empty()) return;
   const Value now = store->item(store->current_row(), store->current_column());
-  const auto chosen = std::ranges::find_if(all, [&](const auto& one) { return same(one.first, now); });
-  const int32_t chosen_index = chosen == all.end() ? -1 : int32_t(chosen - all.begin());
-  const int32_t found = type_ahead().type(letter, chosen_index, [&](std::u16string_view beginning, int32_t after) {
+  const auto index_of = [&](const Value& value) {
+    const auto found = std::ranges::find_if(all, [&](const auto& one) { return same(one.first, value); });
+    return found == all.end() ? -1 : int32_t(found - all.begin());
+  };
+  if (!type_ahead().under_way()) before_letters_ = now;
+  const int32_t found = type_ahead().type(letter, index_of(now), [&](std::u16string_view beginning, int32_t after) {
     for (size_t step = 0; step < all.size(); ++step) {
       const size_t index = (size_t(after + 1) + step) % all.size();
       if (ui::begins_with(all[index].second, beginning)) return int32_t(index);
@@ -467,8 +471,12 @@ void Viewer::choose_by_letter(char16_t letter) {
     return -1;
   });
   note_typing(/*has_text=*/false);
-  if (found >= 0) choose_from(all, size_t(found));
-  else ui::beep();
+  if (found >= 0) return choose_from(all, size_t(found));
+  ui::beep();
+  const Kept before = before_letters_;
+  if (same(before, now)) return;
+  if (const int32_t index = index_of(before); index >= 0) choose_from(all, size_t(index));
+  else choose(before);
 }
 
 // The keys of items that aren't typed: they set and clear check marks and open lists, and Delete leaves no value.

@@ -27,9 +27,8 @@ void show_pending(Stripe& stripe, const Layout& layout, Store& store) {
   for (Piece& piece : stripe.pieces) {
     const bool shows_text = !piece.caption && piece.options.empty();  // it is no label, check box or radio button
     if (piece.column() != store.current_column() || !shows_text) continue;
-    if (item && item->mask) piece.text = item->mask->show(*store.pending_text());
-    else piece.text = store.text_to_edit();
-    piece.lines = nullptr;  // these were made of the old text
+    const bool is_masked = item && item->mask;
+    replace_text(piece, is_masked ? item->mask->show(*store.pending_text()) : store.text_to_edit());
   }
 }
 

@@ -324,6 +324,19 @@ Stripe Composer::make(const Band& band, int32_t row, bool measuring) {
   return stripe;
 }
 
+bool shows_lines(const Piece& piece) {
+  const bool tall = piece.box.height >= 2 * draw::metrics(piece.look.font).height;  // two lines have room
+  const bool has_lines = tall && piece.text.find(u'\n') != Text::npos;
+  return has_lines || (piece.editor == Editor::lines && !piece.caption && (tall || !piece.cell));
+}
+
+void replace_text(Piece& piece, std::u16string text) {
+  const bool has_lines = piece.lines != nullptr;
+  piece.text = std::move(text);
+  piece.lines = nullptr;
+  if (has_lines || shows_lines(piece)) wrap(piece, /*grows=*/false);
+}
+
 void Composer::fill(Piece& piece, const Item& item, const Band& band, Place place) {
   const Block& block = *item.block;
   piece.image = item.image;
@@ -335,14 +348,11 @@ void Composer::fill(Piece& piece, const Item& item, const Band& band, Place plac
 
   if (block.kind == Kind::crosstab) add_table(piece, band, place.row);
   if (piece.text.empty() || block.kind == Kind::button) return;
-  const bool tall = piece.box.height >= 2 * draw::metrics(piece.look.font).height;  // two lines have room
-  const bool has_lines = tall && piece.text.find(u'\n') != Text::npos;
-  const bool for_lines = item.editor == Editor::lines && !item.caption && (tall || !item.cell);
   const bool has_moment = item.field >= 0 && !item.caption && is_moment(layout_->definition->field(item.field).type);
   const bool is_heading = item.caption && item.cell;
   if (is_heading && grows(item)) fit_words(piece, medium_);
   if (piece.number && !is_total(piece)) fit_whole(piece, medium_);
-  else if (grows(item) || has_lines || for_lines) wrap(piece, grows(item));
+  else if (grows(item) || shows_lines(piece)) wrap(piece, grows(item));
   else if (has_moment && medium_ == Medium::paper) fit_whole(piece, medium_);
 
   // The box grows with its lines, and keeps the margins around them.

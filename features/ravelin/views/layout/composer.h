@@ -42,6 +42,9 @@ struct Piece : Role {
   int32_t top_of_letters() const;
 };
 
+// Shows another text in the box as it is.
+void replace_text(Piece&, std::u16string);
+
 // A band as it is for one row. It points into the layout.
 struct Stripe {
   const Band* band = nullptr;

@@ -99,7 +99,7 @@ Mark fill_page(Composer& composer, Mark at, int32_t room, int32_t page) {
   return at;
 }
 
-void set_room(Pagination& pages, const Layout& layout) {
+void set_room(Pagination& pages, const Layout& layout, const Copy& copy) {
   const Definition& definition = *layout.definition;
   const auto margin = [&](Text side) {
     return definition.effective_number(definition.part(Kind::page), side) * definition.pixels_per_unit();
@@ -108,7 +108,9 @@ void set_room(Pagination& pages, const Layout& layout) {
   pages.top = margin(u"margin.top");
   const double width = std::max<double>(pages.paper.width - pages.left - margin(u"margin.right"), least_body);
   const double height = std::max<double>(pages.paper.height - pages.top - margin(u"margin.bottom"), least_body);
-  pages.sheets = sheets_for(layout, int32_t(width));
+  const bool has_begun = copy.pages && !copy.printed.empty();
+  if (has_begun) pages.sheets = sheets_for(layout, int32_t(width), &copy.pages->sheets, copy.printed.back().sheet);
+  else pages.sheets = sheets_for(layout, int32_t(width));
   const double scale = pages.sheets.scale;
   pages.room = {int32_t(std::lround(width / scale)), int32_t(height / scale)};
 }
@@ -235,7 +237,7 @@ std::shared_ptr<const Pagination> Report::lay_out() {
   // Runs at the end of this function, however it is left.
   const std::shared_ptr<void> done(nullptr, [this](void*) { making_.pages = nullptr; });
   // Only the layout is wanted of this composer, since the room on the page follows from it.
-  set_room(*made, Composer(store_, layout_, Medium::paper, /*room=*/0).layout());
+  set_room(*made, Composer(store_, layout_, Medium::paper, /*room=*/0).layout(), *copy_);
 
   Composer composer(store_, layout_, Medium::paper, made->room.width);
   made->detail_step = composer.flow().detail_of(0).step;

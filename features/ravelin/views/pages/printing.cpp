@@ -150,14 +150,8 @@ class Report::Printing {
   // Goes on to the next wanted page of a copy, and answers its number; 0 if there is none.
   int32_t turn_to(Copy& copy) {
     report_.copy_ = &copy;
-    const Moment moment(copy.moment);
-    for (;;) {
-      const auto all = report_.pagination();
-      const size_t index = copy.printed.size();
-      if (index >= all->pages.size()) return 0;
-      if (wanted_.has(int32_t(index + 1))) return int32_t(index + 1);
-      copy.printed.push_back(all->pages[index]);
-    }
+    if (!copy.next) copy.next = next_page(copy);
+    return *copy.next;
   }
 
   bool goes_on(const print::Job& job) {
@@ -169,7 +163,7 @@ class Report::Printing {
   bool add_all(print::Job& job) {
     begin(/*so_many=*/1);
     job.begin_sheet();
-    while (goes_on(job) && turn_to(copies[0])) report_.paint_page(job);
+    while (goes_on(job) && turn_to(copies[0])) paint(job);
     job.end_page();
     return goes_on(job);
   }
@@ -185,7 +179,7 @@ class Report::Printing {
     if (!goes_on(job)) return false;
     // The script may have made this copy another one, such as by another rate.
     if (!std::exchange(copy.begun, true)) copy.moment = Moment::make();
-    report_.paint_page(job);
+    paint(job);
     return true;
   }
 
@@ -196,6 +190,22 @@ class Report::Printing {
   }
 
  private:
+  int32_t next_page(Copy& copy) {
+    const Moment moment(copy.moment);
+    for (;;) {
+      const auto all = report_.pagination();
+      const size_t index = copy.printed.size();
+      if (index >= all->pages.size()) return 0;
+      if (wanted_.has(int32_t(index + 1))) return int32_t(index + 1);
+      copy.printed.push_back(all->pages[index]);
+    }
+  }
+
+  void paint(print::Job& job) {
+    report_.paint_page(job);
+    if (goes_on(job)) report_.copy_->next = next_page(*report_.copy_);
+  }
+
   Report& report_;
   Store& store_;
   const Rows::Hold rows_;

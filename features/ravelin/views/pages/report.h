@@ -1,5 +1,8 @@
 // A store on pages: where they break, and printing them.
 #pragma once
+#include <map>
+#include <optional>
+
 #include "features/printing/printing.h"
 #include "features/ravelin/views/layout/composer.h"
 
@@ -9,9 +12,10 @@ namespace kx::ravelin {
 // the layout, in pixels.
 struct Sheets {
   double scale = 1;
-  int32_t repeated = 0;       // where the columns end that every sheet shows
-  int32_t repeated_room = 0;  // how wide these are on further sheets, which can be less than on the first
-  std::vector<int32_t> ends;  // where the columns of each sheet end in the layout; never empty
+  int32_t repeated = 0;            // where the columns end that every sheet shows
+  int32_t repeated_room = 0;       // how wide these are on further sheets, which can be less than on the first
+  std::vector<int32_t> ends;       // where the columns of each sheet end in the layout; never empty
+  std::map<int, size_t> sheet_of;  // by the field of a column
 
   int32_t start(size_t sheet) const { return sheet ? ends[sheet - 1] : 0; }
   int32_t width(size_t sheet) const {
@@ -22,7 +26,9 @@ struct Sheets {
   // What the sheet shows of the stripe, moved to its place there. `room` is the width of the page within its margins.
   Stripe part(Stripe, size_t sheet, int32_t room) const;
 };
-Sheets sheets_for(const Layout&, int32_t paper);  // `paper`: the width within the margins
+// `paper` is the width within the margins. If `before` are the sheets of a copy that is on paper up to the sheet
+// `reached`, the columns that were still to come don't go on to sheets that have begun: their rows lack them.
+Sheets sheets_for(const Layout&, int32_t paper, const Sheets* before = nullptr, size_t reached = 0);
 
 // All pages of a report. Lengths within the margins are those of the layout, before it is scaled.
 struct Pagination {
@@ -59,6 +65,9 @@ struct Copy {
   uint64_t look = 0;                        // Report::look_ when `pages` were made
   uint64_t moment = Moment::make();
   bool begun = false;
+  // The number of its next page, as it was when the last one had been painted; 0: the copy is complete. What scripts
+  // change for another copy adds no page here, and takes none away.
+  std::optional<int32_t> next;
 };
 
 // While this lives, the header of the page that begins at the mark can be composed: its formulas see the page's first

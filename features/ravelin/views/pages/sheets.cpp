@@ -37,10 +37,17 @@ int32_t repeated_columns(const Layout& layout, int32_t most) {
 
 class Divider {
  public:
-  Divider(const Layout& layout, int32_t paper) : layout_(layout), width_(width_on_paper(layout)) {
+  Divider(const Layout& layout, int32_t paper, const Sheets* before, size_t reached)
+      : layout_(layout), width_(width_on_paper(layout)), before_(before), reached_(reached) {
     sheets_.scale = std::min(1., double(paper) / width_);
-    if (sheets_.scale < least_scale && !layout.form) divide(paper);  // a form has no columns to end a sheet behind
+    const bool is_too_wide = sheets_.scale < least_scale || start_of_columns_to_come() < width_;
+    if (is_too_wide && !layout.form) divide(paper);  // a form has no columns to end a sheet behind
     sheets_.ends.push_back(std::max(width_, layout.width));
+    for (const Item& item : layout.detail.items) {
+      const auto has_it = [&](int32_t end) { return item.bounds.x < end; };
+      if (item.cell)
+        sheets_.sheet_of[item.field] = size_t(std::ranges::find_if(sheets_.ends, has_it) - sheets_.ends.begin());
+    }
   }
   Sheets take() { return std::move(sheets_); }
 
@@ -61,16 +68,28 @@ class Divider {
     sheets_.scale = scale;
     const int32_t room = int32_t(paper / scale);
     int32_t from = 0;
-    int32_t limit = room;
+    int32_t limit = std::min(room, start_of_columns_to_come());
     while (limit < width_) {
       // Best between all items, else only between columns, else wherever the paper ends.
       int32_t end = last_gap(std::max(from, sheets_.repeated - 1), limit, /*only_cells=*/false);
       if (!end) end = last_gap(std::max(from, sheets_.repeated - 1), limit, /*only_cells=*/true);
-      if (!end) end = limit;
+      if (!end) end = std::max(limit, from);
       sheets_.ends.push_back(end);
       from = end;
-      limit = from + room - sheets_.repeated_room;
+      limit = std::min(from + room - sheets_.repeated_room, start_of_columns_to_come());
     }
+  }
+
+  // Where the next sheet must end at last.
+  int32_t start_of_columns_to_come() const {
+    const size_t sheet = sheets_.ends.size();
+    int32_t start = INT32_MAX;
+    if (!before_ || sheet > reached_) return start;
+    for (const Item& item : layout_.detail.items) {
+      const auto known = item.cell ? before_->sheet_of.find(item.field) : before_->sheet_of.end();
+      if (known != before_->sheet_of.end() && known->second > sheet) start = std::min(start, item.bounds.x);
+    }
+    return start;
   }
 
   // Where the first column behind the repeated ones ends.
@@ -120,12 +139,16 @@ class Divider {
 
   const Layout& layout_;
   const int32_t width_;
+  const Sheets* const before_;
+  const size_t reached_;
   Sheets sheets_;
 };
 
 }  // namespace
 
-Sheets sheets_for(const Layout& layout, int32_t paper) { return Divider(layout, paper).take(); }
+Sheets sheets_for(const Layout& layout, int32_t paper, const Sheets* before, size_t reached) {
+  return Divider(layout, paper, before, reached).take();
+}
 
 bool Sheets::has(const Band& band, size_t sheet) const {
   return std::ranges::any_of(band.items, [&](const Item& item) {

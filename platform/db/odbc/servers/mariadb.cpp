@@ -145,8 +145,10 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& key_columns(const TableName& table, std::vector<std::u16string>& names) override;
   bool rewrites_rows(const TableName& table) override;
   Writing writing(const TableName& table) override {
+    const bool is_own = is_temporary(table);
     const auto may_read = [&](std::u16string_view columns) {
-      return finds(format_text(u"select 1 from information_schema.columns where table_schema = coalesce(?, database()) "
+      return is_own ||
+             finds(format_text(u"select 1 from information_schema.columns where table_schema = coalesce(?, database()) "
                                u"and table_name = ? having %s(privileges like '%%select%%')",
                                columns),
                    place_of(table));
@@ -169,6 +171,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   const Outcome& call(std::u16string_view name, std::span<Argument> arguments, Argument* result) override;
 
  private:
+  bool is_temporary(const TableName& table);
   StatementPtr find_referring(const TableName& table, std::u16string_view condition);
   bool keep_others_out(const TableName& table, bool alone) override;
   void let_others_in(const TableName& table, bool alone, bool work_is_open) override;
@@ -390,7 +393,19 @@ std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
     }
     if (best) return best;
   }
+  if (is_temporary(wanted)) return wanted;
   return {};
+}
+
+// The catalog lacks temporary tables. They belong to the connection, and hide others of the same name. That there is no
+// such table at all is no failure.
+bool MariaDb::is_temporary(const TableName& table) {
+  const Outcome before = outcome_;
+  StatementPtr found;
+  execute(u"show create table " + table_text(table), {}, &found);
+  const bool answer = found && found->fetch().ok() && text_at(*found, 1).starts_with(u"CREATE TEMPORARY");
+  outcome_ = before;
+  return answer;
 }
 
 const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column>& columns) {
@@ -412,16 +427,19 @@ const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column
 
 const Outcome& MariaDb::key_columns(const TableName& table, std::vector<std::u16string>& names) {
   names.clear();
-  const StatementPtr found =
-      about(u"select column_name, seq_in_index from information_schema.statistics "
-            u"where table_schema = coalesce(?, database()) and table_name = ? and non_unique = 0 "
-            u"order by index_name <> 'PRIMARY', index_name, seq_in_index",
-            table);
-  if (found) found->bind(std::vector{Type::text, Type::int32});
+  StatementPtr found;
+  if (is_temporary(table)) execute(u"show index from " + table_text(table) + u" where non_unique = 0", {}, &found);
+  else
+    found = about(u"select table_name, non_unique, index_name, seq_in_index, column_name "
+                  u"from information_schema.statistics "
+                  u"where table_schema = coalesce(?, database()) and table_name = ? and non_unique = 0 "
+                  u"order by index_name <> 'PRIMARY', index_name, seq_in_index",
+                  table);
+  std::u16string index;
   while (found && found->fetch().ok()) {
-    const bool begins_index = number_at(*found, 1) == 1;
-    if (begins_index && !names.empty()) break;  // only the first index counts
-    names.emplace_back(text_at(*found, 0));
+    if (!names.empty() && text_at(*found, 2) != index) break;  // only the first index counts
+    index = text_at(*found, 2);
+    names.emplace_back(text_at(*found, 4));
   }
   if (outcome_.has_failed()) return outcome_;
   return succeed(int64_t(names.size()));
@@ -517,8 +535,10 @@ void MariaDb::let_others_in(const TableName& table, bool alone, bool) {
   else ask(ask_about_sharers(u"is_used_lock(lock_name) = connection_id() and release_lock(lock_name)", lock));
 }
 
+// Of a temporary table nobody knows it.
 bool MariaDb::rewrites_rows(const TableName& table) {
-  return finds(u"select 1 from (select coalesce(?, database()) as place, ? as name) as wanted where "
+  return is_temporary(table) ||
+         finds(u"select 1 from (select coalesce(?, database()) as place, ? as name) as wanted where "
                u"exists (select 1 from information_schema.triggers where event_object_schema = place "
                u"and event_object_table = name) or "
                u"exists (select 1 from information_schema.columns where table_schema = place and table_name = name "
