@@ -420,11 +420,13 @@ int32_t Merge::apply(bool skip_conflicts) {
     const bool is_here = sent.target != no_slot;
     if (!sent.id) {
       if (!is_new(sent.row.status)) continue;  // it needn't be here
-      if (sent.place == Place::there) append(sent);
-      if (sent.place == Place::there) continue;
-      const int32_t id = rows_.next_id();  // others may still send it
-      exchange_.adopt(id, sent.known);
-      exchange_.rows[id].missed = true;
+      if (sent.place == Place::there) {
+        append(sent);
+      } else {
+        const int32_t id = rows_.next_id();  // others may still send it
+        exchange_.adopt(id, sent.known);
+        exchange_.rows[id].missed = true;
+      }
       continue;
     }
     exchange_.learn(sent.id, sent.known.names);
