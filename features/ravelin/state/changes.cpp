@@ -18,7 +18,7 @@ using Version = Exchange::Version;
 using Versions = std::map<int, Version>;
 
 // Where the sender has a row. One that has gone comes without its items.
-enum class Place : uint8_t { there, deleted, gone };
+enum class Whereabouts : uint8_t { there, deleted, gone };
 
 // Whether the row has a key that the database has given it. If so, the row is stored there.
 template <class GetValue>
@@ -34,7 +34,7 @@ bool has_given_key(std::span<const Field> columns, GetValue&& value_of) {
 
 // One row of which other stores are told.
 struct Telling {
-  Place place;
+  Whereabouts place;
   int32_t id;
   bool counts;  // others, too, have something to write to the database
   RowSlot slot = no_slot;
@@ -46,7 +46,7 @@ std::vector<Telling> all_to_tell(const Rows& rows, uint64_t arrived) {
   const Exchange& exchange = rows.exchange;
   std::vector<Telling> all;
   for (const Buffer buffer : {Buffer::deleted, Buffer::primary, Buffer::filtered}) {
-    const Place place = buffer == Buffer::deleted ? Place::deleted : Place::there;
+    const Whereabouts place = buffer == Buffer::deleted ? Whereabouts::deleted : Whereabouts::there;
     for (int32_t row = 1; row <= rows.count(buffer); ++row) {
       const RowSlot slot = rows.slot(buffer, row);
       if (rows.last_edit(slot) <= arrived) continue;
@@ -55,12 +55,12 @@ std::vector<Telling> all_to_tell(const Rows& rows, uint64_t arrived) {
       const auto known = exchange.rows.find(id);
       const bool is_known = known != exchange.rows.end();
       bool counts = is_changed(status) || (is_known && known->second.pending);
-      if (place == Place::deleted) counts = !is_new(status) || exchange.is_shared(id);
+      if (place == Whereabouts::deleted) counts = !is_new(status) || exchange.is_shared(id);
       if (counts || (is_known && known->second.told)) all.push_back({place, id, counts, slot});
     }
   }
   for (const auto& [id, known] : exchange.rows) {
-    if (known.deleted > arrived) all.push_back({Place::gone, id, known.pending});
+    if (known.deleted > arrived) all.push_back({Whereabouts::gone, id, known.pending});
   }
   return all;
 }
@@ -83,7 +83,7 @@ uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
 
 // A row as it has arrived, and what is found out about our own row for it.
 struct Sent {
-  Place place;
+  Whereabouts place;
   Exchange::Row known;
   RowImage row;
   int32_t id = 0;            // of our row, which may have gone; 0: we have never had it
@@ -141,12 +141,12 @@ bool Merge::read(db::Bytes bytes) {
   if (types != rows_.types()) return store_.fail(u"the columns have other types");
   std::set<Exchange::Name> names;
   for (size_t left = in.count(/*least_bytes_each=*/22); left; --left) {
-    const auto place = Place(in.number(1));
-    in.expect(place <= Place::gone);
+    const auto place = Whereabouts(in.number(1));
+    in.expect(place <= Whereabouts::gone);
     Exchange::Row known = read_known(in, columns_.size());
     for (const Exchange::Name& name : known.names) in.expect(names.insert(name).second);
     in.expect(!known.names.empty());
-    const std::span<const Field> columns = place == Place::gone ? std::span<const Field>() : columns_;
+    const std::span<const Field> columns = place == Whereabouts::gone ? std::span<const Field>() : columns_;
     sent_.push_back({place, std::move(known), RowImage(in, columns)});
   }
   in.finish();
@@ -214,7 +214,7 @@ void Merge::find_target(Sent& sent) {
     sent.target = there->second;
     return;
   }
-  const bool can_have_key = sent.place != Place::gone && !is_new(sent.row.status);
+  const bool can_have_key = sent.place != Whereabouts::gone && !is_new(sent.row.status);
   if (!sent.id && can_have_key) return find_by_key(sent);
   if (!comes_back(sent)) return;
   const int32_t row = rows_.row_of_id(Buffer::deleted, sent.id);
@@ -245,14 +245,14 @@ bool Merge::is_news(const Sent& sent, int column) const {
   const Version theirs = version(sent, column);
   const auto is_of_others = [this](const Exchange::Stamp& stamp) { return stamp.store != sender_; };
   bool is_told = sent.known.versions.contains(column);
-  if (column == Exchange::there) is_told = is_told || sent.place != Place::there;
+  if (column == Exchange::there) is_told = is_told || sent.place != Whereabouts::there;
   else if (is_pending(sent, column)) is_told = true;
   else is_told = is_told && (rows_.changed(sent.target, column) || std::ranges::any_of(theirs.stamps, is_of_others));
   return is_told && !exchange_.version(sent.id, column).knows(theirs);
 }
 
 bool Merge::has_same(const Sent& sent, int column) const {
-  if (column == Exchange::there || sent.place == Place::gone) return false;
+  if (column == Exchange::there || sent.place == Whereabouts::gone) return false;
   return same(rows_.get(sent.target, column), sent.row.values[size_t(column)]);
 }
 
@@ -264,7 +264,7 @@ bool Merge::knows_ours(const Sent& sent, int column) const {
   if (theirs.shares(ours) || sent.target == no_slot) return false;
   // Neither store has ever had the item from the other. Both may have read it from the database.
   if (column == Exchange::there) return true;
-  const bool is_read = sent.place != Place::gone && !rows_.changed(sent.target, column);
+  const bool is_read = sent.place != Whereabouts::gone && !rows_.changed(sent.target, column);
   return is_read && same(rows_.get(sent.target, column), sent.row.original(size_t(column)));
 }
 
@@ -279,7 +279,7 @@ bool Merge::any_item(Holds&& holds) const {
 // Whether the row has gone here, which the sender knew when it brought it back. A row of whose deletion we have only
 // heard also comes if the sender has changed it.
 bool Merge::comes_back(const Sent& sent) const {
-  if (!sent.id || sent.place != Place::there) return false;
+  if (!sent.id || sent.place != Whereabouts::there) return false;
   if (is_news(sent, Exchange::there)) return knows_ours(sent, Exchange::there);
   const auto known = exchange_.rows.find(sent.id);
   const bool was_missed = known != exchange_.rows.end() && known->second.missed;
@@ -290,7 +290,7 @@ bool Merge::conflicts(const Sent& sent) const {
   const auto is_unknown = [&](int column) { return !has_same(sent, column) && !knows_ours(sent, column); };
   const auto is_change = [&](int column) { return is_pending(sent, column) && is_news(sent, column); };
   const bool is_here = sent.target != no_slot;
-  if (sent.place != Place::there) {
+  if (sent.place != Whereabouts::there) {
     const bool deletes = is_here && is_news(sent, Exchange::there);
     return deletes && (is_unknown(Exchange::there) || any_item(is_unknown));
   }
@@ -353,7 +353,7 @@ void Merge::take_items(const Sent& sent) {
     const bool wins = sent.restores || has_same(sent, column) || knows_ours(sent, column);
     if (wins && is_news(sent, column)) taken.emplace(column, joined(sent, column));
   }
-  if (sent.place == Place::there) take_key(sent, taken);
+  if (sent.place == Whereabouts::there) take_key(sent, taken);
   std::u16string buffer;
   for (auto& [column, version] : taken) {
     const Value value = value_for(column, sent.row.values[size_t(column)], buffer);
@@ -403,7 +403,7 @@ int32_t Merge::apply(bool skip_conflicts) {
   for (Sent& sent : sent_) find_target(sent);
   // What the database has had and lost is told for those who would still insert it.
   std::erase_if(sent_, [this](const Sent& sent) {
-    const bool was_stored = sent.place == Place::gone && !is_new(sent.row.status);
+    const bool was_stored = sent.place == Whereabouts::gone && !is_new(sent.row.status);
     return was_stored && sent.target != no_slot && !is_new(rows_.status(sent.target));
   });
   std::unordered_set<int32_t> ids;
@@ -420,7 +420,7 @@ int32_t Merge::apply(bool skip_conflicts) {
     const bool is_here = sent.target != no_slot;
     if (!sent.id) {
       if (!is_new(sent.row.status)) continue;  // it needn't be here
-      if (sent.place == Place::there) {
+      if (sent.place == Whereabouts::there) {
         append(sent);
       } else {
         const int32_t id = rows_.next_id();  // others may still send it
@@ -436,7 +436,7 @@ int32_t Merge::apply(bool skip_conflicts) {
       const int32_t row = rows_.row_of_id(Buffer::deleted, sent.id);
       rows_.put(Buffer::primary, /*before=*/0, rows_.take(Buffer::deleted, row, row));
     }
-    const bool is_deleted = sent.place != Place::there;
+    const bool is_deleted = sent.place != Whereabouts::there;
     if (is_here && (is_news || !is_deleted)) take_items(sent);
     if (is_here && is_news && is_deleted) deleted.insert(sent.target);
     if (!is_here && comes_back(sent)) append(sent);
@@ -473,7 +473,7 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
     const auto known = exchange.rows.find(row.id);
     out.number(uint64_t(row.place), 1);
     write_known(out, exchange.names_of(row.id), known == exchange.rows.end() ? Versions() : known->second.versions);
-    if (row.place != Place::gone) write_row(out, rows, row.slot);
+    if (row.place != Whereabouts::gone) write_row(out, rows, row.slot);
     else out.number(uint64_t(known->second.stored ? Status::unchanged : Status::new_row), 1);
   }
   bytes = out.finish();
