@@ -206,7 +206,13 @@ bool RowWriter::fit_moment(db::Connection& destination, size_t place, const Date
                            db::text_of_utc(utc));
     return false;
   }
-  if (target.zoned && !clocks_.doubt(destination, *shown).empty()) needs_utc_ = true;
+  std::u16string doubt = clocks_.doubt(destination, *shown);
+  if (target.zoned && !doubt.empty()) needs_utc_ = true;
+  const bool finds_row = updates_ && target.key && !target.zoned && target.type != db::Type::date;
+  if (finds_row && !doubt.empty()) {  // the row found could be that of the other moment
+    refusal_ = std::move(doubt);
+    return false;
+  }
   value = *shown;
   std::u16string unused;
   db::convert(value, target.type, unused);

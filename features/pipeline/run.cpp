@@ -5,7 +5,7 @@
 
 #include "features/pipeline/destination.h"
 #include "features/pipeline/pipe.h"
-#include "platform/date/marks.h"
+#include "platform/date/infinity.h"
 #include "platform/db/driver.h"
 #include "platform/text/messages.h"
 #include "platform/text/text.h"
@@ -48,6 +48,7 @@ class Run : Work {
   void give_up_table();
   bool fetch_batch();  // false at the end of the rows
   std::optional<DateTime> utc_of(db::Connection& source, const DateTime&, size_t column);
+  void leave_unread(std::u16string reason, size_t column);
   void write_batch();
   void refuse(std::u16string message, Row source, Row values, std::vector<size_t> missing = {});
 
@@ -65,6 +66,8 @@ class Run : Work {
   std::vector<db::Column> columns_;  // of the source's result
   // By column of the source: its moments have a zone, and the destination's column keeps it.
   std::vector<bool> zoned_;
+  // By column of the source: its moments have a zone, and rows are found by what the clocks show then.
+  std::vector<bool> found_by_clocks_;
   bool is_in_utc_ = false;  // the result has these moments as the clocks of UTC show them, not those of the session
   Clocks clocks_;           // of the source
   // Rows of the batch that can't be written, by their number: why, and which columns have no value that is known.
@@ -125,14 +128,21 @@ std::vector<Argument> Run::ask_arguments() {
 // so may scripts that run meanwhile.
 void Run::open_source(std::span<const Argument> arguments, Place place) {
   db::Connection& source = connection(Side::source);
-  const std::u16string statement = bind_arguments(source, definition_, arguments);
+  std::vector<db::Value> moments;
+  const std::u16string statement = bind_arguments(source, definition_, arguments, moments);
   const std::vector<Column>& targets = definition_.destination.columns;
   if (definition_.makes_table()) place.columns.clear();  // those of the old table
   std::vector<bool> keeps_zone;
   for (const Column& target : targets) keeps_zone.push_back(is_zoned(connection(Side::destination), place, target));
   const auto find_zones = [&] {
     zoned_.resize(columns_.size());
-    for (size_t i = 0; i < columns_.size(); i++) zoned_[i] = columns_[i].zoned && i < targets.size() && keeps_zone[i];
+    found_by_clocks_.resize(columns_.size());
+    for (size_t i = 0; i < columns_.size() && i < targets.size(); i++) {
+      const bool is_key = definition_.mode == Mode::update && targets[i].key;
+      const bool is_day = targets[i].type == db::Type::date;
+      zoned_[i] = columns_[i].zoned && keeps_zone[i];
+      found_by_clocks_[i] = columns_[i].zoned && !keeps_zone[i] && is_key && !is_day;
+    }
     return std::ranges::count(zoned_, true) > 0;
   };
   const bool may_have_zones = source.capabilities().zones && std::ranges::count(keeps_zone, true) > 0;
@@ -140,7 +150,7 @@ void Run::open_source(std::span<const Argument> arguments, Place place) {
     source.execute(rows_in_utc(source, statement, zoned_), {}, &result_);
   is_in_utc_ = result_ != nullptr;
   if (!is_in_utc_) {
-    result_ = open_result(source, statement);
+    result_ = open_result(source, statement, moments);
     columns_ = result_->columns();
     find_zones();
   }
@@ -335,6 +345,10 @@ bool Run::fetch_batch() {
         batch_[at] = std::u16string_view(texts_[at]);
         continue;
       }
+      if (moment && found_by_clocks_[i]) {
+        std::u16string doubt = clocks_.doubt(source, *moment);
+        if (!doubt.empty()) leave_unread(std::move(doubt), i);
+      }
       if (const auto* bytes = std::get_if<db::Bytes>(&row[i])) {
         texts_[at].resize((bytes->size() + 1) / 2);  // in units of two bytes
         std::ranges::copy(*bytes, reinterpret_cast<uint8_t*>(texts_[at].data()));
@@ -361,10 +375,14 @@ std::optional<DateTime> Run::utc_of(db::Connection& source, const DateTime& mome
   const std::optional<DateTime> utc = doubt.empty() ? clocks_.utc_of(source, moment) : std::nullopt;
   if (utc) return utc;
   if (doubt.empty()) doubt = db::conversion_message(columns_[column], db::Type::datetime);
-  Unread& unread = unread_[count_];
-  if (unread.reason.empty()) unread.reason = std::move(doubt);
-  unread.columns.push_back(column);
+  leave_unread(std::move(doubt), column);
   return {};
+}
+
+void Run::leave_unread(std::u16string reason, size_t column) {
+  Unread& unread = unread_[count_];
+  if (unread.reason.empty()) unread.reason = std::move(reason);
+  unread.columns.push_back(column);
 }
 
 // Writes as many rows together as the database takes. From the first that fails on they are written one by one, so that

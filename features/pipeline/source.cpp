@@ -60,14 +60,18 @@ OwnedValue as_declared(const OwnedValue& given, const Parameter& parameter) {
 }
 
 // The argument as it stands in the statement: its values with commas between, or NULL.
-std::u16string literals(db::Connection& connection, const Argument& argument, const Parameter& parameter) {
+std::u16string literals(db::Connection& connection, const Argument& argument, const Parameter& parameter,
+                        std::vector<db::Value>& moments) {
   std::u16string list;
   for (const OwnedValue& given : argument) {
     const OwnedValue item = as_declared(given, parameter);
     std::vector<db::Value> left = {item.get()};  // afterwards empty, unless the value has no form in SQL
     if (!list.empty()) list += u',';
     list += connection.with_literals(u"?", left);
-    if (!left.empty()) throw Failure{bad_arguments, connection.refusal(left[0])};
+    if (left.empty()) continue;
+    const std::u16string refusal = connection.refusal(left[0]);
+    if (!refusal.empty() || !std::holds_alternative<DateTime>(left[0])) throw Failure{bad_arguments, refusal};
+    moments.push_back(left[0]);
   }
   return list.empty() ? u"NULL" : list;
 }
@@ -95,7 +99,8 @@ Argument parse_argument(std::u16string_view text, const Parameter& parameter) {
   }
 }
 
-std::u16string bind_arguments(db::Connection& connection, const Definition& d, std::span<const Argument> arguments) {
+std::u16string bind_arguments(db::Connection& connection, const Definition& d, std::span<const Argument> arguments,
+                              std::vector<db::Value>& moments) {
   const std::u16string_view text = d.statement;
   if (d.parameters.empty()) return d.statement;
   const Failure wrong{bad_arguments, format_message(says_bad_arguments, text)};
@@ -114,7 +119,7 @@ std::u16string bind_arguments(db::Connection& connection, const Definition& d, s
     if (found == d.parameters.end()) throw wrong;
     const size_t colon = at - 1;
     bound.append(text.substr(copied, colon - copied)).append(u" ");  // no value may run into the word in front
-    bound += literals(connection, arguments[size_t(found - d.parameters.begin())], *found);
+    bound += literals(connection, arguments[size_t(found - d.parameters.begin())], *found, moments);
     copied = at + token.text.size();
   }
   return bound.append(text.substr(copied));
@@ -151,7 +156,8 @@ std::u16string rows_in_utc(db::Connection& connection, std::u16string_view query
   return text + u") select * from kx_rows) as kx_result";
 }
 
-db::StatementPtr open_result(db::Connection& connection, std::u16string_view statement) {
+db::StatementPtr open_result(db::Connection& connection, std::u16string_view statement,
+                             std::span<const db::Value> values) {
   statement = skip(statement, blanks);
   if (same_name(statement.substr(0, 8), u"KXSELECT")) {
     throw Failure{source_failed, u"The statement must be written in SQL", db::code_refused};
@@ -162,14 +168,14 @@ db::StatementPtr open_result(db::Connection& connection, std::u16string_view sta
     const size_t digits = std::min(statement.find_first_not_of(u"0123456789"), most_digits);
     const int64_t wanted_result = digits ? parse_longlong(statement.substr(0, digits)) : 1;
     throw_if_failed(Side::source,
-                    connection.execute_procedure(statement.substr(std::min(digits, statement.size())), {}, result));
+                    connection.execute_procedure(statement.substr(std::min(digits, statement.size())), values, result));
     for (int64_t number = 1; result && number < wanted_result; number++) {
       if (result->next_result()) continue;
       throw_if_failed(Side::source, connection.outcome());
       result = nullptr;
     }
   } else {
-    throw_if_failed(Side::source, connection.execute(statement, {}, &result));
+    throw_if_failed(Side::source, connection.execute(statement, values, &result));
   }
   if (!result) throw Failure{columns_differ, std::u16string(message_text(says_columns_differ))};
   return result;

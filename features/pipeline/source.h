@@ -11,12 +11,15 @@ using Argument = std::vector<OwnedValue>;
 // commas.
 Argument parse_argument(std::u16string_view text, const Parameter&);
 
-// The statement with the values in place of ":NAME".
-std::u16string bind_arguments(db::Connection&, const Definition&, std::span<const Argument>);
+// The statement with the values in place of ":NAME". Where the database has no single form for a moment, that gets a
+// marker there, and joins `moments`.
+std::u16string bind_arguments(db::Connection&, const Definition&, std::span<const Argument>,
+                              std::vector<db::Value>& moments);
 bool calls_procedure(std::u16string_view statement);  // "execute NAME ...", or "2 execute ..." for its second result
 // A query for the same rows, in the same order, with the moments of some columns as the clocks of UTC show them.
 std::u16string rows_in_utc(db::Connection&, std::u16string_view query, const std::vector<bool>& columns);
-db::StatementPtr open_result(db::Connection&, std::u16string_view statement);  // throws when there is none
+// Throws when there is no result.
+db::StatementPtr open_result(db::Connection&, std::u16string_view statement, std::span<const db::Value> values = {});
 
 // ---- For those who make definitions (analysis.cpp)
 

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <ctime>
 
-#include "platform/date/marks.h"
+#include "platform/date/infinity.h"
 #include "platform/thread/thread.h"
 
 namespace kx {
@@ -119,7 +119,7 @@ DateTime datetime_now() { return datetime_local(current_clock().utc_micro()); }
 
 DateTime datetime_normal(const DateTime& value) {
   DateTime result = value;
-  if (!is_infinite(value) && !has_spelling(value)) result.reserved = 0;
+  if (!is_infinite(value)) result.reserved = 0;
   if (!is_date(value.year + 1900, value.month + 1, value.day)) {
     result.year = 0;
     result.month = 0;

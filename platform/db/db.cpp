@@ -10,7 +10,7 @@
 #include <mutex>
 #include <set>
 
-#include "platform/date/marks.h"
+#include "platform/date/infinity.h"
 #include "platform/db/driver.h"
 #include "platform/library/modules.h"
 #include "platform/text/characters.h"

@@ -112,6 +112,7 @@ class TokenList {
   const Token& operator[](size_t i) const { return tokens_[i]; }
   // False beyond the ends. In front of the first token `i` wraps around and is too large.
   bool is(size_t i, std::u16string_view word) const { return i < size() && tokens_[i].is(word); }
+  bool is_any(size_t i, std::initializer_list<std::u16string_view> words) const;
   bool is_sign(size_t i, std::u16string_view signs) const;  // whether the token is one of these signs
 
  private:

@@ -253,6 +253,10 @@ TokenList::TokenList(std::u16string_view text, Syntax syntax) {
   while (all.next(tokens_.emplace_back())) {}  // also keeps the empty token at the end of the text
 }
 
+bool TokenList::is_any(size_t i, std::initializer_list<std::u16string_view> words) const {
+  return std::ranges::any_of(words, [&](std::u16string_view word) { return is(i, word); });
+}
+
 bool TokenList::is_sign(size_t i, std::u16string_view signs) const {
   if (i >= size() || tokens_[i].text.size() != 1) return false;
   return signs.find(tokens_[i].text[0]) != signs.npos;

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "platform/date/marks.h"
+#include "platform/date/infinity.h"
 #include "platform/date/order.h"
 #include "platform/text/characters.h"
 #include "platform/text/text.h"

@@ -167,8 +167,10 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   bool done = carry_out(s, *channel, result) >= 0 && !s->engine.pending_exception;
   if (done && isSync()) done = channel->setResult(s, result);
   drop_value(s, result);
-  send_changed_values(s);                      // what the script has changed in objects of other sessions
-  update_held_fields(s);                       // for a script that waits below
+  send_changed_values(s);  // what the script has changed in objects of other sessions
+  // For a script that waits below. But who only reads changes nothing: two sessions that hold each other's fields would
+  // go on reading for ever.
+  if (channel->call.kind != RemoteCall::get_field) update_held_fields(s);
   if (done && !s->engine.pending_exception) {  // dropping and sending can fail, too
     channel->sendReply(s);
     return queue_done;

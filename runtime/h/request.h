@@ -2,6 +2,7 @@
 // threads, or from the session's own scripts, which post calls to be run later.
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -18,6 +19,12 @@ class OB_OBJECT_BASE;
 // session that waits for an answer knows the calls that come from the very call that it has made, and runs these at
 // once.
 using CallId = Guid;
+
+// Posts of a session to itself that lead to each other. Such a chain may have no end, so it is noted for how long it
+// has held up what others have posted, and the end of the session's client.
+struct PostChain {
+  std::chrono::steady_clock::duration held_up{}, held_up_end{};
+};
 
 // Any thread can add a request, and the session's own thread runs it. Whoever queues a request shares it with the
 // queue.
@@ -37,6 +44,7 @@ class ObRequest {
   // the object is gone.
   virtual const OB_OBJECT_BASE* target(ObThis*) const { return nullptr; }
   virtual bool endsTarget() const { return false; }
+  virtual bool readsField() const { return false; }
   virtual void markReferences(ObThis*) {}  // tells the collector which objects it holds
   // The function or event that a script has posted, such as "n_export.write". Empty for all other requests.
   virtual std::u16string name(ObThis*) const { return {}; }
@@ -44,6 +52,7 @@ class ObRequest {
   CallId id{};                          // the call to which the request belongs
   Deed deed = Work::now().deed;         // from which it stems
   uint32_t sequence = next_sequence();  // the request's own number; the reply to it has the same
+  std::shared_ptr<PostChain> chain;     // that it continues; null: the chain hasn't held up anybody
 
  private:
   static uint32_t next_sequence() {

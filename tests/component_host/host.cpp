@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <cstring>
 #include <fstream>
+#include <set>
 #include <thread>
 
 #include "features/components/host/repository.h"
@@ -551,6 +552,31 @@ TEST_F(ComponentHost, BreaksOffWhatDoesNotEnd) {
   start();
   orb::Stream s;
   EXPECT_EQ(orb::invoke(ask(factory("demo/n_calc"), "create", {}), "of_forever", s, true), orb::fine);
+  while (read_whole_file(file("log")).value_or("").find("begun") == std::string::npos) usleep(10'000);
+}
+
+// The client gets the answer after five seconds, and its next calls come between two posts. SIGTERM still ends all in
+// time, also an object that has been free meanwhile.
+TEST_F(ComponentHost, GoesOnWithWhatCallsHavePosted) {
+  for (const char* name : {"demo/n_poster", "demo/n_caller"})
+    add_component(name, "poster", "tests/component_host/poster.kxs");
+  start();
+  const orb::Ref poster = ask(factory("demo/n_poster"), "create", {});
+  orb::Stream begin;
+  begin.put(int32_t(7));
+  ASSERT_EQ(orb::invoke(poster, "begin", begin), orb::fine);
+  std::set<int32_t> seen;
+  for (int32_t left = 1; left > 0;) {
+    orb::Stream s;
+    ASSERT_EQ(orb::invoke(poster, "_get_steps", s), orb::fine);
+    left = s.get<int32_t>();
+    seen.insert(left);
+    usleep(100'000);
+  }
+  EXPECT_GE(seen.size(), 2u);
+
+  orb::Stream s;
+  EXPECT_EQ(orb::invoke(ask(factory("demo/n_caller"), "create", {}), "work", s, /*one_way=*/true), orb::fine);
   while (read_whole_file(file("log")).value_or("").find("begun") == std::string::npos) usleep(10'000);
 }
 

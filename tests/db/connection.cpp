@@ -7,6 +7,7 @@
 #include <fstream>
 #include <thread>
 
+#include "platform/db/driver.h"
 #include "tests/db/database.h"
 
 namespace kx::db {
@@ -539,38 +540,66 @@ TEST_P(AnySqlite, GetsRidOfATableWithoutMuchRoom) {
   }
 }
 
-// Other programs spell dates in their own way. What was read finds its row, and is stored elsewhere as we spell it.
-TEST_P(Embedded, FindsMomentsBySpellingsOfOthers) {
-  run(u"create table visit (at datetime, clock time)");
-  run(u"create table copy (id integer primary key, at datetime, clock time)");
-  const std::pair<std::u16string_view, std::string> moments[] = {
-      {u"2024-02-29 10:15:00", "2024-02-29 10:15:00"},
-      {u"2024-02-29T10:15", "2024-02-29 10:15:00"},
-      {u"2024-02-29", "2024-02-29 00:00:00"},
-      {u"2024-02-29 10:15", "2024-02-29 10:15:00"},
-      {u"2024-02-29T10:15:30.250", "2024-02-29 10:15:30.250000"},
-      {u"2024-02-29T00:00:00.000", "2024-02-29 00:00:00"},
-      {u"2024-02-29 10:15:30.5", "2024-02-29 10:15:30.500000"},
-      {u"2024-02-29T10:15:30.123456", "2024-02-29 10:15:30.123456"}};
-  for (const auto& [at, usual] : moments) {
-    const std::u16string_view clock = at.size() > 10 ? at.substr(11) : u"00:00";
-    run(u"insert into visit values (?, ?)", {at, clock});
-    const auto found = query(u"select at, clock from visit order by rowid desc");
-    ASSERT_TRUE(found->fetch().ok());
-    const std::vector<Value> read = {found->row()[0], found->row()[1]};
-    EXPECT_EQ(all(u"select count(*) from visit where at = ? and clock = ?", read), "1") << narrow(at);
-    std::vector<Value> values = read;
-    const std::u16string literals =
-        connection_->with_literals(u"select count(*) from visit where at = ? and clock = ?", values);
-    EXPECT_EQ(all(literals, values), "1") << narrow(at);
-
-    run(u"insert into copy select 1, ?, ? from visit where at = ? limit 1", {read[0], read[1], read[0]});
-    EXPECT_EQ(all(u"select at || ' ' || clock from copy"), usual + " " + usual.substr(11));
-    run(u"update copy set at = null");
-    run(u"update copy set at = ? where id in (select 1 from visit where at = ?)", {read[0], read[0]});
-    EXPECT_EQ(all(u"select at from copy"), usual);
-    run(u"delete from copy");
+// Each program writes moments in its own way. Beside each of these texts stands the one with all its zeros, which SQL
+// can compare by itself. A condition with a moment finds the same rows by either.
+TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
+  constexpr std::u16string_view moments[] = {u"2024-02-28 23:59:59.999999", u"2024-02-29 00:00:00.000000",
+                                             u"2024-02-29 00:00:00.200000", u"2024-02-29 10:00:00.000000",
+                                             u"2024-02-29 10:15:00.000000", u"2024-02-29 10:15:30.000000",
+                                             u"2024-10-10 00:00:00.000000"};
+  run(u"create table visit (id integer primary key, at datetime, full_at datetime, clock time, full_clock time)");
+  run(u"create index visit_at on visit (at)");
+  for (const std::u16string_view full : moments) {
+    for (const size_t length : {26, 23, 21, 19, 16, 10}) {
+      if (full.find_last_not_of(u" 0:.") >= length) continue;
+      std::u16string at(full, 0, length);
+      const std::u16string clock = length > 10 ? at.substr(11) : u"00:00";
+      run(u"insert into visit values (null, ?, ?, ?, ?)", {at, full, clock, full.substr(11)});
+      if (length > 10) at[10] = u'T';
+      run(u"insert into visit values (null, ?, ?, ?, ?)", {at, full, clock, full.substr(11)});
+    }
   }
+
+  const auto find = [&](std::u16string condition, std::u16string_view column, std::vector<Value> values, bool binds) {
+    for (size_t at = 0; (at = condition.find(u'#', at)) != condition.npos;) condition.replace(at, 1, column);
+    std::u16string text = u"select id from visit where " + condition + u" order by id";
+    values.resize(connection_->markers(text).size());
+    if (!binds) text = connection_->with_literals(text, values);
+    return all(text, values);
+  };
+  // clang-format off
+  constexpr std::u16string_view conditions[] = {
+    u"# = ?", u"? == #", u"# <> ?", u"not ? != #", u"# < ?", u"? < #", u"visit.# <= ?", u"# >= (?)", u"# is not ?",
+    u"# between ? and ?", u"# not between ? and ?", u"? between # and '2024-03'", u"# in (?, ?)", u"? not in (#)",
+    u"? in (select # from visit where id < 40)", u"(9, #) in (select id, ? from visit)",
+    u"(#, id) > (?, 30)", u"(30, ?) <= (id, #)",
+    u"(id, #) in (values (20, ?), (30, ?))", u"# >= coalesce(?, #)", u"case # when ? then 1 when ? then 1 end",
+    u"# /* ? */ = case when id < 30 then ? else ? end", u"id = (select min(id) from visit b where b.# > ?)"};
+  // clang-format on
+  for (const std::u16string_view condition : conditions) {
+    for (size_t i = 0; i < std::size(moments) * 2; i++) {
+      const bool is_time = i % 2;
+      std::vector<Value> texts;
+      for (const size_t place : {i / 2, i * 3 % std::size(moments)})
+        texts.push_back(moments[place].substr(is_time ? 11 : 0));
+      std::vector<Value> given = texts;
+      std::u16string unused;
+      for (Value& value : given) EXPECT_TRUE(convert(value, is_time ? Type::time : Type::datetime, unused));
+      EXPECT_EQ(find(std::u16string(condition), is_time ? u"clock" : u"at", given, /*binds=*/i % 4 < 2),
+                find(std::u16string(condition), is_time ? u"full_clock" : u"full_at", texts, /*binds=*/true))
+          << narrow(condition) << " " << narrow(moments[i / 2]);
+    }
+  }
+  const std::vector<Value> day = {DateTime{.year = 124, .month = 1, .day = 29, .hour = DateTime::no_time}};
+  EXPECT_EQ(all(u"select min(full_at), max(full_at) from visit where at = ?", day),
+            "2024-02-29 00:00:00.000000,2024-02-29 00:00:00.000000");
+
+  // What is stored is written as we do it.
+  const auto read = query(u"select at, clock from visit where at = '2024-02-29T10:15'");
+  ASSERT_TRUE(read->fetch().ok());
+  const std::vector<Value> row = {read->row()[0], read->row()[1], read->row()[0]};
+  EXPECT_EQ(run(u"update visit set at = ?, full_at = null, clock = ? where at = ?", row), 10);
+  EXPECT_EQ(all(u"select distinct at, clock from visit where full_at is null"), "2024-02-29 10:15:00,10:15:00");
 }
 
 // So it is when there is no room for the rows of a query, whoever comes to read them.

@@ -293,6 +293,8 @@ TEST_P(Pipeline, TakesNoMomentForAnother) {
   run((is("mariadb") ? u"set time_zone = '+00:00'" : u"set timezone to 'UTC'"));
   for (const std::u16string table : {u"reading", u"copy"})
     run(u"create table " + table + u" (taken " + type + u" primary key, value integer)");
+  run(u"create table archive (taken " + std::u16string(is("mariadb") ? u"datetime" : u"timestamp") +
+      u" primary key, value integer)");
   for (const int hour : {4, 5, 6, 7, 8})
     run(format_text(u"insert into reading values ('2024-11-03 0%d:30', %d)", hour, hour));
   const std::string columns = "COLUMN(type=datetime,name=taken,dbtype=timestamptz,key=yes,nulls_allowed=no) "
@@ -311,6 +313,10 @@ TEST_P(Pipeline, TakesNoMomentForAnother) {
     run(u"delete from copy");
     const std::string before_two = "\"select taken, value from reading where taken < '2024-11-03 02:00'\"";
     EXPECT_EQ(start(text("type=append", before_two, columns)), from == utc ? "0 0/0/0" : "0 3/3/0");
+    // Where the table keeps no zone, one reading would be written over the other.
+    for (int turn = 0; turn < 2; turn++)
+      EXPECT_EQ(start(text("type=update", all_readings, columns, "archive")), from == utc ? "0 5/5/0" : "0 5/3/2");
+    run(u"delete from archive");
     // Without a zone, it could be either one.
     const std::string local = "\"select timestamp '2024-11-03 01:30', 9\"";
     EXPECT_EQ(start(text("type=update", local, columns)), to == utc ? "0 1/1/0" : "0 1/0/1") << cell(1, 0);
@@ -387,6 +393,28 @@ TEST_P(Pipeline, CopiesWhatSqliteHoldsAsItIs) {
   EXPECT_EQ(all(u"select at, day, clock from copy order by id"),
             "2024-02-29 10:15:00,2024-02-29,10:15:00;2024-02-29 00:00:00,2024-02-29,10:15:30.250000;"
             "2024-02-29T10:15:00Z,null,10:15:30");
+}
+
+// A moment is the same key and the same argument, however SQLite has it.
+TEST_P(Pipeline, FindsRowsByMoments) {
+  if (server()) return;
+  run(u"create table reading (at datetime primary key, value integer)");
+  run(u"insert into reading values ('2024-02-28', 0), ('2024-02-29', 1), ('2024-02-29T10:15', 2), "
+      u"('2024-02-29 11:15:00.250', 3)");
+  run(u"create table copy (at datetime primary key, value integer)");
+  run(u"insert into copy values ('2024-02-29 00:00:00.000000', 7), ('2024-02-29 10:15:00', 7), "
+      u"('2024-02-29T11:15:00.250000', 7)");
+  const char* values[] = {"2024-02-29"};
+  for (const char* options : {"", ",disablebind=yes"}) {
+    use_destination(link(true, options));
+    DP_SetArguments(pipe_, values, 1);
+    EXPECT_EQ(
+        start(text("type=update", "\"select at, value from reading where at >= :since\",arguments((since,Datetime))",
+                   "COLUMN(type=datetime,name=at,key=yes) COLUMN(type=long,name=value))")),
+        "0 3/3/0")
+        << record_.message;
+    EXPECT_EQ(all(u"select value from copy order by value"), "1;2;3");
+  }
 }
 
 TEST_P(Pipeline, LeavesTheTableAloneWhenItCannotBegin) {

@@ -140,6 +140,30 @@ void Component::keep(std::shared_ptr<Instance> one) {
   free_.push_back({std::move(one), Clock::now()});
 }
 
+void Component::take_back(const std::shared_ptr<Instance>& one) {
+  one->run_posts();
+  one->deactivate();
+  one->run_posts();  // they aren't for the next client
+  one->drop_work();  // else the commit of the next client would store it
+  if (one->canReuse()) keep(one);
+}
+
+void Component::finish(std::shared_ptr<Instance> one, bool leaves, Clock::time_point until) {
+  if (leaves && one->is_quiet()) one->deactivate();  // mostly nothing was posted, and no other thread is needed
+  bool is_done = one->is_quiet();
+  if (!is_done && !one->begin_posts() && !leaves) return;  // somebody else goes on with them already
+  // What was posted may call the component that has called this one. Only that component's thread lets such a call in.
+  const bool is_called_by_component = rt_get_current_this();
+  if (!is_done && is_called_by_component) is_done = one->run_posts(until);
+  if (is_done && !leaves) return;
+  auto rest = [one = std::move(one), leaves, self = shared_from_this()] {
+    if (leaves) self->take_back(one);
+    else one->run_posts();
+  };
+  if (is_done) rest();
+  else endings().add(std::move(rest)).wait_until(until);
+}
+
 void Component::end_free_ones(Clock::duration unused_for) {
   std::vector<Free> gone;
   {
@@ -213,8 +237,12 @@ void end_object(std::shared_ptr<Instance> one) {
 // time, or there is no session.
 class Instance::Visit {
  public:
-  explicit Visit(Instance& i) : lock_(i.mutex_, std::chrono::seconds(30)) {
-    if (lock_.owns_lock() && i.s_) inside_.emplace(i.s_);
+  explicit Visit(Instance& i) : lock_(i.mutex_, std::defer_lock) {
+    ++i.waiting_;
+    const bool has_turn = lock_.try_lock_for(std::chrono::seconds(30));
+    --i.waiting_;
+    i.waiting_.notify_all();
+    if (has_turn && i.s_) inside_.emplace(i.s_);
   }
   explicit operator bool() const { return inside_.has_value(); }
   void is_awaited() { inside_->step.is_awaited(); }
@@ -319,6 +347,7 @@ Instance::~Instance() {
     {
       const Visit visit(*this);
       tell_debugger(KX_OBJECT_ENDS);
+      s_->request_queue->cancelAll();  // the log names what waits, as long as its object is there
       if (object_.object) object_.object->destroy();
       if (s_->engine.pending_exception) take_thrown_error(s_);
       ob_clear_instance_ref(s_, &object_);
@@ -406,29 +435,41 @@ void Instance::deactivate() {
   const Visit visit(*this);
   if (!visit || !active_) return;
   active_ = false;
+  work_is_done_ = false;
   guarded(*component, u"deActivate KX Component", [this] {
     const int32_t answer = trigger(u"kxm_component_deactivate").value_or(0);
-    const bool has_done_posts = run_posts();  // they aren't for the next client
-    const bool has_ended_work = answer >= 0 && has_done_posts && !signalled_ && !was_halted(s_);
+    const bool has_ended_work = answer >= 0 && !signalled_ && !was_halted(s_);
     if (!has_ended_work) failed_ = true;
     log_step(u"deactivate", has_ended_work);
     tell_debugger(KX_OBJECT_CHANGED);
   });
   forget_error();
-  work_is_done_ = false;
-  end_transactions();
-  end_left_work(s_);  // else the commit of the next client would store it
 }
 
-// Runs what its scripts have posted. They may go on posting for ever, so this ends after a time. False: something still
-// waits.
-bool Instance::run_posts() {
+bool Instance::is_quiet() const { return !goes_on_ && !s_->request_queue->hasRequests(ObRequestQueue::everything); }
+
+bool Instance::run_posts(Clock::time_point until) {
+  while (run_post()) {
+    if (Clock::now() >= until) return false;
+    // The mutex alone would let this thread in again before those who wait.
+    while (const int waiting = waiting_) waiting_.wait(waiting);
+  }
+  return true;
+}
+
+// Runs one thing that its scripts have posted. False: nothing waits any more.
+bool Instance::run_post() {
+  const std::lock_guard turn(mutex_);  // however long others take
+  const Visit visit(*this);
   const ReentryMark mark(s_);
-  const Clock::time_point end = Clock::now() + time_to_finish;
+  const WorksIn same(transaction_of_others());
   bool more = true;
-  while (more && !s_->engine.halt_flag() && Clock::now() < end)
-    ob_execute_single_message(s_, /*allow_pump=*/true, more);
-  return !more;
+  guarded(*component, u"run what was posted in", [&] { ob_execute_single_message(s_, /*allow_pump=*/true, more); });
+  if (signalled_ || was_halted(s_)) failed_ = true;
+  forget_error();
+  if (s_->engine.halt_flag()) more = false;
+  if (!more) goes_on_ = false;
+  return more;
 }
 
 // All transactions that still hold this object end, since nobody can go on with them: that of a caller, the one that
@@ -483,7 +524,7 @@ void Instance::halt() {
 void Instance::hurry() {
   if (session_) session_->hurry();
 }
-void Instance::calm() { session_->calm(); }
+void Instance::calm() { object_sessions().calm(*session_); }
 
 // ---- Debugging
 
@@ -542,10 +583,8 @@ Instance::Answer Instance::invoke(orb::Stream& stream, std::string_view operatio
   const Answer answer = work_in_transaction(stream, *method, name, is_part);
   client_ = outer_client;
   is_part_ = outer_is_part;
-  if (answer != served || is_part) return answer;
-  run_posts();
-  forget_error();
-  return served;
+  if (answer == served && !is_part) forget_error();
+  return answer;
 }
 
 // The call works in its caller's transaction. If the caller has none, the call works in the transaction that the last

@@ -5,6 +5,10 @@
 // setcomplete and the like, that the work for this client is done. Then kxm_component_deactivate follows, and
 // kxm_component_canbepooled decides whether the object can serve another client. Until such a client comes, the object
 // is among the free objects of its component.
+//
+// What a call has posted runs when the call has ended, as long as that takes. The client gets his answer when it is
+// done, or after `longest_wait`. From then on the object works on a thread of its own, and calls come in between two
+// posts.
 #pragma once
 #include <map>
 #include <optional>
@@ -21,6 +25,9 @@
 #include "runtime/sysfuncs/services.h"
 
 namespace kx::components {
+
+// So long a client waits for what his call has posted, and for the last scripts of objects that have done their work.
+constexpr std::chrono::seconds longest_wait{5};
 
 // A client that has logged in.
 struct Client {
@@ -45,7 +52,10 @@ class Component : public std::enable_shared_from_this<Component> {
   // made.
   std::shared_ptr<Instance> take(const Client&);
   std::shared_ptr<Instance> make(const Client&);  // a new one in any case
-  void keep(std::shared_ptr<Instance>);           // puts an object that has been deactivated among the free ones
+  // The object goes on with what its scripts have posted. If it `leaves`, it has done its work for its client, and then
+  // ends or goes back to the free ones. Returns when that is done, or when the time has come.
+  void finish(std::shared_ptr<Instance>, bool leaves, std::chrono::steady_clock::time_point until);
+  void take_back(const std::shared_ptr<Instance>&);  // the same for one that leaves, however long that takes
   void end_free_ones(std::chrono::steady_clock::duration unused_for = {});  // on threads of their own
   void retire();  // there is a newer version: objects serve their clients to the end, but no others
 
@@ -63,7 +73,8 @@ class Component : public std::enable_shared_from_this<Component> {
  private:
   friend class Instance;
   static void list_methods(ObThis*, const OB_OBJECT_BASE&, Methods&);
-  bool is_worth_waiting() const;  // for the database
+  void keep(std::shared_ptr<Instance>);  // among the free ones
+  bool is_worth_waiting() const;         // for the database
 
   std::mutex mutex_;  // guards all that follows
   // The loaded scripts and their list of methods. The first object shares them with all others, unless scripts may
@@ -98,6 +109,12 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   enum Answer { served, refused, no_database };
   Answer invoke(orb::Stream&, std::string_view operation, const Client&);
   void answer_refusal(orb::Stream&, std::string_view operation);  // tells the client why it was refused
+  // Goes on with what its scripts have posted, until nothing waits any more or the time has come. False: something
+  // still waits.
+  bool run_posts(std::chrono::steady_clock::time_point until = std::chrono::steady_clock::time_point::max());
+  bool begin_posts() { return !goes_on_.exchange(true); }  // false: another thread runs them already
+  bool goes_on() const { return goes_on_; }                // with its posts
+  bool is_quiet() const;                                   // nothing that was posted waits or runs
   void deactivate();
   bool canReuse();
   bool has_databases();  // asks the servers of its databases
@@ -114,7 +131,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   void drop_work();            // its client has gone: rolls back all that it has left open
   void halt();                 // from any thread: the running call fails
   void hurry();                // nobody waits for its last scripts
-  void calm();                 // it goes on
+  void calm();                 // it goes on, unless the host ends
 
   const std::shared_ptr<Component> component;
   // Transactions that its scripts have begun and set aside, until the object is deactivated.
@@ -158,7 +175,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   void undo_call(orb::Stream&);
   void drop_work(orb::Stream&);
   void end_transactions();
-  bool run_posts();
+  bool run_post();
   void end_transaction(orb::Stream&);
   void forget_error();
   void learn_methods(OB_OBJECT_BASE& object);
@@ -169,6 +186,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   static int32_t on_error(ObThis*, const ErrorStruct*, int32_t& show, int32_t& action);
 
   std::recursive_timed_mutex mutex_;
+  std::atomic<int> waiting_ = 0;        // threads that wait for `mutex_`
+  std::atomic<bool> goes_on_ = false;   // see goes_on()
   ObThis* s_ = nullptr;                 // its session
   std::shared_ptr<ObSession> session_;  // the same for other threads
   OBDATA object_;                       // holds the script's object

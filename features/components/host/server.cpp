@@ -94,14 +94,15 @@ void refuse_too_long(orb::Stream& stream, const std::u16string& user, const orb:
 // The object can leave when its work for the client is done and the transaction of this work has ended, and the next
 // call gets another object.
 struct Server::Seat {
+  using Instances = std::vector<std::shared_ptr<Instance>>;
   explicit Seat(std::shared_ptr<Component> c) : component(std::move(c)) {}
 
   void serve(orb::Stream& stream, std::string_view operation, const Client& client) {
     last_use.renew();
-    const std::unique_lock lock(mutex, std::chrono::seconds(30));
+    std::unique_lock lock(mutex, std::chrono::seconds(30));
     if (!lock) return stream.fail(orb::transient);
     if (depth == 0) {  // otherwise the call has come back by way of other components, and the object stays
-      if (instance && instance->can_leave()) vacate(/*awaited=*/true);
+      finish(take_leaving(), /*staying=*/nullptr);
       if (!prepare_for(current_transaction())) return stream.fail(orb::invalid_transaction);
     }
     ++depth;
@@ -116,10 +117,20 @@ struct Server::Seat {
       throw;
     }
     --depth;
-    if (depth == 0 && served && instance) {
-      if (ended || instance->can_leave()) vacate(is_awaited);
+    if (depth == 0 && served) {
+      Instances leaving = take_leaving();
+      const std::shared_ptr<Instance> staying = instance;
+      lock.unlock();
+      finish(std::move(leaving), staying);
     }
     last_use.renew();
+  }
+
+  // The client waits, but not for long.
+  void finish(Instances leaving, const std::shared_ptr<Instance>& staying) const {
+    const SteadyClock::time_point until = SteadyClock::now() + longest_wait;
+    for (auto& one : leaving) component->finish(std::move(one), /*leaves=*/true, until);
+    if (staying) component->finish(staying, /*leaves=*/false, until);
   }
 
   // Lets an object serve the call; false when none does. An object that refuses the client ends. If it has served
@@ -166,22 +177,15 @@ struct Server::Seat {
     return true;
   }
 
-  // The object leaves, and so do those that have waited for transactions which have ended. Each goes back to the free
-  // ones if it can be reused. `awaited`: a client waits, so their scripts may take as long as they like, until the host
-  // itself ends.
-  void vacate(bool awaited) {
-    std::vector<std::shared_ptr<Instance>> leaving{replace(nullptr)};
-    for (std::shared_ptr<Instance>& one : std::exchange(waiting, {})) {
-      const bool leaves = ended || one->can_leave();
-      std::vector<std::shared_ptr<Instance>>& list = leaves ? leaving : waiting;
-      list.push_back(std::move(one));
-    }
-    for (const std::shared_ptr<Instance>& one : leaving) {
-      if (!one) continue;
-      if (!awaited) one->hurry();
-      one->deactivate();
-      if (one->canReuse()) component->keep(one);
-    }
+  // The objects whose work is done, also those that have waited for transactions which have ended. All: no client
+  // reaches this place any more.
+  Instances take_leaving(bool all = false) {
+    const auto stays = [all](const auto& one) { return !all && !one->can_leave(); };
+    const auto first = std::ranges::partition(waiting, stays).begin();
+    Instances leaving(std::make_move_iterator(first), std::make_move_iterator(waiting.end()));
+    waiting.erase(first, waiting.end());
+    if (instance && !stays(instance)) leaving.push_back(replace(nullptr));
+    return leaving;
   }
   // The client has gone. A call that still runs decides itself about its work.
   void drop_work() {
@@ -190,17 +194,24 @@ struct Server::Seat {
     if (instance) instance->drop_work();
     for (const std::shared_ptr<Instance>& one : waiting) one->drop_work();
   }
-  // No client reaches this place any more.
+  // No client reaches this place any more. If one waits, the last scripts may take as long as they like, until the host
+  // itself ends.
   void end(bool client_waits = false) {
-    is_awaited = client_waits;
     ended = true;
     const std::lock_guard lock(mutex);  // when a running call has ended
-    vacate(client_waits);
+    for (const auto& one : take_leaving(/*all=*/true)) {
+      if (!client_waits) one->hurry();
+      component->take_back(one);
+    }
   }
   bool is_in_transaction() const { return !waiting.empty() || (instance && instance->transaction_of_others()); }
   void let_leave() {
-    const std::lock_guard lock(mutex);
-    if (!depth && has_leaving_ones()) vacate(/*awaited=*/false);
+    Instances leaving;
+    {
+      const std::lock_guard lock(mutex);
+      if (!depth) leaving = take_leaving();
+    }
+    for (const auto& one : leaving) component->take_back(one);
   }
   bool has_leaving_ones() const {
     if (instance && instance->can_leave()) return true;
@@ -217,23 +228,27 @@ struct Server::Seat {
     const std::lock_guard lock(replacing);
     if (instance) instance->halt();
   }
-  bool is_busy() {
+  bool is_called() {
     const std::unique_lock lock(mutex, std::try_to_lock);
     return !lock || depth;
+  }
+  // With a call, or with what calls have posted.
+  bool is_busy() {
+    const std::lock_guard lock(replacing);
+    return is_called() || (instance && instance->goes_on());
   }
 
   const std::shared_ptr<Component> component;
   orb::Ref reference;
   LastUse last_use;
-  std::mutex replacing;                 // held while `instance` changes, so that halt() can use it during a call
-  std::atomic<bool> ended = false;      // no new calls come; at the end of a running one the object leaves
-  std::atomic<bool> is_awaited = true;  // a client waits for that
+  std::mutex replacing;             // held while `instance` changes, so that halt() can use it during a call
+  std::atomic<bool> ended = false;  // no new calls come
   // Guards the members below during a whole call. The mutex is recursive, since a call may come back by way of other
   // components.
   std::recursive_timed_mutex mutex;
-  std::shared_ptr<Instance> instance;              // null: the next call gets an object
-  std::vector<std::shared_ptr<Instance>> waiting;  // objects that were here before, until their transactions end
-  uint32_t depth = 0;                              // how many calls are running, each within the one before
+  std::shared_ptr<Instance> instance;  // null: the next call gets an object
+  Instances waiting;                   // objects that were here before, until their transactions end
+  uint32_t depth = 0;                  // how many calls are running, each within the one before
 };
 
 struct Server::Login {
@@ -241,7 +256,7 @@ struct Server::Login {
     last_use.renew();
     callers.add(by.address);
   }
-  // Whether a call is in progress. Then the login goes on, even if nobody waits for the answer.
+  // Whether a call is in progress, or what calls have posted. Then the login goes on, even if its client has gone.
   bool is_busy() {
     const std::lock_guard lock(mutex);
     return std::ranges::any_of(seats, [](const auto& seat) { return seat->is_busy(); });
@@ -546,9 +561,9 @@ void Server::end(const std::shared_ptr<Login>& login, bool client_leaves) {
   // The objects end one after the other. But one that takes long may wait for what the next one has locked. And a
   // client's connection has one thread, which its other logins need, too.
   constexpr std::chrono::seconds turn{1};
-  const SteadyClock::time_point patience = SteadyClock::now() + time_to_finish;
+  const SteadyClock::time_point patience = SteadyClock::now() + longest_wait;
   for (const auto& seat : seats) {
-    if (client_leaves && seat->is_busy()) seat->halt();  // another call of the client
+    if (client_leaves && seat->is_called()) seat->halt();  // another call of the client
     const std::future<void> done = endings().add([=] { seat->end(client_leaves); });
     done.wait_until(std::min(SteadyClock::now() + turn, patience));
   }
@@ -575,8 +590,12 @@ void Server::end_unused(SteadyClock::duration unused_for) {
       seats = login->seats;
     }
     for (const std::shared_ptr<Seat>& seat : seats) {
+      if (seat->is_busy()) {
+        seat->last_use.renew();
+        continue;
+      }
       const std::unique_lock lock(seat->mutex, std::try_to_lock);
-      if (!lock || seat->depth) continue;  // it is in use
+      if (!lock) continue;
       const bool unused = seat->last_use.ago() > unused_for && !seat->is_in_transaction();
       if (!unused && seat->has_leaving_ones()) endings().add([seat] { seat->let_leave(); });
       if (!unused) continue;

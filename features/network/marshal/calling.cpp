@@ -61,6 +61,7 @@ class DKX_MARSHALING final : public OB_MARSHALING {
   SmiError not_sent_;                // why the message couldn't be sent
   bool waiting_ = false;             // counted among the peer's calls
   DeclaredType declared_{type_any};  // of the result
+  std::vector<Parcel> sent_;         // the variables of a call by name
 };
 
 // ---- The request
@@ -97,6 +98,7 @@ SmiError DKX_MARSHALING::writeCall(ObThis* s, const ClassPlace& type, std::span<
       else declared_class = class_name(s, {variable.type, variable.group});
     }
     if (!writer.write(arguments[i], declared_class)) break;
+    if (!found && arguments[i].is_reference()) sent_.emplace_back().pack(s, arguments[i]);
   }
   traced.end();
   trace().traceMessage(SMI_TRACE::object_calls, line_invoke, peer_->session_id, call.target, name, signature,
@@ -199,6 +201,17 @@ void DKX_MARSHALING::ended(ObThis* s, OBDATA& result) {
   if (const std::shared_ptr<DKX_Connection> user = peer_->connection->user.lock()) user->callEnded(s, result);
 }
 
+// Whether the variable would be what was sent, if it got the value.
+static bool is_as_sent(ObThis* s, Arrivals& arrivals, const Parcel& sent, const OBDATA& value) {
+  OBDATA variable;
+  if (!arrivals.unpack(sent, variable)) return false;
+  Parcel before;
+  Parcel after;
+  const bool is_packed = before.pack(s, variable);
+  ot_assign_ref_any(s, variable.ref, node_borrowed(value));
+  return is_packed && after.pack(s, variable) && after.same(before);
+}
+
 SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<const OBDATA> arguments, OBDATA& result) {
   const SmiTraceBlock traced(trace(), u"Read Invoke Reply:\r\n");
 
@@ -242,8 +255,12 @@ SmiError DKX_MARSHALING::readResult(ObThis* s, SMIMSG_READER& in, std::span<cons
     }
   }
 
-  for (auto& [variable, value] : changed) {
-    if (error.failed()) drop_value(s, value);
+  // A call by name passes every variable by reference, and all come back. Those that the routine hasn't changed may
+  // have got another value here meanwhile, which they keep.
+  for (size_t i = 0; i < changed.size(); ++i) {
+    auto& [variable, value] = changed[i];
+    const bool stays = error.failed() || (!sent_.empty() && is_as_sent(s, arrivals, sent_[i], value));
+    if (stays) drop_value(s, value);
     else ot_assign_ref_any(s, variable, value);
   }
   if (error.failed()) {

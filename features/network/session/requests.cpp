@@ -244,6 +244,9 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   };
   report(SMI_TRACE::smi_calls, /*error=*/{}, smi_begins);
   if (!leaves_) end_left_work(s);  // only a client that leaves in order leaves that to the last scripts
+  // Its objects have gone on posting to themselves for too long. The log names what doesn't run any more, as long as
+  // they are there.
+  s->request_queue->cancelAll(ObRequestQueue::local);
   releaseObjects(s);
   privilege_ = noconnectprivilege;
   const SmiError error = state_of<ServedClient>(s).leave(s);

@@ -16,6 +16,7 @@
 
 #include "features/network/transport/connection.h"
 #include "features/network/transport/lobby.h"
+#include "platform/file/silence.h"
 #include "platform/text/messages.h"
 #include "platform/text/text.h"
 
@@ -25,11 +26,6 @@ namespace {
 constexpr size_t read_ahead = 4096;  // bytes to read at once, which is enough for most messages
 // Bytes that are reserved first for a long message; more follow as the message arrives.
 constexpr size_t first_room = 65536;
-// If the peer's machine has vanished, that is noticed after two minutes: one minute of silence, and then six questions
-// without an answer.
-constexpr int alive_after = 60;  // seconds
-constexpr int alive_every = 10;  // seconds
-constexpr int alive_tries = 6;
 
 uint32_t big_endian(uint32_t v) { return __builtin_bswap32(v); }
 
@@ -41,10 +37,7 @@ void set_option(int socket, int level, int option, int value) {
 void tune(int socket) {
   limit_waiting(socket);
   set_option(socket, IPPROTO_TCP, TCP_NODELAY, 1);
-  set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
-  set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, alive_after);
-  set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, alive_every);
-  set_option(socket, IPPROTO_TCP, TCP_KEEPCNT, alive_tries);
+  notice_silence(socket);
 }
 
 // A host may have several addresses. `flags` are the flags of getaddrinfo().

@@ -5,8 +5,6 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "platform/date/marks.h"
-
 namespace kx::ravelin {
 
 uint32_t Arena::add(const void* data, size_t bytes) {
@@ -71,11 +69,7 @@ void Column::set(RowSlot slot, const Value& value) {
         add_piece(text->data(), text->size() * sizeof(char16_t), /*is_text=*/true);
       else add_piece(get<db::Bytes>(value).data(), get<db::Bytes>(value).size());
       break;
-    default: {  // a date, a time or both
-      const auto& moment = get<DateTime>(value);
-      const uint64_t mark = is_infinite(moment) ? 0 : moment.reserved;
-      write(slot, uint64_t(pack(moment)) | mark << place_of_mark);
-    }
+    default: write(slot, pack(get<DateTime>(value)));  // a date, a time or both
   }
   filled_[slot / 64] |= bit(slot);
 }

@@ -7,7 +7,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "platform/date/marks.h"
+#include "platform/date/infinity.h"
 #include "platform/db/driver.h"
 #include "platform/text/characters.h"
 #include "runtime/sql/host.h"
@@ -67,8 +67,6 @@ DateTime unpack(int64_t packed, uint16_t type) {
     return lowest;
   };
   DateTime moment;
-  moment.reserved = uint8_t(uint64_t(packed) >> place_of_mark);
-  packed &= (int64_t(1) << place_of_mark) - 1;
   moment.microseconds = uint32_t(take(fraction_bits));
   if (moment.microseconds == infinite_fraction) {
     moment.reserved = infinity_mark;
@@ -82,12 +80,6 @@ DateTime unpack(int64_t packed, uint16_t type) {
   moment.year = type == type_time ? DateTime::no_date : int16_t(packed - 1900);
   if (type == type_date) moment.hour = DateTime::no_time;
   return moment;
-}
-
-Value without_spelling(Value value) {
-  auto* const moment = get_if<DateTime>(&value);
-  if (moment && has_spelling(*moment)) moment->reserved = 0;
-  return value;
 }
 
 // ---- Converting

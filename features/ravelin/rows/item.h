@@ -43,15 +43,10 @@ inline bool is_true(const Value& value) { return !is_null(value) && std::get<int
 double to_double(const Value& number);  // 0 for null
 
 // Packs a date or time into a number, so that a later one has the greater number. The lowest `fraction_bits` hold the
-// microseconds. The mark of a moment (platform/date/marks.h) means nothing when comparing, so it isn't in the number,
-// but can be written into the highest bits, which are free.
+// microseconds.
 constexpr int fraction_bits = 20;
-constexpr int place_of_mark = 60;
 int64_t pack(const DateTime&);
 DateTime unpack(int64_t packed, uint16_t type);
-
-// A moment that is put somewhere else doesn't take along how its text was spelt in the database.
-Value without_spelling(Value);
 
 // Turns a value into what an item of the type holds; false when it doesn't fit. A new text lies in `buffer`.
 bool fit(Value&, const ItemType&, std::u16string& buffer);

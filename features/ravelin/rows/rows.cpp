@@ -449,8 +449,7 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   if (same(before, value)) return;
   if (journal) journal->push_back({slot, column, before});
   note_setting(slot, column);
-  columns_[size_t(column)].set(
-      slot, without_spelling(value));  // before marking, which moves originals: the value may be an original
+  columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be an original
   if (!searched_.empty()) change_in_indexes(slot, column, before, row);
   mark_changed(slot, column, before);
   if (!holds_) columns_[size_t(column)].tidy();

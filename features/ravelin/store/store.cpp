@@ -333,7 +333,6 @@ bool Store::transfer_rows(Transfer how, int32_t first, int32_t last, Buffer from
       for (int index = 0; const Field& column : target.definition_->columns()) {
         Value value = rows_->get(rows_->slot(from, row), index);
         if (column.type == type_decimal) fit(value, column, buffer);  // the target may have fewer places
-        value = without_spelling(value);
         other.fill(copy, index, value);
         // What is null in a row of the same table stays null in its copy, and doesn't become the table's default.
         const bool is_known_null =

@@ -2,15 +2,13 @@
 #include "platform/db/odbc/link.h"
 
 #include <dlfcn.h>
-#include <netinet/in.h>
-#include <netinet/tcp.h>
-#include <sys/socket.h>
 
 #include <cstring>
 #include <filesystem>
 #include <map>
 #include <new>
 
+#include "platform/file/silence.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -45,14 +43,8 @@ SQLHENV version_3(SQLHENV environment) {
 }
 
 // ---- Links that end without a word
-// When a firewall forgets a connection or a cable is pulled, neither side hears of it. The system would go on sending
-// for a quarter of an hour, and wait two hours for an answer. Drivers have no common option for that, or none at all.
-// So we look which sockets have come while a driver connected, and have the system probe those that are silent. Another
-// thread's socket may be among them, and gains by it, too.
-
-constexpr int silent_seconds = 60;              // until the first probe
-constexpr int probe_seconds = 10;               // from one probe to the next
-constexpr int given_up_milliseconds = 120'000;  // after which data that nobody confirms ends the connection
+// Drivers have no common option for noticing them, or none at all. So we look which sockets have come while a driver
+// connected. Another thread's socket may be among them, and gains by it, too.
 
 using Sockets = std::map<std::string, int>;  // descriptors by the system's names of the sockets, "socket:[12345]"
 
@@ -70,28 +62,13 @@ Sockets open_sockets() {
   return found;
 }
 
-// The value of an option of TCP; 0 for a socket that isn't TCP.
-int tcp_option(int socket, int option) {
-  int value = 0;
-  socklen_t size = sizeof value;
-  ::getsockopt(socket, IPPROTO_TCP, option, &value, &size);
-  return value;
-}
-
-void set_option(int socket, int level, int option, int value) {
-  ::setsockopt(socket, level, option, &value, sizeof value);
-}
-
-// A socket whose first probe comes as early already stays as it is: the driver was asked for that, or it belongs to one
-// of our own servers, which look after silence themselves.
-void notice_silence(int socket) {
-  if (tcp_option(socket, TCP_KEEPIDLE) <= silent_seconds) return;
-  set_option(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
-  set_option(socket, IPPROTO_TCP, TCP_KEEPIDLE, silent_seconds);
-  set_option(socket, IPPROTO_TCP, TCP_KEEPINTVL, probe_seconds);
-  if (!tcp_option(socket, TCP_USER_TIMEOUT)) {
-    set_option(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, given_up_milliseconds);
-  }
+// If the first question comes as early already, the driver was asked for that, or the socket belongs to one of our own
+// servers, which look after silence themselves.
+bool notices_silence(int socket) {
+  int seconds = 0;  // stays for a socket that isn't TCP
+  socklen_t size = sizeof seconds;
+  ::getsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &seconds, &size);
+  return seconds <= 60;
 }
 
 }  // namespace
@@ -104,7 +81,7 @@ bool Link::connect(std::u16string_view text) {
   const Sockets before = open_sockets();
   if (!open(text)) return false;
   for (const auto& [name, socket] : open_sockets()) {
-    if (!before.contains(name)) notice_silence(socket);
+    if (!before.contains(name) && !notices_silence(socket)) notice_silence(socket);
   }
   return true;
 }

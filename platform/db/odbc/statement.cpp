@@ -3,7 +3,7 @@
 #include <charconv>
 #include <cmath>
 
-#include "platform/date/marks.h"
+#include "platform/date/infinity.h"
 #include "platform/db/odbc/odbc.h"
 #include "platform/text/text.h"
 

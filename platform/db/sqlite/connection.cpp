@@ -408,7 +408,8 @@ int SqliteConnection::bind_value(Prepared& prepared, int marker, Value value, bo
     return sqlite3_bind_blob64(handle, place, bytes->data(), bytes->size(), ownership);
   }
   if (const auto* moment = std::get_if<DateTime>(&value)) {
-    to_utf8(sqlite::moment_text(*moment, prepared.text, marker), text);
+    char16_t written[32];
+    to_utf8(std::u16string_view(written, write_datetime(*moment, written)), text);
   } else {
     to_utf8(std::get<std::u16string_view>(value), text);
     if (text.size() > 10'000) prepared.large = true;  // bytes
@@ -482,13 +483,15 @@ const Outcome& SqliteConnection::execute(std::u16string_view text, std::span<con
     in_transaction_ = goes_on;  // if the caller had called begin(), the next statement begins a new transaction
     return outcome_;
   }
-  return run(prepare(text), values, result);
+  const sqlite::WithMoments sent(text, values);
+  return run(prepare(sent.text), sent.values, result);
 }
 
 const Outcome& SqliteConnection::open_cursor(std::u16string_view, std::u16string_view text,
                                              std::span<const Value> values, StatementPtr& result) {
   result.reset();
-  run(prepare_cursor(text), values, &result, capabilities_.fetch_prior);
+  const sqlite::WithMoments sent(text, values);
+  run(prepare_cursor(sent.text), sent.values, &result, capabilities_.fetch_prior);
   if (!result) return outcome_;
   // A cursor keeps other connections from writing as long as it has rows to read. So up to so many rows are read at
   // once.
@@ -504,19 +507,21 @@ const Outcome& SqliteConnection::execute_at(Statement& cursor, std::u16string_vi
   if (statement) row = statement->current_row();
   if (!row) return fail(code_refused, u"The cursor stands on no row of a single table");
   // `here` is the statement with this condition in place of "where current of NAME".
-  const std::u16string here = positioned_text(text, u"_rowid_ = ?", syntax(text));
+  std::u16string here = positioned_text(text, u"_rowid_ = ?", syntax(text));
   if (here.empty()) return fail(code_refused, own_condition_message);
   const bool deletes = begins_with(text, {u"delete"});
+  std::vector<Value> all(values.begin(), values.end());
+  all.push_back(*row);
   // An UPDATE may give the row another id, since the id is the row's key if that is a whole number.
-  auto prepared = prepare(deletes ? here : here + u" returning _rowid_");
+  if (!deletes) here += u" returning _rowid_";
+  const sqlite::WithMoments sent(here, all);
+  auto prepared = prepare(sent.text);
   if (!prepared) return outcome_;
   if (prepared->table != statement->table()) {
     return fail(code_refused, format_text(u"The cursor reads table \"%s\"", statement->table().name));
   }
-  std::vector<Value> all(values.begin(), values.end());
-  all.push_back(*row);
   StatementPtr changed;
-  if (!run(std::move(prepared), all, &changed).ok()) return outcome_;
+  if (!run(std::move(prepared), sent.values, &changed).ok()) return outcome_;
   const Outcome outcome = outcome_;
   if (deletes) statement->set_current_row({});
   else if (changed->fetch().ok()) statement->set_current_row(std::get<int64_t>(changed->row()[0]));

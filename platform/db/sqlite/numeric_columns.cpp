@@ -56,9 +56,7 @@ class Writing {
   using Range = std::pair<size_t, size_t>;
   using Words = std::initializer_list<std::u16string_view>;
   size_t last() const { return tokens_.size() - 1; }  // the empty token at the end
-  bool is_any(size_t i, Words words) const {
-    return std::ranges::any_of(words, [&](std::u16string_view word) { return tokens_.is(i, word); });
-  }
+  bool is_any(size_t i, Words words) const { return tokens_.is_any(i, words); }
   // The first of these words that isn't deeper in parentheses than the range itself; `end` if there is none.
   size_t find(size_t begin, size_t end, Words words) const {
     size_t i = begin;

@@ -9,8 +9,10 @@ namespace kx::db::sqlite {
 
 // Whether a column that is taken for one of numbers would change the value, which is a text.
 bool may_change(const Value&);
-// So such a value isn't written into an INSERT or UPDATE, where it couldn't be refused.
+// So such a value isn't written into an INSERT or UPDATE, where it couldn't be refused. A moment is never written into a
+// statement, since it means more than one text there (moments.h).
 inline bool has_literal(const Value& value, std::u16string_view statement) {
+  if (std::holds_alternative<DateTime>(value)) return false;
   return !may_change(value) || begins_with(statement, {u"select"});
 }
 

@@ -5,7 +5,6 @@
 #include <chrono>
 #include <map>
 
-#include "platform/date/marks.h"
 #include "platform/db/rows.h"
 #include "platform/db/sqlite/claims.h"
 #include "platform/db/sqlite/numeric_columns.h"
@@ -124,8 +123,6 @@ class SqliteConnection final : public Connection {
   }
   std::u16string spelling(std::u16string_view name) override { return sqlite::spelling(name); }
   bool has_literal(const Value& value, std::u16string_view statement) override {
-    const auto* const moment = std::get_if<DateTime>(&value);
-    if (moment && has_spelling(*moment)) return false;  // whose text depends on what it is for
     return sqlite::has_literal(value, statement) && Connection::has_literal(value, statement);
   }
   Syntax syntax(std::u16string_view) override { return {.bracketed_names = true}; }

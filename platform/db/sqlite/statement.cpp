@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstring>
 
-#include "platform/db/sqlite/moments.h"
 #include "platform/db/sqlite/sqlite.h"
 #include "platform/text/text.h"
 
@@ -185,19 +184,12 @@ const Outcome& SqliteStatement::deliver() {
     const bool is_bound = i < types_.size();
     if (is_bound && types_[i] == Type::none) continue;
     const Type type = is_bound ? types_[i] : columns_[i].type;
-    const bool is_moment =
-        group_of(columns_[i].type) == Group::moment && (type == Type::datetime || type == Type::time);
-    const auto* const text = is_moment ? std::get_if<std::u16string_view>(&row_[i]) : nullptr;
-    const std::u16string_view spelling = text ? *text : std::u16string_view();
     const bool is_refused = group_of(type) == Group::text && changes_as_text(row_[i], columns_[i]);
     if (is_refused || !convert(row_[i], columns_[i], type, buffers_[i])) {
       if (misfits_.empty()) connection_->fail(code_conversion, conversion_message(columns_[i], type));
       misfits_.push_back(i);
       row_[i] = Null();
-      continue;
     }
-    auto* const moment = spelling.empty() ? nullptr : std::get_if<DateTime>(&row_[i]);
-    if (moment) moment->reserved = sqlite::spelling_mark(*moment, spelling);
   }
   return connection_->outcome();
 }

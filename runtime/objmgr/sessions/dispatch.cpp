@@ -111,7 +111,15 @@ int32_t run_as_call(ObThis* s, ObRequest& request, const ObRequest* end) {
   const CallId outer = queue.getId();
   if (request.isSync()) queue.setId(request.id);
   else if (end) queue.setId(end->id);
+  const bool holds_up_others = request.isLocal() && queue.hasRemotePosts();
+  if (holds_up_others && !request.chain) request.chain = std::make_shared<PostChain>();
+  const bool is_nested = request.isSync() && request.id == outer;  // a part of what runs already
+  const std::shared_ptr<PostChain> outer_chain = queue.follow(request.chain);
+  if (is_nested) queue.follow(outer_chain);
+  const auto begun = std::chrono::steady_clock::now();
   const int32_t result = run_request(s, request);
+  if (holds_up_others) queue.addHoldUp(*request.chain, std::chrono::steady_clock::now() - begun);
+  queue.follow(outer_chain);
   queue.setId(outer);
   // Whoever has had the answer for a moment may have gone on meanwhile, and ask for more in the outer call.
   if (nesting_level(s)) queue.letIn(outer);
@@ -342,6 +350,9 @@ int32_t send_and_wait(ObThis* s, ObRequest& request, const std::function<int32_t
                       pthread_t from, const void* link) {
   if (!on_owner_thread(s)) return queue_failed;
   if (s->request_queue->isClosed()) return queue_aborted;  // no reply would get in
+  // Who waits for a field gets it between two steps of a long work. If that came only after this request, which the
+  // reader may have to carry out himself, the value could be out of date each time, and he would read it anew.
+  while (const RequestPtr read = s->request_queue->takeRead()) run_as_call(s, *read, /*end=*/nullptr);
   request.id = ob_get_queue_id(s);
   s->request_queue->expectReply(request.sequence, link);
   const int32_t status = send();

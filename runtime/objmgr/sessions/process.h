@@ -83,7 +83,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   void awaitLook();                    // a step has ended; returns when nobody looks at it any more
   bool asksWindowsFirst() const;       // before it does anything else
   bool mayBegin(const ObRequest&);     // false: the script that it would run is dropped
-  void tellDropped(const ObRequest&);  // if another session or process has posted it
+  void tellDropped(const ObRequest&);  // if a script has posted it, and somebody may count on it
   std::shared_ptr<ObExport> getObjectWrapper(OB_OBJECT_BASE&);  // the object's ObExport, which is made if need be
   OB_OBJECT_BASE* findObject(uint32_t stamp) const;             // null when it has been destroyed
   void startedFor(const ObExport*);  // the object that the session was to make; null: that has failed
@@ -137,9 +137,10 @@ class WatchedSessions {
  public:
   void add(std::shared_ptr<ObSession>);
   std::vector<std::shared_ptr<ObSession>> all();
-  void hurry();     // also those that are added later
-  bool awaitEnd();  // false: those that are left hang outside of scripts
-  bool onlyHang();  // whether there are such, and no others
+  void hurry();           // also those that are added later
+  void calm(ObSession&);  // it needn't end after all, unless all have to
+  bool awaitEnd();        // false: those that are left hang outside of scripts
+  bool onlyHang();        // whether there are such, and no others
 
  private:
   std::mutex mutex_;  // guards the next two

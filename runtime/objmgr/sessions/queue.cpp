@@ -9,7 +9,6 @@
 
 #include "platform/trace/levels.h"
 #include "runtime/engine/engine.h"
-#include "runtime/h/servers.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "platform/message/queue.h"
@@ -84,6 +83,7 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
       trace(session_, *request, is_nested ? u"Add NESTED Request" : u"Add SYNC Request");
     } else {
       list = request->isLocal() ? &local_ : &remote_;
+      if (request->isLocal()) request->chain = chain_;
       trace(session_, *request, request->isLocal() ? u"Add Local ASYNC Request" : u"Add Remote ASYNC Request");
     }
 
@@ -155,31 +155,50 @@ std::deque<RequestPtr>::const_iterator ObRequestQueue::firstRemotePost() const {
   return std::ranges::find_if(remote_, [](const RequestPtr& request) { return !request->isEnd(); });
 }
 
-// Whether the first remote post, which may be the end of a client's session, has waited long enough for local ones.
-bool ObRequestQueue::holdsUpRemotePost() {
+// Whether the first remote post comes before the local ones: it is older, and all of them belong to chains that have
+// held up others for long enough. An end waits anew, so that what a client's last posts lead to is still done.
+bool ObRequestQueue::isRemotePostDue() const {
+  constexpr std::chrono::seconds longest_hold_up{5};
   const auto first = firstRemotePost();
-  if (local_.empty() || first == remote_.end()) {
-    held_up_.reset();
-    return false;
-  }
-  const auto now = std::chrono::steady_clock::now();
-  if (!held_up_) held_up_ = now;
-  const bool is_older = int32_t((*first)->sequence - local_.front()->sequence) < 0;
-  return is_older && now - *held_up_ >= time_to_finish;
+  if (first == remote_.end() || int32_t((*first)->sequence - local_.front()->sequence) > 0) return false;
+  const auto time = (*first)->isEnd() ? &PostChain::held_up_end : &PostChain::held_up;
+  return std::ranges::all_of(
+      local_, [&](const RequestPtr& post) { return post->chain && (*post->chain).*time >= longest_hold_up; });
+}
+
+bool ObRequestQueue::hasRemotePosts() const {
+  std::lock_guard lock(mutex_);
+  return !remote_.empty();
+}
+
+std::shared_ptr<PostChain> ObRequestQueue::follow(std::shared_ptr<PostChain> chain) {
+  std::lock_guard lock(mutex_);
+  return std::exchange(chain_, std::move(chain));
+}
+
+void ObRequestQueue::addHoldUp(PostChain& chain, std::chrono::steady_clock::duration time) {
+  std::lock_guard lock(mutex_);
+  const auto first = firstRemotePost();
+  const bool is_end = first == remote_.end() || (*first)->isEnd();
+  (is_end ? chain.held_up_end : chain.held_up) += time;
+}
+
+static RequestPtr take_first(std::deque<RequestPtr>& list, auto is_wanted) {
+  const auto found = std::ranges::find_if(list, is_wanted);
+  if (found == list.end()) return nullptr;
+  const RequestPtr request = *found;
+  list.erase(found);
+  return request;
 }
 
 RequestPtr ObRequestQueue::takePostBefore(const ObRequest& end) {
   const OB_OBJECT_BASE* const object = end.endsTarget() ? end.target(session_) : nullptr;
   if (!object) return nullptr;
   std::lock_guard lock(mutex_);
-  const auto found = std::ranges::find_if(remote_, [&](const RequestPtr& post) {
+  return take_first(remote_, [&](const RequestPtr& post) {
     const bool is_older = int32_t(post->sequence - end.sequence) < 0;  // the numbers begin anew some day
     return is_older && post->target(session_) == object;
   });
-  if (found == remote_.end()) return nullptr;
-  const RequestPtr post = *found;
-  remote_.erase(found);
-  return post;
 }
 
 void ObRequestQueue::stepAside(RequestPtr request) {
@@ -189,11 +208,14 @@ void ObRequestQueue::stepAside(RequestPtr request) {
 
 RequestPtr ObRequestQueue::takeQuestion() {
   std::lock_guard lock(mutex_);
-  const auto found = std::ranges::find_if(remote_, [](const auto& request) { return request->asksWindows(); });
-  if (found == remote_.end()) return nullptr;
-  const RequestPtr question = *found;
-  remote_.erase(found);
-  return question;
+  return take_first(remote_, [](const RequestPtr& request) { return request->asksWindows(); });
+}
+
+RequestPtr ObRequestQueue::takeRead() {
+  std::lock_guard lock(mutex_);
+  const auto reads = [](const RequestPtr& request) { return request->readsField(); };
+  const RequestPtr nested = take_first(nested_, reads);
+  return nested ? nested : take_first(sync_, reads);
 }
 
 bool ObRequestQueue::has(Mode mode) const {
@@ -223,7 +245,7 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   if (!nested_.empty()) from = &nested_;
   else if (mode == everything && !aside_.empty()) from = &aside_;
   else if (mode == everything && !sync_.empty()) from = &sync_;
-  else if (!local_.empty() && !(mode == everything && holdsUpRemotePost())) from = &local_;
+  else if (!local_.empty() && !(mode == everything && isRemotePostDue())) from = &local_;
   const auto first = from == &remote_ ? firstRemotePost() : from->cbegin();
   RequestPtr request = *first;
   from->erase(first);
@@ -295,8 +317,8 @@ bool ObRequestQueue::isClosed() const {
   return closed_;
 }
 
-void ObRequestQueue::cancelAll() {
-  while (const RequestPtr request = nextRequest(everything)) {
+void ObRequestQueue::cancelAll(Mode mode) {
+  while (const RequestPtr request = nextRequest(mode)) {
     trace(session_, *request, u"Cancel Request");
     if (const auto& session = session_->links->session_object) session->tellDropped(*request);
     request->cancel(session_);
@@ -427,7 +449,9 @@ bool ObRequestQueue::setInOwnLoop(bool on) {
 
 int32_t ob_add_request(ObThis* s, RequestPtr request) {
   const int32_t status = s->request_queue->addRequest(request);
-  if (status == queue_failed && request->isLocal()) tell_refused_post(s, request->name(s));
+  if (status != queue_failed || !request->isLocal()) return status;
+  const auto& session = s->links->session_object;
+  if (!tell_refused_post(s, request->name(s)) && session) session->tellDropped(*request);
   return status;
 }
 CallId ob_get_queue_id(ObThis* s) { return s->request_queue->getId(); }

@@ -37,7 +37,7 @@ class ObReceiver {
 
 // Any thread may add requests; only the session's own thread takes them out. Nested requests come first, then the other
 // synchronous ones, then what the session has posted itself (local posts), and the posts of others (remote posts) last.
-// But a session that goes on posting to itself holds up the others only for a time. Then the oldest post comes first.
+// But local posts that go on leading to others hold up the remote ones only for a time. Then the oldest comes first.
 //
 // Before a script destroys an object from outside, the object does what was posted to it earlier. The request for its
 // end steps aside, and comes next when such a post has ended or lets other work in.
@@ -73,18 +73,24 @@ class ObRequestQueue {
   // call wake->set() when the lock is free again.
   int32_t addRequest(RequestPtr, std::shared_ptr<Waker>& wake);
   RequestPtr nextRequest(Mode);  // takes it out; null when there is none
+  bool hasRemotePosts() const;
+  // What the session posts to itself from now on continues that chain. Answers the one before.
+  std::shared_ptr<PostChain> follow(std::shared_ptr<PostChain>);
+  // A post of that chain has run for this long while remote ones waited.
+  void addHoldUp(PostChain&, std::chrono::steady_clock::duration);
   bool hasRequests(Mode) const;
   // Takes out the first post that came before `end` to the object that this request destroys. Null when there is none.
   RequestPtr takePostBefore(const ObRequest& end);
   void stepAside(RequestPtr);  // it comes next again, as soon as everything is taken
   RequestPtr takeQuestion();   // the request that asks the windows, also if posts come before it
+  RequestPtr takeRead();       // of a field; also if other requests come before it
   // Waits until there is a request of the mode or, unless the mode is nested, a window message. False if the queue is
   // closed, so that nothing can come.
   bool wait(Mode);
   bool isIdle() const { return idle_; }  // the thread sleeps there, and what ends its sleep can be a window message
   bool isClosed() const;
-  void cancelAll();       // empties the queue: no request is executed, each one is cancelled
-  void markReferences();  // tells the collector which objects the requests hold
+  void cancelAll(Mode = everything);  // takes them out: none is executed, each one is cancelled
+  void markReferences();              // tells the collector which objects the requests hold
   std::vector<RequestPtr> waiting() const;
 
   // ---- Replies. Before a request is sent, expectReply() notes that the session waits for the reply to it. While it
@@ -142,7 +148,7 @@ class ObRequestQueue {
   bool receive();
   std::deque<RequestPtr>::const_iterator firstOfAwaitedProcess() const;
   std::deque<RequestPtr>::const_iterator firstRemotePost() const;
-  bool holdsUpRemotePost();
+  bool isRemotePostDue() const;
 
   ObThis* const session_;
   std::atomic<bool> idle_{false};
@@ -155,10 +161,10 @@ class ObRequestQueue {
   std::vector<Wait> waits_;  // one within the other, the innermost last
   CallId id_;
   bool closed_ = false;
-  bool no_local_ = false;                                         // see refuseLocalPosts()
-  bool in_own_loop_ = false;                                      // see setInOwnLoop()
-  bool notify_pending_ = false;                                   // the message that announces requests is on its way
-  std::optional<std::chrono::steady_clock::time_point> held_up_;  // since when remote posts wait for local ones
+  bool no_local_ = false;                       // see refuseLocalPosts()
+  bool in_own_loop_ = false;                    // see setInOwnLoop()
+  bool notify_pending_ = false;                 // the message that announces requests is on its way
+  std::shared_ptr<PostChain> chain_;            // see follow()
   std::shared_ptr<class MessageQueue> notify_;  // where that message goes; null unless a foreign loop runs
   const std::shared_ptr<Waker> wake_ = std::make_shared<Waker>();
   const std::shared_ptr<Event> ended_ = std::make_shared<Event>();

@@ -29,9 +29,7 @@ class Comparisons {
  private:
   bool is(size_t i, std::u16string_view word) const { return tokens_.is(i, word); }
   bool is_sign(size_t i, std::u16string_view signs) const { return tokens_.is_sign(i, signs); }
-  bool is_any(size_t i, std::initializer_list<std::u16string_view> words) const {
-    return std::ranges::any_of(words, [&](std::u16string_view word) { return is(i, word); });
-  }
+  bool is_any(size_t i, std::initializer_list<std::u16string_view> words) const { return tokens_.is_any(i, words); }
   std::u16string_view between(size_t first, size_t last) const {  // both tokens with what is between them
     const size_t start = tokens_[first].at;
     return text_.substr(start, tokens_[last].at + tokens_[last].text.size() - start);

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <utility>
 
-#include "platform/date/marks.h"
+#include "platform/date/infinity.h"
 #include "platform/db/odbc/odbc.h"
 #include "platform/db/odbc/servers/postgres_types.h"
 #include "platform/text/text.h"
