@@ -2,7 +2,7 @@
 """examples.py KX FOLDER [SANITIZED]: the examples that docs/ shows compile together, and those that can run print what
 they say, or what stands here. The programs in C and C++ (example_NAME in the folder) also run under valgrind, if it is
 there and no sanitizer watches them."""
-import os, re, shutil, sqlite3, subprocess, sys, tempfile
+import os, re, select, shutil, socket, sqlite3, subprocess, sys, tempfile, threading
 from pathlib import Path
 
 examples = Path(__file__).resolve().parent.parent / "examples"
@@ -91,6 +91,25 @@ def clients():
         host.wait()
 
 
+def way_that_loses_an_answer(port):
+    """The port of a way to the server that is cut when this answers the first `save`."""
+    way = socket.create_server(("127.0.0.1", 0))
+
+    def pass_on():
+        client, server = way.accept()[0], socket.create_connection(("127.0.0.1", port))
+        is_lost = False
+        with client, server:
+            while True:
+                for end in select.select([client, server], [], [])[0]:
+                    data = end.recv(65536)
+                    if not data or (is_lost and end is server): return
+                    is_lost |= "save".encode("utf-16-be") in data
+                    (server if end is client else client).sendall(data)
+
+    threading.Thread(target=pass_on, daemon=True).start()
+    return str(way.getsockname()[1])
+
+
 def a_whole_server():
     """Orders, with a database and a login; its client has neither."""
     run(kx, "compile", "-o", "orders.kxl", examples / "server/orders.kxs", examples / "office/n_password.sru")
@@ -105,8 +124,13 @@ def a_whole_server():
     server, address = serve(kx, "serve", "0", "orders.kxl", "orders")
     port = address.split(":")[-1]
     try:
-        for password, expected in ("secret", "Orders|Order|Customer|Day|1|Lund|2027-04-05|New|Save\n"), ("word", REFUSED):
-            expect(expected, kx, "run", "till.kxl:desk.kxl", "person", port, "ann", password)
+        head, order = "Orders|Order|Customer|Day", "Lund|2027-04-05"
+        lost = "[Orders] The request caused an abnormal termination. The connection has been closed.\n"
+        for way, password, expected in ((port, "secret", f"{head}|1|{order}|New|Save\n"),
+                                        (way_that_loses_an_answer(port), "secret", f"{lost}{head}|1|{order}|{order}|New|Save\n"),
+                                        (port, "secret", f"{head}|1|{order}|2|{order}|3|{order}|New|Save\n"),
+                                        (port, "word", REFUSED)):
+            expect(expected, kx, "run", "till.kxl:desk.kxl", "person", way, "ann", password)
     finally:
         server.terminate()
         server.wait()

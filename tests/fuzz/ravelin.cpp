@@ -54,16 +54,29 @@ Bytes spoilt(Bytes bytes, std::span<const uint8_t> changes) {
 
 void blobs(bool state, std::span<const uint8_t> changes) {
   const StorePtr sender = filled();
-  sender->set_item(1, 2, Text(u"x"));
-  sender->delete_row(2);
-  sender->set_item(sender->insert_row(0), 1, int64_t(9));
   Bytes bytes;
   std::u16string error;
+  get_full_state(*sender, bytes);
+  StorePtr receiver = store_from_state(session(), bytes, error);
+  receiver->set_item(3, 2, Text(u"y"));
+  receiver->set_item(receiver->insert_row(0), 1, int64_t(8));
+  receiver->delete_row(1);
+  get_changes(*receiver, {}, bytes);
+  sender->set_item(sender->insert_row(0), 1, int64_t(7));
+  set_changes(*sender, bytes, /*skip_conflicts=*/true);
+  sender->set_item(1, 2, Text(u"x"));
+  sender->delete_row(2);
+  sender->delete_row(2);
+  sender->set_item(sender->insert_row(0), 1, int64_t(9));
   if (state) get_full_state(*sender, bytes);
   else get_changes(*sender, {}, bytes);
-  const StorePtr receiver = state ? store_from_state(session(), spoilt(bytes, changes), error) : filled();
-  if (!state) set_changes(*receiver, spoilt(bytes, changes), changes.size() % 2);
-  if (receiver) use(*receiver);
+  bytes = spoilt(bytes, changes);
+  if (state) receiver = store_from_state(session(), bytes, error);
+  else set_changes(*receiver, bytes, changes.size() % 2);
+  if (!receiver) return;
+  use(*receiver);
+  get_changes(*receiver, {}, bytes);
+  set_changes(*sender, bytes, /*skip_conflicts=*/true);
 }
 
 }  // namespace

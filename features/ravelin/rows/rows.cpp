@@ -9,78 +9,85 @@ namespace kx::ravelin {
 
 Exchange::Exchange() {
   while (getrandom(&sender, sizeof sender, 0) != sizeof sender) {}
-  sender |= 1;  // states have even numbers
 }
 
-// Our own name for a row is its id, and so is that of a state.
+// Rows keep their ids when a store is saved and read again, so the first store that has given the id has made the row.
+uint64_t Exchange::maker_of(int32_t id) const {
+  const auto maker = std::ranges::lower_bound(ancestors, id, {}, &Name::second);
+  return maker == ancestors.end() ? sender : maker->first;
+}
+
+std::vector<Exchange::Name> Exchange::names_of(int32_t id) const {
+  const auto row = rows.find(id);
+  if (row != rows.end() && !row->second.names.empty()) return row->second.names;
+  return {{maker_of(id), id}};
+}
+
 int32_t Exchange::id_of(const Name& name) const {
-  const auto [store, id] = name;
-  const auto found = known.find(name);
-  if (found != known.end()) return found->second;
-  const auto state = states.find(store);
-  const bool is_in_state = state != states.end() && id <= state->second.last_id;
-  return store == sender || is_in_state ? id : 0;
+  const auto known = ids.find(name);
+  if (known != ids.end()) return known->second;
+  return maker_of(name.second) == name.first ? name.second : 0;
 }
 
-// From now on the name stands for our row with this id. If it stood for another row, that loses the name.
-void Exchange::learn(const Name& name, int32_t id) {
-  if (id_of(name) == id) return;
-  const auto [entry, is_new] = known.try_emplace(name, id);
-  if (!is_new) {
-    int32_t& named_id = entry->second;
-    const auto [begin, end] = names.equal_range(named_id);
-    names.erase(std::ranges::find(begin, end, name, [](const auto& known_name) { return known_name.second; }));
-    named_id = id;
+void Exchange::learn(int32_t id, std::span<const Name> names) {
+  for (const Name& name : names) {
+    if (id_of(name)) continue;
+    std::vector<Name> all = names_of(id);
+    all.push_back(name);
+    rows[id].names = std::move(all);
+    ids.emplace(name, id);
   }
-  names.emplace(id, name);
 }
 
-// All rows of a state keep their ids. A store that ever more clients get forgets the oldest states.
-void Exchange::learn_state(uint64_t number, int32_t last_id) {
-  constexpr size_t most = 100;
-  const auto by_age = [](const auto& one, const auto& other) { return one.second.stamp < other.second.stamp; };
-  if (states.size() == most) states.erase(std::ranges::min_element(states, by_age));
-  states.try_emplace(number & ~uint64_t(1), Meeting{last_id, now});  // senders have odd numbers
-  note_sending(last_id);
+void Exchange::adopt(int32_t id, Row known) {
+  for (const Name& name : known.names) ids.emplace(name, id);
+  rows[id] = std::move(known);
 }
 
-void Exchange::note_sending(int32_t last_id) {
-  last_sent = last_id;
-  ++now;
+const Exchange::Stamp* Exchange::Version::by(uint64_t store) const {
+  const auto stamp = std::ranges::find(stamps, store, &Stamp::store);
+  return stamp == stamps.end() ? nullptr : &*stamp;
 }
 
-void Exchange::Version::add(Stamp stamp) {
-  const auto there = std::ranges::find(known, stamp.first, &Stamp::first);
-  if (there == known.end()) known.push_back(stamp);
-  else there->second = std::max(there->second, stamp.second);
+bool Exchange::Version::knows(const Version& other) const {
+  return std::ranges::all_of(other.stamps, [this](const Stamp& stamp) {
+    const Stamp* const known = by(stamp.store);
+    return !stamp.stands || (known && known->edit >= stamp.edit);
+  });
 }
 
-int32_t Exchange::Version::last(uint64_t store) const {
-  const auto there = std::ranges::find(known, store, &Stamp::first);
-  return there == known.end() ? 0 : there->second;
+bool Exchange::Version::shares(const Version& other) const {
+  return std::ranges::any_of(other.stamps, [this](const Stamp& stamp) { return by(stamp.store); });
 }
 
-// What was set before others had the row needs no entry.
-Exchange::Version Exchange::version(Item item) const {
-  auto found = versions.find(item);
-  if (found == versions.end() && item.second >= 0) found = versions.find({item.first, whole_row});
-  return found == versions.end() ? Version{{sender, 1}} : found->second;
+void Exchange::Version::replace() {
+  for (Stamp& stamp : stamps) stamp.stands = false;
 }
 
-// Others may have the value from before if it has come from them, or was given away.
-void Exchange::set_here(Item item, const Value& before) {
-  Version version = this->version(item);
-  if (version.made != Stamp{sender, now}) replaced[item] = before;
-  version.made = {sender, now};
-  version.add(version.made);
-  versions[item] = std::move(version);
+// What one side has replaced doesn't stand, though the other may not know that yet.
+void Exchange::Version::add(const Version& other) {
+  for (const Stamp& theirs : other.stamps) {
+    const auto ours = std::ranges::find(stamps, theirs.store, &Stamp::store);
+    if (ours == stamps.end()) stamps.push_back(theirs);
+    else if (ours->edit < theirs.edit) *ours = theirs;
+    else if (ours->edit == theirs.edit) ours->stands &= theirs.stands;
+  }
 }
 
-// Our own stamp tells when the value has come here.
-void Exchange::take_over(Item item, Version theirs) {
-  for (const Stamp& stamp : version(item).known) theirs.add(stamp);
-  theirs.add({sender, now});
-  versions[item] = std::move(theirs);
+Exchange::Version Exchange::version(int32_t id, int column) const {
+  const auto row = rows.find(id);
+  if (row != rows.end()) {
+    const auto version = row->second.versions.find(column);
+    if (version != row->second.versions.end()) return version->second;
+  }
+  return {{{names_of(id).front().first, 0, true}}};
+}
+
+void Exchange::set_here(int32_t id, int column, uint64_t edit) {
+  Version version = this->version(id, column);
+  version.replace();
+  version.add({{{sender, edit, true}}});
+  rows[id].versions[column] = std::move(version);
 }
 
 Rows::Rows(std::span<const uint16_t> types) : columns_(types.begin(), types.end()) {}
@@ -301,10 +308,15 @@ void Rows::set_id(RowSlot slot, int32_t id) {
   last_id_ = std::max(last_id_, id);
 }
 
-void Rows::give_id(RowSlot slot) {
-  if (records_[slot].id) return;
+int32_t Rows::next_id() {
   if (last_id_ == INT32_MAX) throw std::length_error("the row ids are used up");
-  set_id(slot, last_id_ + 1);
+  return ++last_id_;
+}
+
+void Rows::reserve_ids(int32_t last) { last_id_ = std::max(last_id_, last); }
+
+void Rows::give_id(RowSlot slot) {
+  if (!records_[slot].id) set_id(slot, next_id());
 }
 
 // Other stores that exchange changes are to hear of a deletion, even if the row had come back from an earlier one.
@@ -313,11 +325,9 @@ void Rows::put(Buffer buffer, int32_t before, std::span<const RowSlot> slots) {
   if (!has(buffer, before)) before = count(buffer) + 1;
   for (const RowSlot slot : slots) {
     give_id(slot);
-    if (buffer == Buffer::deleted) {
-      exchange.restored.erase(id(slot));
-      if (exchange.is_shared(id(slot))) exchange.set_here({id(slot), Exchange::deletion});
-      note_edit(slot);
-    }
+    if (buffer != Buffer::deleted) continue;
+    note_setting(slot, Exchange::there);
+    note_edit(slot);
   }
   buffers_[size_t(buffer)].insert(size_t(before - 1), slots);
   if (buffer != Buffer::primary) return;
@@ -342,8 +352,9 @@ void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots
   if (buffer == Buffer::deleted) {
     for (const RowSlot slot : slots) {
       if (!exchange.is_shared(id(slot))) continue;
-      exchange.set_here({id(slot), Exchange::deletion});
-      if (!is_new(status(slot))) exchange.restored.insert(id(slot));
+      note_setting(slot, Exchange::there);
+      Exchange::Row& known = exchange.rows[id(slot)];
+      known.told = known.pending = true;
       note_edit(slot);
     }
   }
@@ -351,24 +362,31 @@ void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots
   if (buffer == Buffer::primary) tell({Change::removed, first, int32_t(slots.size())});
 }
 
-// The row is about to be dropped. Other stores may have it as a new row, and would still insert it into the database:
-// so it is noted for them, with its last values.
-void Rows::withdraw(RowSlot slot) {
-  const bool was_stored = exchange.stored.erase(id(slot));
-  const bool is_new_elsewhere = exchange.is_shared(id(slot)) && (was_stored || is_new(status(slot)));
-  if (is_new_elsewhere) {
-    std::vector<Kept> values;
-    for (const Column& column : columns_) values.emplace_back(column.get(slot));
-    ++edits_;
-    exchange.withdrawn[id(slot)] = {edits_, std::move(values)};
-    exchange.set_here({id(slot), Exchange::deletion});
-  }
-  exchange.restored.erase(id(slot));
+// An item gets another value, or the row comes or goes. Until others have the row, nobody needs to know.
+void Rows::note_setting(RowSlot slot, int column) {
+  if (exchange.is_shared(id(slot))) exchange.set_here(id(slot), column, ++edits_);
 }
 
+// Other stores may have the row as a new one, and would still insert it into the database.
+void Rows::note_deletion(RowSlot slot) {
+  Exchange::Row& known = exchange.rows[id(slot)];
+  known.stored = !is_new(status(slot));
+  known.deleted = ++edits_;
+}
+
+// A new row is deleted by this. One that is stored is only taken out of this store.
 void Rows::drop(std::span<const RowSlot> slots) {
   for (const RowSlot slot : slots) {
-    if (exchange.has_begun()) withdraw(slot);
+    if (!is_new(status(slot)) || !exchange.is_shared(id(slot))) continue;
+    note_setting(slot, Exchange::there);
+    note_deletion(slot);
+    exchange.rows[id(slot)].pending = true;
+  }
+  forget(slots);
+}
+
+void Rows::forget(std::span<const RowSlot> slots) {
+  for (const RowSlot slot : slots) {
     if (records_[slot].bookmarked) lift(slot, /*with_all=*/false);
     for (Column& column : columns_) column.set(slot, {});
     forget_originals(slot);
@@ -430,7 +448,7 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   const Value before = get(slot, column);
   if (same(before, value)) return;
   if (journal) journal->push_back({slot, column, before});
-  if (exchange.is_shared(id(slot))) exchange.set_here({id(slot), column}, before);
+  note_setting(slot, column);
   columns_[size_t(column)].set(slot, value);  // before marking, which moves originals: the value may be an original
   if (!searched_.empty()) change_in_indexes(slot, column, before, row);
   mark_changed(slot, column, before);
@@ -443,8 +461,8 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
 void Rows::fill_from_database(RowSlot slot, int column, const Value& value) {
   const bool is_set = changed(slot, column) && !is_null(get(slot, column));  // a copied row's key was set to null
   const bool completes = is_new(status(slot)) && !is_set;
-  if (exchange.is_shared(id(slot)) && !completes && !same(get(slot, column), value)) {
-    exchange.set_here({id(slot), column}, get(slot, column));
+  if (!completes && !same(get(slot, column), value)) {
+    note_setting(slot, column);
     note_edit(slot);  // the others are to learn of it
   }
   fill(slot, column, value);
@@ -460,7 +478,7 @@ void Rows::forget_originals(RowSlot slot) {
 // The row is stored by now. Other stores that have it as a new one would store it again, so they are to learn of it.
 void Rows::note_storing(RowSlot slot) {
   if (!exchange.is_shared(id(slot))) return;
-  exchange.stored.insert(id(slot));
+  exchange.rows[id(slot)].told = true;
   note_edit(slot);
 }
 
@@ -491,7 +509,12 @@ void Rows::mark_unchanged(RowSlot slot, int column) {
 void Rows::reset_statuses() {
   const std::vector<RowSlot> deleted = list(Buffer::deleted).all();
   buffers_[size_t(Buffer::deleted)] = {};
-  if (!deleted.empty()) drop(deleted);
+  for (const RowSlot slot : deleted) {
+    const auto known = exchange.rows.find(id(slot));
+    const bool is_new_elsewhere = known != exchange.rows.end() && (known->second.told || is_new(status(slot)));
+    if (is_new_elsewhere) note_deletion(slot);
+  }
+  if (!deleted.empty()) forget(deleted);
   for (RowSlot slot = 0; slot < slots(); ++slot) {
     Record& record = records_[slot];
     if (record.status == Status::new_changed) note_storing(slot);
@@ -500,7 +523,7 @@ void Rows::reset_statuses() {
   }
   originals_.clear();
   for (Column& column : columns_) column.remove_marks();
-  exchange.settled = edits_;
+  for (auto& [id, known] : exchange.rows) known.pending = false;
   tell({Change::rows});
 }
 

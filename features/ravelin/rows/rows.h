@@ -69,65 +69,60 @@ class RowsUser {
   ~RowsUser() = default;
 };
 
-// Stores can send each other their changes (state/changes.cpp). This is what the rows of a store remember of such
-// exchanges. Each sender is known by a random number. Edits are counted: see Rows::edits().
+// Stores can send each other their changes (state/changes.cpp). This is what the rows of a store know of such
+// exchanges. Each store has a random number, and each of its edits has one, too: see Rows::edits().
 struct Exchange {
   using Name = std::pair<uint64_t, int32_t>;  // what a store calls a row: the store's number, and the row's id there
-  // A new row that was dropped here, while others still have it.
-  struct Withdrawn {
-    uint64_t edit;             // the edit that dropped it
-    std::vector<Kept> values;  // with their own copies of texts and blobs
-  };
 
-  // A value of an item, by the store where it was set, and how often that store had given something away by then.
-  // Values that replaced each other in between were seen by nobody else, so they need no stamps of their own.
-  using Stamp = std::pair<uint64_t, int32_t>;
-  // What is known of an item's value: its own stamp, and for each store the last stamp of the values that it has
-  // replaced, or that were known when it was taken over.
-  struct Version {
-    Stamp made;
-    std::vector<Stamp> known{made};
-    void add(Stamp);
-    int32_t last(uint64_t store) const;  // 0: none is known
-    bool includes(Stamp stamp) const { return last(stamp.first) >= stamp.second; }
+  // The last edit that a store has made of an item.
+  struct Stamp {
+    uint64_t store;
+    uint64_t edit;  // 0: the item is as it was when the store first gave the row away
+    bool stands;    // no other edit has replaced it
   };
-  using Item = std::pair<int32_t, int>;  // a row's id, and a column from 0 or one of these two
-  static constexpr int whole_row = -1;   // for all items of a row that has come from another store
-  static constexpr int deletion = -2;    // whether the row is deleted counts as one more item
-  // Another store has had our rows up to this id, with the values up to this stamp, without being sent any changes.
-  struct Meeting {
-    int32_t last_id;
-    int32_t stamp;
+  // All that has gone into an item, with one stamp for each store. Several of them stand if stores have set the same
+  // value without knowing of each other.
+  struct Version {
+    std::vector<Stamp> stamps;
+    const Stamp* by(uint64_t store) const;    // null: that store hasn't set the item
+    bool knows(const Version& other) const;   // what stands there has come here, or was replaced here
+    bool shares(const Version& other) const;  // some edits of one store have gone into both
+    void replace();                           // nothing stands any more
+    void add(const Version& other);
+  };
+  static constexpr int there = -1;  // whether a row is there is one more item, beside those of the columns from 0 on
+
+  // What is known of a row. It stays known when the row has gone.
+  struct Row {
+    std::vector<Name> names;          // the first is from where it was made. None: it was made here
+    std::map<int, Version> versions;  // by column; none for items that nobody has set since others have the row
+    bool told = false;                // others may lack something of it, also when it is in the database
+    bool pending = false;             // since the last update it was dropped or brought back
+    bool stored = false;              // of a deleted row: the database has had it
+    bool missed = false;              // of a deleted row: it has never been here
+    uint64_t deleted = 0;             // the edit that did so, if the row has gone and others are to be told
   };
 
   Exchange();
-  uint64_t sender;                         // the number of these rows; another one when their ids begin anew
-  std::map<uint64_t, uint64_t> arrived;    // by sender: its last edit that was applied here
-  std::map<Name, int32_t> known;           // by what another store calls a row: the id of ours
-  std::multimap<int32_t, Name> names;      // the other way round: by the id of our row, what others call it
-  int32_t last_sent = 0;                   // the highest row id when changes or the state were given away
-  std::map<int32_t, Withdrawn> withdrawn;  // by row id
-  std::set<int32_t> restored;              // ids of rows that were deleted and came back; others may not know that
-  std::set<int32_t> stored;                // ids of rows that were new and now are stored; others may not know that
-  uint64_t settled = 0;                    // edits up to this one count as stored in the database
+  uint64_t sender;                       // the number of these rows; another one when their ids begin anew
+  std::vector<Name> ancestors;           // stores that these rows were before, each with the last id that it has given
+  int32_t last_sent = 0;                 // the highest row id when changes or the state were given away
+  std::map<int32_t, Row> rows;           // by id
+  std::map<Name, int32_t> ids;           // by what other stores call a row
+  std::map<uint64_t, uint64_t> arrived;  // by sender: its last edit that has come here
 
-  int32_t now = 1;                      // the stamp of what is set now
-  std::map<Item, Version> versions;     // of what was set, deleted or taken over since others have the row
-  std::map<Item, Kept> replaced;        // the last value of others that ours has replaced, for older programs
-  bool has_older_partners = false;      // some of the others can't even read that
-  std::map<uint64_t, Meeting> states;   // given away or taken over: rows have the same ids at both ends
-  std::map<uint64_t, Meeting> senders;  // by then they may have read from the database what was ours
-
-  bool has_begun() const { return last_sent || !names.empty(); }  // else nobody knows any of these rows
+  bool has_begun() const { return last_sent || !rows.empty(); }  // else nobody knows any of these rows
   // Whether other stores may have the row.
-  bool is_shared(int32_t id) const { return id > 0 && (id <= last_sent || names.contains(id)); }
+  bool is_shared(int32_t id) const { return id > 0 && (id <= last_sent || rows.contains(id)); }
+  std::vector<Name> names_of(int32_t id) const;
   int32_t id_of(const Name&) const;  // our row, which may be gone; 0: we have never had it
-  void learn(const Name&, int32_t id);
-  void learn_state(uint64_t number, int32_t last_id);
-  void note_sending(int32_t last_id);  // all rows are known to others from now on
-  Version version(Item) const;
-  void set_here(Item, const Value& before = {});  // the item gets another value, which no other store has sent
-  void take_over(Item, Version theirs);
+  void learn(int32_t id, std::span<const Name>);
+  void adopt(int32_t id, Row);  // what another store knows of its row holds for ours
+  Version version(int32_t id, int column) const;
+  void set_here(int32_t id, int column, uint64_t edit);
+
+ private:
+  uint64_t maker_of(int32_t id) const;
 };
 
 // A row's slot stays the same; its number is its place in the buffer.
@@ -152,6 +147,8 @@ class Rows {
 
   RowSlot make(Status);  // all its items are null
   int32_t last_id() const { return last_id_; }
+  int32_t next_id();               // for a row that isn't here
+  void reserve_ids(int32_t last);  // new rows get higher ones
   // Sets an item that doesn't count as changed.
   void fill(RowSlot slot, int column, const Value& value) {
     if (id(slot)) forget_searches(column);  // a row without an id was never put, so no index has it
@@ -163,8 +160,8 @@ class Rows {
   void append_quietly(Buffer, RowSlot);                        // the caller has to tell() of the rows afterwards
   std::vector<RowSlot> take(Buffer, int32_t first, int32_t last);
   void drop(std::span<const RowSlot>);
-  void note_sending() { exchange.note_sending(last_id_); }
-  void remove(Buffer, int32_t row);  // it goes to the deleted ones, or is dropped if it is new
+  void note_sending() { exchange.last_sent = last_id_; }  // others know all rows from now on
+  void remove(Buffer, int32_t row);                       // it goes to the deleted ones, or is dropped if it is new
   void arrange(std::vector<RowSlot> primary, std::vector<RowSlot> filtered);  // the same rows in another order
   void clear();
 
@@ -252,7 +249,8 @@ class Rows {
   // For an exchange of changes, all edits of rows are counted, and each row knows the number of its last one.
   uint64_t edits() const { return edits_; }
   uint64_t last_edit(RowSlot slot) const { return records_[slot].last_edit; }
-  void note_edit(RowSlot slot) { records_[slot].last_edit = ++edits_; }
+  uint64_t next_edit() { return ++edits_; }
+  void note_edit(RowSlot slot) { records_[slot].last_edit = next_edit(); }
   Exchange exchange;
 
  private:
@@ -287,7 +285,9 @@ class Rows {
     note_edit(slot);
   }
   void take_out(Buffer, int32_t first, std::span<const RowSlot>);
-  void withdraw(RowSlot);
+  void note_setting(RowSlot, int column);
+  void note_deletion(RowSlot);
+  void forget(std::span<const RowSlot>);
   void lift(RowSlot, bool with_all);
   void forget_originals(RowSlot);
   void note_storing(RowSlot);

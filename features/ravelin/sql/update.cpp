@@ -63,7 +63,7 @@ struct FilledItem {
   bool is_changed;
   Kept before;
   Kept now;
-  std::optional<Exchange::Version> version;  // what was known of `before`, if others have the row
+  Exchange::Version version;  // what was known of `before`
 };
 
 // The transaction was rolled back, and the database may give the keys of its new rows to other rows. So the items get
@@ -77,8 +77,8 @@ void take_back(Rows& rows, std::span<const FilledItem> items) {
     if (slot == no_slot || is_new(rows.status(slot)) != row_is_new) continue;
     if (rows.changed(slot, column) != is_changed || !same(rows.get(slot, column), now)) continue;
     rows.fill(slot, column, before);
-    if (version) rows.exchange.versions[{rows.id(slot), column}] = *version;
-    else rows.exchange.versions.erase({rows.id(slot), column});
+    const int32_t id = rows.id(slot);
+    if (rows.exchange.is_shared(id)) rows.exchange.rows[id].versions[column] = version;
   }
   rows.tell({Change::rows});
 }
@@ -371,17 +371,13 @@ void Update::finish(bool reset) {
     }
     if (same(rows_->get(slot, index), value)) continue;
     if (!reset) {
-      const auto& versions = rows_->exchange.versions;
-      const auto found = versions.find({rows_->id(slot), index});
-      std::optional<Exchange::Version> version;
-      if (found != versions.end()) version = found->second;
       filled_.push_back({.row = rows_->bookmark(slot),
                          .column = index,
                          .row_is_new = is_new(rows_->status(slot)),
                          .is_changed = rows_->changed(slot, index),
                          .before = rows_->get(slot, index),
                          .now = value,
-                         .version = std::move(version)});
+                         .version = rows_->exchange.version(rows_->id(slot), index)});
     }
     rows_->fill_from_database(slot, index, value);
   }

@@ -12,7 +12,7 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little);
 constexpr uint64_t mark = 'K' | 'X' << 8 | 'Z' << 16;
-constexpr uint64_t version = 1;
+constexpr uint64_t version = 2;  // another one can't be read
 constexpr Text text_mark = u"KXBLOB";
 constexpr Text digits = u"0123456789ABCDEF";
 enum Tag : uint8_t { null, whole, floating, decimal, date, time, datetime, text, blob };  // before each value
@@ -89,19 +89,11 @@ void seal(Bytes& bytes) {
   for (int shift = 0; shift < 64; shift += 8) bytes.push_back(uint8_t(sum >> shift));
 }
 
-uint64_t checksum_in(db::Bytes blob) {
-  uint64_t sum = 0;
-  std::memcpy(&sum, blob.last(sizeof sum).data(), sizeof sum);
-  return sum;
-}
-
 // ---- Reading
 
 void BlobReader::expect(bool holds) {
   if (!holds) throw DamagedBlob();
 }
-
-bool BlobReader::is_kind(db::Bytes bytes, BlobKind kind) { return bytes.size() > 3 && bytes[3] == uint8_t(kind); }
 
 BlobReader::BlobReader(db::Bytes bytes, BlobKind kind) : rest_(bytes) {
   expect(bytes.size() >= 8);
@@ -165,9 +157,10 @@ Value BlobReader::value() {
   }
 }
 
-// The next value, which must fit into an item of the type as it is.
+// The next value, which must fit into an item of the type as it is. SQLite can have texts among blobs.
 Value BlobReader::value(const ItemType& type) {
   Value item = value();
+  if (type.type == type_blob && std::holds_alternative<Text>(item)) return item;
   const size_t kind = item.index();
   std::u16string unused;
   expect(fit(item, type, unused) && item.index() == kind);

@@ -9,11 +9,9 @@ namespace kx::ravelin {
 
 using Bytes = std::vector<uint8_t>;  // owns its bytes, while db::Bytes refers to those of another
 enum class BlobKind : uint8_t {
-  state = 'S',          // a whole store
-  answers = 'A',        // changes, and what has become of values that came from other stores
-  changes = 'X',        // what was changed in a store, and the numbers by which other stores know its rows
-  older_changes = 'C',  // the changes without these numbers, as older machines know them
-  cookie = 'K'          // which changes of other stores a store has already
+  state = 'S',    // a whole store
+  changes = 'C',  // what was changed in a store
+  cookie = 'K'    // which changes of other stores a store has already
 };
 
 // Writes one part after the other. finish() adds the checksum.
@@ -37,7 +35,6 @@ struct DamagedBlob {};
 class BlobReader {
  public:
   BlobReader(db::Bytes, BlobKind);
-  static bool is_kind(db::Bytes, BlobKind);
   uint64_t number(size_t bytes);
   size_t count(size_t least_bytes_each);  // how many things follow, each of at least so many bytes
   std::u16string text();
@@ -53,7 +50,6 @@ class BlobReader {
 };
 
 void seal(Bytes&);  // adds the checksum, as BlobWriter::finish does
-uint64_t checksum_in(db::Bytes);
 
 // "KXBLOB" and two digits for each byte.
 std::u16string FN_ZQBlobToText(db::Bytes);

@@ -8,63 +8,109 @@
 
 namespace kx::ravelin {
 
-// Behind each item a mark says whether the item is changed. If it is, its original follows.
-constexpr uint64_t unchanged_mark = 0;
-constexpr uint64_t changed_mark = 1;
-constexpr uint64_t answer_mark = 4;  // added to the others: the author and replaced values follow
-
-void write_row(BlobWriter& out, const Rows& rows, RowSlot slot, Status status, bool answers) {
-  const Exchange& exchange = rows.exchange;
-  out.number(uint64_t(rows.id(slot)), 4);
-  out.number(uint64_t(status), 1);
+void write_row(BlobWriter& out, const Rows& rows, RowSlot slot) {
+  out.number(uint64_t(rows.status(slot)), 1);
   for (int column = 0; column < rows.columns(); ++column) {
-    const Exchange::Item item{rows.id(slot), column};
-    const uint64_t author = answers ? exchange.version(item).made.first : exchange.sender;
-    const bool is_own = author == exchange.sender;
-    const auto replaced = answers && is_own ? exchange.replaced.find(item) : exchange.replaced.end();
-    const bool is_answer = !is_own || replaced != exchange.replaced.end();
-    const bool is_changed = rows.changed(slot, column);
-    const uint16_t type = rows.column(column).type();
-    std::u16string buffer;
-    out.value(without_text(rows.get(slot, column), type, buffer));
-    out.number((is_changed ? changed_mark : unchanged_mark) | (is_answer ? answer_mark : 0), 1);
-    if (is_changed) out.value(without_text(rows.original(slot, column), type, buffer));
-    if (!is_answer) continue;
-    out.number(is_own ? 0 : author, 8);
-    out.number(is_own, 4);
-    if (is_own) out.value(replaced->second);
+    out.value(rows.get(slot, column));
+    out.number(rows.changed(slot, column), 1);
+    if (rows.changed(slot, column)) out.value(rows.original(slot, column));
   }
 }
 
-// The row is written like a new row without changes.
-void write_dropped_row(BlobWriter& out, int32_t id, std::span<const Kept> values) {
-  out.number(uint64_t(id), 4);
-  out.number(uint64_t(Status::new_row), 1);
-  for (const Kept& value : values) {
-    out.value(value);
-    out.number(unchanged_mark, 1);
-  }
-}
-
-RowImage::RowImage(BlobReader& in, std::span<const Field> columns)
-    : id(int32_t(in.number(4))), status(Status(in.number(1))) {
-  in.expect(id > 0 && status <= Status::new_changed);
+RowImage::RowImage(BlobReader& in, std::span<const Field> columns) : status(Status(in.number(1))) {
+  in.expect(status <= Status::new_changed);
   for (const Field& column : columns) {
     const ItemType exact{column.type};  // without places and size, which a script may have modified since
     values.emplace_back(in.value(exact));
-    const uint64_t marks = in.number(1);
     originals.emplace_back();
-    if (marks & ~answer_mark) originals.back() = in.value(exact);
+    if (in.number(1)) originals.back() = in.value(exact);
     in.expect(!originals.back() || is_changed(status));
-    authors.emplace_back();
-    overtaken.emplace_back();
-    if (!(marks & answer_mark)) continue;
-    authors.back() = in.number(8);
-    for (size_t left = in.count(/*least_bytes_each=*/1); left; --left) overtaken.back().emplace_back(in.value(exact));
   }
 }
 
+void write_known(BlobWriter& out, std::span<const Exchange::Name> names,
+                 const std::map<int, Exchange::Version>& versions) {
+  out.number(names.size(), 4);
+  for (const auto& [store, id] : names) {
+    out.number(store, 8);
+    out.number(uint64_t(id), 4);
+  }
+  out.number(versions.size(), 4);
+  for (const auto& [column, version] : versions) {
+    out.number(uint64_t(column), 4);
+    out.number(version.stamps.size(), 4);
+    for (const Exchange::Stamp& stamp : version.stamps) {
+      out.number(stamp.store, 8);
+      out.number(stamp.edit, 8);
+      out.number(stamp.stands, 1);
+    }
+  }
+}
+
+Exchange::Row read_known(BlobReader& in, size_t columns) {
+  Exchange::Row known;
+  for (size_t left = in.count(/*least_bytes_each=*/12); left; --left) {
+    const uint64_t store = in.number(8);
+    known.names.emplace_back(store, int32_t(in.number(4)));
+    in.expect(known.names.back().second > 0);
+  }
+  for (size_t left = in.count(/*least_bytes_each=*/8); left; --left) {
+    const int column = int32_t(in.number(4));
+    in.expect(column >= Exchange::there && column < int(columns));
+    std::vector<Exchange::Stamp>& stamps = known.versions[column].stamps;
+    for (size_t more = in.count(/*least_bytes_each=*/17); more; --more) {
+      const uint64_t store = in.number(8);
+      const uint64_t edit = in.number(8);
+      stamps.push_back({store, edit, in.number(1) != 0});
+    }
+  }
+  return known;
+}
+
 // ---- The state
+
+namespace {
+
+// Who reads the state is another store from then on, so this one is an ancestor. If no row has its name, it isn't kept.
+void write_exchange(BlobWriter& out, const Rows& rows) {
+  const Exchange& exchange = rows.exchange;
+  std::vector<Exchange::Name> ancestors = exchange.ancestors;
+  const int32_t last_of_others = ancestors.empty() ? 0 : ancestors.back().second;
+  if (rows.last_id() > last_of_others) ancestors.emplace_back(exchange.sender, rows.last_id());
+  write_known(out, ancestors, {});
+  out.number(exchange.rows.size(), 4);
+  for (const auto& [id, known] : exchange.rows) {
+    out.number(uint64_t(id), 4);
+    write_known(out, known.names, known.versions);
+    out.number(known.told, 1);
+    out.number(known.pending, 1);
+    out.number(known.stored, 1);
+    out.number(known.missed, 1);
+    out.number(known.deleted != 0, 1);
+  }
+}
+
+void read_exchange(BlobReader& in, Rows& rows) {
+  Exchange& exchange = rows.exchange;
+  exchange.ancestors = read_known(in, 0).names;
+  in.expect(std::ranges::is_sorted(exchange.ancestors, {}, &Exchange::Name::second));
+  const int32_t last = exchange.ancestors.empty() ? 0 : exchange.ancestors.back().second;
+  rows.reserve_ids(last);
+  for (size_t left = in.count(/*least_bytes_each=*/16); left; --left) {
+    const auto id = int32_t(in.number(4));
+    in.expect(id > 0 && id <= last);
+    Exchange::Row known = read_known(in, size_t(rows.columns()));
+    known.told = in.number(1);
+    known.pending = in.number(1);
+    known.stored = in.number(1);
+    known.missed = in.number(1);
+    known.deleted = in.number(1);
+    exchange.adopt(id, std::move(known));
+  }
+  rows.note_sending();
+}
+
+}  // namespace
 
 int32_t get_full_state(Store& store, Bytes& bytes) {
   BlobWriter out(BlobKind::state);
@@ -76,18 +122,19 @@ int32_t get_full_state(Store& store, Bytes& bytes) {
     for (const Kept& value : argument.values) out.value(value);
   }
   Rows& rows = store.rows();
+  write_exchange(out, rows);
   int32_t all = 0;
   for (const Buffer buffer : all_buffers) {
     out.number(uint64_t(rows.count(buffer)), 4);
     for (int32_t row = 1; row <= rows.count(buffer); ++row) {
-      const RowSlot slot = rows.slot(buffer, row);
-      write_row(out, rows, slot, rows.status(slot));
+      out.number(uint64_t(rows.id(rows.slot(buffer, row))), 4);
+      write_row(out, rows, rows.slot(buffer, row));
     }
     all += rows.count(buffer);
   }
   out.number(uint64_t(store.current_row()), 4);
   bytes = out.finish();
-  rows.exchange.learn_state(checksum_in(bytes), rows.last_id());
+  rows.note_sending();
   return all;
 }
 
@@ -108,11 +155,14 @@ void read_buffers(BlobReader& in, Store& store) {
   std::unordered_set<int32_t> ids;
   for (const Buffer buffer : all_buffers) {
     for (size_t left = in.count(/*least_bytes_each=*/5); left; --left) {
+      const auto id = int32_t(in.number(4));
+      const bool is_first = ids.insert(id).second;
+      const auto known = rows.exchange.rows.find(id);
+      const bool is_gone = known != rows.exchange.rows.end() && known->second.deleted;
+      in.expect(id > 0 && id <= rows.last_id() && is_first && !is_gone);
       const RowImage image(in, store.definition().columns());
-      const bool is_first = ids.insert(image.id).second;
-      in.expect(is_first);
       const RowSlot slot = rows.make(image.status);
-      rows.set_id(slot, image.id);
+      rows.set_id(slot, id);
       for (int column = 0; column < rows.columns(); ++column) {
         rows.fill(slot, column, image.values[size_t(column)]);
         if (image.originals[size_t(column)]) rows.mark_changed(slot, column, image.original(size_t(column)));
@@ -132,16 +182,16 @@ StorePtr store_from_state(ObThis* s, db::Bytes bytes, std::u16string& error) try
   if (!definition) return nullptr;
   const auto store = std::make_shared<Store>(s, definition);
   store->set_arguments(read_arguments(in));
+  read_exchange(in, store->rows());
   read_buffers(in, *store);
   const auto current = int32_t(in.number(4));
   const bool has_no_rows = !current && !store->row_count();
   in.expect(store->row_id(current) || has_no_rows);
   in.finish();
-  store->rows().exchange.learn_state(checksum_in(bytes), store->rows().last_id());
   store->set_current(current, store->current_column());
   return store;
 } catch (const DamagedBlob&) {
-  error = u"this is no state of a store, or a damaged one";
+  error = u"this is no state of a store, a damaged one, or one of another version";
   return nullptr;
 }
 

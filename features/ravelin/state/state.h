@@ -27,22 +27,19 @@ int32_t set_changes(Store&, db::Bytes, bool skip_conflicts);
 std::shared_ptr<IKX_NativeResultSet> result_set_from(Store&, Buffer);
 StorePtr store_from_result_set(ObThis*, IKX_NativeResultSet&, std::u16string& error);
 
-// Writes a row into a blob: its id, its status, and its items. A changed item comes with its original. `answers`: for
-// older programs, also with the store that has set it, and the value of another store that it has replaced.
-void write_row(BlobWriter&, const Rows&, RowSlot, Status, bool answers = false);
-// Writes a new row that was dropped here, while other stores still have it.
-void write_dropped_row(BlobWriter&, int32_t id, std::span<const Kept> values);
-// A row of either kind, as it is read from a blob.
+// Writes a row's status and its items into a blob. A changed item comes with its original.
+void write_row(BlobWriter&, const Rows&, RowSlot);
+// The same, as it is read from a blob.
 struct RowImage {
   RowImage(BlobReader&, std::span<const Field> columns);
-  int32_t id;
   Status status;
   std::vector<Kept> values;
   std::vector<std::optional<Kept>> originals;  // no value for an item that isn't changed
-  // From older programs, which tell no stamps:
-  std::vector<uint64_t> authors;             // the store that has set the item; 0: the sender itself, or not told
-  std::vector<std::vector<Kept>> overtaken;  // values that the sender has got from others and replaced
   Value original(size_t column) const { return originals[column] ? *originals[column] : values[column]; }
 };
+
+// What stores know of a row, by its names and versions.
+void write_known(BlobWriter&, std::span<const Exchange::Name>, const std::map<int, Exchange::Version>&);
+Exchange::Row read_known(BlobReader&, size_t columns);
 
 }  // namespace kx::ravelin
