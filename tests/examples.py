@@ -25,6 +25,7 @@ event open
    if not isvalid(w_till) then return
    user.press("alt+n")
    user.write("Lu~t2027-04-05")
+   w_till.way.disconnectserver()                       // as if the server had been started again
    user.press("alt+s")
    messagebox("", user.shown(w_till))
    close(w_till)

@@ -51,7 +51,11 @@ void expand(std::string_view pattern, const uint16_t* instruction, Each&& each) 
 
 // The patterns without what they say of a slot that the instruction works on and doesn't take.
 std::string_view taken_slots(const OpcodeInfo& info) { return info.takes.substr(info.works_below()); }
-std::string_view left_slots(const OpcodeInfo& info) { return info.leaves.starts_with('@') ? "" : info.leaves; }
+std::string_view left_slots(const uint16_t* op) {
+  const std::string_view leaves = opcode_info(op[0])->leaves;
+  const bool only_checks = op[0] == SM_DOT_LV && !op[1];  // that the field's object is there
+  return only_checks || leaves.starts_with('@') ? "" : leaves;
+}
 
 // How many slots the innermost try statement or subroutine leaves alone.
 size_t floor_of(const StackState& state) { return state.regions.empty() ? 0 : state.regions.back().floor; }
@@ -227,13 +231,11 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
 
   slots.erase(left);
   i = 0;
-  expand(left_slots(info), op, [&](char letter) {
+  expand(left_slots(op), op, [&](char letter) {
     const bool was_only_looked_at = letter == 'a' || letter == 'l';
     slots += was_only_looked_at ? before[i] : kind_of(letter);
     ++i;
   });
-  const bool leaves_nothing = op[0] == SM_DOT_LV && !op[1];  // although opcodes.def says that it leaves a slot
-  if (leaves_nothing) slots.pop_back();
 
   if (info.is(OpFact::takes_result)) {
     if (state.spent != taken) bad(op, "finds no such result");
@@ -246,9 +248,8 @@ void apply_stack_use(const uint16_t* op, StackState& state) {
 }
 
 void expand_stack_use(const uint16_t* op, std::string& takes, std::string& leaves) {
-  const OpcodeInfo& info = *opcode_info(op[0]);
-  expand(taken_slots(info), op, [&](char letter) { takes += letter; });
-  expand(left_slots(info), op, [&](char letter) { leaves += kind_of(letter); });
+  expand(taken_slots(*opcode_info(op[0])), op, [&](char letter) { takes += letter; });
+  expand(left_slots(op), op, [&](char letter) { leaves += kind_of(letter); });
 }
 
 JumpTargets jump_targets(const uint16_t* op) {
