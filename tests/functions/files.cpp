@@ -214,6 +214,14 @@ TEST_F(Files, ThatSeveralBeginHaveTheirMarkOnce) {
   for (std::thread& thread : threads) thread.join();
   for (int round = 0; round < rounds; round++)
     EXPECT_EQ(file_text(std::to_string(round)), "\xEF\xBB\xBFx\r\nx\r\nx\r\nx\r\n");
+
+  // Once it has begun, nobody waits for a program that was stopped while it wrote.
+  const FileDescriptor stopped = open_shared("0", {.write = true, .others_read = true, .others_write = true});
+  const WriteTurn turn(stopped.get());
+  ScriptFile log;
+  ASSERT_TRUE(log.open("0", {.write = 1, .lock = ScriptFile::shared, .replace = 1}));
+  log.write_text("y");
+  EXPECT_EQ(file_text("0"), "\xEF\xBB\xBFy\r\n");
 }
 
 TEST_F(Files, KeepNoHalfOfWhatDoesNotFit) {

@@ -158,9 +158,10 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
   if (found && encoding != *found && size()) return false;
   if (!writes) return true;
   if (how.replace) {
-    const std::optional<WriteTurn> turn = turn_to_write();
-    if (size() && ::ftruncate(file_.get(), 0) != 0) return false;
-    if (mode != stream_mode) write_at(file_.get(), std::as_bytes(std::span(mark_of(encoding))), 0);
+    const std::string_view mark = mode == stream_mode ? std::string_view() : mark_of(encoding);
+    const std::optional<WriteTurn> turn = turn_to_begin();
+    if (!size()) write_at(file_.get(), std::as_bytes(std::span(mark)), 0);
+    else if (::ftruncate(file_.get(), off_t(mark.size())) != 0) return false;  // others go on behind the mark
   }
   written_ = size();
   position = written_;
@@ -309,9 +310,10 @@ std::optional<std::string_view> ScriptFile::next_line(size_t enough) {
 // ---- Writing
 
 // Several programs may begin a file at the same time, such as a log. The encoding's mark must stand at its front alone,
-// so nobody writes between another one's look at the file and his first text.
-std::optional<WriteTurn> ScriptFile::turn_to_write() const {
-  if (alone_ || mark_of(encoding).empty()) return {};
+// so nobody writes between another one's look at the empty file and his first text. Later nobody waits: a program that
+// has been stopped while it writes would hold up all others.
+std::optional<WriteTurn> ScriptFile::turn_to_begin() const {
+  if (alone_ || mark_of(encoding).empty() || size()) return {};
   return std::optional<WriteTurn>(std::in_place, file_.get());
 }
 
@@ -339,7 +341,7 @@ void ScriptFile::write(std::string_view bytes) {
 }
 
 void ScriptFile::write_text(std::string text) {
-  const std::optional<WriteTurn> turn = turn_to_write();
+  const std::optional<WriteTurn> turn = turn_to_begin();
   if (begins_file()) text.insert(0, mark_of(encoding));
   if (mode == line_mode && is_wide(encoding)) text += *encode(u"\r\n", encoding);
   else if (mode == line_mode) text += "\r\n";
@@ -347,7 +349,7 @@ void ScriptFile::write_text(std::string text) {
 }
 
 void ScriptFile::write_blob(std::string_view bytes) {
-  const std::optional<WriteTurn> turn = turn_to_write();
+  const std::optional<WriteTurn> turn = turn_to_begin();
   if (begins_file() && mode != stream_mode) write(std::string(mark_of(encoding)).append(bytes));
   else write(bytes);
 }

@@ -76,7 +76,7 @@ class ScriptFile {
   void follow_end(bool);
   void find_end_anew() const;
   std::string_view ahead();
-  std::optional<WriteTurn> turn_to_write() const;
+  std::optional<WriteTurn> turn_to_begin() const;
   bool begins_file();
   void write(std::string_view bytes);
 
