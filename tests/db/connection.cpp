@@ -600,6 +600,10 @@ TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
   const std::vector<Value> row = {read->row()[0], read->row()[1], read->row()[0]};
   EXPECT_EQ(run(u"update visit set at = ?, full_at = null, clock = ? where at = ?", row), 10);
   EXPECT_EQ(all(u"select distinct at, clock from visit where full_at is null"), "2024-02-29 10:15:00,10:15:00");
+
+  run(u"insert into visit (clock) values ('')");  // as imports leave it where nothing is known
+  const std::vector<Value> midnight = {DateTime{.year = DateTime::no_date}};
+  EXPECT_EQ(all(u"select count(*) from visit where clock = '' and clock >= ?", midnight), "0");
 }
 
 // So it is when there is no room for the rows of a query, whoever comes to read them.

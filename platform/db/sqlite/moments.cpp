@@ -140,6 +140,12 @@ class Writer {
     put(operand);
     text += u", 'T', ' '), ' 0:.')";
   }
+  // A text in front of all spellings of the moment, but behind an empty one, which is no midnight.
+  void put_lowest(Range operand) {
+    text += u" max(' ',";
+    put_plain(operand);
+    text += u')';
+  }
   // A text behind all spellings of the moment, and in front of those of the next day.
   void put_highest(Range operand) {
     text += u" replace(";
@@ -330,10 +336,10 @@ class Writer {
     };
     const bool has_limits = may_have_index && (equals || less || greater);
     text += u" (";
-    if (has_limits && !less) put_limit(u" >=", &Writer::put_plain, u" and ");
+    if (has_limits && !less) put_limit(u" >=", &Writer::put_lowest, u" and ");
     if (has_limits && !greater) put_limit(u" <", &Writer::put_highest, u" and ");
     text += u'(';
-    if (has_limits && less) put_limit(u" <", &Writer::put_plain, u" or ");
+    if (has_limits && less) put_limit(u" <", &Writer::put_lowest, u" or ");
     if (has_limits && greater) put_limit(u" >", &Writer::put_highest, u" or ");
     put_side(columns, others);
     text += u' ' + sign;
