@@ -96,18 +96,20 @@ def way_that_loses_an_answer(port):
     """The port of a way to the server that is cut when this answers the first `save`."""
     way = socket.create_server(("127.0.0.1", 0))
 
-    def pass_on():
-        client, server = way.accept()[0], socket.create_connection(("127.0.0.1", port))
+    def pass_on(client, server):
         is_lost = False
         with client, server:
             while True:
                 for end in select.select([client, server], [], [])[0]:
                     data = end.recv(65536)
-                    if not data or (is_lost and end is server): return
+                    if not data or (is_lost and end is server): return is_lost
                     is_lost |= "save".encode("utf-16-be") in data
                     (server if end is client else client).sendall(data)
 
-    threading.Thread(target=pass_on, daemon=True).start()
+    def serve_until_lost():
+        while not pass_on(way.accept()[0], socket.create_connection(("127.0.0.1", port))): pass
+
+    threading.Thread(target=serve_until_lost, daemon=True).start()
     return str(way.getsockname()[1])
 
 
