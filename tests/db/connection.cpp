@@ -569,7 +569,7 @@ TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
   };
   // clang-format off
   constexpr std::u16string_view conditions[] = {
-    u"# = ?", u"1 and? == #", u"# <> ?", u"not ? != #", u"# < ?", u"? < #", u"visit.# <= ?", u"# >= (?)", u"# is not ?",
+    u"# = ?", u"? ==#", u"# <> ?", u"not ? != #", u"# < ?", u"? < #", u"visit.# <= ?", u"# >= (?)", u"# is not ?",
     u"# between ? and ?", u"# not between ? and ?", u"? between # and '2024-03'", u"# in (?, ?)", u"? not in (#)",
     u"? in (select # from visit where id < 40)", u"(9, #) in (select id, ? from visit)",
     u"(#, id) > (?, 30)", u"(30, ?) <= (id, #)",
