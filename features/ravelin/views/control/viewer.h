@@ -334,6 +334,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   ui::TypeAhead type_ahead_;    // letters that search for a choice
   ItemInWork type_ahead_item_;  // where they were typed
   Kept before_letters_;         // the value that the item had then
+  Kept by_letters_;             // the one that they have chosen
 
   ButtonPlace button_;
   mutable Target aimed_;  // what the pointer was on last
