@@ -54,7 +54,7 @@ class Viewer::CellEdit final : public Base {
 };
 
 // Sees the editor's messages first. Keys go through the viewer and its events, and come back if it has no use for them.
-class Viewer::Relay final : public ui::Filter {
+class Viewer::Relay final : public ui::Filter, public ui::WritesLines {
  public:
   Relay(Viewer& viewer, ui::Edit& edit) : viewer_(viewer), edit_(edit) {}
 
@@ -73,6 +73,7 @@ class Viewer::Relay final : public ui::Filter {
       viewer_.raise_for_mouse(kxm_zqnlbuttonup, viewer_.from_screen(ui::desktop().pointer()));
     return answer;
   }
+  bool writes_enter() const override { return viewer_.editor_wants({ui::key_enter, ui::desktop().modifiers()}); }
 
  private:
   Viewer& viewer_;
