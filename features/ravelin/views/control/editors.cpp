@@ -54,7 +54,7 @@ class Viewer::CellEdit final : public Base {
 };
 
 // Sees the editor's messages first. Keys go through the viewer and its events, and come back if it has no use for them.
-class Viewer::Relay final : public ui::Filter {
+class Viewer::Relay final : public ui::Filter, public ui::WritesLines {
  public:
   Relay(Viewer& viewer, ui::Edit& edit) : viewer_(viewer), edit_(edit) {}
 
@@ -73,6 +73,7 @@ class Viewer::Relay final : public ui::Filter {
       viewer_.raise_for_mouse(kxm_zqnlbuttonup, viewer_.from_screen(ui::desktop().pointer()));
     return answer;
   }
+  bool writes_enter() const override { return viewer_.editor_wants({ui::key_enter, ui::desktop().modifiers()}); }
 
  private:
   Viewer& viewer_;
@@ -452,7 +453,7 @@ ui::TypeAhead& Viewer::type_ahead() {
 }
 
 // Chooses the next value whose label begins with what has been typed. If there is none, what was typed means none of
-// those that its first letters have led to: a scanner doesn't look.
+// those that its first letters have led to: a scanner doesn't look. What has come from elsewhere since then stays.
 void Viewer::choose_by_letter(char16_t letter) {
   const StorePtr store = store_;
   const auto all = choices();
@@ -462,7 +463,7 @@ void Viewer::choose_by_letter(char16_t letter) {
     const auto found = std::ranges::find_if(all, [&](const auto& one) { return same(one.first, value); });
     return found == all.end() ? -1 : int32_t(found - all.begin());
   };
-  if (!type_ahead().under_way()) before_letters_ = now;
+  if (!type_ahead().under_way() || !same(now, by_letters_)) before_letters_ = now;
   const int32_t found = type_ahead().type(letter, index_of(now), [&](std::u16string_view beginning, int32_t after) {
     for (size_t step = 0; step < all.size(); ++step) {
       const size_t index = (size_t(after + 1) + step) % all.size();
@@ -471,7 +472,10 @@ void Viewer::choose_by_letter(char16_t letter) {
     return -1;
   });
   note_typing(/*has_text=*/false);
-  if (found >= 0) return choose_from(all, size_t(found));
+  if (found >= 0) {
+    by_letters_ = all[size_t(found)].first;
+    return choose_from(all, size_t(found));
+  }
   ui::beep();
   const Kept before = before_letters_;
   if (same(before, now)) return;

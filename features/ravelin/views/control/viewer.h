@@ -93,7 +93,6 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   bool find_dragged();
   void close_list();
   bool use_key(ui::Key);  // false: it is the window's, or the editor's
-  bool editor_wants(ui::Key) const;
   void focus_moved();
   // `child` has the rows that a column offers as choices. Sets whether the column's viewer is painted anew when they
   // change. False: no viewer offers them.
@@ -248,6 +247,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   bool move_across(int direction);
   void move_to_edge(bool last, bool of_rows);
   void press_enter();
+  bool editor_wants(ui::Key) const;
   void copy_rows();
   bool paste_rows();  // false: the clipboard has something else, or they may not come here
   bool on_key(ui::Key) override;
@@ -334,6 +334,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   ui::TypeAhead type_ahead_;    // letters that search for a choice
   ItemInWork type_ahead_item_;  // where they were typed
   Kept before_letters_;         // the value that the item had then
+  Kept by_letters_;             // the one that they have chosen
 
   ButtonPlace button_;
   mutable Target aimed_;  // what the pointer was on last
