@@ -514,6 +514,7 @@ bool Instance::may_have_kept() const { return fate_of_work(s_) == WorkFate::unkn
 void Instance::drop_work() {
   const Visit visit(*this);
   if (!visit) return;
+  s_->request_queue->cancelAll();  // it would go on with work of which half is gone
   end_transactions();
   end_left_work(s_);
 }
