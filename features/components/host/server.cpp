@@ -28,27 +28,30 @@ class LastUse {
   std::atomic<SteadyClock::rep> at_{SteadyClock::now().time_since_epoch().count()};
 };
 
-// The connections over which a client calls. A caller within the process has no connection, and never leaves.
+// The connections over which a client calls. A component that calls others for its client has none. Who has logged in
+// within the process never leaves.
 class Callers {
  public:
   using Open = std::set<std::string, std::less<>>;
 
   void add(std::string_view address) {
+    if (address.empty()) return;
     const std::lock_guard lock(mutex_);
+    is_outside_ = true;
     if (std::ranges::find(addresses_, address) == addresses_.end()) addresses_.emplace_back(address);
     left_.reset();
   }
   // When the last of the connections was found closed; nothing as long as one of them is open.
   std::optional<SteadyClock::time_point> gone_since(const Open& open) {
     const std::lock_guard lock(mutex_);
-    const auto is_closed = [&](const std::string& address) { return !address.empty() && !open.contains(address); };
-    std::erase_if(addresses_, is_closed);
-    if (addresses_.empty() && !left_) left_ = SteadyClock::now();
+    std::erase_if(addresses_, [&](const std::string& address) { return !open.contains(address); });
+    if (is_outside_ && addresses_.empty() && !left_) left_ = SteadyClock::now();
     return left_;
   }
 
  private:
   std::mutex mutex_;  // guards all
+  bool is_outside_ = false;
   std::vector<std::string> addresses_;
   std::optional<SteadyClock::time_point> left_;
 };
