@@ -270,7 +270,7 @@ struct Server::Login {
   }
 
   Client client;
-  std::atomic<bool> has_left = false;  // in order
+  std::atomic<bool> has_left = false;  // in order, while posts were running
   LastUse last_use;
   Callers callers;
   std::mutex mutex;  // guards all that follows
@@ -436,9 +436,8 @@ void Server::remove(const std::shared_ptr<Login>& login, bool has_gone) {
 
 void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& stream, std::string_view operation) {
   if (operation == "disconnect") {
-    login->has_left = true;
-    // What was posted may need all objects of the login, so end_left() ends them later.
-    if (!login->has_posts()) remove(login, /*has_gone=*/false);
+    if (!login->has_posts()) return remove(login, /*has_gone=*/false);
+    login->has_left = true;  // what was posted may need all its objects, so end_left() ends them later
     return;
   }
   const std::string name = stream.get<std::string>();
