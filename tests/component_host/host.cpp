@@ -561,37 +561,48 @@ TEST_F(ComponentHost, GoesOnWithWhatCallsHavePosted) {
   for (const char* name : {"demo/n_poster", "demo/n_caller"})
     add_component(name, "poster", "tests/component_host/poster.kxs");
   start();
-  const orb::Ref poster = ask(factory("demo/n_poster"), "create", {});
-  orb::Stream begin;
-  begin.put(int32_t(7));
+  const orb::Ref login = ask(manager(), "createSession", {"ann", "word"});
+  const orb::Ref poster = ask(ask(login, "lookup", {"demo/n_poster"}), "create", {});
+  orb::Stream begin, disconnect;
+  begin.put(int32_t(8));
   ASSERT_EQ(orb::invoke(poster, "begin", begin), orb::fine);
   std::set<int32_t> seen;
-  for (int32_t left = 1; left > 0;) {
+  while (seen.size() < 2) {
     orb::Stream s;
     ASSERT_EQ(orb::invoke(poster, "_get_steps", s), orb::fine);
-    left = s.get<int32_t>();
-    seen.insert(left);
+    seen.insert(s.get<int32_t>());
     usleep(100'000);
   }
-  EXPECT_GE(seen.size(), 2u);
+  EXPECT_GT(*seen.begin(), 0);
+  // The last step still finds another object of the client, who has left.
+  EXPECT_EQ(orb::invoke(login, "disconnect", disconnect), orb::fine);
+  const auto is_logged = [&](const char* words) {
+    const auto has_words = [&] { return read_whole_file(file("log")).value_or("").find(words) != std::string::npos; };
+    for (int i = 0; i < 1000 && !has_words(); ++i) usleep(10'000);
+    return has_words();
+  };
+  EXPECT_TRUE(is_logged("all done"));
 
   orb::Stream s;
   EXPECT_EQ(orb::invoke(ask(factory("demo/n_caller"), "create", {}), "work", s, /*one_way=*/true), orb::fine);
-  while (read_whole_file(file("log")).value_or("").find("begun") == std::string::npos) usleep(10'000);
+  EXPECT_TRUE(is_logged("begun"));
 }
 
 // Neither an endless script nor what a client has left open in the database holds up the end of others. And who is told
 // to ask again finds nothing half done.
 TEST_F(ComponentHost, EndsObjectsSideBySide) {
   const std::string source = "tests/component_host/leaver.kxs", database = file("marks.db");
-  for (const char* name : {"demo/n_leaver", "demo/n_endless"})
+  for (const char* name : {"demo/n_leaver", "demo/n_endless", "demo/n_helper"})
     add_component(name, "leaver", source, "leaver.database=" + database + "\n");
   db::Outcome outcome;
-  const db::Settings settings{.dbms = u"sqlite", .database = to_utf16(database), .dbparm = u"create=yes"};
-  const db::ConnectionPtr connection = db::connect(settings, outcome);
-  for (const char16_t* statement :
-       {u"create table marks (ended integer, booked integer, open integer)", u"insert into marks values (0, 0, 0)"})
-    ASSERT_TRUE(connection->execute(statement).ok()) << to_utf8(connection->outcome().message);
+  add_component("demo/n_steady", "leaver", source, "leaver.database=" + file("steady.db") + "\n");
+  for (const std::string& name : {database, file("steady.db")}) {
+    const db::Settings settings{.dbms = u"sqlite", .database = to_utf16(name), .dbparm = u"create=yes"};
+    const db::ConnectionPtr connection = db::connect(settings, outcome);
+    for (const char16_t* statement :
+         {u"create table marks (ended integer, booked integer, open integer)", u"insert into marks values (0, 0, 0)"})
+      ASSERT_TRUE(connection->execute(statement).ok()) << to_utf8(connection->outcome().message);
+  }
   start();
   const orb::Ref endless = ask(manager(), "createSession", {"ann", "word"});
   orb::Stream s;
@@ -613,12 +624,18 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
   }
   EXPECT_EQ(marks, "3 1 0");
 
-  // Nor does the host's own end keep what is open.
-  orb::Stream work;
+  // Nor does the host's own end keep what is open, or a half of what goes on.
+  orb::Stream work, steady;
   EXPECT_EQ(orb::invoke(object, "open_work", work), orb::fine);
+  EXPECT_EQ(orb::invoke(ask(factory("demo/n_steady"), "create", {}), "begin", steady), orb::fine);
   stop(/*expected=*/1);  // the endless script is halted only now
   start();
   EXPECT_EQ(call(ask(factory("demo/n_leaver"), "create", {}), "marks", {}), "4 1 0");
+  int ended = 0, booked = 0, open = 0;
+  const std::string halves = call(ask(factory("demo/n_steady"), "create", {}), "marks", {});
+  EXPECT_EQ(std::sscanf(halves.c_str(), "%d %d %d", &ended, &booked, &open), 3);
+  EXPECT_GT(booked, 0);
+  EXPECT_EQ(booked, open);
 }
 
 // TRANSIENT would mean that they haven't run.

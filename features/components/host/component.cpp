@@ -148,7 +148,8 @@ void Component::take_back(const std::shared_ptr<Instance>& one) {
   if (one->canReuse()) keep(one);
 }
 
-void Component::finish(std::shared_ptr<Instance> one, bool leaves, Clock::time_point until) {
+void Component::finish(std::shared_ptr<Instance> one, bool leaves, Clock::time_point until,
+                       std::shared_ptr<void> held) {
   if (leaves && one->is_quiet()) one->deactivate();  // mostly nothing was posted, and no other thread is needed
   bool is_done = one->is_quiet();
   if (!is_done && !one->begin_posts() && !leaves) return;  // somebody else goes on with them already
@@ -156,7 +157,7 @@ void Component::finish(std::shared_ptr<Instance> one, bool leaves, Clock::time_p
   const bool is_called_by_component = rt_get_current_this();
   if (!is_done && is_called_by_component) is_done = one->run_posts(until);
   if (is_done && !leaves) return;
-  auto rest = [one = std::move(one), leaves, self = shared_from_this()] {
+  auto rest = [one = std::move(one), leaves, self = shared_from_this(), held = std::move(held)] {
     if (leaves) self->take_back(one);
     else one->run_posts();
   };
@@ -514,6 +515,7 @@ bool Instance::may_have_kept() const { return fate_of_work(s_) == WorkFate::unkn
 void Instance::drop_work() {
   const Visit visit(*this);
   if (!visit) return;
+  s_->request_queue->cancelAll();  // it would go on with work of which half is gone
   end_transactions();
   end_left_work(s_);
 }

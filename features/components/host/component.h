@@ -53,8 +53,10 @@ class Component : public std::enable_shared_from_this<Component> {
   std::shared_ptr<Instance> take(const Client&);
   std::shared_ptr<Instance> make(const Client&);  // a new one in any case
   // The object goes on with what its scripts have posted. If it `leaves`, it has done its work for its client, and then
-  // ends or goes back to the free ones. Returns when that is done, or when the time has come.
-  void finish(std::shared_ptr<Instance>, bool leaves, std::chrono::steady_clock::time_point until);
+  // ends or goes back to the free ones. Returns when that is done, or when the time has come. The thread that then goes
+  // on holds `held`.
+  void finish(std::shared_ptr<Instance>, bool leaves, std::chrono::steady_clock::time_point until,
+              std::shared_ptr<void> held);
   void take_back(const std::shared_ptr<Instance>&);  // the same for one that leaves, however long that takes
   void end_free_ones(std::chrono::steady_clock::duration unused_for = {});  // on threads of their own
   void retire();  // there is a newer version: objects serve their clients to the end, but no others
@@ -113,7 +115,6 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   // still waits.
   bool run_posts(std::chrono::steady_clock::time_point until = std::chrono::steady_clock::time_point::max());
   bool begin_posts() { return !goes_on_.exchange(true); }  // false: another thread runs them already
-  bool goes_on() const { return goes_on_; }                // with its posts
   bool is_quiet() const;                                   // nothing that was posted waits or runs
   void deactivate();
   bool canReuse();
@@ -187,7 +188,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
 
   std::recursive_timed_mutex mutex_;
   std::atomic<int> waiting_ = 0;        // threads that wait for `mutex_`
-  std::atomic<bool> goes_on_ = false;   // see goes_on()
+  std::atomic<bool> goes_on_ = false;   // a thread runs its posts
   ObThis* s_ = nullptr;                 // its session
   std::shared_ptr<ObSession> session_;  // the same for other threads
   OBDATA object_;                       // holds the script's object

@@ -28,27 +28,30 @@ class LastUse {
   std::atomic<SteadyClock::rep> at_{SteadyClock::now().time_since_epoch().count()};
 };
 
-// The connections over which a client calls. A caller within the process has no connection, and never leaves.
+// The connections over which a client calls. A component that calls others for its client has none. Who has logged in
+// within the process never leaves.
 class Callers {
  public:
   using Open = std::set<std::string, std::less<>>;
 
   void add(std::string_view address) {
+    if (address.empty()) return;
     const std::lock_guard lock(mutex_);
+    is_outside_ = true;
     if (std::ranges::find(addresses_, address) == addresses_.end()) addresses_.emplace_back(address);
     left_.reset();
   }
   // When the last of the connections was found closed; nothing as long as one of them is open.
   std::optional<SteadyClock::time_point> gone_since(const Open& open) {
     const std::lock_guard lock(mutex_);
-    const auto is_closed = [&](const std::string& address) { return !address.empty() && !open.contains(address); };
-    std::erase_if(addresses_, is_closed);
-    if (addresses_.empty() && !left_) left_ = SteadyClock::now();
+    std::erase_if(addresses_, [&](const std::string& address) { return !open.contains(address); });
+    if (is_outside_ && addresses_.empty() && !left_) left_ = SteadyClock::now();
     return left_;
   }
 
  private:
   std::mutex mutex_;  // guards all
+  bool is_outside_ = false;
   std::vector<std::string> addresses_;
   std::optional<SteadyClock::time_point> left_;
 };
@@ -129,8 +132,8 @@ struct Server::Seat {
   // The client waits, but not for long.
   void finish(Instances leaving, const std::shared_ptr<Instance>& staying) const {
     const SteadyClock::time_point until = SteadyClock::now() + longest_wait;
-    for (auto& one : leaving) component->finish(std::move(one), /*leaves=*/true, until);
-    if (staying) component->finish(staying, /*leaves=*/false, until);
+    for (auto& one : leaving) component->finish(std::move(one), /*leaves=*/true, until, works);
+    if (staying) component->finish(staying, /*leaves=*/false, until, works);
   }
 
   // Lets an object serve the call; false when none does. An object that refuses the client ends. If it has served
@@ -232,15 +235,14 @@ struct Server::Seat {
     const std::unique_lock lock(mutex, std::try_to_lock);
     return !lock || depth;
   }
-  // With a call, or with what calls have posted.
-  bool is_busy() {
-    const std::lock_guard lock(replacing);
-    return is_called() || (instance && instance->goes_on());
-  }
+  // With what calls have posted, also if the object has left this place.
+  bool has_posts() const { return works.use_count() > 1; }
+  bool is_busy() { return is_called() || has_posts(); }
 
   const std::shared_ptr<Component> component;
   orb::Ref reference;
   LastUse last_use;
+  const std::shared_ptr<void> works = std::make_shared<char>();  // held by each thread that goes on with posts
   std::mutex replacing;             // held while `instance` changes, so that halt() can use it during a call
   std::atomic<bool> ended = false;  // no new calls come
   // Guards the members below during a whole call. The mutex is recursive, since a call may come back by way of other
@@ -262,7 +264,13 @@ struct Server::Login {
     return std::ranges::any_of(seats, [](const auto& seat) { return seat->is_busy(); });
   }
 
+  bool has_posts() {
+    const std::lock_guard lock(mutex);
+    return std::ranges::any_of(seats, [](const auto& seat) { return seat->has_posts(); });
+  }
+
   Client client;
+  std::atomic<bool> has_left = false;  // in order, while posts were running
   LastUse last_use;
   Callers callers;
   std::mutex mutex;  // guards all that follows
@@ -421,13 +429,17 @@ void Server::remove(const std::shared_ptr<Login>& login, bool has_gone) {
     const std::lock_guard lock(mutex_);
     std::erase(logins_, login);
   }
-  if (has_gone) endings().add([this, login] { end(login, /*client_leaves=*/false); });
+  if (has_gone) endings().add([this, login] { end(login, /*client_leaves=*/login->has_left); });
 }
 
 // ---- What a login can reach
 
 void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& stream, std::string_view operation) {
-  if (operation == "disconnect") return remove(login, /*has_gone=*/false);
+  if (operation == "disconnect") {
+    if (!login->has_posts()) return remove(login, /*has_gone=*/false);
+    login->has_left = true;  // what was posted may need all its objects, so end_left() ends them later
+    return;
+  }
   const std::string name = stream.get<std::string>();
   if (operation != "lookup" && operation != "create") return stream.fail(orb::bad_operation);
   if (stream.status) return;
@@ -627,10 +639,10 @@ void Server::end_left() {
   const Callers::Open open = orb::connected();
   for (const std::shared_ptr<Login>& login : logins()) {
     const auto left = login->callers.gone_since(open);
-    if (!left || SteadyClock::now() - *left < time_to_reconnect) continue;
+    const bool is_lost = left && SteadyClock::now() - *left >= time_to_reconnect;
     // A connection that closes later may only have been quiet for too long, and its client may come back.
-    const bool left_after_call = *left - login->last_use.when() < soon;
-    if (left_after_call && !login->is_busy()) remove(login, /*has_gone=*/true);
+    const bool left_after_call = is_lost && *left - login->last_use.when() < soon;
+    if ((login->has_left || left_after_call) && !login->is_busy()) remove(login, /*has_gone=*/true);
   }
 }
 
