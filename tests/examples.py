@@ -131,6 +131,12 @@ def a_whole_server():
                                         (port, "secret", f"{head}|1|{order}|2|{order}|3|{order}|New|Save\n"),
                                         (port, "word", REFUSED)):
             expect(expected, kx, "run", "till.kxl:desk.kxl", "person", way, "ann", password)
+        # Nothing is stored while the server can't tell whether a delivery came before.
+        database.execute("alter table delivery rename to away")
+        run(kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
+        assert database.execute("select count(*) from orders").fetchone() == (3,)
+        database.execute("alter table away rename to delivery")
+        expect(f"{head}|1|{order}|2|{order}|3|{order}|4|{order}|5|{order}|New|Save\n", kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
     finally:
         server.terminate()
         server.wait()
