@@ -2,7 +2,7 @@
 """examples.py KX FOLDER [SANITIZED]: the examples that docs/ shows compile together, and those that can run print what
 they say, or what stands here. The programs in C and C++ (example_NAME in the folder) also run under valgrind, if it is
 there and no sanitizer watches them."""
-import os, re, select, shutil, socket, sqlite3, subprocess, sys, tempfile, threading
+import os, re, resource, select, shutil, socket, sqlite3, subprocess, sys, tempfile, threading
 from pathlib import Path
 
 examples = Path(__file__).resolve().parent.parent / "examples"
@@ -137,6 +137,11 @@ def a_whole_server():
         assert database.execute("select count(*) from orders").fetchone() == (3,)
         database.execute("alter table away rename to delivery")
         expect(f"{head}|1|{order}|2|{order}|3|{order}|4|{order}|5|{order}|New|Save\n", kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
+        # A disk without room takes nothing away that is there.
+        kept = Path("ann.till").read_bytes()
+        run(kx, "run", "till.kxl:desk.kxl", "person", "1", "ann", "secret", restore_signals=False,
+            preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (0, 0)))
+        assert Path("ann.till").read_bytes() == kept
     finally:
         server.terminate()
         server.wait()
