@@ -91,19 +91,20 @@ def clients():
         host.wait()
 
 
-def way_that_loses_an_answer(port):
-    """The port of a way to the server that is cut when this answers the first `save`."""
+def way_that_loses_an_answer(port, call="save"):
+    """The port of a way to the server that is cut when this answers the first such call."""
     way = socket.create_server(("127.0.0.1", 0))
 
     def pass_on():
         client, server = way.accept()[0], socket.create_connection(("127.0.0.1", port))
+        way.close()
         is_lost = False
         with client, server:
             while True:
                 for end in select.select([client, server], [], [])[0]:
                     data = end.recv(65536)
                     if not data or (is_lost and end is server): return
-                    is_lost |= "save".encode("utf-16-be") in data
+                    is_lost |= call.encode("utf-16-be") in data
                     (server if end is client else client).sendall(data)
 
     threading.Thread(target=pass_on, daemon=True).start()
@@ -137,6 +138,10 @@ def a_whole_server():
         assert database.execute("select count(*) from orders").fetchone() == (3,)
         database.execute("alter table away rename to delivery")
         expect(f"{head}|1|{order}|2|{order}|3|{order}|4|{order}|5|{order}|New|Save\n", kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
+        # What is there stays in use, with the customers' names.
+        for way in "1", way_that_loses_an_answer(port, "customers"):
+            shown = run(kx, "run", "till.kxl:desk.kxl", "person", way, "ann", "secret")
+        assert shown.endswith(f"|5|{order}|{order}|{order}|New|Save\n"), shown
         # A disk without room takes nothing away that is there.
         kept = Path("ann.till").read_bytes()
         run(kx, "run", "till.kxl:desk.kxl", "person", "1", "ann", "secret", restore_signals=False,
