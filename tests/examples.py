@@ -2,7 +2,7 @@
 """examples.py KX FOLDER [SANITIZED]: the examples that docs/ shows compile together, and those that can run print what
 they say, or what stands here. The programs in C and C++ (example_NAME in the folder) also run under valgrind, if it is
 there and no sanitizer watches them."""
-import os, re, select, shutil, socket, sqlite3, subprocess, sys, tempfile, threading
+import os, re, resource, select, shutil, socket, sqlite3, subprocess, sys, tempfile, threading
 from pathlib import Path
 
 examples = Path(__file__).resolve().parent.parent / "examples"
@@ -92,8 +92,8 @@ def clients():
         host.wait()
 
 
-def way_that_loses_an_answer(port):
-    """The port of a way to the server that is cut when this answers the first `save`."""
+def way_that_loses_an_answer(port, call="save"):
+    """The port of a way to the server that is cut when this answers the first such call."""
     way = socket.create_server(("127.0.0.1", 0))
 
     def pass_on(client, server):
@@ -103,11 +103,12 @@ def way_that_loses_an_answer(port):
                 for end in select.select([client, server], [], [])[0]:
                     data = end.recv(65536)
                     if not data or (is_lost and end is server): return is_lost
-                    is_lost |= "save".encode("utf-16-be") in data
+                    is_lost |= call.encode("utf-16-be") in data
                     (server if end is client else client).sendall(data)
 
     def serve_until_lost():
         while not pass_on(way.accept()[0], socket.create_connection(("127.0.0.1", port))): pass
+        way.close()
 
     threading.Thread(target=serve_until_lost, daemon=True).start()
     return str(way.getsockname()[1])
@@ -134,6 +135,21 @@ def a_whole_server():
                                         (port, "secret", f"{head}|1|{order}|2|{order}|3|{order}|New|Save\n"),
                                         (port, "word", REFUSED)):
             expect(expected, kx, "run", "till.kxl:desk.kxl", "person", way, "ann", password)
+        # Nothing is stored while the server can't tell whether a delivery came before.
+        database.execute("alter table delivery rename to away")
+        run(kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
+        assert database.execute("select count(*) from orders").fetchone() == (3,)
+        database.execute("alter table away rename to delivery")
+        expect(f"{head}|1|{order}|2|{order}|3|{order}|4|{order}|5|{order}|New|Save\n", kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
+        # What is there stays in use, with the customers' names.
+        for way in "1", way_that_loses_an_answer(port, "customers"):
+            shown = run(kx, "run", "till.kxl:desk.kxl", "person", way, "ann", "secret")
+        assert shown.endswith(f"|5|{order}|{order}|{order}|New|Save\n"), shown
+        # A disk without room takes nothing away that is there.
+        kept = Path("ann.till").read_bytes()
+        run(kx, "run", "till.kxl:desk.kxl", "person", "1", "ann", "secret", restore_signals=False,
+            preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (0, 0)))
+        assert Path("ann.till").read_bytes() == kept
     finally:
         server.terminate()
         server.wait()
