@@ -148,7 +148,8 @@ Expr* CodeWriter::hold_place(Expr& e, const Expr* calls) {
   return copy;
 }
 
-// Makes the structure of which the place is a part, if an unbounded array lacks it. An object on the way must be there.
+// Makes the structure of which the place is a part, if an unbounded array lacks it. An object on the way must be there,
+// unless only it knows the place, which is then reached by calls.
 void CodeWriter::prepare_way(Expr& place) {
   if (Expr* const structure = structure_for(place)) {
     const Growth growth(*this, /*grows=*/true);
@@ -157,7 +158,7 @@ void CodeWriter::prepare_way(Expr& place) {
     return;
   }
   const Expr& root = root_of(place);
-  if (root.kind != Expr::member) return;
+  if (root.kind != Expr::member || is_outside_member(root)) return;
   push_receiver(root);
   push_field_reference(*root.binding->field);
   constexpr uint16_t only_checks = 0;
