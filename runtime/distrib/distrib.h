@@ -98,7 +98,6 @@ class ObInprocRequest final : public ObRequest {
     return !isSync() || endsTarget() ? channel->getTarget(s) : nullptr;
   }
   bool endsTarget() const override { return channel->call.kind == RemoteCall::destroy; }
-  bool readsField() const override { return channel->call.kind == RemoteCall::get_field; }
   std::u16string name(ObThis*) const override;
 
   const std::shared_ptr<OB_MARSHALING> channel;

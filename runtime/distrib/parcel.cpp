@@ -88,10 +88,11 @@ class Packer {
  private:
   void put(const void* data, size_t size) { parcel_.bytes.append(static_cast<const char*>(data), size); }
 
-  // Writes a head, without the flags that only say how the value was passed or that its place is an `any`. Classes have
-  // other numbers in other sessions, so the parcel has a list of them.
+  // Writes a head, without the flags that only say how the value was passed or that its place is an `any`, and with the
+  // one that computed values have: the same value has the same bytes. Classes have other numbers in other sessions, so
+  // the parcel has a list of them.
   void head(const OBDATA& n, Form form, uint64_t word = 0) {
-    Head head{word, uint16_t(n.flags & ~(mode_mask | flag_any)), n.type, form};
+    Head head{word, uint16_t((n.flags & ~(mode_mask | flag_any)) | flag_in_use), n.type, form};
     if (n.is_class() && n.type != no_class) {
       const OB_CLASS_HNDL type = class_handle(n.group, n.type);
       const size_t known = size_t(std::ranges::find(handles_, type) - handles_.begin());

@@ -44,7 +44,6 @@ class ObRequest {
   // the object is gone.
   virtual const OB_OBJECT_BASE* target(ObThis*) const { return nullptr; }
   virtual bool endsTarget() const { return false; }
-  virtual bool readsField() const { return false; }
   virtual void markReferences(ObThis*) {}  // tells the collector which objects it holds
   // The function or event that a script has posted, such as "n_export.write". Empty for all other requests.
   virtual std::u16string name(ObThis*) const { return {}; }

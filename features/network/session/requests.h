@@ -22,7 +22,6 @@ class DKX_SessionRequest final : public ObOutsideRequest {
   bool isEnd() const override { return kind_ == disconnect_session; }
   const OB_OBJECT_BASE* target(ObThis*) const override;
   bool endsTarget() const override { return kind_ == delete_instance; }
-  bool readsField() const override { return kind_ == get_property; }
   std::u16string name(ObThis*) const override;
 
  private:

@@ -350,9 +350,6 @@ int32_t send_and_wait(ObThis* s, ObRequest& request, const std::function<int32_t
                       pthread_t from, const void* link) {
   if (!on_owner_thread(s)) return queue_failed;
   if (s->request_queue->isClosed()) return queue_aborted;  // no reply would get in
-  // Who waits for a field gets it between two steps of a long work. If that came only after this request, which the
-  // reader may have to carry out himself, the value could be out of date each time, and he would read it anew.
-  while (const RequestPtr read = s->request_queue->takeReadBefore(request)) run_as_call(s, *read, /*end=*/nullptr);
   request.id = ob_get_queue_id(s);
   s->request_queue->expectReply(request.sequence, link);
   const int32_t status = send();

@@ -214,13 +214,6 @@ RequestPtr ObRequestQueue::takeQuestion() {
   return take_first(remote_, [](const RequestPtr& request) { return request->asksWindows(); });
 }
 
-RequestPtr ObRequestQueue::takeReadBefore(const ObRequest& other) {
-  std::lock_guard lock(mutex_);
-  const auto reads = [&](const RequestPtr& request) { return request->readsField() && is_older(*request, other); };
-  const RequestPtr nested = take_first(nested_, reads);
-  return nested ? nested : take_first(sync_, reads);
-}
-
 bool ObRequestQueue::has(Mode mode) const {
   if (!nested_.empty()) return true;
   if (mode == nested) return firstOfAwaitedProcess() != sync_.end();

@@ -81,9 +81,8 @@ class ObRequestQueue {
   bool hasRequests(Mode) const;
   // Takes out the first post that came before `end` to the object that this request destroys. Null when there is none.
   RequestPtr takePostBefore(const ObRequest& end);
-  void stepAside(RequestPtr);                   // it comes next again, as soon as everything is taken
-  RequestPtr takeQuestion();                    // the request that asks the windows, also if posts come before it
-  RequestPtr takeReadBefore(const ObRequest&);  // who waits for a field since before that request was made
+  void stepAside(RequestPtr);  // it comes next again, as soon as everything is taken
+  RequestPtr takeQuestion();   // the request that asks the windows, also if posts come before it
   // Waits until there is a request of the mode or, unless the mode is nested, a window message. False if the queue is
   // closed, so that nothing can come.
   bool wait(Mode);
