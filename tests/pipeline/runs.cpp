@@ -393,6 +393,14 @@ TEST_P(Pipeline, CopiesWhatSqliteHoldsAsItIs) {
   EXPECT_EQ(all(u"select at, day, clock from copy order by id"),
             "2024-02-29 10:15:00,2024-02-29,10:15:00;2024-02-29 00:00:00,2024-02-29,10:15:30.250000;"
             "2024-02-29T10:15:00Z,null,10:15:30");
+  // What is calculated has to be what the definition says.
+  run(u"update visit set day = '' where id = 1");
+  run(u"update visit set day = '2024-02-30' where id = 2");
+  run(u"delete from copy");
+  const std::string days = text("type=append", "\"select id, nullif(day, '') from visit\"",
+                                "COLUMN(type=long,name=id) COLUMN(type=date,name=day))");
+  EXPECT_EQ(start(days), "0 3/2/1") << record_.message;
+  EXPECT_EQ(all(u"select id, day from copy order by id"), "1,null;3,null");
 }
 
 // A moment is the same key and the same argument, however SQLite has it.
