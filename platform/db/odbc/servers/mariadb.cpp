@@ -410,6 +410,7 @@ bool MariaDb::is_temporary(const TableName& table) {
 
 const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column>& columns) {
   if (!describe(u"select * from " + table_text(table), columns).ok()) return outcome_;
+  if (is_temporary(table)) return succeed(int64_t(columns.size()));
   const StatementPtr found =
       about(u"select column_name, column_default, is_nullable, is_generated from information_schema.columns "
             u"where table_schema = coalesce(?, database()) and table_name = ?",
