@@ -392,8 +392,9 @@ std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
       if (is_exact || is_first_alike) best = {name, std::u16string(text_at(*found, 1))};
     }
     if (best) return best;
+    const TableName temporary = {wanted.name, owner};
+    if (is_temporary(temporary)) return temporary;
   }
-  if (is_temporary(wanted)) return wanted;
   return {};
 }
 
