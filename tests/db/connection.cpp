@@ -283,6 +283,9 @@ TEST_P(Database, KnowsItsCatalog) {
     EXPECT_EQ(key_of({u"item", u""}), std::vector<std::u16string>{u"code"});
     EXPECT_EQ(key_of(*connection_->find_table({u"item", u""})), std::vector<std::u16string>{u"code"});
     EXPECT_EQ(key_of(*connection_->find_table({u"item", u"main"})), std::vector<std::u16string>{u"id"});
+    if (is("sqlite")) {
+      EXPECT_EQ(narrow(query(u"select * from main.item")->columns()[0].owner), "main");
+    }
   }
   if (is("mariadb")) {
     run(u"create temporary table kx.item (code integer)");
