@@ -283,6 +283,13 @@ TEST_P(Database, KnowsItsCatalog) {
     EXPECT_EQ(key_of({u"item", u""}), std::vector<std::u16string>{u"code"});
     EXPECT_EQ(key_of(*connection_->find_table({u"item", u""})), std::vector<std::u16string>{u"code"});
     EXPECT_EQ(key_of(*connection_->find_table({u"item", u"main"})), std::vector<std::u16string>{u"id"});
+    if (is("sqlite")) {
+      EXPECT_EQ(narrow(query(u"select * from main.item")->columns()[0].owner), "main");
+    }
+  }
+  if (is("mariadb")) {
+    run(u"create temporary table kx.item (code integer)");
+    EXPECT_EQ(narrow(connection_->find_table({u"item", u"kx"})->owner), "kx");
   }
 
   for (const char16_t* name : {u"plain", u"Odd \"x\" `y`", u"\u00DAltima \u4E2D", u"order", u"UPPER", u"1st"}) {

@@ -18,9 +18,13 @@ void SqliteConnection::describe_columns(Prepared& prepared) {
       column.name = text16(sqlite3_column_name16(handle, i));
       column.table = text16(sqlite3_column_table_name16(handle, i));
       column.origin = text16(sqlite3_column_origin_name16(handle, i));
-      // The owner of a table is the attached database that has it, or that of temporary tables.
+      // The owner of a table is the attached database that has it, or that of temporary tables. One of the main schema
+      // has none, unless a temporary one hides it.
       column.owner = text16(sqlite3_column_database_name16(handle, i));
-      if (column.owner == u"main") column.owner.clear();
+      if (column.owner == u"main" &&
+          sqlite3_table_column_metadata(database_, "temp", sqlite3_column_table_name(handle, i), /*column=*/nullptr,
+                                        nullptr, nullptr, nullptr, nullptr, nullptr) != SQLITE_OK)
+        column.owner.clear();
       // Only columns of tables are declared as "not null". Calculated ones may always be null.
       int not_null = 0;
       if (!column.table.empty()) {

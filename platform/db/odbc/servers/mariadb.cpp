@@ -392,8 +392,9 @@ std::optional<TableName> MariaDb::find_table(const TableName& wanted) {
       if (is_exact || is_first_alike) best = {name, std::u16string(text_at(*found, 1))};
     }
     if (best) return best;
+    const TableName temporary = {wanted.name, owner};
+    if (is_temporary(temporary)) return temporary;
   }
-  if (is_temporary(wanted)) return wanted;
   return {};
 }
 
@@ -410,6 +411,7 @@ bool MariaDb::is_temporary(const TableName& table) {
 
 const Outcome& MariaDb::table_columns(const TableName& table, std::vector<Column>& columns) {
   if (!describe(u"select * from " + table_text(table), columns).ok()) return outcome_;
+  if (is_temporary(table)) return succeed(int64_t(columns.size()));
   const StatementPtr found =
       about(u"select column_name, column_default, is_nullable, is_generated from information_schema.columns "
             u"where table_schema = coalesce(?, database()) and table_name = ?",
