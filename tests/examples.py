@@ -144,6 +144,9 @@ def a_whole_server():
         # What is there stays in use, with the customers' names.
         for way in "1", way_that_loses_an_answer(port, "customers"):
             shown = run(kx, "run", "till.kxl:desk.kxl", "person", way, "ann", "secret")
+        database.execute("alter table customer rename to away")          # the server can't read it
+        shown += run(kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
+        database.execute("alter table away rename to customer")
         assert shown.endswith(f"|5|{order}|{order}|{order}|New|Save\n"), shown
         # A disk without room takes nothing away that is there.
         kept = Path("ann.till").read_bytes()
