@@ -130,6 +130,8 @@ def a_whole_server():
     try:
         head, order = "Orders|Order|Customer|Day", "Lund|2027-04-05"
         lost = "[Orders] The request caused an abnormal termination. The connection has been closed.\n"
+        # Who has never had any orders has none to keep, and begins anew.
+        run(kx, "run", "till.kxl:desk.kxl", "person", way_that_loses_an_answer(port, "orders"), "ann", "secret")
         for way, password, expected in ((port, "secret", f"{head}|1|{order}|New|Save\n"),
                                         (way_that_loses_an_answer(port), "secret", f"{lost}{head}|1|{order}|{order}|New|Save\n"),
                                         (port, "secret", f"{head}|1|{order}|2|{order}|3|{order}|New|Save\n"),
@@ -144,6 +146,9 @@ def a_whole_server():
         # What is there stays in use, with the customers' names.
         for way in "1", way_that_loses_an_answer(port, "customers"):
             shown = run(kx, "run", "till.kxl:desk.kxl", "person", way, "ann", "secret")
+        database.execute("alter table customer rename to away")          # the server can't read it
+        shown += run(kx, "run", "till.kxl:desk.kxl", "person", port, "ann", "secret")
+        database.execute("alter table away rename to customer")
         assert shown.endswith(f"|5|{order}|{order}|{order}|New|Save\n"), shown
         # A disk without room takes nothing away that is there.
         kept = Path("ann.till").read_bytes()
