@@ -275,7 +275,7 @@ TEST_F(Files, AreReplacedByAllWhoCopyAtTheSameTime) {
   jobs.clear();
   EXPECT_EQ(copied, 100);
 
-  // Whoever reads meanwhile has one version, in its own encoding.
+  // Whoever reads or goes on writing meanwhile has one version, in its own encoding.
   save("wide", std::string("\xFF\xFEx\0", 4));
   const std::jthread job([](std::stop_token end) {
     for (int i = 0; !end.stop_requested(); ++i) kx::copy_file(i % 2 ? "report" : "wide", "published", true);
@@ -285,6 +285,11 @@ TEST_F(Files, AreReplacedByAllWhoCopyAtTheSameTime) {
     ASSERT_TRUE(reader.open("published", {.lock = ScriptFile::shared}));
     const std::string line(reader.next_line(9).value_or(""));
     ASSERT_EQ(text_of_bytes(line, reader.encoding), u"x") << i;
+  }
+  for (int i = 0; i < 100; ++i) {
+    ScriptFile writer;
+    ASSERT_TRUE(writer.open("published", {.write = 1, .lock = ScriptFile::shared}));
+    ASSERT_EQ(writer.encoding, detect_encoding(open_file("published", O_RDONLY))) << i;
   }
 }
 

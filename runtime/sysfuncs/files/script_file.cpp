@@ -146,8 +146,7 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
   mode = Mode(how.mode);
   writes = how.write;
   alone_ = how.lock == lock_read_write || how.lock == lock_write;
-  std::optional<Encoding> found;
-  if (writes) found = encoding_at(path);  // on a network mount, reading later would disturb the writing
+  std::optional<Encoding> found = encoding_at(path);  // on a network mount, reading later would disturb the writing
   file_ = open_shared(path, {.read = !writes,
                              .write = writes,
                              .create = writes,
@@ -155,7 +154,9 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
                              .others_write = !alone_});
   if (!file_) return false;
   // Meanwhile another program may have begun the file, or put another one in its place.
-  if (!found && size()) found = writes ? encoding_at(path) : detect_encoding(file_);
+  const bool is_readable = (::fcntl(file_.get(), F_GETFL) & O_ACCMODE) != O_WRONLY;
+  if (size() && is_readable) found = detect_encoding(file_);
+  else if (!found && size()) found = encoding_at(path);
   encoding = how.encoding.value_or(found.value_or(Encoding::ansi));
   if (found && encoding != *found && size()) return false;
   if (!writes) return true;
