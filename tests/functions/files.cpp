@@ -286,7 +286,7 @@ TEST_F(Files, AreReplacedByAllWhoCopyAtTheSameTime) {
     const std::string line(reader.next_line(9).value_or(""));
     ASSERT_EQ(text_of_bytes(line, reader.encoding), u"x") << i;
   }
-  for (int i = 0; i < 100; ++i) {
+  for (int i = 0; i < 3000; ++i) {
     ScriptFile writer;
     ASSERT_TRUE(writer.open("published", {.write = 1, .lock = ScriptFile::shared}));
     ASSERT_EQ(writer.encoding, detect_encoding(open_file("published", O_RDONLY))) << i;
