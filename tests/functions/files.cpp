@@ -274,6 +274,23 @@ TEST_F(Files, AreReplacedByAllWhoCopyAtTheSameTime) {
     });
   jobs.clear();
   EXPECT_EQ(copied, 100);
+
+  // Whoever reads or goes on writing meanwhile has one version, in its own encoding.
+  save("wide", std::string("\xFF\xFEx\0", 4));
+  const std::jthread job([](std::stop_token end) {
+    for (int i = 0; !end.stop_requested(); ++i) kx::copy_file(i % 2 ? "report" : "wide", "published", true);
+  });
+  for (int i = 0; i < 3000; ++i) {
+    ScriptFile reader;
+    ASSERT_TRUE(reader.open("published", {.lock = ScriptFile::shared}));
+    const std::string line(reader.next_line(9).value_or(""));
+    ASSERT_EQ(text_of_bytes(line, reader.encoding), u"x") << i;
+  }
+  for (int i = 0; i < 3000; ++i) {
+    ScriptFile writer;
+    ASSERT_TRUE(writer.open("published", {.write = 1, .lock = ScriptFile::shared}));
+    ASSERT_EQ(writer.encoding, detect_encoding(open_file("published", O_RDONLY))) << i;
+  }
 }
 
 // Permissions that are set after a file has been made come too late for whoever has opened it meanwhile.

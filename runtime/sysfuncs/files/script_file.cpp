@@ -153,7 +153,10 @@ bool ScriptFile::open(const std::string& path, const Choices& how) {
                              .others_read = how.lock == lock_write || how.lock == shared,
                              .others_write = !alone_});
   if (!file_) return false;
-  if (!found && size()) found = encoding_at(path);  // another program has begun it meanwhile
+  // Meanwhile another program may have begun the file, or put another one in its place.
+  const bool is_readable = (::fcntl(file_.get(), F_GETFL) & O_ACCMODE) != O_WRONLY;
+  if (size() && is_readable) found = detect_encoding(file_);
+  else if (!found && size()) found = encoding_at(path);
   encoding = how.encoding.value_or(found.value_or(Encoding::ansi));
   if (found && encoding != *found && size()) return false;
   if (!writes) return true;
