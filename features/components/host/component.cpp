@@ -464,8 +464,9 @@ bool Instance::run_post() {
   const Visit visit(*this);
   const ReentryMark mark(s_);
   const WorksIn same(transaction_of_others());
-  bool more = true;
-  guarded(*component, u"run what was posted in", [&] { ob_execute_single_message(s_, /*allow_pump=*/true, more); });
+  bool more = !s_->engine.halt_flag();  // after an error nothing would run, and the log names what still waits
+  if (more)
+    guarded(*component, u"run what was posted in", [&] { ob_execute_single_message(s_, /*allow_pump=*/true, more); });
   if (signalled_ || was_halted(s_)) failed_ = true;
   forget_error();
   if (s_->engine.halt_flag()) more = false;
