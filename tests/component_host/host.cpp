@@ -583,7 +583,9 @@ TEST_F(ComponentHost, GoesOnWithWhatCallsHavePosted) {
   };
   EXPECT_TRUE(is_logged("all done"));
 
-  orb::Stream s;
+  orb::Stream stumble, s;
+  EXPECT_EQ(orb::invoke(ask(factory("demo/n_poster"), "create", {}), "stumble", stumble), orb::fine);
+  EXPECT_TRUE(is_logged("n_poster.never was still waiting"));
   EXPECT_EQ(orb::invoke(ask(factory("demo/n_caller"), "create", {}), "work", s, /*one_way=*/true), orb::fine);
   EXPECT_TRUE(is_logged("begun"));
 }

@@ -238,9 +238,10 @@ void end_object(std::shared_ptr<Instance> one) {
 // time, or there is no session.
 class Instance::Visit {
  public:
-  explicit Visit(Instance& i) : lock_(i.mutex_, std::defer_lock) {
+  explicit Visit(Instance& i, std::chrono::seconds patience = std::chrono::seconds(30))
+      : lock_(i.mutex_, std::defer_lock) {
     ++i.waiting_;
-    const bool has_turn = lock_.try_lock_for(std::chrono::seconds(30));
+    const bool has_turn = lock_.try_lock_for(patience);
     --i.waiting_;
     i.waiting_.notify_all();
     if (has_turn && i.s_) inside_.emplace(i.s_);
@@ -464,8 +465,9 @@ bool Instance::run_post() {
   const Visit visit(*this);
   const ReentryMark mark(s_);
   const WorksIn same(transaction_of_others());
-  bool more = true;
-  guarded(*component, u"run what was posted in", [&] { ob_execute_single_message(s_, /*allow_pump=*/true, more); });
+  bool more = !s_->engine.halt_flag();  // after an error nothing would run, and the log names what still waits
+  if (more)
+    guarded(*component, u"run what was posted in", [&] { ob_execute_single_message(s_, /*allow_pump=*/true, more); });
   if (signalled_ || was_halted(s_)) failed_ = true;
   forget_error();
   if (s_->engine.halt_flag()) more = false;
@@ -505,8 +507,10 @@ bool Instance::has_databases() {
   return visit && has_connection(s_, /*ask=*/true);
 }
 
+// Waits for what was posted in the transaction, however long that takes: else a later commit could store what was to be
+// rolled back.
 bool Instance::endWork(bool keep) {
-  const Visit visit(*this);
+  const Visit visit(*this, std::chrono::hours(24));
   return visit && end_database_work(s_, keep);
 }
 
