@@ -402,6 +402,14 @@ bool Store::take_back() {
   return true;
 }
 
+bool Store::put_back(const Value& before) {
+  accepted_ = Accepted{.value = current_value(),
+                       .before = before,
+                       .item_changed = true,
+                       .row_status = *status(current_row_, /*column=*/0, Buffer::primary)};
+  return take_back();
+}
+
 // The script that has agreed to the value may have moved the row, even behind the filter.
 void Store::store_typed(const ItemInWork& item, const Value& value, const std::optional<Accepted>& earlier) {
   for (const Buffer buffer : {Buffer::primary, Buffer::filtered}) {

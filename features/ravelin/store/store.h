@@ -172,6 +172,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool accept_text() override;
   // Drops the pending text, and what has been accepted of it though the person hadn't asked for that.
   bool take_back();
+  bool put_back(const Value& before);  // the value that the current item had before a person began to choose another
   // Whether a text was typed into the current item that its person hasn't accepted. A timer or the script of a letter
   // may have, as long as the item still has just that.
   bool can_take_back() { return pending_ || has_accepted_value(); }

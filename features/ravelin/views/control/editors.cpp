@@ -480,7 +480,7 @@ void Viewer::choose_by_letter(char16_t letter) {
   const Kept before = before_letters_;
   if (same(before, now)) return;
   if (const int32_t index = index_of(before); index >= 0) choose_from(all, size_t(index));
-  else choose(before);
+  else store->put_back(before);  // perhaps none, which nobody may choose
 }
 
 // The keys of items that aren't typed: they set and clear check marks and open lists, and Delete leaves no value.
