@@ -40,8 +40,8 @@ class ObRequest {
   // Ends what the session works for. So it waits until no script runs there, even if a script lets other work in.
   virtual bool isEnd() const { return false; }
   virtual bool asksWindows() const { return false; }  // whether the application may end
-  // The object that another session calls by a post, or destroys (endsTarget). Null for all other requests, and when
-  // the object is gone.
+  // The object for which something was posted, or that another session destroys (endsTarget). Null for all other
+  // requests, and when the object is gone.
   virtual const OB_OBJECT_BASE* target(ObThis*) const { return nullptr; }
   virtual bool endsTarget() const { return false; }
   virtual void markReferences(ObThis*) {}  // tells the collector which objects it holds

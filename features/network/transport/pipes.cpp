@@ -140,15 +140,16 @@ class PipeConnection final : public SocketConnection {
   // The end that disconnects first asks the other end, and waits for its answer. The reading thread doesn't wait, since
   // it would have to receive the answer itself.
   void disconnect() override {
+    const bool is_reader = std::this_thread::get_id() == reader_;
+    if (is_reader) over_.set();  // it may end without another look at the link
     const bool is_first = !left_.exchange(true);
     if (is_first && waitForSender()) {  // waitForSender() has locked `sending_`
-      const bool wait = std::this_thread::get_id() != reader_;
-      const Block request{.control = Block::ask, .token = wait ? 1u : 0u};
+      const Block request{.control = Block::ask, .token = is_reader ? 0u : 1u};
       SMI_DRIVER_ERROR ignored;
       const bool asked = write({{&request, sizeof request}}, ignored);
       sending_.unlock();
       const bool has_reader = reader_ != std::thread::id();
-      if (asked && wait && has_reader) over_.wait(time_to_part);
+      if (asked && !is_reader && has_reader) over_.wait(time_to_part);
     }
     SocketConnection::disconnect();
   }

@@ -324,6 +324,7 @@ class PostedCall final : public ObRequest {
   }
   void cancel(ObThis*) override { release(); }
   bool isLocal() const override { return true; }  // posted within this process
+  const OB_OBJECT_BASE* target(ObThis*) const override { return object_.object; }
   std::u16string name(ObThis* s) const override { return posted_name(s, object_.object, type_, slot_); }
   void markReferences(ObThis* s) override {
     for (const OBDATA& a : arguments_) ob_mark_value_references(s, a);
@@ -444,6 +445,7 @@ class PostedScript final : public ObRequest {
     return status < 0 ? call_failed : call_done;
   }
   bool isLocal() const override { return true; }  // posted within this process
+  const OB_OBJECT_BASE* target(ObThis*) const override { return object_.object; }
   std::u16string name(ObThis* s) const override { return posted_name(s, object_.object, type_, slot_); }
 
  private:

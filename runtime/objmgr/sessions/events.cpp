@@ -68,6 +68,7 @@ class FN_EventRequest final : public ObRequest {
     return queue_done;  // the queue goes on, however the event has ended
   }
   bool isLocal() const override { return true; }
+  const OB_OBJECT_BASE* target(ObThis*) const override { return target_.object; }
   std::u16string name(ObThis* s) const override {
     if (!target_.object) return {};
     const ClassPlace type = class_place(s, target_.object->getClassInfo()->handle());

@@ -200,8 +200,11 @@ RequestPtr ObRequestQueue::takePostBefore(const ObRequest& end) {
   const OB_OBJECT_BASE* const object = end.endsTarget() ? end.target(session_) : nullptr;
   if (!object) return nullptr;
   std::lock_guard lock(mutex_);
-  return take_first(remote_,
-                    [&](const RequestPtr& post) { return is_older(*post, end) && post->target(session_) == object; });
+  const auto is_before = [&](const RequestPtr& post) {
+    return is_older(*post, end) && post->target(session_) == object;
+  };
+  const RequestPtr own = take_first(local_, is_before);
+  return own ? own : take_first(remote_, is_before);
 }
 
 void ObRequestQueue::stepAside(RequestPtr request) {
