@@ -66,7 +66,8 @@ ObThis* FN_RunHelperApp(const RuntimeOptions& options, std::u16string_view comma
   ObThis* const s = FN_RuntimeCreate(options);
   if (!s) return nullptr;
   s->app_info->commandLine = command_line;
-  s->owner_thread = 0;  // the new thread becomes the owner
+  ob_get_session_object(s);  // made now, since the helper's thread and that of its host will ask for it
+  s->owner_thread = 0;       // the new thread becomes the owner
   ob_add_request(s, create_posted_call_info(s, {.instance = FN_GetApplicationObInst(s)}, ids::application::event::open,
                                             {s, {node_string(s, command_line)}}, as_event));
   std::unique_lock lock(helpers_guard);
