@@ -125,14 +125,14 @@ struct Event {
     pointer_down,  // at: in the window; code: 1 left, 2 middle, 3 right
     pointer_up,    // at and code: as for pointer_down
     pointer_leave,
-    wheel,     // at: in the window; code: how far upwards, 120 to a notch
-    key_down,  // code: what scripts call the key (the enumeration `keycode`), or 0; text: what it types, never a
-               // control character
-    key_up,    // code: as for key_down
-    preedit,   // text: under composition, empty at its end; code: the caret in it; marked: what is being converted
-    commit,    // text: what no single key has typed, such as a word that an input method has composed
-    key_done,  // the input method has seen the key that it was given by Display::give_key
-    focus_in,
+    wheel,         // at: in the window; code: how far upwards, 120 to a notch
+    key_down,      // code: what scripts call the key (the enumeration `keycode`), or 0; text: what it types, never a
+                   // control character
+    key_up,        // code: as for key_down
+    preedit,       // text: under composition, empty at its end; code: the caret in it; marked: what is being converted
+    commit,        // text: what no single key has typed, such as a word that an input method has composed
+    key_done,      // the input method has seen the key that it was given by Display::give_key
+    focus_in,      // code: 1 if another program had the keyboard until now
     focus_out,     // none of the application's windows has the keyboard now. code: 1 if this one doesn't get it
     close,         // a request: the window stays until it is hidden
     configure,     // the desktop has moved, sized, minimized or maximized the window. at: its content; code: State

@@ -23,6 +23,8 @@ class Client {
   void send(Event);
   void disconnect();  // afterwards events are dropped
 
+  bool is_left = false;  // the last that it heard of the keyboard is that another program has it. The display's thread
+
  private:
   std::mutex lock_;
   EventSink sink_;

@@ -399,11 +399,22 @@ bool redirect_key(GdkEvent* event) {
   return heir != nullptr;
 }
 
+static void report_loss(const Window& w, bool refused) {
+  w.client->is_left = true;
+  w.send({.kind = Event::focus_out, .code = refused});
+}
+
+static void stop_awaiting(const ClientRef& client) {
+  for (const auto& w : windows) {
+    if (w->client == client) g_clear_handle_id(&w->awaiting, g_source_remove);
+  }
+}
+
 // Waits until the desktop's other reports have been heard, of which one may say that the next window has the keyboard.
 void tell_of_leaving(WindowId id) {
   const auto tell = [](void* id) {
     const Window* const w = find_window(GPOINTER_TO_UINT(id));
-    if (w && !has_keyboard(w->client)) w->send({Event::focus_out});
+    if (w && !has_keyboard(w->client)) report_loss(*w, /*refused=*/false);
     return gboolean(G_SOURCE_REMOVE);
   };
   g_idle_add(tell, GUINT_TO_POINTER(id));
@@ -415,6 +426,8 @@ void tell_of_leaving(WindowId id) {
 void keyboard_moved(Window& w, bool has_it) {
   if (has_it) w.had_keyboard = true;
   if (has_it) g_clear_handle_id(&w.awaiting, g_source_remove);
+  // Who comes back from another program has chosen this window, whichever a script has opened meanwhile.
+  if (has_it && std::exchange(w.client->is_left, false)) stop_awaiting(w.client);
   if (has_it && w.id == chosen) chosen_waits = false;
   const WindowId heir = has_it ? w.heir.value_or(0) : 0;
   post([heir] {
@@ -583,9 +596,7 @@ void activate_window(Window& w) {
   const bool only_moves = is_on_x11() && has_keyboard(w.client);
   const guint32 time = only_moves ? gdk_x11_get_server_time(own) : GDK_CURRENT_TIME;
   gtk_window_present_with_time(GTK_WINDOW(w.top), time);
-  for (const auto& other : windows) {
-    if (other->client == w.client) g_clear_handle_id(&other->awaiting, g_source_remove);
-  }
+  stop_awaiting(w.client);
   // The application waits for an answer, and GTK gives none when the window has the keyboard already.
   if (gtk_window_is_active(GTK_WINDOW(w.top))) return w.send({Event::focus_in});
   // The desktop says nothing when it leaves the keyboard to another program. When it is only slow, we ask again.
@@ -593,7 +604,7 @@ void activate_window(Window& w) {
     Window& w = *static_cast<Window*>(window);
     w.awaiting = 0;
     if (has_keyboard(w.client)) activate_window(w);
-    else w.send({.kind = Event::focus_out, .code = 1});
+    else report_loss(w, /*refused=*/true);
     return gboolean(G_SOURCE_REMOVE);
   };
   w.awaiting = g_timeout_add(refusal, waited, &w);

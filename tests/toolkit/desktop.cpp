@@ -403,6 +403,8 @@ TEST_F(Toolkit, LateReportsOfTheFocusUndoNothing) {
   ask_for_second();
   EXPECT_EQ(report(Input::focus_out, second, /*refused=*/1), nullptr);
   EXPECT_EQ(report(Input::focus_in, second), second);
+  ask_for_second();
+  EXPECT_EQ(report(Input::focus_in, first, /*from_another_program=*/1), first);
 
   // A script that is busy opens a window, while the reports wait.
   const auto opens_asked = [&](std::initializer_list<Input::Kind> reports) {

@@ -34,9 +34,11 @@ void configure(Window& window, Window::State wanted, Rect content) {
 
 // Whether the desktop's report of a new focus tells of what was before our scripts have opened, closed or activated
 // windows. Such reports come late, and must not undo that. `awaited` is the window that is still to get the keyboard.
+// Who comes back from another program may choose another one.
 bool is_echo(const Event& event, uint32_t& awaited) {
+  const bool comes_back = event.kind == Event::focus_in && event.code;
   const bool is_answer = event.window == awaited && (event.kind == Event::focus_in || event.code);
-  if (is_answer) awaited = 0;
+  if (comes_back || is_answer) awaited = 0;
   return awaited != 0;
 }
 
