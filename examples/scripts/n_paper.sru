@@ -105,7 +105,7 @@ subroutine read_mail (mailsession m)
       messagebox(letter.recipient[1].address, letter.subject)                     // when reading, that is the sender
       for j = 1 to upperbound(letter.attachmentfile)
          name = m.messageid[i] + " " + letter.attachmentfile[j].filename           // there may be two of the same name
-         filemove(letter.attachmentfile[j].pathname, "/srv/in/" + name)
+         if filemove(letter.attachmentfile[j].pathname, "/srv/in/" + name) <> 1 then messagebox(name, "It can't be stored.")
       end for
    end for
 end subroutine
