@@ -20,16 +20,17 @@ event clicked
    string problem
    signature.save(picture, 4)                       // 4: PNG, which the control `picture` shows by setpicture
    updateblob orders set signature = :picture where id = :id;
-   if sqlca.sqlcode = 0 then
+   if sqlca.sqlcode = 0 and sqlca.sqlnrows = 1 then
       commit;
+      if sqlca.sqlcode = 0 then
+         close(parent)
+         return 0
+      end if
    end if
-   if sqlca.sqlcode = 0 then
-      close(parent)
-   else
-      problem = sqlca.sqlerrtext
-      rollback;                                     // first this, since others wait for it
-      messagebox(parent.title, problem)
-   end if
+   problem = sqlca.sqlerrtext
+   if sqlca.sqlcode = 0 then problem = "There is no such order."      // an update that finds no row is no error
+   rollback;                                        // first this, since others wait for it
+   messagebox(parent.title, problem)
 end event
 
 type cb_again from commandbutton within w_sign

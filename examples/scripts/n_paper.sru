@@ -12,11 +12,16 @@ subroutine print_all (datastore invoice, long ids[])
    long job, i
    job = printopen("Invoices")                         // with printsetprinter("PDF") in front, one PDF for all
    for i = 1 to upperbound(ids)
-      invoice.retrieve(ids[i])
+      if invoice.retrieve(ids[i]) < 1 then exit        // it would be the invoice before once more
       printravelin(job, invoice)                       // its page numbers begin with 1 each time
    end for
    commit;
-   if printclose(job) <> 1 then messagebox("Invoices", "They weren't printed.")
+   if i <= upperbound(ids) then
+      printcancel(job)
+      messagebox("Invoices", "None was printed, since there is none for order " + string(ids[i]) + ", or it can't be read.")
+   elseif printclose(job) <> 1 then
+      messagebox("Invoices", "They weren't printed.")
+   end if
 end subroutine
 
 subroutine preview (datastore invoice)
@@ -105,7 +110,7 @@ subroutine read_mail (mailsession m)
       messagebox(letter.recipient[1].address, letter.subject)                     // when reading, that is the sender
       for j = 1 to upperbound(letter.attachmentfile)
          name = m.messageid[i] + " " + letter.attachmentfile[j].filename           // there may be two of the same name
-         filemove(letter.attachmentfile[j].pathname, "/srv/in/" + name)
+         if filemove(letter.attachmentfile[j].pathname, "/srv/in/" + name) <> 1 then messagebox(name, "It can't be stored.")
       end for
    end for
 end subroutine

@@ -6,7 +6,9 @@ end type
 function long add_customer (string name)
    long id
    insert into customer (name) values (:name);
-   select last_insert_rowid() into :id;                 // PostgreSQL and MariaDB: see below
+   if sqlca.sqlcode = 0 then                            // else it would be the key of an earlier row
+      select last_insert_rowid() into :id;              // PostgreSQL and MariaDB: see below
+   end if
    return id
 end function
 

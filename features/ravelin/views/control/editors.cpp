@@ -220,7 +220,7 @@ void Viewer::end_word() {
 }
 
 void Viewer::select_text() {
-  if (!has_focus()) focus();  // a button's script may have asked for the text
+  if (showing() && !has_focus()) focus();  // a button's script may have asked for the text
   if (const Ref<ui::Edit> edit = editor()) edit->select_all();
 }
 
