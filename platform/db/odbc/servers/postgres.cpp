@@ -392,6 +392,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (!OdbcConnection::make_ready(text)) return false;
     if (has_commas_) take_points_for_money(text);
     if (std::exchange(fetched_, false)) renew_savepoint();
+    // Where a savepoint begins the transaction, the driver would undo all of it when the next statement fails.
+    if (begins_with(text, {u"savepoint"})) ask(u"select 1");
     return true;
   }
   // The driver forgets the savepoint for the statement that follows a fetch from a cursor on the server. So we send a
