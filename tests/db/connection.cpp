@@ -72,7 +72,14 @@ TEST_P(Database, KeepsEarlierWorkAfterAFailure) {
   run(u"insert into item values (2, 'b')");
   EXPECT_EQ(all(u"select count(*) from item"), "2");
   EXPECT_TRUE(connection_->commit().ok());
-  EXPECT_EQ(all(u"select id from item order by id"), "1;2");
+  // A savepoint is there for what may fail, also if it begins the next transaction.
+  connection_->begin();
+  run(u"savepoint earlier");
+  EXPECT_FALSE(connection_->execute(u"insert into item values (?, ?)", std::vector<Value>{int64_t(1), u"n"}).ok());
+  run(u"rollback to savepoint earlier");
+  run(u"insert into item values (3, 'c')");
+  EXPECT_TRUE(connection_->commit().ok());
+  EXPECT_EQ(all(u"select id from item order by id"), "1;2;3");
 }
 
 TEST_P(Database, TransactionsBeginAndEndWhereTheyShould) {

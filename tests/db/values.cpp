@@ -291,7 +291,14 @@ TEST_P(Values, CountAsWhatTheyAre) {
     }
   };
   check_bound();
-  if (is("postgres")) reconnect(u";UseDeclareFetch=1");  // the driver then writes the values into the text itself
+  for (const Case& test : cases) {  // for a cursor, PostgreSQL's driver writes the values into the text
+    const bool reads = std::u16string_view(test.text).starts_with(u"select");
+    StatementPtr cursor;
+    if (!reads || !(test.bound & here)) continue;
+    EXPECT_TRUE(connection_->open_cursor(u"c", test.text, test.values, cursor).ok()) << narrow(test.text);
+    EXPECT_EQ(cursor ? rest(*cursor) : "", test.expected) << narrow(test.text);
+  }
+  if (is("postgres")) reconnect(u";UseDeclareFetch=1");  // so it does for all that reads
   if (is("postgres")) check_bound();
   for (const Case& test : cases) {
     std::vector<Value> values = test.values;

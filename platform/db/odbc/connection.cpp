@@ -330,7 +330,7 @@ std::u16string OdbcConnection::write_values(std::u16string_view text, std::vecto
   // number, and fits no column of texts. So all values that can be texts are written in quotes.
   // If this server needs another text for values of these types, adapt() gives it. So it is asked before the types
   // change.
-  const std::optional<std::u16string> typed = adapt(text, values);
+  const std::optional<std::u16string> typed = adapt(text, values, /*scrolls=*/false);
   for (Value& value : values) {
     const bool stays = is_null(value) || std::holds_alternative<Bytes>(value);
     if (!stays) convert(value, Type::text, texts.emplace_back());
@@ -353,7 +353,7 @@ const Outcome& OdbcConnection::run(std::u16string_view text, std::span<const Val
     const SQLRETURN answer = link_->execute(direct->handle, text);
     return finish(std::move(direct), answer, result);
   }
-  const std::optional<std::u16string> adapted = adapt(text, values);
+  const std::optional<std::u16string> adapted = adapt(text, values, scrolls);
   auto prepared = prepare(adapted ? *adapted : text, scrolls, cursor);
   if (!prepared || !bind(*prepared, values)) return outcome_;
   const bool has_run_before = std::exchange(prepared->ran, true);

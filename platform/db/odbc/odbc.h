@@ -190,8 +190,10 @@ class OdbcConnection : public Connection {
   virtual bool hides_error() { return false; }
   // A statement that was prepared earlier has failed, but a new one would run.
   virtual bool is_outdated(std::u16string_view /*text*/, const Outcome&) { return false; }
-  // The text that runs with these values, if it is another one.
-  virtual std::optional<std::u16string> adapt(std::u16string_view /*text*/, std::span<const Value>) { return {}; }
+  // The text that runs with these values, if it is another one. `scrolls`: as a cursor that can scroll.
+  virtual std::optional<std::u16string> adapt(std::u16string_view /*text*/, std::span<const Value>, bool /*scrolls*/) {
+    return {};
+  }
   virtual Slot::Parameter set_parameter(Slot& slot, const Value& value) { return slot.set(value, link_->narrow()); }
   // Corrects what the driver has said about a column of a result or, without a statement, of a table.
   virtual void refine(Column&, SQLHSTMT, size_t /*column*/) {}

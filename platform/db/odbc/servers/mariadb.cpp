@@ -233,7 +233,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
     compared_floats_.forget();
   }
 
-  std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override;
+  std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values, bool scrolls) override;
 
   // This is called once for each marker, in their order. Decimals are sent as whole numbers if they are whole. Other
   // decimals, and moments, are sent as texts: see `adapt`.
@@ -310,7 +310,7 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
 
 // Decimals and moments travel as texts, with which the server would calculate as with floating numbers. So their
 // markers become `cast(? as decimal(65, 2))` and the like.
-std::optional<std::u16string> MariaDb::adapt(std::u16string_view text, std::span<const Value> values) {
+std::optional<std::u16string> MariaDb::adapt(std::u16string_view text, std::span<const Value> values, bool) {
   auto type_of = [](const Value& value) -> std::u16string {
     const auto* number = std::get_if<Decimal>(&value);
     if (number && !is_whole(*number)) return format_text(u"decimal(65, %d)", number->places());

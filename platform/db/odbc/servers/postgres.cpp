@@ -156,7 +156,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) override {
     // The server can't describe "day + ?" without a type for the marker. Any value will do to find one that fits.
     const std::vector<Value> values(markers(text).size(), int64_t(1));
-    const std::optional<std::u16string> typed = adapt(text, values);
+    const std::optional<std::u16string> typed = adapt(text, values, /*scrolls=*/false);
     if (!OdbcConnection::describe(typed ? *typed : text, columns).ok()) return outcome_;
     const Outcome described = outcome_;
     for (Column& column : columns) {
@@ -392,6 +392,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     if (!OdbcConnection::make_ready(text)) return false;
     if (has_commas_) take_points_for_money(text);
     if (std::exchange(fetched_, false)) renew_savepoint();
+    // Where a savepoint begins the transaction, the driver would undo all of it when the next statement fails.
+    if (begins_with(text, {u"savepoint"})) ask(u"select 1");
     return true;
   }
   // The driver forgets the savepoint for the statement that follows a fetch from a cursor on the server. So we send a
@@ -452,15 +454,15 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
 
   // Whether the driver writes values into the text, since the statement isn't prepared on the server. The driver can be
   // told to prepare nothing, and it never prepares what reads through a cursor.
-  bool inlines_values(std::u16string_view text) const {
+  bool inlines_values(std::u16string_view text, bool scrolls) const {
     const bool is_change = begins_with(text, {u"insert", u"update", u"delete"});
     const bool prepares = attribute(use_server_side_prepare);
-    const bool is_cursor = server_cursors_ && !is_change;
+    const bool is_cursor = (server_cursors_ || scrolls) && !is_change;
     return !prepares || is_cursor;
   }
 
-  std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values) override {
-    return types_.write_types(text, values);
+  std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value> values, bool scrolls) override {
+    return types_.write_types(text, values, inlines_values(text, scrolls));
   }
 
   // The usual text, which the driver translates, only calls functions. For a procedure the server wants "call".
@@ -518,8 +520,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   const bool server_cursors_ = attribute(use_declare_fetch);
   const int rows_at_once_ = attribute(fetch);  // how many the driver reads from such a cursor
   ValueTypes types_{{.ask = [this](std::u16string_view question) { return ask_before_statement(question); },
-                     .takes_backslashes = [this] { return takes_backslashes(); },
-                     .inlines = [this](std::u16string_view text) { return inlines_values(text); }}};
+                     .takes_backslashes = [this] { return takes_backslashes(); }}};
   std::map<std::u16string, bool> is_procedure_;  // by name; false: a function
   bool has_commas_ = false;        // the server writes money with a decimal comma, unless it is told otherwise
   std::u16string_view unlimited_;  // the statement that takes back the limit of `limit_waits`, if there is one

@@ -212,7 +212,6 @@ ValueTypes::Statement ValueTypes::read(std::u16string_view text) const {
     if (tokens->is(i, u"?")) statement.follows.push_back(tokens->is(i - 1, u",") && tokens->is(i - 2, u"?"));
   }
   statement.question = prepared_text(text, *tokens);
-  statement.is_inlined = server_.inlines(text);
   return statement;
 }
 
@@ -323,7 +322,7 @@ bool ValueTypes::add_types(Types& types, const Types& own, const Answer& answer,
 // The server has no operation for some of these types, such as a number beside a column of texts. So each marker is
 // tried by itself. Where there are many markers, those of a list are tried together: an "in (...)" can have thousands.
 ValueTypes::Types ValueTypes::choose_by_markers(Statement& statement, const Types& own, Types& least, const Types& all,
-                                                const Answer& untyped, std::span<const Value> values) {
+                                                const Answer& untyped, std::span<const Value> values, bool is_inlined) {
   const size_t count = values.size();
   static const Answer no_answer;
   const auto is_taken = [&](Types& types) { return works(statement, types, own, untyped, values); };
@@ -336,7 +335,7 @@ ValueTypes::Types ValueTypes::choose_by_markers(Statement& statement, const Type
   const auto complete = [&](Types types) {  // adds each type that the server takes
     for (const auto& [begin, end] : lists) {
       Types more = types;
-      const Answer& known = statement.is_inlined ? no_answer : find_answer(statement, types, own);
+      const Answer& known = is_inlined ? no_answer : find_answer(statement, types, own);
       if (add_types(more, own, known, begin, end) && is_taken(more)) types = std::move(more);
     }
     return types;
@@ -357,7 +356,7 @@ ValueTypes::Types ValueTypes::choose_by_markers(Statement& statement, const Type
 
 // At first, types are written only where the server guesses wrong. If the server refuses that, they are written at all
 // markers. If it refuses that, too, they are written at as many markers as it accepts.
-ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value> values) {
+ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value> values, bool is_inlined) {
   const size_t count = values.size();
   Types own(count);
   Types least(count);  // what must be written in any case
@@ -375,7 +374,7 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
     const bool is_whole = untyped.guesses[i] == int4 || untyped.guesses[i] == int8;
     if (is_whole && own[i] == &literal::whole_real) own[i] = &literal::whole;
     // A `real` of 9.8 isn't the numeric 9.8, and only finds itself as a number of its own type.
-    const bool is_single = statement.is_inlined && untyped.guesses[i] == float4;
+    const bool is_single = is_inlined && untyped.guesses[i] == float4;
     if (is_single && own[i] == &literal::fraction) own[i] = &literal::single;
   }
   // This may add types to `types`, too, since it calls find_answer().
@@ -384,7 +383,7 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   // An added type can change the server's guesses at other markers, so the server is asked again after each round. The
   // loop is skipped where the driver writes the values into the text, since guesses are worth nothing there.
   Types types = least;
-  const Answer* latest = statement.is_inlined ? &no_answer : &untyped;
+  const Answer* latest = is_inlined ? &no_answer : &untyped;
   while (latest->outcome == Answer::taken) {
     if (!add_types(types, own, *latest, 0, count)) {
       if (is_taken(types)) return types;
@@ -401,14 +400,15 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   }
   if (is_taken(all)) return all;
 
-  return choose_by_markers(statement, own, least, all, untyped, values);
+  return choose_by_markers(statement, own, least, all, untyped, values, is_inlined);
 }
 
-std::optional<std::u16string> ValueTypes::write_types(std::u16string_view text, std::span<const Value> values) {
+std::optional<std::u16string> ValueTypes::write_types(std::u16string_view text, std::span<const Value> values,
+                                                      bool is_inlined) {
   if (values.empty()) return {};
   Statement& statement = find(text);
   if (statement.markers.size() != values.size()) return {};  // the driver will report the wrong number
-  const Types types = choose(statement, values);
+  const Types types = choose(statement, values, is_inlined);
   if (std::ranges::all_of(types, [](const LiteralType* type) { return !type; })) return {};
   std::u16string written;
   size_t copied = 0;

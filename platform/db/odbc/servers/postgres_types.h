@@ -33,14 +33,13 @@ class ValueTypes {
     // Runs a query, and answers the first value of the result.
     std::function<std::optional<std::u16string>(std::u16string_view text)> ask;
     std::function<bool()> takes_backslashes;
-    // Whether the driver writes the values into this text, in place of its markers. Then the server's guesses are worth
-    // nothing: the server reads a value in front of `between` or `in` several times, each time as another type.
-    std::function<bool(std::u16string_view text)> inlines;
   };
   explicit ValueTypes(Server server) : server_(std::move(server)) {}
 
-  // The statement with the types that its values need; nothing when it can stay as it is.
-  std::optional<std::u16string> write_types(std::u16string_view text, std::span<const Value> values);
+  // The statement with the types that its values need; nothing when it can stay as it is. `is_inlined`: the driver
+  // writes the values into the text, in place of its markers. Then the server's guesses are worth nothing: the server
+  // reads a value in front of `between` or `in` several times, each time as another type.
+  std::optional<std::u16string> write_types(std::u16string_view text, std::span<const Value> values, bool is_inlined);
   void forget();  // forgets what the server has said, since tables may have changed
 
  private:
@@ -62,7 +61,6 @@ class ValueTypes {
     std::vector<bool> divided;         // by marker: a division calculates with it (divided_markers)
     std::vector<bool> follows;         // by marker: another marker and a comma stand before it, as in a list
     std::u16string question;           // the text with $1 for its first marker; empty when the server can't be asked
-    bool is_inlined = false;           // see Server::inlines
     bool depends_on_settings = false;  // which "?" are markers depends on the server's settings
     std::map<Types, Answer> answers;   // by the types that the server was told
   };
@@ -75,7 +73,7 @@ class ValueTypes {
   Statement read(std::u16string_view text) const;
   Answer ask(const Statement&, const Types&) const;
   // Chooses the types to write at the markers. It tries some types, and asks the server whether it accepts them.
-  Types choose(Statement&, std::span<const Value>);
+  Types choose(Statement&, std::span<const Value>, bool is_inlined);
   // The steps of `choose`. `own` are the types that the literals of the values would have, and `untyped` is the
   // server's answer without these types.
   const Answer& find_answer(Statement&, Types&, const Types& own);  // known from earlier, or the server is asked
@@ -83,7 +81,7 @@ class ValueTypes {
   static bool add_types(Types&, const Types& own, const Answer&, size_t begin, size_t end);
   // `least` are the types that must be written, `all` those that could be.
   Types choose_by_markers(Statement&, const Types& own, Types& least, const Types& all, const Answer& untyped,
-                          std::span<const Value>);
+                          std::span<const Value>, bool is_inlined);
 
   const Server server_;
   std::unordered_map<std::u16string, Statement, Hash, std::equal_to<>> statements_;

@@ -161,7 +161,7 @@ class SqliteOdbc final : public OdbcConnection {
   void let_others_in(const TableName& table, bool, bool) override { claims_.drop(table); }
 
   // Takes the comments out of a statement, since the driver would look for markers and quotes in them.
-  std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value>) override {
+  std::optional<std::u16string> adapt(std::u16string_view text, std::span<const Value>, bool) override {
     divided_ = divided_markers(text);
     next_marker_ = 0;
     if (text.find(u"--") == text.npos && text.find(u"/*") == text.npos) return {};
