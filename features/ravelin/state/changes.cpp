@@ -438,7 +438,14 @@ int32_t Merge::apply(bool skip_conflicts) {
     }
     const bool is_deleted = sent.place != Whereabouts::there;
     if (is_here && (is_news || !is_deleted)) take_items(sent);
-    if (is_here && is_news && is_deleted) deleted.insert(sent.target);
+    if (is_here && is_news && is_deleted) {
+      deleted.insert(sent.target);
+      // A new row goes for good. Others who hear of that from here are to see that the sender knew its last values.
+      if (is_new(rows_.status(sent.target))) {
+        for (const auto& [column, unused] : sent.known.versions)
+          exchange_.rows[sent.id].versions[column] = joined(sent, column);
+      }
+    }
     if (!is_here && comes_back(sent)) append(sent);
   }
   rows_.tell({Change::rows});  // before rows are removed, which are told by their numbers
