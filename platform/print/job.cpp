@@ -134,7 +134,8 @@ struct Job::Inside {
   // Throws the reason if this fails, or if one of the pages has failed.
   void finish_pages() {
     cairo_surface_finish(surface);
-    const cairo_status_t status = cairo_surface_status(surface);
+    // Cairo may forget that it couldn't write a font, but the file doesn't.
+    const cairo_status_t status = std::ferror(file) ? CAIRO_STATUS_WRITE_ERROR : cairo_surface_status(surface);
     if (status != CAIRO_STATUS_SUCCESS) throw std::runtime_error(cairo_status_to_string(status));
     if (std::fflush(file)) throw std::system_error(errno, std::generic_category());
     if (!error.empty()) throw std::runtime_error(to_utf8(error));
