@@ -590,6 +590,31 @@ TEST_F(ComponentHost, GoesOnWithWhatCallsHavePosted) {
   EXPECT_TRUE(is_logged("begun"));
 }
 
+// Nobody waits for an error in what was posted. But its transaction keeps nothing, and the client soon has an object
+// again that can work.
+TEST_F(ComponentHost, GoesOnAfterErrorsInWhatWasPosted) {
+  for (const char* name : {"demo/n_clumsy", "demo/n_agile"})
+    add_component(name, "poster", "tests/component_host/poster.kxs");
+  start();
+  const orb::Ref login = ask(manager(), "createSession", {"ann", "word"});
+  const orb::Ref transactions = ask(login, "create", {"Tamrix/Transactions"});
+  const std::pair<const char*, uint32_t> next_calls[] = {{"demo/n_clumsy", orb::user_exception},
+                                                         {"demo/n_agile", orb::fine}};
+  for (const auto& [name, next] : next_calls) {
+    const orb::Ref object = ask(ask(login, "lookup", {name}), "create", {});
+    orb::Stream begin, trip, commit, first, second;
+    begin.put(0u);
+    ASSERT_EQ(orb::invoke(transactions, "begin", begin), orb::fine);
+    const uint32_t number = begin.get<uint32_t>();
+    EXPECT_EQ(orb::invoke(object, "trip", trip, /*one_way=*/false, number), orb::fine);
+    commit.put(number);
+    ASSERT_EQ(orb::invoke(transactions, "commit", commit), orb::fine);
+    EXPECT_NE(commit.get<int16_t>(), 0) << name;
+    EXPECT_EQ(orb::invoke(object, "stand", first), next) << name;
+    EXPECT_EQ(orb::invoke(object, "stand", second), orb::fine) << name;
+  }
+}
+
 // Neither an endless script nor what a client has left open in the database holds up the end of others. And who is told
 // to ask again finds nothing half done.
 TEST_F(ComponentHost, EndsObjectsSideBySide) {

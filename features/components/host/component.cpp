@@ -468,7 +468,13 @@ bool Instance::run_post() {
   bool more = !s_->engine.halt_flag();  // after an error nothing would run, and the log names what still waits
   if (more)
     guarded(*component, u"run what was posted in", [&] { ob_execute_single_message(s_, /*allow_pump=*/true, more); });
-  if (signalled_ || was_halted(s_)) failed_ = true;
+  if (signalled_ || was_halted(s_)) {
+    failed_ = true;
+    if (errors_roll_back()) {  // as after an error in a call
+      if (current_transaction()) current_transaction()->mark_rollback();
+      if (find_event(u"kxm_component_canbepooled")) work_is_done_ = true;
+    }
+  }
   forget_error();
   if (s_->engine.halt_flag()) more = false;
   if (!more) goes_on_ = false;
