@@ -622,7 +622,8 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
   for (const char* name : {"demo/n_leaver", "demo/n_endless", "demo/n_helper"})
     add_component(name, "leaver", source, "leaver.database=" + database + "\n");
   db::Outcome outcome;
-  add_component("demo/n_steady", "leaver", source, "leaver.database=" + file("steady.db") + "\n");
+  for (const char* name : {"demo/n_steady", "demo/n_idle"})
+    add_component(name, "leaver", source, "leaver.database=" + file("steady.db") + "\n");
   for (const std::string& name : {database, file("steady.db")}) {
     const db::Settings settings{.dbms = u"sqlite", .database = to_utf16(name), .dbparm = u"create=yes"};
     const db::ConnectionPtr connection = db::connect(settings, outcome);
@@ -654,6 +655,7 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
   // Nor does the host's own end keep what is open, or a half of what goes on.
   orb::Stream work, steady;
   EXPECT_EQ(orb::invoke(object, "open_work", work), orb::fine);
+  EXPECT_EQ(call(ask(factory("demo/n_idle"), "create", {}), "rest", {}), "resting");  // and locks nothing
   EXPECT_EQ(orb::invoke(ask(factory("demo/n_steady"), "create", {}), "begin", steady), orb::fine);
   stop(/*expected=*/1);  // the endless script is halted only now
   start();
