@@ -590,6 +590,31 @@ TEST_F(ComponentHost, GoesOnWithWhatCallsHavePosted) {
   EXPECT_TRUE(is_logged("begun"));
 }
 
+// Nobody waits for an error in what was posted. But its transaction keeps nothing, and the client soon has an object
+// again that can work.
+TEST_F(ComponentHost, GoesOnAfterErrorsInWhatWasPosted) {
+  for (const char* name : {"demo/n_clumsy", "demo/n_agile"})
+    add_component(name, "poster", "tests/component_host/poster.kxs");
+  start();
+  const orb::Ref login = ask(manager(), "createSession", {"ann", "word"});
+  const orb::Ref transactions = ask(login, "create", {"Tamrix/Transactions"});
+  const std::pair<const char*, uint32_t> next_calls[] = {{"demo/n_clumsy", orb::user_exception},
+                                                         {"demo/n_agile", orb::fine}};
+  for (const auto& [name, next] : next_calls) {
+    const orb::Ref object = ask(ask(login, "lookup", {name}), "create", {});
+    orb::Stream begin, trip, commit, first, second;
+    begin.put(0u);
+    ASSERT_EQ(orb::invoke(transactions, "begin", begin), orb::fine);
+    const uint32_t number = begin.get<uint32_t>();
+    EXPECT_EQ(orb::invoke(object, "trip", trip, /*one_way=*/false, number), orb::fine);
+    commit.put(number);
+    ASSERT_EQ(orb::invoke(transactions, "commit", commit), orb::fine);
+    EXPECT_NE(commit.get<int16_t>(), 0) << name;
+    EXPECT_EQ(orb::invoke(object, "stand", first), next) << name;
+    EXPECT_EQ(orb::invoke(object, "stand", second), orb::fine) << name;
+  }
+}
+
 // Neither an endless script nor what a client has left open in the database holds up the end of others. And who is told
 // to ask again finds nothing half done.
 TEST_F(ComponentHost, EndsObjectsSideBySide) {
@@ -597,7 +622,8 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
   for (const char* name : {"demo/n_leaver", "demo/n_endless", "demo/n_helper"})
     add_component(name, "leaver", source, "leaver.database=" + database + "\n");
   db::Outcome outcome;
-  add_component("demo/n_steady", "leaver", source, "leaver.database=" + file("steady.db") + "\n");
+  for (const char* name : {"demo/n_steady", "demo/n_idle"})
+    add_component(name, "leaver", source, "leaver.database=" + file("steady.db") + "\n");
   for (const std::string& name : {database, file("steady.db")}) {
     const db::Settings settings{.dbms = u"sqlite", .database = to_utf16(name), .dbparm = u"create=yes"};
     const db::ConnectionPtr connection = db::connect(settings, outcome);
@@ -629,6 +655,7 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
   // Nor does the host's own end keep what is open, or a half of what goes on.
   orb::Stream work, steady;
   EXPECT_EQ(orb::invoke(object, "open_work", work), orb::fine);
+  EXPECT_EQ(call(ask(factory("demo/n_idle"), "create", {}), "rest", {}), "resting");  // and locks nothing
   EXPECT_EQ(orb::invoke(ask(factory("demo/n_steady"), "create", {}), "begin", steady), orb::fine);
   stop(/*expected=*/1);  // the endless script is halted only now
   start();

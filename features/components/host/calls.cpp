@@ -304,6 +304,7 @@ bool Instance::write_failure(orb::Stream& stream, bool done, std::u16string_view
     log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s. %s", operation,
              component->settings.package, component->settings.name, why);
     failed_ = true;
+    if (s_->engine.halt_flag()) work_is_done_ = true;  // by an error in what was posted: no script runs here any more
   }
   return error;
 }

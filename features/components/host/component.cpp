@@ -468,7 +468,13 @@ bool Instance::run_post() {
   bool more = !s_->engine.halt_flag();  // after an error nothing would run, and the log names what still waits
   if (more)
     guarded(*component, u"run what was posted in", [&] { ob_execute_single_message(s_, /*allow_pump=*/true, more); });
-  if (signalled_ || was_halted(s_)) failed_ = true;
+  if (signalled_ || was_halted(s_)) {
+    failed_ = true;
+    if (errors_roll_back()) {  // as after an error in a call
+      if (current_transaction()) current_transaction()->mark_rollback();
+      if (find_event(u"kxm_component_canbepooled")) work_is_done_ = true;
+    }
+  }
   forget_error();
   if (s_->engine.halt_flag()) more = false;
   if (!more) goes_on_ = false;
@@ -494,6 +500,7 @@ bool Instance::canReuse() {
   bool reusable = false;
   guarded(*component, u"determine resuability of KX Component",
           [&] { reusable = trigger(u"kxm_component_canbepooled").value_or(0) != 0; });
+  if (has_open_work(s_)) end_left_work(s_);  // the event's own: a free object mustn't hold up others in the database
   log_step(u"canreuse", !signalled_);
   forget_error();
   if (!reusable || has_connection(s_, /*ask=*/false)) return reusable;

@@ -195,7 +195,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   std::shared_ptr<const Methods> methods_;
   std::shared_ptr<ComponentLink> link_;       // to the components to which it gets references
   bool active_ = false;                       // it works for a client
-  bool work_is_done_ = false;                 // its work for that client is done, as the last call has voted
+  std::atomic<bool> work_is_done_ = false;    // its work for that client is done, as the last call has voted
   bool has_served_ = false;                   // it has served a call
   bool lacks_database_ = false;               // once its database was missing, it works for nobody else
   bool failed_ = false;                       // after a runtime error its state isn't trusted: it works for nobody else

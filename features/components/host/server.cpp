@@ -123,6 +123,7 @@ struct Server::Seat {
     if (depth == 0 && served) {
       Instances leaving = take_leaving();
       const std::shared_ptr<Instance> staying = instance;
+      const std::shared_ptr<void> has_posts = works;  // or the sweeper could end the login before they begin
       lock.unlock();
       finish(std::move(leaving), staying);
     }
