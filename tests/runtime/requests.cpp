@@ -233,6 +233,25 @@ TEST(Requests, WhoWaitsForAPeerServesItsCalls) {
   EXPECT_FALSE(queue.nextRequest(ObRequestQueue::nested));
 }
 
+// Another caller, who was let in, has had his answer, and asks for more before his first call has quite ended here.
+TEST(Requests, WhoWaitsServesOnlyTheCallThatWaits) {
+  ObThis s;
+  s.owner_thread = ::pthread_self();
+  ObRequestQueue& queue = *s.request_queue;
+  const auto add = [&](const CallId& id) {
+    const auto request = std::make_shared<Call>(&s, [](ObThis*) {});
+    request->id = id;
+    std::jthread([&] { queue.addRequest(request); }).join();
+  };
+  const CallId waiting = queue.getId(), other = new_guid();
+  queue.expectReply(1);
+  queue.setId(other);
+  add(other);
+  EXPECT_FALSE(queue.hasRequests(ObRequestQueue::nested));
+  add(waiting);
+  EXPECT_TRUE(queue.hasRequests(ObRequestQueue::nested));
+}
+
 TEST(Requests, LoopEndsOnQuitExitOrWhenIdle) {
   ObThis s;
   FN_Init(&s, true);

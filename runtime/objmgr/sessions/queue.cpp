@@ -76,9 +76,9 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
     if (no_local_ && request->isLocal()) return queue_failed;
     std::deque<RequestPtr>* list = nullptr;
     if (request->isSync()) {
-      // With this id, the request belongs to the very call that runs here. That call waits for another session, which
-      // has called this one in turn.
-      const bool is_nested = request->id == id_;
+      // With this id, the request belongs to the very call that waits here for another session, which has called this
+      // one in turn. What runs here meanwhile for somebody else doesn't count: he may have had his answer already.
+      const bool is_nested = request->id == (waits_.empty() ? id_ : waits_.back().call);
       list = is_nested ? &nested_ : &sync_;
       trace(session_, *request, is_nested ? u"Add NESTED Request" : u"Add SYNC Request");
     } else {
@@ -340,7 +340,7 @@ void ObRequestQueue::markReferences() {
 
 void ObRequestQueue::expectReply(uint32_t sequence, const void* link) {
   std::lock_guard lock(mutex_);
-  waits_.push_back({sequence, link, nullptr, false});
+  waits_.push_back({sequence, link, id_, nullptr, false});
 }
 
 bool ObRequestQueue::replyReady() const {

@@ -135,6 +135,7 @@ class ObRequestQueue {
   struct Wait {  // see expectReply()
     uint32_t sequence;
     const void* link;
+    CallId call;           // that waits
     RequestPtr reply;      // null until it has come
     bool aborted;          // no reply will come
     size_t waits_for = 0;  // so many nested requests have come before the reply, and are still to run
