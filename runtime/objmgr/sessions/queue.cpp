@@ -395,6 +395,11 @@ bool ObRequestQueue::letIn(const CallId& call) {
   return true;
 }
 
+bool ObRequestQueue::hasWaiting(const CallId& call) const {
+  std::lock_guard lock(mutex_);
+  return std::ranges::find(sync_, call, &ObRequest::id) != sync_.end();
+}
+
 bool ObRequestQueue::isToEnd(const CallId& call) const {
   std::lock_guard lock(mutex_);
   return std::ranges::any_of(sync_, [&](const auto& request) { return request->id == call && request->endsTarget(); });
