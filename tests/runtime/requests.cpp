@@ -266,6 +266,14 @@ TEST(Requests, WhoWaitsForAPeerServesItsCalls) {
   EXPECT_TRUE(queue.replyReady());
   EXPECT_TRUE(queue.nextRequest(ObRequestQueue::nested));
   EXPECT_FALSE(queue.nextRequest(ObRequestQueue::nested));
+  // In their order, also when only the later one belongs to the call that waits.
+  const auto first = std::make_shared<FromPeer>(&peer), second = std::make_shared<FromPeer>(&peer);
+  second->id = queue.getId();
+  std::jthread([&] {
+    queue.addRequest(first);
+    queue.addRequest(second);
+  }).join();
+  EXPECT_EQ(queue.nextRequest(ObRequestQueue::nested), first);
 }
 
 // Another caller, who was let in, has had his answer, and asks for more before his first call has quite ended here.

@@ -291,6 +291,8 @@ class Sleepers {
         if (asked->queue->isToEnd(call) && loser->queue->letIn(asked->queue->getId())) return;
         if (asked->queue->letIn(call)) return;
       }
+      // As long as the lock is held, the thread that is asked can't begin the call.
+      if (loser) asked->queue->giveUp(loser->queue->getId());
       const Sleeper* const woken = loser ? loser : &own;
       woken->queue->abortLastWait();
       return;

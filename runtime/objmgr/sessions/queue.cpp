@@ -233,12 +233,14 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
   if (!waits_.empty() && waits_.back().waits_for) --waits_.back().waits_for;
-  if (mode == nested && nested_.empty()) {
+  if (mode == nested) {  // a process that is awaited gets its turns in the order in which it has asked
     const auto found = firstOfAwaitedProcess();
-    const RequestPtr request = *found;
-    sync_.erase(found);
-    trace(session_, *request, u"Returning SYNC request");
-    return request;
+    if (found != sync_.end() && (nested_.empty() || is_older(**found, *nested_.front()))) {
+      const RequestPtr request = *found;
+      sync_.erase(found);
+      trace(session_, *request, u"Returning SYNC request");
+      return request;
+    }
   }
   std::deque<RequestPtr>* from = &remote_;
   if (!nested_.empty()) from = &nested_;
@@ -395,9 +397,21 @@ bool ObRequestQueue::letIn(const CallId& call) {
   return true;
 }
 
+// What has come from another process with that id isn't meant: there, nobody may wait for it.
+static auto is_of(const CallId& call) {
+  return [&call](const RequestPtr& request) { return request->id == call && !link_of(*request); };
+}
+
+void ObRequestQueue::giveUp(const CallId& call) {
+  std::vector<RequestPtr> given_up;  // they end after the lock is released
+  std::lock_guard lock(mutex_);
+  std::ranges::copy_if(sync_, std::back_inserter(given_up), is_of(call));
+  std::erase_if(sync_, is_of(call));
+}
+
 bool ObRequestQueue::hasWaiting(const CallId& call) const {
   std::lock_guard lock(mutex_);
-  return std::ranges::find(sync_, call, &ObRequest::id) != sync_.end();
+  return std::ranges::any_of(sync_, is_of(call));
 }
 
 bool ObRequestQueue::isToEnd(const CallId& call) const {
