@@ -141,6 +141,41 @@ TEST(RequestThreads, MutualWaitsAreNoticed) {
   }
 }
 
+// One session asks another, which asks a peer. The peer first has a question of its own, which leads back to the first.
+TEST(RequestThreads, NoCallIsGivenUpThatHasBeenBegun) {
+  struct FromPeer final : ObOutsideRequest {
+    FromPeer(const void* peer, Work work) : ObOutsideRequest(peer), work(std::move(work)) { id = new_guid(); }
+    int32_t execute(ObThis* s) override {
+      work(s);
+      return 0;
+    }
+    bool isSync() const override { return true; }
+    const Work work;
+  };
+  const Helper a, b;
+  const int peer = 0;
+  const Work ask_peer = [&](ObThis* in_b) {
+    const uint32_t question = Reply().sequence;
+    in_b->request_queue->expectReply(question, &peer);
+    const Work work = [&, question](ObThis* s) {
+      EXPECT_EQ(call(s, a, [](ObThis*) {}), 0);
+      s->request_queue->addRequest(std::make_shared<ObDataRequest>(question, &peer));
+    };
+    in_b->request_queue->addRequest(std::make_shared<FromPeer>(&peer, work));
+    RequestPtr answer;
+    EXPECT_EQ(ob_wait_for_reply(in_b, answer), 0);
+  };
+  for (int round = 0; round < 200; ++round) {
+    std::latch done(1);
+    const Work work = [&](ObThis* in_a) {
+      EXPECT_EQ(call(in_a, b, ask_peer), 0);
+      done.count_down();
+    };
+    ob_add_request(a, std::make_shared<Post>(work));
+    done.wait();
+  }
+}
+
 TEST(RequestThreads, ShutDownAtAnyMoment) {
   for (int round = 0; round < 50; ++round) {
     std::atomic<int> ran = 0, cancelled = 0, refused = 0;
@@ -231,6 +266,33 @@ TEST(Requests, WhoWaitsForAPeerServesItsCalls) {
   EXPECT_TRUE(queue.replyReady());
   EXPECT_TRUE(queue.nextRequest(ObRequestQueue::nested));
   EXPECT_FALSE(queue.nextRequest(ObRequestQueue::nested));
+  // In their order, also when only the later one belongs to the call that waits.
+  const auto first = std::make_shared<FromPeer>(&peer), second = std::make_shared<FromPeer>(&peer);
+  second->id = queue.getId();
+  std::jthread([&] {
+    queue.addRequest(first);
+    queue.addRequest(second);
+  }).join();
+  EXPECT_EQ(queue.nextRequest(ObRequestQueue::nested), first);
+}
+
+// Another caller, who was let in, has had his answer, and asks for more before his first call has quite ended here.
+TEST(Requests, WhoWaitsServesOnlyTheCallThatWaits) {
+  ObThis s;
+  s.owner_thread = ::pthread_self();
+  ObRequestQueue& queue = *s.request_queue;
+  const auto add = [&](const CallId& id) {
+    const auto request = std::make_shared<Call>(&s, [](ObThis*) {});
+    request->id = id;
+    std::jthread([&] { queue.addRequest(request); }).join();
+  };
+  const CallId waiting = queue.getId(), other = new_guid();
+  queue.expectReply(1);
+  queue.setId(other);
+  add(other);
+  EXPECT_FALSE(queue.hasRequests(ObRequestQueue::nested));
+  add(waiting);
+  EXPECT_TRUE(queue.hasRequests(ObRequestQueue::nested));
 }
 
 TEST(Requests, LoopEndsOnQuitExitOrWhenIdle) {

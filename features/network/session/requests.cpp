@@ -111,9 +111,6 @@ std::u16string DKX_SessionRequest::name(ObThis*) const {
 
 int32_t DKX_SessionRequest::execute(ObThis* s) {
   if (comesTooLate()) return queue_done;
-  // Calls back to the client carry this id, so that the client accepts them while it waits. If the sender of this
-  // request waits, the message loop has set the id already. For a posted call it is set here.
-  s->request_queue->setId(id);
   switch (kind_) {
     case create_session: service_->begin(s, sequence()); break;
     case disconnect_session: service_->end(s, sequence()); break;

@@ -274,9 +274,7 @@ class Sleepers {
       const auto found = all_.find(sleeper->from);
       if (found == all_.end() || !sleeper->queue->canOnlySleep()) return;  // an answer can still come
       const Sleeper* const awaited = &found->second;
-      // Once a thread has begun a request, the same call runs there as in the sender's thread.
-      const bool has_begun = awaited->queue->getId() == sleeper->queue->getId();
-      if (!loser && !has_begun) {
+      if (!loser && awaited->queue->hasWaiting(sleeper->queue->getId())) {
         loser = sleeper;
         asked = awaited;
       }
@@ -293,6 +291,8 @@ class Sleepers {
         if (asked->queue->isToEnd(call) && loser->queue->letIn(asked->queue->getId())) return;
         if (asked->queue->letIn(call)) return;
       }
+      // As long as the lock is held, the thread that is asked can't begin the call.
+      if (loser) asked->queue->giveUp(loser->queue->getId());
       const Sleeper* const woken = loser ? loser : &own;
       woken->queue->abortLastWait();
       return;

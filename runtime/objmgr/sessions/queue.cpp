@@ -76,9 +76,9 @@ int32_t ObRequestQueue::addRequest(RequestPtr request, std::shared_ptr<Waker>& w
     if (no_local_ && request->isLocal()) return queue_failed;
     std::deque<RequestPtr>* list = nullptr;
     if (request->isSync()) {
-      // With this id, the request belongs to the very call that runs here. That call waits for another session, which
-      // has called this one in turn.
-      const bool is_nested = request->id == id_;
+      // With this id, the request belongs to the very call that waits here for another session, which has called this
+      // one in turn. What runs here meanwhile for somebody else doesn't count: he may have had his answer already.
+      const bool is_nested = request->id == (waits_.empty() ? id_ : waits_.back().call);
       list = is_nested ? &nested_ : &sync_;
       trace(session_, *request, is_nested ? u"Add NESTED Request" : u"Add SYNC Request");
     } else {
@@ -233,12 +233,14 @@ RequestPtr ObRequestQueue::nextRequest(Mode mode) {
   std::lock_guard lock(mutex_);
   if (!has(mode)) return nullptr;
   if (!waits_.empty() && waits_.back().waits_for) --waits_.back().waits_for;
-  if (mode == nested && nested_.empty()) {
+  if (mode == nested) {  // a process that is awaited gets its turns in the order in which it has asked
     const auto found = firstOfAwaitedProcess();
-    const RequestPtr request = *found;
-    sync_.erase(found);
-    trace(session_, *request, u"Returning SYNC request");
-    return request;
+    if (found != sync_.end() && (nested_.empty() || is_older(**found, *nested_.front()))) {
+      const RequestPtr request = *found;
+      sync_.erase(found);
+      trace(session_, *request, u"Returning SYNC request");
+      return request;
+    }
   }
   std::deque<RequestPtr>* from = &remote_;
   if (!nested_.empty()) from = &nested_;
@@ -340,7 +342,7 @@ void ObRequestQueue::markReferences() {
 
 void ObRequestQueue::expectReply(uint32_t sequence, const void* link) {
   std::lock_guard lock(mutex_);
-  waits_.push_back({sequence, link, nullptr, false});
+  waits_.push_back({sequence, link, id_, nullptr, false});
 }
 
 bool ObRequestQueue::replyReady() const {
@@ -393,6 +395,23 @@ bool ObRequestQueue::letIn(const CallId& call) {
   sync_.erase(first_of_call, sync_.end());
   signal();
   return true;
+}
+
+// What has come from another process with that id isn't meant: there, nobody may wait for it.
+static auto is_of(const CallId& call) {
+  return [&call](const RequestPtr& request) { return request->id == call && !link_of(*request); };
+}
+
+void ObRequestQueue::giveUp(const CallId& call) {
+  std::vector<RequestPtr> given_up;  // they end after the lock is released
+  std::lock_guard lock(mutex_);
+  std::ranges::copy_if(sync_, std::back_inserter(given_up), is_of(call));
+  std::erase_if(sync_, is_of(call));
+}
+
+bool ObRequestQueue::hasWaiting(const CallId& call) const {
+  std::lock_guard lock(mutex_);
+  return std::ranges::any_of(sync_, is_of(call));
 }
 
 bool ObRequestQueue::isToEnd(const CallId& call) const {

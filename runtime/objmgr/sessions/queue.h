@@ -110,7 +110,9 @@ class ObRequestQueue {
   // The requests of that call which wait here become nested ones, although this session hasn't made the call. So it can
   // carry them out while it waits itself. False when there are none.
   bool letIn(const CallId&);
-  bool isToEnd(const CallId&) const;  // what that call wants of this session, and waits for, is the end of an object
+  void giveUp(const CallId&);            // takes out what that call wants of this session, so that it is never begun
+  bool hasWaiting(const CallId&) const;  // what that call wants of this session, and waits for, hasn't been begun
+  bool isToEnd(const CallId&) const;     // what that call wants of this session, and waits for, is the end of an object
   // Names the receiver that can read the replies of that link. Only the session's thread calls this.
   void addReceiver(const void* link, std::weak_ptr<ObReceiver>);
 
@@ -135,6 +137,7 @@ class ObRequestQueue {
   struct Wait {  // see expectReply()
     uint32_t sequence;
     const void* link;
+    CallId call;           // that waits
     RequestPtr reply;      // null until it has come
     bool aborted;          // no reply will come
     size_t waits_for = 0;  // so many nested requests have come before the reply, and are still to run
