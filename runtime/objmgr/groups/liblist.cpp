@@ -48,7 +48,7 @@ bool drop_other_groups(ObThis* s, const Names& names) {
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 1;)
     if (!s->group_table[id].data || !stays(s, uint16_t(id), names)) leaving.push_back(uint16_t(id));
   // First all objects, since their destructors may still use the other groups.
-  for (const uint16_t id : leaving) destroy_group_instances(s, id);
+  destroy_instances(s, leaving);
   for (const uint16_t id : leaving) {
     ob_remove_group(s, id);
     s->group_table[id] = {};

@@ -5,6 +5,7 @@
 // A marked object waits in a list until its fields are looked at, so chains may be of any length. The collector is
 // needed most when memory is short. So wherever a list can't grow, there is another way, which only takes longer.
 #include <algorithm>
+#include <functional>
 
 #include "platform/memory/reserve.h"
 #include "platform/trace/levels.h"
@@ -182,8 +183,9 @@ std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
       o->used = is_garbage && add_if_room(garbage, o, is_short);
     });
   });
-  // Objects without a parent come first: inner objects wait for the destructor of the object around them.
-  std::stable_partition(garbage.begin(), garbage.end(), [](const OB_OBJECT_LOCAL* o) { return !o->getParent(); });
+  // Inner objects and structures wait for the destructor of what they are a part of.
+  const auto is_part = [](const OB_OBJECT_LOCAL* o) { return o->getParent() || o->type->structure; };
+  std::ranges::stable_partition(garbage, std::not_fn(is_part));
   return garbage;
 }
 
@@ -411,11 +413,11 @@ void ob_init_locked_groups(ObThis* s) {
 
 // Ends the objects of all groups, the last group first. Locked groups, which stay, get fresh variables.
 void ob_reset_locked_groups(ObThis* s) {
-  for (uint32_t id = uint32_t(s->group_table.size()); id-- > 0;) {
-    if (!s->group_table[id].data) continue;
-    destroy_group_instances(s, uint16_t(id));
-    if (ob_is_group_locked(s, uint16_t(id))) init_shared_variables(s, *s->group_table[id].data);
-  }
+  std::vector<uint16_t> groups = ob_get_groups(s);
+  std::ranges::reverse(groups);
+  destroy_instances(s, groups);
+  for (const uint16_t id : groups)
+    if (ob_is_group_locked(s, id)) init_shared_variables(s, *s->group_table[id].data);
 }
 
 }  // namespace kx

@@ -444,9 +444,13 @@ int32_t OB_OBJECT_LOCAL::destroy() {
   return status;
 }
 
+namespace {
+
+enum class Ending { objects, all, all_in_silence };  // objects: no structures
+
 // Destructors may make new objects, so this takes several rounds. From the fourth round on, no destructor runs any
 // more.
-static void end_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
+void end_group_instances(ObThis* s, uint16_t group, Ending what) {
   constexpr int patience = 3;
   if (group >= s->group_table.size()) return;
   // Otherwise the group might be dropped with its last object.
@@ -458,9 +462,10 @@ static void end_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
     all.clear();
     is_short = false;
     for (const auto& type : s->group_table[group].classes)
-      if (type) each_instance(*type, [&](OB_OBJECT_LOCAL* o) { add_if_room(all, o, is_short); });
+      if (type && !(type->structure && what == Ending::objects))
+        each_instance(*type, [&](OB_OBJECT_LOCAL* o) { add_if_room(all, o, is_short); });
     for (OB_OBJECT_LOCAL* o : all) {
-      if (o->live && (!run_scripts || round >= patience)) {
+      if (o->live && (what == Ending::all_in_silence || round >= patience)) {
         o->no_destructor = true;
         o->releaseHolders();  // otherwise its inner objects would end with it and run their scripts
       }
@@ -472,8 +477,24 @@ static void end_group_instances(ObThis* s, uint16_t group, bool run_scripts) {
   discard_proxies_of(s, group);
 }
 
-void destroy_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, /*run_scripts=*/true); }
-void discard_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, /*run_scripts=*/false); }
+}  // namespace
+
+// A structure ends after what it is a part of, whose destructor may use it: first all objects, then the structures that
+// variables have, with those within them, and then what is left. Destructors can load groups, which moves the table of
+// slots.
+void destroy_instances(ObThis* s, std::span<const uint16_t> groups) {
+  for (const uint16_t group : groups) end_group_instances(s, group, Ending::objects);
+  for (const uint16_t group : groups) {
+    for (size_t i = 0; i < s->group_table[group].shared.size(); ++i) {
+      const OBDATA variable = s->group_table[group].shared[i].node;
+      if (is_structure(variable) && variable.object) variable.object->destroy();
+    }
+  }
+  for (const uint16_t group : groups) destroy_group_instances(s, group);
+}
+
+void destroy_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, Ending::all); }
+void discard_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, Ending::all_in_silence); }
 
 // ---- Fields and class
 

@@ -183,8 +183,10 @@ void end_previous(ObThis* s, OB_CLASS_HNDL type) {
 // For a restart: drops all objects, variables and posted events of the last one. Objects go first, while the variables
 // that their destructors may use are still there.
 void forget_last_start(ObThis* s) {
+  std::vector<uint16_t> groups;
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 0;)
-    if (ob_is_group_unlocked(s, uint16_t(id))) destroy_group_instances(s, uint16_t(id));
+    if (ob_is_group_unlocked(s, uint16_t(id))) groups.push_back(uint16_t(id));
+  destroy_instances(s, groups);
   ob_clear_unlocked_groups(s);
   s->request_queue->cancelAll();
 }

@@ -1,5 +1,7 @@
 // A session's life: creation, mode, the start and end of a run, the thread it works on, and its unused groups.
 #pragma once
+#include <span>
+
 #include "runtime/h/session.h"
 
 namespace kx {
@@ -114,6 +116,7 @@ void ob_init_locked_groups(ObThis*);     // a run starts: fresh variables, and t
 void ob_reset_locked_groups(ObThis*);    // a run has ended: the objects of all groups end, locked or not
 
 // What a session has made of a group: its objects, then its variables.
+void destroy_instances(ObThis*, std::span<const uint16_t> groups);
 void destroy_group_instances(ObThis*, uint16_t group);
 void discard_group_instances(ObThis*, uint16_t group);  // without their destructors
 void empty_group_slot(ObThis*, uint16_t group);
