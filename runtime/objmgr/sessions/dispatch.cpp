@@ -120,7 +120,7 @@ int32_t run_as_call(ObThis* s, ObRequest& request, const ObRequest* end) {
   const int32_t result = run_request(s, request);
   if (holds_up_others) queue.addHoldUp(*request.chain, std::chrono::steady_clock::now() - begun);
   queue.follow(outer_chain);
-  queue.leaveCall(outer);
+  queue.setId(outer);
   // Whoever has had the answer for a moment may have gone on meanwhile, and ask for more in the outer call.
   if (nesting_level(s)) queue.letIn(outer);
   return result;

@@ -458,15 +458,6 @@ void ObRequestQueue::setId(const CallId& id) {
   std::lock_guard lock(mutex_);
   id_ = id;
 }
-void ObRequestQueue::leaveCall(const CallId& outer) {
-  std::lock_guard lock(mutex_);
-  const CallId left = std::exchange(id_, outer);
-  if (left == outer) return;
-  const auto is_other = [&](const RequestPtr& request) { return request->id != left; };
-  const auto first_of_call = std::stable_partition(nested_.begin(), nested_.end(), is_other);
-  sync_.insert(sync_.end(), first_of_call, nested_.end());
-  nested_.erase(first_of_call, nested_.end());
-}
 bool ObRequestQueue::setInOwnLoop(bool on) {
   std::lock_guard lock(mutex_);
   const bool before = std::exchange(in_own_loop_, on);

@@ -129,9 +129,6 @@ class ObRequestQueue {
   // The call that runs here. Requests with the same id are nested.
   CallId getId() const;
   void setId(const CallId&);
-  // The outer call goes on. Whoever has had the answer to the inner one for a moment may have gone on, too, and asked
-  // for more: that is no longer a part of what runs here, and waits its turn.
-  void leaveCall(const CallId& outer);
   bool setInOwnLoop(bool);  // whether the session's thread is in ob_run_dispatch_loop; answers what it was before
   // The session's thread runs a message loop that isn't ours: requests announce themselves with a message.
   void setExternalMessageLoop(bool);
