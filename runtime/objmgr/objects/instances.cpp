@@ -446,7 +446,11 @@ int32_t OB_OBJECT_LOCAL::destroy() {
 
 namespace {
 
-enum class Ending { objects, all, all_in_silence };  // objects: no structures
+enum class Ending { all_but_data, all, all_in_silence };  // data: structures without a destructor of their own
+
+bool is_data(const SessionClass& type) {
+  return type.structure && !has_script(*type.shared->entry, ids::fluxobject::event::destroy);
+}
 
 // Destructors may make new objects, so this takes several rounds. From the fourth round on, no destructor runs any
 // more.
@@ -461,9 +465,10 @@ void end_group_instances(ObThis* s, uint16_t group, Ending what) {
   while (round == 0 || !all.empty()) {
     all.clear();
     is_short = false;
-    for (const auto& type : s->group_table[group].classes)
-      if (type && !(type->structure && what == Ending::objects))
-        each_instance(*type, [&](OB_OBJECT_LOCAL* o) { add_if_room(all, o, is_short); });
+    for (const auto& type : s->group_table[group].classes) {
+      if (!type || (what == Ending::all_but_data && is_data(*type))) continue;
+      each_instance(*type, [&](OB_OBJECT_LOCAL* o) { add_if_room(all, o, is_short); });
+    }
     for (OB_OBJECT_LOCAL* o : all) {
       if (o->live && (what == Ending::all_in_silence || round >= patience)) {
         o->no_destructor = true;
@@ -479,17 +484,9 @@ void end_group_instances(ObThis* s, uint16_t group, Ending what) {
 
 }  // namespace
 
-// A structure ends after what it is a part of, whose destructor may use it: first all objects, then the structures that
-// variables have, with those within them, and then what is left. Destructors can load groups, which moves the table of
-// slots.
+// Destructors may use the structures of their objects, and those of variables. So these end last.
 void destroy_instances(ObThis* s, std::span<const uint16_t> groups) {
-  for (const uint16_t group : groups) end_group_instances(s, group, Ending::objects);
-  for (const uint16_t group : groups) {
-    for (size_t i = 0; i < s->group_table[group].shared.size(); ++i) {
-      const OBDATA variable = s->group_table[group].shared[i].node;
-      if (is_structure(variable) && variable.object) variable.object->destroy();
-    }
-  }
+  for (const uint16_t group : groups) end_group_instances(s, group, Ending::all_but_data);
   for (const uint16_t group : groups) destroy_group_instances(s, group);
 }
 
