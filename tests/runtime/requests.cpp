@@ -176,6 +176,42 @@ TEST(RequestThreads, NoCallIsGivenUpThatHasBeenBegun) {
   }
 }
 
+// In a ring of three, one call is given up. Another session may have asked for something in the same call: it has just
+// answered whoever made the call, and a destructor still runs there.
+TEST(RequestThreads, OnlyTheRequestIsGivenUpThatALoserWaitsFor) {
+  struct Question final : ObRequest {
+    Question(const CallId& call, Work work) : work(std::move(work)) { id = call; }
+    int32_t execute(ObThis* s) override {
+      work(s);
+      return 0;
+    }
+    bool isSync() const override { return true; }
+    const Work work;
+  };
+  const Helper a, b, c;
+  for (int round = 0; round < 50; ++round) {
+    std::latch begun(2), asked(1), done(3);
+    const Work in_ring = [&](ObThis* in_b) {
+      begun.count_down();
+      asked.wait();
+      EXPECT_EQ(call(in_b, c, [&](ObThis* in_c) { call(in_c, a, [](ObThis*) {}); }), 0);
+      done.count_down();
+    };
+    const Work last = [&](ObThis* in_a) {
+      begun.count_down();
+      while (in_a->request_queue->waiting().empty()) std::this_thread::yield();
+      call(in_a, b, [](ObThis*) {});
+      done.count_down();
+    };
+    ob_add_request(b, std::make_shared<Post>(in_ring));
+    ob_add_request(a, std::make_shared<Post>(last));
+    begun.wait();
+    ob_add_request(b, std::make_shared<Question>(ob_get_queue_id(a), [&](ObThis*) { done.count_down(); }));
+    asked.count_down();
+    done.wait();
+  }
+}
+
 TEST(RequestThreads, ShutDownAtAnyMoment) {
   for (int round = 0; round < 50; ++round) {
     std::atomic<int> ran = 0, cancelled = 0, refused = 0;

@@ -274,7 +274,7 @@ class Sleepers {
       const auto found = all_.find(sleeper->from);
       if (found == all_.end() || !sleeper->queue->canOnlySleep()) return;  // an answer can still come
       const Sleeper* const awaited = &found->second;
-      if (!loser && awaited->queue->hasWaiting(sleeper->queue->getId())) {
+      if (!loser && awaited->queue->hasWaiting(sleeper->queue->awaited())) {
         loser = sleeper;
         asked = awaited;
       }
@@ -292,7 +292,7 @@ class Sleepers {
         if (asked->queue->letIn(call)) return;
       }
       // As long as the lock is held, the thread that is asked can't begin the call.
-      if (loser) asked->queue->giveUp(loser->queue->getId());
+      if (loser) asked->queue->giveUp(loser->queue->awaited());
       const Sleeper* const woken = loser ? loser : &own;
       woken->queue->abortLastWait();
       return;

@@ -397,21 +397,20 @@ bool ObRequestQueue::letIn(const CallId& call) {
   return true;
 }
 
-// What has come from another process with that id isn't meant: there, nobody may wait for it.
-static auto is_of(const CallId& call) {
-  return [&call](const RequestPtr& request) { return request->id == call && !link_of(*request); };
+void ObRequestQueue::giveUp(uint32_t sequence) {
+  RequestPtr given_up;  // ends after the lock is released
+  std::lock_guard lock(mutex_);
+  given_up = take_first(sync_, [&](const RequestPtr& request) { return request->sequence == sequence; });
 }
 
-void ObRequestQueue::giveUp(const CallId& call) {
-  std::vector<RequestPtr> given_up;  // they end after the lock is released
+bool ObRequestQueue::hasWaiting(uint32_t sequence) const {
   std::lock_guard lock(mutex_);
-  std::ranges::copy_if(sync_, std::back_inserter(given_up), is_of(call));
-  std::erase_if(sync_, is_of(call));
+  return std::ranges::find(sync_, sequence, &ObRequest::sequence) != sync_.end();
 }
 
-bool ObRequestQueue::hasWaiting(const CallId& call) const {
+uint32_t ObRequestQueue::awaited() const {
   std::lock_guard lock(mutex_);
-  return std::ranges::any_of(sync_, is_of(call));
+  return waits_.empty() ? 0 : waits_.back().sequence;
 }
 
 bool ObRequestQueue::isToEnd(const CallId& call) const {

@@ -110,9 +110,10 @@ class ObRequestQueue {
   // The requests of that call which wait here become nested ones, although this session hasn't made the call. So it can
   // carry them out while it waits itself. False when there are none.
   bool letIn(const CallId&);
-  void giveUp(const CallId&);            // takes out what that call wants of this session, so that it is never begun
-  bool hasWaiting(const CallId&) const;  // what that call wants of this session, and waits for, hasn't been begun
-  bool isToEnd(const CallId&) const;     // what that call wants of this session, and waits for, is the end of an object
+  void giveUp(uint32_t sequence);            // takes out the request of that number, so that it is never begun
+  bool hasWaiting(uint32_t sequence) const;  // the request of that number hasn't been begun
+  uint32_t awaited() const;                  // the number of the request for whose reply the session's thread waits
+  bool isToEnd(const CallId&) const;  // what that call wants of this session, and waits for, is the end of an object
   // Names the receiver that can read the replies of that link. Only the session's thread calls this.
   void addReceiver(const void* link, std::weak_ptr<ObReceiver>);
 
