@@ -165,7 +165,8 @@ SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind,
   if (in.failed()) return reading_error(in.error());
   if (kind == disconnect_session) leaves_ = true;
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), kind, message, in);
-  request->id = parse_guid(queue_id).value_or(CallId());
+  // Nobody waits for a release, so what it leads to doesn't belong to what the peer calls next.
+  request->id = kind == release_instance ? new_guid() : parse_guid(queue_id).value_or(CallId());
   if (session->addRequest(request) < 0) return connection_.shuttingDown();
   return {};
 }
