@@ -446,7 +446,7 @@ int32_t OB_OBJECT_LOCAL::destroy() {
 
 namespace {
 
-enum class Ending { objects, all, all_in_silence };  // objects: no structures
+enum class Ending { unmarked, all, all_in_silence };
 
 // Destructors may make new objects, so this takes several rounds. From the fourth round on, no destructor runs any
 // more.
@@ -462,8 +462,10 @@ void end_group_instances(ObThis* s, uint16_t group, Ending what) {
     all.clear();
     is_short = false;
     for (const auto& type : s->group_table[group].classes)
-      if (type && !(type->structure && what == Ending::objects))
-        each_instance(*type, [&](OB_OBJECT_LOCAL* o) { add_if_room(all, o, is_short); });
+      if (type)
+        each_instance(*type, [&](OB_OBJECT_LOCAL* o) {
+          if (what != Ending::unmarked || !o->used) add_if_room(all, o, is_short);
+        });
     for (OB_OBJECT_LOCAL* o : all) {
       if (o->live && (what == Ending::all_in_silence || round >= patience)) {
         o->no_destructor = true;
@@ -477,18 +479,34 @@ void end_group_instances(ObThis* s, uint16_t group, Ending what) {
   discard_proxies_of(s, group);
 }
 
+// Takes the marks from the structures that variables of these groups and their arrays have, either from those with a
+// destructor or from the others.
+void unmark_structures(ObThis* s, std::span<const uint16_t> groups, bool have_destructor) {
+  const auto unmark = [=](const OBDATA& value) {
+    if (!is_structure(value) || !value.object) return;
+    const OB_CLASS_ENTRY& type = *value.object->type->shared->entry;
+    if (has_script(type, ids::fluxobject::event::destroy) == have_destructor) value.object->used = false;
+  };
+  for (const uint16_t group : groups) {
+    for (const LookupEntry& variable : s->group_table[group].shared) {
+      const OBDATA& value = variable.node;
+      unmark(value);
+      for (uint32_t i = 0; value.is_array() && value.array && i < value.array->count; ++i) unmark(*value.array->at(i));
+    }
+  }
+}
+
 }  // namespace
 
-// A structure ends after what it is a part of, whose destructor may use it: first all objects, then the structures that
-// variables have, with those within them, and then what is left. Destructors can load groups, which moves the table of
-// slots.
+// The last group ends first. But a structure ends after what it is a part of, whose destructor may use it, and one
+// without a destructor may serve all others. So marked structures wait.
 void destroy_instances(ObThis* s, std::span<const uint16_t> groups) {
-  for (const uint16_t group : groups) end_group_instances(s, group, Ending::objects);
-  for (const uint16_t group : groups) {
-    for (size_t i = 0; i < s->group_table[group].shared.size(); ++i) {
-      const OBDATA variable = s->group_table[group].shared[i].node;
-      if (is_structure(variable) && variable.object) variable.object->destroy();
-    }
+  for (const uint16_t group : groups)
+    for (const auto& type : s->group_table[group].classes)
+      if (type && type->structure) each_instance(*type, [](OB_OBJECT_LOCAL* o) { o->used = true; });
+  for (const bool have_destructor : {true, false}) {
+    unmark_structures(s, groups, have_destructor);
+    for (const uint16_t group : groups) end_group_instances(s, group, Ending::unmarked);
   }
   for (const uint16_t group : groups) destroy_group_instances(s, group);
 }
