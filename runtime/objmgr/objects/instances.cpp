@@ -446,11 +446,7 @@ int32_t OB_OBJECT_LOCAL::destroy() {
 
 namespace {
 
-enum class Ending { all_but_data, all, all_in_silence };  // data: structures without a destructor of their own
-
-bool is_data(const SessionClass& type) {
-  return type.structure && !has_script(*type.shared->entry, ids::fluxobject::event::destroy);
-}
+enum class Ending { unmarked, all, all_in_silence };
 
 // Destructors may make new objects, so this takes several rounds. From the fourth round on, no destructor runs any
 // more.
@@ -465,10 +461,11 @@ void end_group_instances(ObThis* s, uint16_t group, Ending what) {
   while (round == 0 || !all.empty()) {
     all.clear();
     is_short = false;
-    for (const auto& type : s->group_table[group].classes) {
-      if (!type || (what == Ending::all_but_data && is_data(*type))) continue;
-      each_instance(*type, [&](OB_OBJECT_LOCAL* o) { add_if_room(all, o, is_short); });
-    }
+    for (const auto& type : s->group_table[group].classes)
+      if (type)
+        each_instance(*type, [&](OB_OBJECT_LOCAL* o) {
+          if (what != Ending::unmarked || !o->used) add_if_room(all, o, is_short);
+        });
     for (OB_OBJECT_LOCAL* o : all) {
       if (o->live && (what == Ending::all_in_silence || round >= patience)) {
         o->no_destructor = true;
@@ -482,11 +479,35 @@ void end_group_instances(ObThis* s, uint16_t group, Ending what) {
   discard_proxies_of(s, group);
 }
 
+// Takes the marks from the structures that variables of these groups and their arrays have, either from those with a
+// destructor or from the others.
+void unmark_structures(ObThis* s, std::span<const uint16_t> groups, bool have_destructor) {
+  const auto unmark = [=](const OBDATA& value) {
+    if (!is_structure(value) || !value.object) return;
+    const OB_CLASS_ENTRY& type = *value.object->type->shared->entry;
+    if (has_script(type, ids::fluxobject::event::destroy) == have_destructor) value.object->used = false;
+  };
+  for (const uint16_t group : groups) {
+    for (const LookupEntry& variable : s->group_table[group].shared) {
+      const OBDATA& value = variable.node;
+      unmark(value);
+      for (uint32_t i = 0; value.is_array() && value.array && i < value.array->count; ++i) unmark(*value.array->at(i));
+    }
+  }
+}
+
 }  // namespace
 
-// Destructors may use the structures of their objects, and those of variables. So these end last.
+// The last group ends first. But a structure ends after what it is a part of, whose destructor may use it, and one
+// without a destructor may serve all others. So marked structures wait.
 void destroy_instances(ObThis* s, std::span<const uint16_t> groups) {
-  for (const uint16_t group : groups) end_group_instances(s, group, Ending::all_but_data);
+  for (const uint16_t group : groups)
+    for (const auto& type : s->group_table[group].classes)
+      if (type && type->structure) each_instance(*type, [](OB_OBJECT_LOCAL* o) { o->used = true; });
+  for (const bool have_destructor : {true, false}) {
+    unmark_structures(s, groups, have_destructor);
+    for (const uint16_t group : groups) end_group_instances(s, group, Ending::unmarked);
+  }
   for (const uint16_t group : groups) destroy_group_instances(s, group);
 }
 
