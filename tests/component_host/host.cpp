@@ -322,6 +322,11 @@ TEST_F(ComponentHost, OutlivesItsDatabase) {
   const orb::Ref keeper = ask(factory("demo/n_keeper"), "create", {});
   const auto keep = [&] { return call(keeper, "keep", {std::string("ann")}); };
   EXPECT_EQ(keep(), "1");
+  {  // a free object has nothing open, although its last event has read the table
+    const db::ConnectionPtr other = db::connect(own, outcome);
+    other->begin();
+    EXPECT_TRUE(other->execute(u"lock table kept nowait").ok());
+  }
   EXPECT_EQ(call(keeper, "lose", {std::string("nothing")}), "status " + std::to_string(orb::transaction_rolledback));
   EXPECT_EQ(keep(), "2");
   EXPECT_EQ(call(keeper, "lose", {std::string("halfway")}), "status " + std::to_string(orb::comm_failure));

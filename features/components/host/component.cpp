@@ -500,7 +500,7 @@ bool Instance::canReuse() {
   bool reusable = false;
   guarded(*component, u"determine resuability of KX Component",
           [&] { reusable = trigger(u"kxm_component_canbepooled").value_or(0) != 0; });
-  if (has_open_work(s_)) end_left_work(s_);  // the event's own: a free object mustn't hold up others in the database
+  end_left_work(s_);  // of the event: a free object must neither hold up others nor show its next client old rows
   log_step(u"canreuse", !signalled_);
   forget_error();
   if (!reusable || has_connection(s_, /*ask=*/false)) return reusable;
