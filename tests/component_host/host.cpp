@@ -600,6 +600,7 @@ TEST_F(ComponentHost, GoesOnWithWhatCallsHavePosted) {
 TEST_F(ComponentHost, GoesOnAfterErrorsInWhatWasPosted) {
   for (const char* name : {"demo/n_clumsy", "demo/n_agile"})
     add_component(name, "poster", "tests/component_host/poster.kxs");
+  add_component("demo/n_caller", "poster", "tests/component_host/poster.kxs", prefix + "transaction=true\n");
   start();
   const orb::Ref login = ask(manager(), "createSession", {"ann", "word"});
   const orb::Ref transactions = ask(login, "create", {"Tamrix/Transactions"});
@@ -618,6 +619,14 @@ TEST_F(ComponentHost, GoesOnAfterErrorsInWhatWasPosted) {
     EXPECT_EQ(orb::invoke(object, "stand", first), next) << name;
     EXPECT_EQ(orb::invoke(object, "stand", second), orb::fine) << name;
   }
+  // The transaction is the call's own, and only the client can hear that nothing is kept.
+  orb::Stream stumble, trip, lost;
+  EXPECT_EQ(orb::invoke(ask(ask(login, "lookup", {"demo/n_caller"}), "create", {}), "stumble", stumble),
+            orb::transaction_rolledback);
+  // Without a transaction, the next call fails, since the object may have kept something for the client.
+  const orb::Ref agile = ask(ask(login, "lookup", {"demo/n_agile"}), "create", {});
+  EXPECT_EQ(orb::invoke(agile, "trip", trip), orb::fine);
+  EXPECT_EQ(orb::invoke(agile, "stand", lost), orb::user_exception);
 }
 
 // Neither an endless script nor what a client has left open in the database holds up the end of others. And who is told
