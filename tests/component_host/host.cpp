@@ -322,6 +322,11 @@ TEST_F(ComponentHost, OutlivesItsDatabase) {
   const orb::Ref keeper = ask(factory("demo/n_keeper"), "create", {});
   const auto keep = [&] { return call(keeper, "keep", {std::string("ann")}); };
   EXPECT_EQ(keep(), "1");
+  {  // a free object has nothing open, although its last event has read the table
+    const db::ConnectionPtr other = db::connect(own, outcome);
+    other->begin();
+    EXPECT_TRUE(other->execute(u"lock table kept nowait").ok());
+  }
   EXPECT_EQ(call(keeper, "lose", {std::string("nothing")}), "status " + std::to_string(orb::transaction_rolledback));
   EXPECT_EQ(keep(), "2");
   EXPECT_EQ(call(keeper, "lose", {std::string("halfway")}), "status " + std::to_string(orb::comm_failure));
@@ -595,6 +600,7 @@ TEST_F(ComponentHost, GoesOnWithWhatCallsHavePosted) {
 TEST_F(ComponentHost, GoesOnAfterErrorsInWhatWasPosted) {
   for (const char* name : {"demo/n_clumsy", "demo/n_agile"})
     add_component(name, "poster", "tests/component_host/poster.kxs");
+  add_component("demo/n_caller", "poster", "tests/component_host/poster.kxs", prefix + "transaction=true\n");
   start();
   const orb::Ref login = ask(manager(), "createSession", {"ann", "word"});
   const orb::Ref transactions = ask(login, "create", {"Tamrix/Transactions"});
@@ -613,6 +619,14 @@ TEST_F(ComponentHost, GoesOnAfterErrorsInWhatWasPosted) {
     EXPECT_EQ(orb::invoke(object, "stand", first), next) << name;
     EXPECT_EQ(orb::invoke(object, "stand", second), orb::fine) << name;
   }
+  // The transaction is the call's own, and only the client can hear that nothing is kept.
+  orb::Stream stumble, trip, lost;
+  EXPECT_EQ(orb::invoke(ask(ask(login, "lookup", {"demo/n_caller"}), "create", {}), "stumble", stumble),
+            orb::transaction_rolledback);
+  // Without a transaction, the next call fails, since the object may have kept something for the client.
+  const orb::Ref agile = ask(ask(login, "lookup", {"demo/n_agile"}), "create", {});
+  EXPECT_EQ(orb::invoke(agile, "trip", trip), orb::fine);
+  EXPECT_EQ(orb::invoke(agile, "stand", lost), orb::user_exception);
 }
 
 // Neither an endless script nor what a client has left open in the database holds up the end of others. And who is told

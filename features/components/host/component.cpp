@@ -470,8 +470,11 @@ bool Instance::run_post() {
     guarded(*component, u"run what was posted in", [&] { ob_execute_single_message(s_, /*allow_pump=*/true, more); });
   if (signalled_ || was_halted(s_)) {
     failed_ = true;
-    if (errors_roll_back()) {  // as after an error in a call
-      if (current_transaction()) current_transaction()->mark_rollback();
+    // Nobody has heard of the error. So whoever ends the transaction is to hear that it fails, or else the next call
+    // fails: the client may believe that the object has kept something for him.
+    if (const auto& current = current_transaction(); current && errors_roll_back()) {
+      current->set_veto(*this, true);
+      post_has_failed_ = true;
       if (find_event(u"kxm_component_canbepooled")) work_is_done_ = true;
     }
   }
@@ -500,7 +503,7 @@ bool Instance::canReuse() {
   bool reusable = false;
   guarded(*component, u"determine resuability of KX Component",
           [&] { reusable = trigger(u"kxm_component_canbepooled").value_or(0) != 0; });
-  if (has_open_work(s_)) end_left_work(s_);  // the event's own: a free object mustn't hold up others in the database
+  end_left_work(s_);  // of the event: a free object must neither hold up others nor show its next client old rows
   log_step(u"canreuse", !signalled_);
   forget_error();
   if (!reusable || has_connection(s_, /*ask=*/false)) return reusable;
@@ -518,7 +521,9 @@ bool Instance::has_databases() {
 // rolled back.
 bool Instance::endWork(bool keep) {
   const Visit visit(*this, std::chrono::hours(24));
-  return visit && end_database_work(s_, keep);
+  if (!visit) return false;
+  const bool is_half = std::exchange(post_has_failed_, false) && keep;  // perhaps only while this has waited
+  return end_database_work(s_, keep && !is_half) && !is_half;
 }
 
 bool Instance::may_have_kept() const { return fate_of_work(s_) == WorkFate::unknown; }

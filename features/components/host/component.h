@@ -199,6 +199,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   bool has_served_ = false;                   // it has served a call
   bool lacks_database_ = false;               // once its database was missing, it works for nobody else
   bool failed_ = false;                       // after a runtime error its state isn't trusted: it works for nobody else
+  bool post_has_failed_ = false;              // in a transaction, which mustn't keep what the post has done
   bool had_open_work_ = false;                // earlier calls have left something in its databases to be committed
   bool is_part_ = false;                      // the running call has come back by way of other components
   std::weak_ptr<Transaction> joined_;         // the transaction in which the last call has worked
