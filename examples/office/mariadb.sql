@@ -16,7 +16,13 @@ create trigger item_changed after update on item for each row update orders set 
 create trigger item_gone after delete on item for each row update orders set day = day where id = old.orders;
 
 create role sales;
-grant select, insert, update, delete on * to sales;
+grant select, insert, update, delete on customer to sales;
+grant select, insert, update, delete on orders to sales;
+grant select, insert, update, delete on item to sales;
+grant select, insert, update, delete on counter to sales;
+grant select on staff to sales;
+grant select on rate to sales;
+grant select on step to sales;
 create user ann identified by 'secret';
 grant sales to ann;
 set default role sales for ann;
