@@ -32,6 +32,7 @@ void finish(void* dialog, Event::Choice choice) {
     g_object_unref(dialog);
   }
   const auto& [client, request, owner] = open.mapped();
+  client->is_left = false;  // nobody comes back from another program: the desktop passes on the dialog's keyboard
   client->send({.kind = Event::answered, .window = owner, .code = request, .choice = std::move(choice)});
 }
 

@@ -132,7 +132,7 @@ struct Event {
     preedit,       // text: under composition, empty at its end; code: the caret in it; marked: what is being converted
     commit,        // text: what no single key has typed, such as a word that an input method has composed
     key_done,      // the input method has seen the key that it was given by Display::give_key
-    focus_in,      // code: 1 if another program had the keyboard until now
+    focus_in,      // code: 1 if a person has chosen it, and the window that was to get the keyboard doesn't
     focus_out,     // none of the application's windows has the keyboard now. code: 1 if this one doesn't get it
     close,         // a request: the window stays until it is hidden
     configure,     // the desktop has moved, sized, minimized or maximized the window. at: its content; code: State

@@ -162,7 +162,7 @@ gboolean on_focus(GtkWidget*, GdkEventFocus* event, Window* w) {
   // hears of its release.
   if (!is_on_x11()) held_key = {};
   if (event->in && !was_popup) end_press_before(*w);
-  if (event->in) w->send({.kind = Event::focus_in, .code = w->client->is_left});
+  if (event->in) w->send({.kind = Event::focus_in, .code = ends_wait(w->client)});
   else tell_of_leaving(w->id);
   // Still a popup: it has no owner, and closes when it loses the keyboard.
   if (!event->in && w->is_popup() && w->stands_alone()) w->send({Event::dismiss});

@@ -124,7 +124,10 @@ void show_window(const ClientRef&, WindowId, const WindowSpec&);
 void hide_window(WindowId);
 void end_touched_window();  // the finger comes up under which a window has closed
 void activate_window(Window&);
-void tell_of_leaving(WindowId);             // unless the keyboard goes to another window of the same application
+void tell_of_leaving(WindowId);  // unless the keyboard goes to another window of the same application
+// Who comes back from another program has chosen their window, whichever a script has opened meanwhile. So that is no
+// longer waited for, if it was.
+bool ends_wait(const ClientRef&);
 void keyboard_moved(Window&, bool has_it);  // the desktop has given the keyboard to the window, or taken it
 bool redirect_key(GdkEvent*);               // saves a key that was sent to a window which is gone; false: to none
 void let_go_of_pointer();                   // that a menu had grabbed, unless there is another one

@@ -404,11 +404,18 @@ static void report_loss(const Window& w, bool refused) {
   w.send({.kind = Event::focus_out, .code = refused});
 }
 
-static void stop_awaiting(const ClientRef& client) {
+// Answers whether a window was still to get the keyboard.
+static bool stop_awaiting(const ClientRef& client) {
+  bool any = false;
   for (const auto& w : windows) {
-    if (w->client == client) g_clear_handle_id(&w->awaiting, g_source_remove);
+    if (w->client != client || !w->awaiting) continue;
+    g_clear_handle_id(&w->awaiting, g_source_remove);
+    any = true;
   }
+  return any;
 }
+
+bool ends_wait(const ClientRef& client) { return std::exchange(client->is_left, false) && stop_awaiting(client); }
 
 // Waits until the desktop's other reports have been heard, of which one may say that the next window has the keyboard.
 void tell_of_leaving(WindowId id) {
@@ -426,8 +433,6 @@ void tell_of_leaving(WindowId id) {
 void keyboard_moved(Window& w, bool has_it) {
   if (has_it) w.had_keyboard = true;
   if (has_it) g_clear_handle_id(&w.awaiting, g_source_remove);
-  // Who comes back from another program has chosen this window, whichever a script has opened meanwhile.
-  if (has_it && std::exchange(w.client->is_left, false)) stop_awaiting(w.client);
   if (has_it && w.id == chosen) chosen_waits = false;
   const WindowId heir = has_it ? w.heir.value_or(0) : 0;
   post([heir] {

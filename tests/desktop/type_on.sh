@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# desktop.sh type_on.sh KX: a response window closes while somebody types on, and every letter arrives in the next one.
+# desktop.sh type_on.sh KX: a window opens or closes while somebody types on, and every letter arrives in the next one.
 set -uo pipefail
 . "$(dirname "$0")/await.sh"
 folder=$(mktemp -d) || exit
@@ -24,3 +24,30 @@ for round in {1..10}; do
   next_line
   [ "$line" = $text ] || { echo "Round $round: typed $text, arrived $line" >&2; exit 1; }
 done
+
+# Another window opens when the desktop's own dialog has closed, or when somebody is back from elsewhere.
+works_in_next() {
+  await has_keys Next
+  xdotool type --delay 5 $text
+  xdotool key F3
+  next_line
+  [ "$line" = $text ] || { echo "After $1: typed $text, arrived $line" >&2; exit 1; }
+  await has_keys Entry
+}
+asks_color() { has_keys Color || has_keys "Choose a Color"; }
+xdotool key F4
+await asks_color
+xdotool key alt+s
+works_in_next "a dialog"
+
+xdotool key F5
+next_line
+wmctrl -k on  # shows the desktop, which takes the keyboard
+is_away() { ! has_keys Entry; }
+await is_away
+sleep 0.5
+wmctrl -k off
+await has_keys Entry
+sleep 0.5
+touch "$log.done"
+works_in_next "another program"
