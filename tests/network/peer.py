@@ -142,7 +142,7 @@ class Server:
     def __init__(self, kx, *words, address="0"):
         self.process = subprocess.Popen([kx, "serve", address, *words],
                                         stdout=subprocess.PIPE, stderr=subprocess.STDOUT, text=True)
-        self.lines, self.log = [], []
+        self.lines, self.log, self.is_asked = [], [], False
         for line in self.process.stdout:
             if line.startswith("listening on "):
                 self.address = line.split()[-1]
@@ -171,11 +171,16 @@ class Server:
             time.sleep(0.01)
         raise AssertionError(f"{expected} expected from the server (status {self.process.poll()}): {self.lines}")
 
+    def ask_to_end(self):
+        """Once only: a second signal kills a server that is just about to exit."""
+        if not self.is_asked: self.process.terminate()
+        self.is_asked = True
+
     def __enter__(self):
         return self
 
     def __exit__(self, *_):
-        self.process.terminate()
+        self.ask_to_end()
         try:
             self.status = self.process.wait(300)
         except subprocess.TimeoutExpired:

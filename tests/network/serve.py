@@ -614,7 +614,7 @@ def every_end_has_its_event():
         late = Peer(server.port)
         late.send(CREATE_SESSION, b"".join(map(text, (QUEUE, "", "", "late", "", ""))) + struct.pack(">I", 1))
         server.await_lines("asks", "late begins")
-        server.process.terminate()
+        server.ask_to_end()
         time.sleep(0.5)
         Path("asked").touch()
         assert bob.receive()[3].value() == "done"
@@ -783,7 +783,7 @@ def functions_end_before_their_session():
         Path("this").touch()
         server.await_lines("has this", "ann has gone")
 
-        server.process.terminate()
+        server.ask_to_end()
         for _ in range(600):
             try:
                 idle.call(number, "note")
