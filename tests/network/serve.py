@@ -799,6 +799,63 @@ def functions_end_before_their_session():
     assert server.status == 0 and server.lines.index("has this") < server.lines.index("ann has gone"), server.lines
 
 
+HUB = """
+-- hub.sra --
+global type hub from application
+end type
+-- n_near.sru --
+global type n_near from nonvisualobject
+end type
+subroutine tell ()
+end subroutine
+-- n_gate.sru --
+global type n_gate from nonvisualobject
+end type
+subroutine tell (n_near near)
+   if isvalid(near) then near.tell()
+end subroutine
+-- n_far.sru --
+global type n_far from nonvisualobject
+   n_near near
+end type
+subroutine tell ()
+   n_gate gate
+   sharedobjectregister("n_gate", "gate")
+   sharedobjectget("gate", gate)
+   gate.tell(near)
+end subroutine
+-- client.sra --
+global type client from application
+end type
+event open (string commandline)
+   connection c[2]
+   n_far far[2]
+   long i
+   for i = 1 to 2
+      c[i] = create connection
+      c[i].driver = "Winsock"
+      c[i].application = commandline
+      c[i].connecttoserver()
+      c[i].createinstance(far[i])
+   end for
+   far[1].near = create n_near
+   for i = 1 to 200
+      far[1].post tell()
+      far[2].tell()
+   end for
+   messagebox("", "done")
+end event
+"""
+
+
+def posts_reach_a_client_that_waits_elsewhere():
+    """What a client has posted calls it back, while its other connection waits for the shared object that does so."""
+    Path("hub.kxs").write_text(HUB)
+    subprocess.run([kx, "compile", "-o", "hub.kxl", "hub.kxs"], check=True)
+    with Server(kx, "hub.kxl", "hub") as server:
+        assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "done\n"
+
+
 def vanished_gateway():
     """Nobody waits for its pages any more, so their scripts end, too."""
     with Server(kx, "working.kxl", "server") as server:
@@ -865,6 +922,7 @@ with tempfile.TemporaryDirectory() as folder:
     what_clients_leave()
     another_server_does_not_answer()
     functions_end_before_their_session()
+    posts_reach_a_client_that_waits_elsewhere()
     vanished_gateway()
     error_at_the_end()
     kept_connections()

@@ -64,7 +64,22 @@ void dkx_write_reply_header(SMIMSG& message, DKX_Reply kind, uint32_t sequence) 
   write_body_header(message, kind);
 }
 
-void write_queue_id(ObThis* s, SMIMSG& message) { message.writeString(guid_text(ob_get_queue_id(s))); }
+void write_queue_id(ObThis* s, SMIMSG& message) {
+  const CallId here = ob_get_queue_id(s);
+  const auto* const ids = find_state<CallFromPeer::Ids>(s);  // null: no peer has asked for anything
+  message.writeString(guid_text(ids && here == ids->here ? ids->sent : here));
+}
+
+CallFromPeer::CallFromPeer(ObThis* s, const CallId& sent)
+    : ids_(state_of<Ids>(s)), outer_here_(ids_.here), outer_sent_(ids_.sent) {
+  ids_.here = ob_get_queue_id(s);
+  ids_.sent = sent;
+}
+
+CallFromPeer::~CallFromPeer() {
+  ids_.here = outer_here_;
+  ids_.sent = outer_sent_;
+}
 
 // Checks the name of the service. The version is checked only in requests, by whoever reads them.
 DKX_BodyHeader dkx_read_body_header(SMIMSG_READER& reader) {

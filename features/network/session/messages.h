@@ -9,6 +9,7 @@
 
 #include "features/network/transport/connection.h"
 #include "runtime/distrib/distrib.h"
+#include "runtime/h/feature.h"
 
 namespace kx {
 
@@ -55,6 +56,22 @@ void dkx_write_reply_header(SMIMSG&, DKX_Reply, uint32_t sequence);
 // Each request has the id of the queue in which its session waits. Calls back have the same id, so the session can tell
 // them from other calls, and runs them while it waits.
 void write_queue_id(ObThis*, SMIMSG&);
+// What a peer has posted or let go of runs here as a call of its own, since the peer goes on meanwhile. But as long as
+// this object lives, what that call asks of peers has the id that has come with it.
+class CallFromPeer {
+ public:
+  CallFromPeer(ObThis*, const CallId& sent);
+  ~CallFromPeer();
+  CallFromPeer(const CallFromPeer&) = delete;
+
+ private:
+  struct Ids : FeatureState {
+    CallId here{}, sent{};
+  };
+  friend void write_queue_id(ObThis*, SMIMSG&);
+  Ids& ids_;
+  const CallId outer_here_, outer_sent_;
+};
 struct DKX_BodyHeader {
   uint8_t kind = 0xFF;
   uint8_t version = 0xFF;

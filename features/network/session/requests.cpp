@@ -85,6 +85,12 @@ DKX_SessionRequest::DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION> connectio
   if (kind_ == invoke_async) ++service_->posts_;
 }
 
+void DKX_SessionRequest::belongsTo(std::u16string_view queue_id) {
+  sent_id_ = parse_guid(queue_id).value_or(CallId());
+  // Nobody waits for a release, so what it leads to doesn't belong to what the peer calls next.
+  id = kind_ == release_instance ? new_guid() : sent_id_;
+}
+
 DKX_SessionRequest::~DKX_SessionRequest() {
   if (kind_ == invoke_async) --service_->posts_;
 }
@@ -111,6 +117,7 @@ std::u16string DKX_SessionRequest::name(ObThis*) const {
 
 int32_t DKX_SessionRequest::execute(ObThis* s) {
   if (comesTooLate()) return queue_done;
+  const CallFromPeer call(s, sent_id_);
   switch (kind_) {
     case create_session: service_->begin(s, sequence()); break;
     case disconnect_session: service_->end(s, sequence()); break;
