@@ -619,6 +619,24 @@ TEST_F(ComponentHost, GoesOnAfterErrorsInWhatWasPosted) {
     EXPECT_EQ(orb::invoke(object, "stand", first), next) << name;
     EXPECT_EQ(orb::invoke(object, "stand", second), orb::fine) << name;
   }
+  // The others of the transaction keep nothing either, also if the object then votes to keep all.
+  const std::vector<const char*> works[] = {{"grumble", "agree"}};
+  for (const std::vector<const char*>& work : works) {
+    const orb::Ref other = ask(ask(login, "lookup", {"demo/n_agile"}), "create", {});
+    const orb::Ref object = ask(ask(login, "lookup", {"demo/n_clumsy"}), "create", {});
+    orb::Stream begin, stand, commit;
+    begin.put(0u);
+    ASSERT_EQ(orb::invoke(transactions, "begin", begin), orb::fine);
+    const uint32_t number = begin.get<uint32_t>();
+    EXPECT_EQ(orb::invoke(other, "stand", stand, /*one_way=*/false, number), orb::fine);
+    for (const char* operation : work) {
+      orb::Stream s;
+      EXPECT_EQ(orb::invoke(object, operation, s, /*one_way=*/false, number), orb::fine) << operation;
+    }
+    commit.put(number);
+    ASSERT_EQ(orb::invoke(transactions, "commit", commit), orb::fine);
+    EXPECT_EQ(commit.get<int16_t>(), 1) << work.front();  // all is rolled back, not only a part
+  }
   // The transaction is the call's own, and only the client can hear that nothing is kept.
   orb::Stream stumble, trip, lost;
   EXPECT_EQ(orb::invoke(ask(ask(login, "lookup", {"demo/n_caller"}), "create", {}), "stumble", stumble),

@@ -743,7 +743,7 @@ bool Instance::vote(ObThis*, Vote vote) {
   work_is_done_ = vote == set_complete || vote == set_abort;
   if (const auto& current = current_transaction()) {
     if (vote == set_abort) current->mark_rollback();
-    current->set_veto(*this, vote == disable_commit);
+    current->set_veto(*this, vote == disable_commit || post_has_failed_);
   }
   return true;
 }
