@@ -619,8 +619,9 @@ TEST_F(ComponentHost, GoesOnAfterErrorsInWhatWasPosted) {
     EXPECT_EQ(orb::invoke(object, "stand", first), next) << name;
     EXPECT_EQ(orb::invoke(object, "stand", second), orb::fine) << name;
   }
-  // The others of the transaction keep nothing either, also if the object then votes to keep all.
-  const std::vector<const char*> works[] = {{"grumble", "agree"}};
+  // The others of the transaction keep nothing either, also if the object then votes to keep all, or if what was posted
+  // still runs when the transaction ends.
+  const std::vector<const char*> works[] = {{"grumble", "agree"}, {"trip_late"}};
   for (const std::vector<const char*>& work : works) {
     const orb::Ref other = ask(ask(login, "lookup", {"demo/n_agile"}), "create", {});
     const orb::Ref object = ask(ask(login, "lookup", {"demo/n_clumsy"}), "create", {});
