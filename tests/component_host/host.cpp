@@ -686,9 +686,11 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
   EXPECT_EQ(marks, "3 1 0");
 
   // Nor does the host's own end keep what is open, or a half of what goes on.
-  orb::Stream work, steady;
+  orb::Stream work, stumble, steady;
   EXPECT_EQ(orb::invoke(object, "open_work", work), orb::fine);
   EXPECT_EQ(call(ask(factory("demo/n_idle"), "create", {}), "rest", {}), "resting");  // and locks nothing
+  const orb::Ref stumbling = ask(factory("demo/n_idle"), "create", {});  // nor does an error in what was posted
+  EXPECT_EQ(orb::invoke(stumbling, "stumble", stumble), orb::fine);
   EXPECT_EQ(orb::invoke(ask(factory("demo/n_steady"), "create", {}), "begin", steady), orb::fine);
   stop(/*expected=*/1);  // the endless script is halted only now
   start();
