@@ -619,6 +619,25 @@ TEST_F(ComponentHost, GoesOnAfterErrorsInWhatWasPosted) {
     EXPECT_EQ(orb::invoke(object, "stand", first), next) << name;
     EXPECT_EQ(orb::invoke(object, "stand", second), orb::fine) << name;
   }
+  // The others of the transaction keep nothing either, also if the object then votes to keep all, or if what was posted
+  // still runs when the transaction ends.
+  const std::vector<const char*> works[] = {{"grumble", "agree"}, {"trip_late"}};
+  for (const std::vector<const char*>& work : works) {
+    const orb::Ref other = ask(ask(login, "lookup", {"demo/n_agile"}), "create", {});
+    const orb::Ref object = ask(ask(login, "lookup", {"demo/n_clumsy"}), "create", {});
+    orb::Stream begin, stand, commit;
+    begin.put(0u);
+    ASSERT_EQ(orb::invoke(transactions, "begin", begin), orb::fine);
+    const uint32_t number = begin.get<uint32_t>();
+    EXPECT_EQ(orb::invoke(other, "stand", stand, /*one_way=*/false, number), orb::fine);
+    for (const char* operation : work) {
+      orb::Stream s;
+      EXPECT_EQ(orb::invoke(object, operation, s, /*one_way=*/false, number), orb::fine) << operation;
+    }
+    commit.put(number);
+    ASSERT_EQ(orb::invoke(transactions, "commit", commit), orb::fine);
+    EXPECT_EQ(commit.get<int16_t>(), 1) << work.front();  // all is rolled back, not only a part
+  }
   // The transaction is the call's own, and only the client can hear that nothing is kept.
   orb::Stream stumble, trip, lost;
   EXPECT_EQ(orb::invoke(ask(ask(login, "lookup", {"demo/n_caller"}), "create", {}), "stumble", stumble),
@@ -667,9 +686,11 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
   EXPECT_EQ(marks, "3 1 0");
 
   // Nor does the host's own end keep what is open, or a half of what goes on.
-  orb::Stream work, steady;
+  orb::Stream work, stumble, steady;
   EXPECT_EQ(orb::invoke(object, "open_work", work), orb::fine);
   EXPECT_EQ(call(ask(factory("demo/n_idle"), "create", {}), "rest", {}), "resting");  // and locks nothing
+  const orb::Ref stumbling = ask(factory("demo/n_idle"), "create", {});  // nor does an error in what was posted
+  EXPECT_EQ(orb::invoke(stumbling, "stumble", stumble), orb::fine);
   EXPECT_EQ(orb::invoke(ask(factory("demo/n_steady"), "create", {}), "begin", steady), orb::fine);
   stop(/*expected=*/1);  // the endless script is halted only now
   start();

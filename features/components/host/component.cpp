@@ -477,6 +477,8 @@ bool Instance::run_post() {
       post_has_failed_ = true;
       if (find_event(u"kxm_component_canbepooled")) work_is_done_ = true;
     }
+    // Without a transaction no call can keep what is open any more, and it would hold up others in the database.
+    if (!current_transaction() && errors_roll_back() && s_->engine.halt_flag()) end_database_work(s_, /*keep=*/false);
   }
   forget_error();
   if (s_->engine.halt_flag()) more = false;
@@ -743,7 +745,7 @@ bool Instance::vote(ObThis*, Vote vote) {
   work_is_done_ = vote == set_complete || vote == set_abort;
   if (const auto& current = current_transaction()) {
     if (vote == set_abort) current->mark_rollback();
-    current->set_veto(*this, vote == disable_commit);
+    current->set_veto(*this, vote == disable_commit || post_has_failed_);
   }
   return true;
 }

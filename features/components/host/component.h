@@ -115,7 +115,8 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   // still waits.
   bool run_posts(std::chrono::steady_clock::time_point until = std::chrono::steady_clock::time_point::max());
   bool begin_posts() { return !goes_on_.exchange(true); }  // false: another thread runs them already
-  bool is_quiet() const;                                   // nothing that was posted waits or runs
+  bool runs_posts() const { return goes_on_; }
+  bool is_quiet() const;  // nothing that was posted waits or runs
   void deactivate();
   bool canReuse();
   bool has_databases();  // asks the servers of its databases

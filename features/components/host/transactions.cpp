@@ -70,20 +70,23 @@ Transaction::Outcome Transaction::end(bool keep) {
     status_ = keep ? prepared : marked_rollback;
   }
 
-  size_t failed = 0;
-  bool unsure = false;
+  // What was posted may still run, and fail. So its objects end first, and as long as nothing is kept, a failure drops
+  // the work of all.
+  std::ranges::stable_partition(members, [](const Member& member) { return member.instance->runs_posts(); });
+  bool any_kept = false;
+  bool any_failed = false;
   for (const Member& member : members) {
-    if (member.instance->endWork(keep)) continue;
-    ++failed;
-    if (keep && member.instance->may_have_kept()) unsure = true;  // the database may have committed before the failure
+    const bool ended = member.instance->endWork(keep);
+    if (!keep) continue;
+    any_failed |= !ended;
+    any_kept |= ended || member.instance->may_have_kept();  // the database may have committed before the failure
+    keep = any_kept;
   }
-  const bool all_failed = failed > 0 && failed == members.size();
-  const bool dropped = !keep || (all_failed && !unsure);  // nothing of the work is left
   const std::lock_guard lock(mutex_);
-  status_ = dropped ? rolled_back : committed;
+  status_ = keep ? committed : rolled_back;
   if (!possible) return hopeless;
-  if (dropped) return all_dropped;
-  return failed ? mixed : all_done;
+  if (!keep) return all_dropped;
+  return any_failed ? mixed : all_done;
 }
 
 std::shared_ptr<Transaction>& current_transaction() {
