@@ -446,7 +446,7 @@ int32_t OB_OBJECT_LOCAL::destroy() {
 
 namespace {
 
-enum class Ending { unmarked, all, all_in_silence };
+enum class Ending { all_but_structures, all, all_in_silence };  // marked structures end in any case
 
 // Destructors may make new objects, so this takes several rounds. From the fourth round on, no destructor runs any
 // more.
@@ -464,7 +464,8 @@ void end_group_instances(ObThis* s, uint16_t group, Ending what) {
     for (const auto& type : s->group_table[group].classes)
       if (type)
         each_instance(*type, [&](OB_OBJECT_LOCAL* o) {
-          if (what != Ending::unmarked || !o->used) add_if_room(all, o, is_short);
+          const bool waits = what == Ending::all_but_structures && type->structure && !o->used;
+          if (!waits) add_if_room(all, o, is_short);
         });
     for (OB_OBJECT_LOCAL* o : all) {
       if (o->live && (what == Ending::all_in_silence || round >= patience)) {
@@ -479,36 +480,44 @@ void end_group_instances(ObThis* s, uint16_t group, Ending what) {
   discard_proxies_of(s, group);
 }
 
-// Takes the marks from the structures that variables of these groups and their arrays have, either from those with a
-// destructor or from the others.
-void unmark_structures(ObThis* s, std::span<const uint16_t> groups, bool have_destructor) {
-  const auto unmark = [=](const OBDATA& value) {
-    if (!is_structure(value) || !value.object) return;
-    const OB_CLASS_ENTRY& type = *value.object->type->shared->entry;
-    if (has_script(type, ids::fluxobject::event::destroy) == have_destructor) value.object->used = false;
+// Marks, or unmarks, the structures with a destructor that variables of these groups have, also within arrays and
+// structures without one, but not within each other.
+void mark_structures(ObThis* s, std::span<const uint16_t> groups, bool on) {
+  std::vector<const OBDATA*> values;  // still to be looked at
+  bool is_short = false;              // the list had no room for some values, whose structures get no mark
+  const auto add = [&](const OBDATA& value) {
+    if (value.u && (value.is_array() || is_structure(value))) add_if_room(values, &value, is_short);
   };
   for (const uint16_t group : groups) {
     for (const LookupEntry& variable : s->group_table[group].shared) {
-      const OBDATA& value = variable.node;
-      unmark(value);
-      for (uint32_t i = 0; value.is_array() && value.array && i < value.array->count; ++i) unmark(*value.array->at(i));
+      add(variable.node);
+      while (!values.empty()) {
+        const OBDATA& value = *values.back();
+        values.pop_back();
+        if (value.is_array()) {
+          for (uint32_t i = 0; i < value.array->count; ++i) add(*value.array->at(i));
+          continue;
+        }
+        auto& structure = static_cast<OB_OBJECT_LOCAL&>(*value.object);
+        if (has_script(*structure.type->shared->entry, ids::fluxobject::event::destroy)) {
+          structure.used = on;
+          continue;
+        }
+        for (uint32_t i = 0; i < structure.getNumFields(); ++i) add(structure.fields()[i]);
+      }
     }
   }
 }
 
 }  // namespace
 
-// The last group ends first. But a structure ends after what it is a part of, whose destructor may use it, and one
-// without a destructor may serve all others. So marked structures wait.
+// The last group ends first. But a structure ends after the destructor of what it is a part of, which may use it, and
+// one without a destructor may serve all others. So only marked structures don't wait.
 void destroy_instances(ObThis* s, std::span<const uint16_t> groups) {
-  for (const uint16_t group : groups)
-    for (const auto& type : s->group_table[group].classes)
-      if (type && type->structure) each_instance(*type, [](OB_OBJECT_LOCAL* o) { o->used = true; });
-  for (const bool have_destructor : {true, false}) {
-    unmark_structures(s, groups, have_destructor);
-    for (const uint16_t group : groups) end_group_instances(s, group, Ending::unmarked);
-  }
+  mark_structures(s, groups, /*on=*/true);
+  for (const uint16_t group : groups) end_group_instances(s, group, Ending::all_but_structures);
   for (const uint16_t group : groups) destroy_group_instances(s, group);
+  mark_structures(s, groups, /*on=*/false);  // those whose classes stay: the collector passes over marked objects
 }
 
 void destroy_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, Ending::all); }
