@@ -27,6 +27,7 @@ for first in Till Pulled 'Pay?'; do
   bring Till; xdotool key alt+l
   await in_front 'Load what?'; await cancel
   await grep -x 'nothing alive' "$log"
+  await in_front Pulled  # which gets the keyboard back from the box, on a busy machine late
   bring Till; xdotool key alt+p
   bring 'Pay?'
   if [ "$first" != 'Pay?' ]; then
