@@ -619,9 +619,8 @@ TEST_F(ComponentHost, GoesOnAfterErrorsInWhatWasPosted) {
     EXPECT_EQ(orb::invoke(object, "stand", first), next) << name;
     EXPECT_EQ(orb::invoke(object, "stand", second), orb::fine) << name;
   }
-  // The others of the transaction keep nothing either, also if the object then votes to keep all, or if what was posted
-  // still runs when the transaction ends.
-  const std::vector<const char*> works[] = {{"grumble", "agree"}, {"trip_late"}};
+  // The others of the transaction keep nothing either, also if the object then votes to keep all.
+  const std::vector<const char*> works[] = {{"grumble", "agree"}};
   for (const std::vector<const char*>& work : works) {
     const orb::Ref other = ask(ask(login, "lookup", {"demo/n_agile"}), "create", {});
     const orb::Ref object = ask(ask(login, "lookup", {"demo/n_clumsy"}), "create", {});
@@ -684,6 +683,21 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
     marks = call(object, "marks", {});
   }
   EXPECT_EQ(marks, "3 1 0");
+
+  // What was posted may wait for what another object of the transaction has locked, until the transaction ends.
+  const orb::Ref login = ask(manager(), "createSession", {"ann", "word"});
+  const orb::Ref transactions = ask(login, "create", {"Tamrix/Transactions"});
+  orb::Stream begin, book, mark, commit;
+  begin.put(0u);
+  ASSERT_EQ(orb::invoke(transactions, "begin", begin), orb::fine);
+  const uint32_t number = begin.get<uint32_t>();
+  book.put(3);
+  const orb::Ref idle = ask(login, "lookup", {"demo/n_idle"});
+  EXPECT_EQ(orb::invoke(ask(idle, "create", {}), "book", book, /*one_way=*/false, number), orb::fine);
+  EXPECT_EQ(orb::invoke(ask(idle, "create", {}), "mark_later", mark, /*one_way=*/false, number), orb::fine);
+  commit.put(number);
+  ASSERT_EQ(orb::invoke(transactions, "commit", commit), orb::fine);
+  EXPECT_EQ(commit.get<int16_t>(), 0);
 
   // Nor does the host's own end keep what is open, or a half of what goes on.
   orb::Stream work, stumble, steady;
