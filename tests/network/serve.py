@@ -805,14 +805,33 @@ global type hub from application
 end type
 -- n_near.sru --
 global type n_near from nonvisualobject
+   boolean asked
 end type
 subroutine tell ()
 end subroutine
+event ask (string hub)
+   connection c[2]
+   n_far far[2]
+   long i
+   for i = 1 to 2
+      c[i] = create connection
+      c[i].driver = "Winsock"
+      c[i].application = hub
+      c[i].connecttoserver()
+      c[i].createinstance(far[i])
+   end for
+   far[1].near = this
+   far[1].tell()
+   far[2].tell()
+   asked = true
+end event
 -- n_gate.sru --
 global type n_gate from nonvisualobject
+   n_near last
 end type
 subroutine tell (n_near near)
-   if isvalid(near) then near.tell()
+   if isvalid(near) then last = near
+   if isvalid(last) then last.tell()
 end subroutine
 -- n_far.sru --
 global type n_far from nonvisualobject
@@ -830,6 +849,7 @@ end type
 event open (string commandline)
    connection c[2]
    n_far far[2]
+   n_near near
    long i
    for i = 1 to 2
       c[i] = create connection
@@ -843,13 +863,19 @@ event open (string commandline)
       far[1].post tell()
       far[2].tell()
    end for
+   c[1].createinstance(near)
+   near.post event ask(commandline)
+   while not near.asked
+      yield()
+   end while
    messagebox("", "done")
 end event
 """
 
 
 def posts_reach_a_client_that_waits_elsewhere():
-    """What a client has posted calls it back, while its other connection waits for the shared object that does so."""
+    """What a client has posted calls it back, while its other connection waits for the shared object that does so. And
+    so does what a server asks of others for a client that has gone on."""
     Path("hub.kxs").write_text(HUB)
     subprocess.run([kx, "compile", "-o", "hub.kxl", "hub.kxs"], check=True)
     with Server(kx, "hub.kxl", "hub") as server:

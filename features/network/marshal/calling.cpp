@@ -129,7 +129,7 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
 int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
   dkx_write_request_header(message_, request_kind(call));
   // Calls back from the server carry this id, so our session recognises them while it waits.
-  write_queue_id(s, message_);
+  write_queue_id(s, message_, /*to_client=*/peer_->connection->listener != nullptr);
   message_.writeULong(call.target);
   const ClassPlace type = class_place(s, call.type);
   SmiError error;

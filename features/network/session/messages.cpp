@@ -64,19 +64,19 @@ void dkx_write_reply_header(SMIMSG& message, DKX_Reply kind, uint32_t sequence) 
   write_body_header(message, kind);
 }
 
-void write_queue_id(ObThis* s, SMIMSG& message) {
+void write_queue_id(ObThis* s, SMIMSG& message, bool to_client) {
   const CallId here = ob_get_queue_id(s);
-  const auto* const ids = find_state<CallFromPeer::Ids>(s);  // null: no peer has asked for anything
+  const auto* const ids = to_client ? find_state<CallFromClient::Ids>(s) : nullptr;
   message.writeString(guid_text(ids && here == ids->here ? ids->sent : here));
 }
 
-CallFromPeer::CallFromPeer(ObThis* s, const CallId& sent)
+CallFromClient::CallFromClient(ObThis* s, const CallId& sent)
     : ids_(state_of<Ids>(s)), outer_here_(ids_.here), outer_sent_(ids_.sent) {
   ids_.here = ob_get_queue_id(s);
   ids_.sent = sent;
 }
 
-CallFromPeer::~CallFromPeer() {
+CallFromClient::~CallFromClient() {
   ids_.here = outer_here_;
   ids_.sent = outer_sent_;
 }

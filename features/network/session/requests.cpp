@@ -5,6 +5,7 @@
 #include <malloc.h>
 
 #include <algorithm>
+#include <optional>
 
 #include "features/network/marshal/serving.h"
 #include "platform/memory/reserve.h"
@@ -117,7 +118,8 @@ std::u16string DKX_SessionRequest::name(ObThis*) const {
 
 int32_t DKX_SessionRequest::execute(ObThis* s) {
   if (comesTooLate()) return queue_done;
-  const CallFromPeer call(s, sent_id_);
+  std::optional<CallFromClient> call;
+  if (connection_->listener) call.emplace(s, sent_id_);
   switch (kind_) {
     case create_session: service_->begin(s, sequence()); break;
     case disconnect_session: service_->end(s, sequence()); break;
