@@ -537,7 +537,8 @@ bool Update::insert(RowSlot slot) {
     return false;
   }
   if (names_.writing.draws_keys && !replaced_ && !knows_key(slot, has_come_back))
-    return report(db::code_refused, u"The database doesn't tell which key the new row has got");
+    return report(db::code_refused, u"A trigger or rule has taken the new row, and nothing tells its key: the column "
+                                    u"needs a default, and the user the right to use its sequence");
 
   // Columns that the statement hasn't returned are read back later, if the table may have other values there than the
   // row. A table that `rewrites_rows`, as by triggers, may also have changed what was returned.

@@ -12,8 +12,8 @@ namespace {
 const Server any_server{.make = make_connection<OdbcConnection>};  // a server without a class of its own
 const Server* const known_servers[] = {&postgres_server, &mariadb_server, &sqlite_server};
 
-// The value stands in braces when it needs them. Drivers only take them off a password, so any other value has them
-// where it would else be cut, and its rest become an attribute of its own.
+// The value stands in braces when it needs them. PostgreSQL's driver only takes them off a password, so any other value
+// has them where it would else be cut, and its rest become an attribute of its own.
 void append_attribute(std::u16string& text, std::u16string_view key, std::u16string_view value) {
   if (value.empty()) return;
   if (!text.empty() && text.back() != u';') text += u';';
