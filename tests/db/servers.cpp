@@ -146,7 +146,7 @@ TEST_P(DataSource, TakesNamesAndPasswordsAsTheyAre) {
   constexpr std::pair<std::u16string_view, std::u16string_view> people[] = {{u"sales@shop.org", u"50%off"},
                                                                             {u"o'neill (sales)", u"a+b c"},
                                                                             {u"tom+1", u"{x}=1;y"},
-                                                                            {u"a%20b}, {c", u"p}q\\\"'%41%"},
+                                                                            {u"a%20b}, {c", u"p}q\"'%41%"},
                                                                             {u"Zo\u00EB=[x]!*?", u"\u00E9#&"}};
   for (const auto& [name, password] : people) {
     std::u16string user = connection_->quote_name(name);

@@ -64,8 +64,7 @@ SQLULEN isolation(std::u16string_view lock) {
 // Most connection texts name the driver, which tells the server. Otherwise this answers `any_server`, and only the
 // first link can tell which server it is.
 const Server& guess_server(const Settings& settings) {
-  std::u16string text;
-  write_connection_text(settings, text);
+  std::u16string text = option(settings.dbparm, u"connectstring").value_or(u"");
   lower_in_place(text);
   const size_t start = std::min(text.find(u"driver="), text.size());  // the end when there is none
   const std::u16string driver = text.substr(start, text.find(u';', start) - start);
