@@ -433,6 +433,7 @@ TEST_P(AnySqlite, KeepsDigitsThatAreTexts) {
   for (const char16_t* text :
        {u"with w as (select ? as a) update customer set name = (select a from w), zip = ? where id = 1",
         u"update customer set (name, zip) = (?, (?)) where id = 1",
+        u"update customer set name = ?, flags = id is distinct from twice, zip = ?",
         u"update customer as c set (name, zip) = (select ?, ? from customer) where c.id = 1",
         u"update or ignore customer set name = trim(?), zip = coalesce(?, zip), flags = 'a, b = c' where id in (1, 2)",
         u"insert into customer (name, zip) select ?, ? where 1 in (1, 2)",

@@ -504,13 +504,13 @@ bool Update::insert(RowSlot slot) {
     if (returns_key) read.push_back(index);  // nothing else finds a rounded key
     else rounded.push_back(index);
   }
+  // Last, since a statement that a script puts in place of this one may have no markers for them.
+  given.insert(given.end(), drawn.begin(), drawn.end());
   // Servers disagree on how an INSERT without columns is written, so at least one is named.
   for (int index = 0; index < count_ && given.empty(); ++index) {
     const Field& field = column(index);
     if (field.written && !field.automatic && !is_generated(index)) given.push_back(index);
   }
-  // Last, since a statement that a script puts in place of this one may have no markers for them.
-  given.insert(given.end(), drawn.begin(), drawn.end());
   write_insert(slot, given, /*has_drawn=*/!drawn.empty());
   // Not all servers and drivers know RETURNING, and who may insert rows may not always see them. So it is only used
   // where a key has to be returned. Then it also returns the table's defaults.
@@ -526,6 +526,7 @@ bool Update::insert(RowSlot slot) {
   }
   write_returning(read);
   if (!preview(StatementKind::insert) || !takes_values(given)) return false;
+  // The script's own statement doesn't write what was drawn.
   if (values_.size() < given.size()) std::erase_if(read_back_, [&](const ReadBack& item) { return item.slot == slot; });
   bool has_come_back = false;
   if (returns) {
