@@ -707,12 +707,9 @@ class Reselection final : RowOperation {
     if (fresh->empty()) return report(code_conflict, u"The row is no longer in the database");
     std::u16string unused;
     for (size_t i = 0; i < wanted.size(); ++i) {
-      const int index = wanted[i];
-      // What was entered here is taken back by this store. Only what is different then has come from the database.
-      if (rows_->changed(slot, index)) rows_->set(slot, index, Kept(rows_->original(slot, index)), row);
       Value value = (*fresh)[i];
-      fit(value, column(index), unused);
-      rows_->fill_from_database(slot, index, value);
+      fit(value, column(wanted[i]), unused);
+      rows_->fill_from_database(slot, wanted[i], value);
     }
     rows_->set_status(slot, Status::unchanged);
     rows_->tell({.kind = Change::item, .row = row, .count = 1});
