@@ -467,11 +467,12 @@ void Update::take_returned(RowSlot slot, std::span<const int> columns, std::vect
   }
 }
 
-// A key may have nulls, but one that has nothing else was only not told.
+// A key may have nulls. But one that has nothing else was only not told, and so was a null that the database gives.
 bool Update::knows_key(RowSlot slot, bool has_come_back) const {
   const std::vector<int> key = identity();
-  const auto is_known = [&](int index) { return !is_null(newest(slot, index)); };
-  return key.empty() || (has_come_back ? std::ranges::any_of(key, is_known) : std::ranges::all_of(key, is_known));
+  const auto is_there = [&](int index) { return !is_null(newest(slot, index)); };
+  const auto is_known = [&](int index) { return is_there(index) || (has_come_back && !column(index).automatic); };
+  return key.empty() || (std::ranges::all_of(key, is_known) && std::ranges::any_of(key, is_there));
 }
 
 // Inserts a new row. The values that the database stores are read back: at once if the INSERT has to return something
