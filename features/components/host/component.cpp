@@ -492,7 +492,9 @@ void Instance::halt() {
   if (session_) session_->halt();
 }
 void Instance::hurry() {
-  if (session_) session_->hurry();
+  if (!session_) return;
+  session_->calm();  // its last calls may have taken all the time, if the host ends
+  session_->hurry();
 }
 void Instance::calm() { object_sessions().calm(*session_); }
 
