@@ -261,12 +261,13 @@ bool Instance::settle(orb::Stream& stream, std::u16string_view operation, bool d
   const bool drops_work = errors_roll_back();  // a setting of the host
   if (drops_work) keep_nothing();
   const bool in_transaction = current_transaction() != nullptr;
+  const bool is_part = call_.depth > 1;
   const WorkFate fate = fate_of_work(s_);
 
   if (stream.status == orb::user_exception) {
     if (!drops_work) return false;
     // An object that can serve one client after the other keeps nothing for this client, so its work here is done.
-    if (find_event(u"kxm_component_canbepooled")) call_.is_last = true;
+    if (!is_part && find_event(u"kxm_component_canbepooled")) call_.is_last = true;
 
     // The client may try again if nothing remains of the work. Either the databases have dropped it by themselves. Or
     // they have only failed for a time (`later`), and the work is undone with its transaction, or with the object if
@@ -288,7 +289,7 @@ bool Instance::settle(orb::Stream& stream, std::u16string_view operation, bool d
   if (!has_open_work(s_)) return false;
   // In a transaction everything ends with that. And a call that has come back by way of other components has only done
   // a part of what is open: the rest belongs to the call that still runs here.
-  if (in_transaction || call_.depth > 1) {
+  if (in_transaction || is_part) {
     const bool is_dropped = in_transaction && drops_work;
     if (denies_call && !is_dropped) stream.fail(orb::comm_failure);
     return false;
@@ -335,10 +336,11 @@ bool Instance::write_failure(orb::Stream& stream, std::u16string_view operation,
   return true;
 }
 
-// Drops what the call has done in databases, even if its script has voted to keep that.
+// Drops what the call has done in databases, even if its script has voted to keep that. Without a transaction, a call
+// that has come back by way of other components leaves that to the script which goes on.
 void Instance::keep_nothing() {
   if (current_transaction()) current_transaction()->mark_rollback();
-  else if (call_.vote == set_complete) call_.vote = set_abort;
+  else if (call_.depth == 1 && call_.vote == set_complete) call_.vote = set_abort;
 }
 
 }  // namespace kx::components

@@ -644,10 +644,11 @@ void Instance::end_transaction(orb::Stream& stream) {
     work_.open = current;
     return;
   }
-  // If the transaction was to be rolled back anyway, the call doesn't fail.
+  // A component that was called may have seen to it that nothing is kept, even if this script knows nothing of that.
   const bool is_to_commit = current->status() == Transaction::active;
+  const bool is_known = call_.vote == set_abort || stream.status != orb::fine;
   const Transaction::Outcome outcome = current->commit();  // rolls back if the transaction can't be committed
-  if (!is_to_commit || outcome == Transaction::all_done) return;
+  if (outcome == Transaction::all_done || (!is_to_commit && is_known)) return;
   stream.fail(outcome == Transaction::mixed ? orb::comm_failure : orb::transaction_rolledback);
 }
 
