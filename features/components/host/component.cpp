@@ -386,7 +386,10 @@ bool Instance::end_event() {
 bool Instance::run_posts() {
   const auto goes_on = [this] { return !s_->engine.pending_exception && !was_halted(s_); };
   bool more = s_->request_queue->hasRequests(ObRequestQueue::everything);
-  while (more && goes_on()) ob_execute_single_message(s_, /*allow_pump=*/false, more);
+  while (more && goes_on()) {
+    ob_execute_single_message(s_, /*allow_pump=*/false, more);
+    collect_garbage_if_due(s_);  // this may go on for long
+  }
   return goes_on();
 }
 
@@ -645,7 +648,7 @@ void Instance::end_transaction(orb::Stream& stream) {
     return;
   }
   // A component that was called may have seen to it that nothing is kept, even if this script knows nothing of that.
-  const bool is_to_commit = current->status() == Transaction::active;
+  const bool is_to_commit = current->can_commit();
   const bool is_known = call_.vote == set_abort || stream.status != orb::fine;
   const Transaction::Outcome outcome = current->commit();  // rolls back if the transaction can't be committed
   if (outcome == Transaction::all_done || (!is_to_commit && is_known)) return;

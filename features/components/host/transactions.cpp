@@ -28,6 +28,11 @@ bool Transaction::is_late() const {
   return !closed_ && is_past();
 }
 
+bool Transaction::can_commit() const {
+  const std::lock_guard lock(mutex_);
+  return status_ == active && !is_past() && std::ranges::none_of(members_, &Member::vetoes);
+}
+
 void Transaction::mark_rollback() {
   const std::lock_guard lock(mutex_);
   if (status_ == active) status_ = marked_rollback;
