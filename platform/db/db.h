@@ -107,6 +107,7 @@ struct Settings {
   Secret logpass;
   Secret dbparm;                                 // options for the driver
   bool secured = false;                          // for a session that is kept from files
+  bool limits_waits = false;                     // no statement waits for locks for ever
   bool operator==(const Settings& other) const;  // dbms, servername and lock in any case, the others exactly
 };
 

@@ -52,6 +52,9 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     // A machine that loses its power says nothing to the server, which would keep its locks for two hours.
     ask(u"select set_config('tcp_keepalives_idle', '60', false), set_config('tcp_keepalives_interval', '10', false), "
         u"set_config('tcp_keepalives_count', '6', false) where current_setting('tcp_keepalives_idle')::integer > 60");
+    // As long as MariaDB waits by itself. A limit that somebody else has set stays.
+    if (settings_.limits_waits)
+      ask(u"select set_config('lock_timeout', '50s', false) where current_setting('lock_timeout') = '0'");
 
     // Where a comma stands before the decimals, the point in '1.50' parts thousands.
     const auto told = ask(u"select ('1.50'::money <> 1.5::numeric::money)::integer || ' ' || string_agg(word, ' ') "
