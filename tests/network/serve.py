@@ -882,6 +882,101 @@ def posts_reach_a_client_that_waits_elsewhere():
         assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "done\n"
 
 
+LAST = """
+-- shop.sra --
+global type shop from application
+end type
+-- n_part.sru --
+global type n_part from nonvisualobject
+   n_shop owner
+end type
+subroutine save (long n)
+   owner.saved += n
+end subroutine
+-- n_shop.sru --
+global type n_shop from nonvisualobject
+   long saved
+   n_near kept
+end type
+function n_part make ()
+   n_part part
+   part = create n_part
+   part.owner = this
+   return part
+end function
+function long ask (n_near near)
+   long before
+   before = saved
+   near.hear()
+   return saved - before
+end function
+subroutine forget ()
+   setnull(kept)
+end subroutine
+// ---- The client
+-- n_near.sru --
+global type n_near from nonvisualobject
+   n_shop far
+   n_part part
+end type
+subroutine hear ()
+   if isvalid(part) then
+      destroy part
+   else
+      far.forget()
+   end if
+end subroutine
+event destructor
+   if isvalid(part) then
+      part.post save(100)
+      destroy part
+   end if
+end event
+-- client.sra --
+global type client from application
+end type
+event open (string commandline)
+   connection c
+   n_shop far
+   n_near near, last
+   n_part part
+   long i
+   c = create connection
+   c.driver = "Winsock"
+   c.application = commandline
+   c.connecttoserver()
+   c.createinstance(far)
+   near = create n_near
+   near.far = far
+   for i = 1 to 100
+      part = far.make()
+      far.post ask(near)
+      part.post save(1)
+      destroy part
+   end for
+   messagebox("", string(far.saved))
+   last = create n_near
+   last.part = far.make()
+   far.kept = last
+   setnull(last)
+   near.part = far.make()
+   near.part.post save(1)
+   near.part.post save(10)
+   messagebox("", string(far.ask(near)))
+   messagebox("", string(far.ask(near)))
+end event
+"""
+
+
+def objects_work_before_they_end():
+    """Also if they are destroyed while their session calls the client back, or in that very call."""
+    Path("last.kxs").write_text(LAST)
+    subprocess.run([kx, "compile", "-o", "last.kxl", "last.kxs"], check=True)
+    with Server(kx, "last.kxl", "shop") as server:
+        said = subprocess.check_output([kx, "run", "last.kxl", "client", server.port], text=True, timeout=120)
+    assert said.split() == ["100", "11", "100"], said
+
+
 def vanished_gateway():
     """Nobody waits for its pages any more, so their scripts end, too."""
     with Server(kx, "working.kxl", "server") as server:
@@ -949,6 +1044,7 @@ with tempfile.TemporaryDirectory() as folder:
     another_server_does_not_answer()
     functions_end_before_their_session()
     posts_reach_a_client_that_waits_elsewhere()
+    objects_work_before_they_end()
     vanished_gateway()
     error_at_the_end()
     kept_connections()

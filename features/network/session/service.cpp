@@ -165,7 +165,8 @@ SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind,
   if (in.failed()) return reading_error(in.error());
   if (kind == disconnect_session) leaves_ = true;
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), kind, message, in);
-  request->belongsTo(queue_id);
+  // Nobody waits for a release, so what it leads to doesn't belong to what the peer calls next.
+  request->id = kind == release_instance ? new_guid() : parse_guid(queue_id).value_or(CallId());
   if (session->addRequest(request) < 0) return connection_.shuttingDown();
   return {};
 }
@@ -205,7 +206,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     }
     const auto request =
         std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), create_session, message, in);
-    request->belongsTo(queue_id);
+    request->id = parse_guid(queue_id).value_or(CallId());
     if (made->addRequest(request) < 0) made = nullptr;
     else if (forced_) queueEnd(/*requester=*/{});  // the server has begun to end before there was a session
   }
@@ -287,7 +288,7 @@ bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {
   const SMIMSG_READER nothing{std::span<const uint8_t>()};
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), disconnect_session,
                                                             /*message=*/nullptr, nothing);
-  request->belongsTo(requester);
+  request->id = parse_guid(requester).value_or(CallId());
   return session->addRequest(request) >= 0;
 }
 

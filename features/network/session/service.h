@@ -98,6 +98,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void traceMemory(ObThis*);
 
   DKX_Exports exports;  // the objects that the peer was given
+  CallId awaited{};     // the last call of the peer that runs here; it may have let in others' calls
 
  private:
   friend class DKX_SessionRequest;

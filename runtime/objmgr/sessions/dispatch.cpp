@@ -126,12 +126,12 @@ int32_t run_as_call(ObThis* s, ObRequest& request, const ObRequest* end) {
   return result;
 }
 
-// If the request destroys an object, answers what has to run first: something that was posted to the object earlier. In
-// the midst of a script, which waits for a reply, that isn't possible: such posts are dropped, which the log tells.
+// If the request destroys an object, answers what has to run first: something that was posted to the object earlier. An
+// object whose own script waits here for a reply ends at once: such posts are dropped, which the log tells.
 RequestPtr find_post_before(ObThis* s, const ObRequest& request, ObRequestQueue::Mode mode) {
   ObRequestQueue& queue = *s->request_queue;
   while (const RequestPtr post = queue.takePostBefore(request)) {
-    if (mode == ObRequestQueue::everything) return post;
+    if (mode == ObRequestQueue::everything || !runs_script_of(s, request.target(s))) return post;
     ob_get_session_object(s)->tellDropped(*post);
     post->cancel(s);
   }
@@ -180,12 +180,14 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
     has_pumped = !request && may_pump && pump_message(s, pass.exit);  // if a person sees them, a message asks
   }
   if (!request && !has_pumped) request = queue.nextRequest(mode);
+  RequestPtr end;  // for whose sender this request runs
+  if (RequestPtr post = request ? find_post_before(s, *request, mode) : nullptr) {
+    end = std::exchange(request, std::move(post));
+    const bool can_wait = mode == ObRequestQueue::nested && !queue.isAwaited(*end);  // for the end of a script
+    queue.stepAside(end, can_wait ? ObRequestQueue::everything : mode);
+    if (can_wait) queue.stepAside(std::exchange(request, nullptr), ObRequestQueue::everything);
+  }
   if (request) {
-    RequestPtr end;  // for whose sender this request runs
-    if (RequestPtr post = find_post_before(s, *request, mode)) {
-      end = std::exchange(request, std::move(post));
-      queue.stepAside(end);
-    }
     step->is_awaited(session && session->hasClient() && request->isSync());
     // A server that calls back within the call does so for whoever waits here.
     const bool is_within_call = mode == ObRequestQueue::nested && !request->deed.number;
