@@ -806,8 +806,14 @@ end type
 -- n_near.sru --
 global type n_near from nonvisualobject
    boolean asked
+   n_far stock
+   long taken
 end type
 subroutine tell ()
+end subroutine
+subroutine take ()
+   stock.take()
+   taken++
 end subroutine
 event ask (string hub)
    connection c[2]
@@ -833,15 +839,29 @@ subroutine tell (n_near near)
    if isvalid(near) then last = near
    if isvalid(last) then last.tell()
 end subroutine
+subroutine count ()
+end subroutine
 -- n_far.sru --
 global type n_far from nonvisualobject
    n_near near
+   long left = 1000
 end type
 subroutine tell ()
    n_gate gate
    sharedobjectregister("n_gate", "gate")
    sharedobjectget("gate", gate)
    gate.tell(near)
+end subroutine
+subroutine take ()
+   n_gate gate
+   long before
+   before = left
+   sharedobjectget("gate", gate)
+   gate.count()
+   left = before - 1
+end subroutine
+subroutine have_taken (n_near by)
+   by.take()
 end subroutine
 -- client.sra --
 global type client from application
@@ -861,8 +881,19 @@ event open (string commandline)
    far[1].near = create n_near
    for i = 1 to 200
       far[1].post tell()
+      far[2].post tell()
       far[2].tell()
    end for
+   near = create n_near
+   near.stock = far[1]
+   for i = 1 to 200
+      far[2].post have_taken(near)
+      far[1].take()
+   end for
+   while near.taken < 200
+      yield()
+   end while
+   messagebox("", string(far[1].left))
    c[1].createinstance(near)
    near.post event ask(commandline)
    while not near.asked
@@ -874,12 +905,12 @@ end event
 
 
 def posts_reach_a_client_that_waits_elsewhere():
-    """What a client has posted calls it back, while its other connection waits for the shared object that does so. And
-    so does what a server asks of others for a client that has gone on."""
+    """What a client has posted calls it back, while its other connection waits for the shared object that does so, but
+    not in the midst of a server's own function. And so does what a server asks of others for a client that has gone on."""
     Path("hub.kxs").write_text(HUB)
     subprocess.run([kx, "compile", "-o", "hub.kxl", "hub.kxs"], check=True)
     with Server(kx, "hub.kxl", "hub") as server:
-        assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "done\n"
+        assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "600\ndone\n"
 
 
 LAST = """

@@ -276,6 +276,8 @@ class Sleepers {
       const auto found = all_.find(sleeper->from);
       if (found == all_.end() || !sleeper->queue->canOnlySleep()) return;  // an answer can still come
       const Sleeper* const awaited = &found->second;
+      // The call in which that thread waits has gone through other processes, and come back here.
+      if (queue.letIn(awaited->queue->getId(), /*from_outside=*/true)) return;
       if (!loser && awaited->queue->hasWaiting(sleeper->queue->awaited())) {
         loser = sleeper;
         asked = awaited;

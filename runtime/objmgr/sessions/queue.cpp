@@ -391,12 +391,14 @@ void ObRequestQueue::abortLastWait() {
   signal();
 }
 
-bool ObRequestQueue::letIn(const CallId& call) {
+bool ObRequestQueue::letIn(const CallId& call, bool from_outside) {
   std::lock_guard lock(mutex_);
   if (sync_.empty()) return false;
 
   // Moves the call's requests behind all others, and from there to the nested ones.
-  const auto is_other = [&](const RequestPtr& request) { return request->id != call; };
+  const auto is_other = [&](const RequestPtr& request) {
+    return request->id != call || (from_outside && !link_of(*request));
+  };
   const auto first_of_call = std::stable_partition(sync_.begin(), sync_.end(), is_other);
   if (first_of_call == sync_.end()) return false;
   nested_.insert(nested_.end(), first_of_call, sync_.end());

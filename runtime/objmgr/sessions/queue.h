@@ -111,8 +111,8 @@ class ObRequestQueue {
   // Whether the session's thread can do nothing but sleep until another thread brings the reply to its last request.
   bool canOnlySleep() const;
   // The requests of that call which wait here become nested ones, although this session hasn't made the call. So it can
-  // carry them out while it waits itself. False when there are none.
-  bool letIn(const CallId&);
+  // carry them out while it waits itself. False when there are none. `from_outside`: only those of other processes.
+  bool letIn(const CallId&, bool from_outside = false);
   void giveUp(uint32_t sequence);            // takes out the request of that number, so that it is never begun
   bool hasWaiting(uint32_t sequence) const;  // the request of that number hasn't been begun
   uint32_t awaited() const;                  // the number of the request for whose reply the session's thread waits
