@@ -60,13 +60,6 @@ SmiError take_exception(ObThis* s) {
           .routine = std::move(e.routine_name)};
 }
 
-struct Awaited {
-  Awaited(CallId& last, const CallId& id) : last(last), outer(std::exchange(last, id)) {}
-  ~Awaited() { last = outer; }
-  CallId& last;
-  const CallId outer;
-};
-
 }  // namespace
 
 void raise_connection_error(ObThis* s, const SmiError& error) {
@@ -132,8 +125,10 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
       break;
     }
     default: {
-      const Awaited call(service_->awaited, isSync() ? id : service_->awaited);
+      const CallId outer = service_->awaited;
+      if (isSync()) service_->awaited = id;
       serve_call(s, service_, kind_, sequence(), reader_);
+      service_->awaited = outer;
     }
   }
   // The session ends if the script has halted it. Behind this request its queue takes no answers any more, which the

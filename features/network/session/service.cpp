@@ -208,7 +208,7 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
         std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), create_session, message, in);
     request->id = parse_guid(queue_id).value_or(CallId());
     if (made->addRequest(request) < 0) made = nullptr;
-    else if (forced_) queueEnd(/*requester=*/{});  // the server has begun to end before there was a session
+    else if (forced_) queueEnd();  // the server has begun to end before there was a session
   }
 
   if (may_begin && !made) connection_.turnAway();  // gives the place back
@@ -256,7 +256,7 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
   connectionLost(smi_lost);
   if (!connection_.listener) return false;
   if (!leaves_) abandoned_ = true;
-  const bool session_ends = queueEnd(/*requester=*/{});
+  const bool session_ends = queueEnd();
   return session_ends || serves_web_;
 }
 
@@ -268,7 +268,7 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
-  if (queueEnd(requester)) return;
+  if (queueEnd()) return;
   const bool may_finish = requester.empty() || serves_web_;
   if (isIdle() || !may_finish) connection_.close();
 }
@@ -282,13 +282,12 @@ void DKX_SESSION_SERVICE::hurry(bool peer_has_gone) {
 }
 
 // Tells the session to end after all its other requests. False when there is no session.
-bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {
+bool DKX_SESSION_SERVICE::queueEnd() {
   const std::shared_ptr<ObSession> session = this->session();
   if (!session) return false;
   const SMIMSG_READER nothing{std::span<const uint8_t>()};
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), disconnect_session,
                                                             /*message=*/nullptr, nothing);
-  request->id = parse_guid(requester).value_or(CallId());
   return session->addRequest(request) >= 0;
 }
 

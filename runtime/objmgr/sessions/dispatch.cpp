@@ -183,9 +183,9 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   RequestPtr end;  // for whose sender this request runs
   if (RequestPtr post = request ? find_post_before(s, *request, mode) : nullptr) {
     end = std::exchange(request, std::move(post));
-    const bool can_wait = mode == ObRequestQueue::nested && !queue.isAwaited(*end);  // for the end of a script
-    queue.stepAside(end, can_wait ? ObRequestQueue::everything : mode);
-    if (can_wait) queue.stepAside(std::exchange(request, nullptr), ObRequestQueue::everything);
+    const auto later = queue.isAwaited(*end) ? mode : ObRequestQueue::everything;  // when no script waits here any more
+    queue.stepAside(end, later);
+    if (later != mode) queue.stepAside(std::exchange(request, nullptr), later);
   }
   if (request) {
     step->is_awaited(session && session->hasClient() && request->isSync());
@@ -267,8 +267,10 @@ class Sleepers {
   // threads that wait for each other. If the chain leads back to the calling thread, one of its threads has to go on.
   void add(ObRequestQueue& queue, pthread_t from) {
     std::lock_guard lock(mutex_);
-    Sleeper& own = all_[::pthread_self()];
-    own = {&queue, from};
+    auto at = all_.insert_or_assign(::pthread_self(), Sleeper{&queue, from}).first;
+    const Sleeper& own = at->second;
+    for (size_t steps = 0; steps < all_.size() && at != all_.end(); ++steps, at = all_.find(at->second.from))
+      letInReturned(at->second.queue->getId(), at->first);
     const Sleeper* sleeper = &own;
     const Sleeper* loser = nullptr;  // the first thread whose request hasn't been begun
     const Sleeper* asked = nullptr;  // the thread that the loser waits for
@@ -276,8 +278,6 @@ class Sleepers {
       const auto found = all_.find(sleeper->from);
       if (found == all_.end() || !sleeper->queue->canOnlySleep()) return;  // an answer can still come
       const Sleeper* const awaited = &found->second;
-      // The call in which that thread waits has gone through other processes, and come back here.
-      if (queue.letIn(awaited->queue->getId(), /*from_outside=*/true)) return;
       if (!loser && awaited->queue->hasWaiting(sleeper->queue->awaited())) {
         loser = sleeper;
         asked = awaited;
@@ -312,6 +312,16 @@ class Sleepers {
     ObRequestQueue* queue;
     pthread_t from;
   };
+  // The call in which that thread waits may go through other processes, and come back to a session that waits for the
+  // thread, or for another one that does.
+  void letInReturned(const CallId& call, pthread_t awaited, int depth = 0) {
+    if (depth == 10) return;  // a ring
+    for (const auto& [thread, sleeper] : all_) {
+      if (sleeper.from != awaited) continue;
+      sleeper.queue->letIn(call, /*from_outside=*/true);
+      letInReturned(call, thread, depth + 1);
+    }
+  }
   std::mutex mutex_;  // locked before the mutex of a queue
   std::map<pthread_t, Sleeper> all_;
 };

@@ -58,8 +58,7 @@ int32_t ObRequestQueue::addReply(RequestPtr& reply, std::shared_ptr<Waker>& wake
   if (waiting == waits_.rend()) return queue_nobody_waits;
   waiting->reply = std::move(reply);
   waiting->aborted = false;
-  const auto is_let_in = [this](const RequestPtr& request) { return isLetIn(request); };
-  waiting->waits_for = nested_.size() + size_t(std::ranges::count_if(sync_, is_let_in));
+  waiting->waits_for = nested_.size() + size_t(std::ranges::count_if(sync_, [this](auto& r) { return isLetIn(r); }));
   wake = wake_;
   notify();
   return queue_done;
@@ -147,7 +146,6 @@ bool ObRequestQueue::isLetIn(const RequestPtr& request) const {
          });
 }
 
-// The end of the list when there is none.
 std::deque<RequestPtr>::const_iterator ObRequestQueue::firstOfAwaitedProcess() const {
   return std::ranges::find_if(sync_, [this](const RequestPtr& request) { return isLetIn(request); });
 }

@@ -42,9 +42,8 @@ class ObReceiver {
 // Before a script destroys an object from outside, the object does what was posted to it earlier. The request for its
 // end steps aside, and comes next when such a post has ended or lets other work in.
 //
-// While the session waits for another process, all synchronous requests of that process count as nested, since it may
-// need the replies before it can send its own. So do those of all the session's servers, as the one that is awaited may
-// wait for another one.
+// While the session waits for another process, all synchronous requests of that process, and of all its servers if it
+// is a client, count as nested: they may need the replies before the awaited one can come.
 class ObRequestQueue {
  public:
   // Which requests are taken out.
