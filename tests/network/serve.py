@@ -807,9 +807,10 @@ end type
 global type n_near from nonvisualobject
    boolean asked
    n_far stock
-   long taken
+   long told, taken
 end type
 subroutine tell ()
+   told++
 end subroutine
 subroutine take ()
    stock.take()
@@ -878,14 +879,18 @@ event open (string commandline)
       c[i].connecttoserver()
       c[i].createinstance(far[i])
    end for
-   far[1].near = create n_near
+   near = create n_near
+   near.stock = far[1]
+   far[1].near = near
+   far[1].tell()
    for i = 1 to 200
       far[1].post tell()
       far[2].post tell()
       far[2].tell()
    end for
-   near = create n_near
-   near.stock = far[1]
+   while near.told < 601
+      yield()
+   end while
    for i = 1 to 200
       far[2].post have_taken(near)
       far[1].take()
@@ -936,10 +941,8 @@ function n_part make ()
    return part
 end function
 function long ask (n_near near)
-   long before
-   before = saved
    near.hear()
-   return saved - before
+   return saved
 end function
 subroutine forget ()
    setnull(kept)
@@ -949,8 +952,10 @@ end subroutine
 global type n_near from nonvisualobject
    n_shop far
    n_part part
+   long heard
 end type
 subroutine hear ()
+   heard++
    if isvalid(part) then
       destroy part
    else
@@ -986,6 +991,9 @@ event open (string commandline)
       destroy part
    end for
    messagebox("", string(far.saved))
+   while near.heard < 100
+      yield()
+   end while
    last = create n_near
    last.part = far.make()
    far.kept = last
@@ -1005,7 +1013,7 @@ def objects_work_before_they_end():
     subprocess.run([kx, "compile", "-o", "last.kxl", "last.kxs"], check=True)
     with Server(kx, "last.kxl", "shop") as server:
         said = subprocess.check_output([kx, "run", "last.kxl", "client", server.port], text=True, timeout=120)
-    assert said.split() == ["100", "11", "100"], said
+    assert said.split() == ["100", "111", "211"], said
 
 
 def vanished_gateway():
