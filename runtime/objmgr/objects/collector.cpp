@@ -163,7 +163,7 @@ void mark_all(ObThis* s, Marker& marker) {
   // Whenever the list has had no room for some marked objects, the fields of all marked objects are gone through again.
   while (marker.takeSkipped())
     each_class(s, [&marker](SessionClass& type) {
-      each_instance(type, [&marker](OB_OBJECT_LOCAL* o) {
+      each_block(type, [&marker](OB_OBJECT_LOCAL* o) {
         if (!o->used) return;
         marker.fields(*o);
         marker.trace();
@@ -173,13 +173,14 @@ void mark_all(ObThis* s, Marker& marker) {
 
 // Lists the objects without a mark, and turns the marks round: from now on a marked object is one that is to end. If a
 // new object is made in the memory of one that has ended, the new object has no mark and so isn't taken for the old
-// one. Objects for which the list has no room stay until the next search.
+// one. Objects for which the list has no room stay until the next search, and those that are being destroyed stay in any
+// case: their destructors run.
 std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
   std::vector<OB_OBJECT_LOCAL*> garbage;
   bool is_short = false;
   each_class(s, [&](SessionClass& type) {
-    each_instance(type, [&](OB_OBJECT_LOCAL* o) {
-      const bool is_garbage = !o->used;
+    each_block(type, [&](OB_OBJECT_LOCAL* o) {
+      const bool is_garbage = o->live && !o->used;
       o->used = is_garbage && add_if_room(garbage, o, is_short);
     });
   });
@@ -381,7 +382,6 @@ bool ob_is_group_unlocked(const ObThis* s, uint16_t group) { return lock_of(s, g
 // ---- The groups of a run
 
 // Destructors can load groups, which moves the table of slots, so the group's slot is looked up again each time.
-// Destructors can also make new objects of this group, and these end without running their scripts.
 void empty_group_slot(ObThis* s, uint16_t group) {
   if (!slot_of(s, group)) return;
   destroy_group_instances(s, group);
@@ -415,7 +415,7 @@ void ob_init_locked_groups(ObThis* s) {
 void ob_reset_locked_groups(ObThis* s) {
   std::vector<uint16_t> groups = ob_get_groups(s);
   std::ranges::reverse(groups);
-  destroy_instances(s, groups);
+  for (const uint16_t id : groups) destroy_group_instances(s, id);
   for (const uint16_t id : groups)
     if (ob_is_group_locked(s, id)) init_shared_variables(s, *s->group_table[id].data);
 }
