@@ -28,9 +28,11 @@ def steps(seed):
     for _ in range(r.choice([1, 2, 3]) * len(things)):
         place = r.choice(['a', 'a', 'list', 'other', 'in', 'boxes', 'global', 'global', 'box', 'db', 'own'])
         result.append((place, *r.choices(things, k=1 if place in ('global', 'box', 'db', 'own') else 2)))
-    tasks = TASKS + ENDS * r.choice([0, 1])
+    calm = r.random() < 0.5
+    tasks = TASKS + ENDS * (not calm)
     for _ in range(r.choice([1, 2, 3]) * len(things)):
         result.append(('task', r.choice(things), r.choice(tasks)))
+    if calm: result.append(('calm',))
     return result + [('end', r.choice(['normal', 'normal', 'halt', 'haltclose', 'error', 'restart']))]
 
 
@@ -81,7 +83,7 @@ def faults(steps, lines, folder, status):
             if words[0] == 'log': noted[words[1]] += 1
             if words[0] == 'lines': kept += Counter(words[2:])
         if noted != kept: yield f'the log has {dict(kept)}, not {dict(noted)}'
-        if not any(words[-1] in ENDS for words in steps):
+        if ('calm',) in steps:
             refers, order = references(steps), {number: i for i, number in enumerate(ended)}
             from_there = {number: reached(refers, number) for number in refers}
             last = run[:run.index(['ending'])]

@@ -5,7 +5,6 @@
 // A marked object waits in a list until its fields are looked at, so chains may be of any length. The collector is
 // needed most when memory is short. So wherever a list can't grow, there is another way, which only takes longer.
 #include <algorithm>
-#include <functional>
 
 #include "platform/memory/reserve.h"
 #include "platform/trace/levels.h"
@@ -184,9 +183,6 @@ std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
       o->used = is_garbage && add_if_room(garbage, o, is_short);
     });
   });
-  // Inner objects and structures wait for the destructor of what they are a part of.
-  const auto is_part = [](const OB_OBJECT_LOCAL* o) { return o->getParent() || o->type->structure; };
-  std::ranges::stable_partition(garbage, std::not_fn(is_part));
   return garbage;
 }
 
@@ -281,7 +277,7 @@ bool is_search_due(ObThis* s) {
   return has_paused || has_doubled;
 }
 
-// The destructors of what is found may do anything, also make objects.
+// The destructors of what is found may do anything, also make objects. They can still use all that ends with them.
 void end_unreachable_objects(ObThis* s) {
   const TraceSpan traced(s, Activity::collect);
   const uint32_t start = tick_count();
@@ -294,6 +290,15 @@ void end_unreachable_objects(ObThis* s) {
   search.end = tick_count();
   search.duration = search.end - start;
   search.needed = nesting_level(s) != 0;  // a running script may let go of what it holds now, and nobody notes that
+  std::vector<OB_OBJECT_LOCAL*> with_script;
+  bool is_short = false;  // the list has no room for some objects, whose scripts run when they end
+  const SessionClass* type = nullptr;
+  bool has_script = false;
+  for (OB_OBJECT_LOCAL* garbage : all) {  // class by class
+    if (std::exchange(type, garbage->type) != garbage->type) has_script = !type->silent && has_last_script(*type);
+    if (has_script) add_if_room(with_script, garbage, is_short);
+  }
+  run_last_scripts(with_script);
   for (OB_OBJECT_LOCAL* garbage : all) {
     // The object has ended with an earlier one; its memory may have a new object.
     if (!garbage->live || !garbage->used) continue;

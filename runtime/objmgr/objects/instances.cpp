@@ -23,6 +23,7 @@
 #include "runtime/objmgr/objects/search.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/sql/sql.h"
 #include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/menu.h"
 #include "runtime/typedef/ids/nonvisualobject.h"
@@ -457,12 +458,19 @@ bool has_last_script(const SessionClass& type) {
 }
 
 void run_last_script(OB_OBJECT_LOCAL* o) {
-  const RtLevelGuard outside(o->session);
-  const RunsAllTheSame runs(o->session);
-  o->live = false;  // nobody can end it meanwhile
-  run_life_event(o, last_event(*o->type).script);
-  o->live = true;
-  o->destructor = OB_OBJECT_BASE::has_run;
+  ObThis* const s = o->session;
+  bool has_failed;
+  {
+    const RtLevelGuard outside(s);
+    const RunsAllTheSame runs(s);
+    o->live = false;  // nobody can end it meanwhile
+    run_life_event(o, last_event(*o->type).script);
+    o->live = true;
+    o->destructor = OB_OBJECT_BASE::has_run;
+    has_failed = s->engine.pending_exception;
+  }
+  // Nobody has caught the error. The next destructor may say `commit`, which mustn't store half of this one's work.
+  if (has_failed && s->engine.halt_flag()) end_left_work(s);
 }
 
 // The destructor runs first, then the inner objects end. After that no place refers to the object any more, and its

@@ -147,6 +147,9 @@ void each_instance(const SessionClass& type, Visit&& visit) {
 // The last script of an object is that of its event `destructor`, or `destroy` if the source has a script for that.
 bool has_last_script(const SessionClass&);
 void run_last_script(OB_OBJECT_LOCAL*);  // the object itself stays
+// Runs those of objects that end together, each in its turn. They are marked (`used`), unlike objects that get their
+// memory if one ends before.
+void run_last_scripts(std::vector<OB_OBJECT_LOCAL*>&);
 
 // Whether a pointer that comes from outside leads to a live instance of the session.
 bool instance_exists(const ObThis*, const OB_OBJECT_BASE*);

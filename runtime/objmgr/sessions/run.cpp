@@ -207,12 +207,13 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
   AppInfo& app = *s->app_info;
   {
     const RtLevelGuard outside(s);
-    if (app.restart) run_destructors(s, [s](uint16_t group) { return !ob_is_group_locked(s, group); });
-    end_previous(s, type);
-    if (app.restart) {  // the objects, variables and posted events of the last start
+    if (app.restart) {  // nothing of the last start is left: objects, variables and posted events
+      FN_FreeAppInfo(s);
+      ob_reset_locked_groups(s);
       ob_clear_unlocked_groups(s);
       s->request_queue->cancelAll();
     }
+    end_previous(s, type);
     s->engine.set_halt_flag(false);  // else an error that a destructor has left would go without a word
   }
   ob_mgr_restart(s);  // clears what the end of the old application has left
@@ -274,6 +275,7 @@ void FN_FreeAppInfo(ObThis* s) {
   const SessionStep step(s);
   if (s->app_info && s->app_info->windows) s->app_info->windows->close_all();
   if (s->request_queue->isClosed()) discard_proxies_of(s, no_group);  // a closed queue would let no answer in
+  if (s->ended_by_error) end_left_work(s);  // else a destructor that says `commit` would store half of it
   run_destructors(s);
   if (OB_OBJECT_BASE* application = FN_GetApplicationObInst(s)) application->destroy();
   tell_features(s, &FeatureState::application_ends);
