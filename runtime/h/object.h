@@ -106,8 +106,8 @@ class OB_OBJECT_BASE {
     has_run       // scripts can still use the object, but isvalid() is false
   } destructor = due;
   bool has_to_hear_of_end() const { return destructor <= due_at_once; }
-  uint32_t underlying = 0;      // the handle of a C++ object that belongs to this one; 0: none
-  HolderList holders;           // the listed places
+  uint32_t underlying = 0;  // the handle of a C++ object that belongs to this one; 0: none
+  HolderList holders;       // the listed places
 };
 
 // An object of this session. Its fields follow this header in the same block of memory. The blocks are kept by class

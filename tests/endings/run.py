@@ -13,8 +13,9 @@ from collections import Counter
 from pathlib import Path
 from random import Random
 
-TASKS = ['insert', 'log', 'file', 'row', 'new', 'later', 'ring', 'local', 'collect', 'fail', 'halt', 'close']
-ENDS = ['destroy', 'empty', 'forget']  # these end objects sooner, so the order isn't known
+TASKS = ['insert', 'log', 'file', 'row', 'new', 'later', 'ring', 'local', 'collect']
+FAILS = ['fail', 'halt', 'close']
+ENDS = ['destroy', 'empty', 'forget']  # these end objects sooner, within a script, which a failure would end as well
 OWN, DB = 1, 0  # the numbers of the two global objects that are there from the start
 
 
@@ -29,7 +30,7 @@ def steps(seed):
         place = r.choice(['a', 'a', 'list', 'other', 'in', 'boxes', 'global', 'global', 'box', 'db', 'own'])
         result.append((place, *r.choices(things, k=1 if place in ('global', 'box', 'db', 'own') else 2)))
     calm = r.random() < 0.5
-    tasks = TASKS + ENDS * (not calm)
+    tasks = TASKS + (FAILS if calm else ENDS)
     for _ in range(r.choice([1, 2, 3]) * len(things)):
         result.append(('task', r.choice(things), r.choice(tasks)))
     if calm: result.append(('calm',))

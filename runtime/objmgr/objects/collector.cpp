@@ -172,8 +172,8 @@ void mark_all(ObThis* s, Marker& marker) {
 
 // Lists the objects without a mark, and turns the marks round: from now on a marked object is one that is to end. If a
 // new object is made in the memory of one that has ended, the new object has no mark and so isn't taken for the old
-// one. Objects for which the list has no room stay until the next search, and those that are being destroyed stay in any
-// case: their destructors run.
+// one. Objects for which the list has no room stay until the next search, and those that are being destroyed stay in
+// any case: their destructors run.
 std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
   std::vector<OB_OBJECT_LOCAL*> garbage;
   bool is_short = false;

@@ -79,7 +79,8 @@ class EndingOrder {
     const auto look_at = [&](const OBDATA& value) {
       if (!value.u) return;
       if (value.is_array()) arrays_.push_back(value.array);
-      else if (value.is_object() && !value.object->isNonLocal() && !value.object->type->flat)  // flat: refers to nothing
+      else if (value.is_object() && !value.object->isNonLocal() &&
+               !value.object->type->flat)  // flat: refers to nothing
         visit(static_cast<OB_OBJECT_LOCAL*>(value.object));
     };
     look_at(o.parent);
@@ -93,10 +94,10 @@ class EndingOrder {
   }
 
   std::unordered_map<const OB_OBJECT_LOCAL*, Found> found_;
-  std::vector<OB_OBJECT_LOCAL*> waiting_;     // to be visited, or left when all above have been
-  std::vector<OB_OBJECT_LOCAL*> reached_;     // whose rings aren't complete yet
-  std::vector<const ScriptArray*> arrays_;    // whose items are still to be looked at
-  std::vector<OB_OBJECT_LOCAL*> sorted_;      // the last one first
+  std::vector<OB_OBJECT_LOCAL*> waiting_;   // to be visited, or left when all above have been
+  std::vector<OB_OBJECT_LOCAL*> reached_;   // whose rings aren't complete yet
+  std::vector<const ScriptArray*> arrays_;  // whose items are still to be looked at
+  std::vector<OB_OBJECT_LOCAL*> sorted_;    // the last one first
   uint32_t count_ = 0;
 };
 
@@ -115,7 +116,8 @@ std::vector<OB_OBJECT_LOCAL*> objects_to_end(ObThis* s, const std::function<bool
     }
   }
   std::array<const OB_OBJECT_BASE*, std::size(globals_of_every_application)> global;
-  std::ranges::transform(globals_of_every_application, global.begin(), [s](auto name) { return global_object(s, name); });
+  std::ranges::transform(globals_of_every_application, global.begin(),
+                         [s](auto name) { return global_object(s, name); });
   const auto is_global = [&](const OB_OBJECT_BASE* o) { return std::ranges::find(global, o) != global.end(); };
   std::ranges::stable_partition(all, std::not_fn(is_global));
   return all;
