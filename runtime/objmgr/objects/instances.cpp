@@ -420,18 +420,13 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
   }
 }
 
-}  // namespace
-
-namespace {
-
-// What the end of an object runs is the event `destroy` of its class.
+// What the end of an object runs is the event `destroy` of its class. If the source has no script for that, the
+// compiler has made one, which runs the event `destructor` and then the ancestor's `destroy`. By this, a built-in class
+// or an extension ends what is its own, such as a connection.
 struct LastEvent {
-  uint16_t script = no_entry;        // the event that has a script of the source; no_entry: there is none
+  uint16_t script = no_entry;        // the event that has a script of the source
   OB_RUNTIME_CLASS* rest = nullptr;  // once that has run, the `destroy` of this ancestor still has to
 };
-
-// If the source has no script for `destroy`, the compiler has made one. This runs the event `destructor`, and then the
-// ancestor's `destroy`, by which a built-in class or an extension ends what is its own, such as a connection.
 LastEvent last_event(const SessionClass& type) {
   constexpr uint16_t without_text = 2 << 1;  // a flag of scripts that the compiler has made
   LastEvent found;
