@@ -48,7 +48,7 @@ void sort_by_references(std::vector<OB_OBJECT_LOCAL*>& objects) {
     bool is_looked_at = false;  // so is everything to which it refers
   };
   std::unordered_map<const OB_OBJECT_LOCAL*, Found> found;
-  for (OB_OBJECT_LOCAL* o : objects) found[o].place = found.size();
+  for (size_t i = 0; i < objects.size(); ++i) found[objects[i]].place = i + 1;
   std::vector<OB_OBJECT_LOCAL*> waiting = objects;  // the last one is the next
   std::vector<OB_OBJECT_LOCAL*> reached;            // their rings aren't complete yet
   std::vector<OB_OBJECT_LOCAL*> sorted;             // from behind
