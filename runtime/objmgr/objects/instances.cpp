@@ -420,36 +420,25 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
   }
 }
 
-// What the end of an object runs is the event `destroy` of its class. If the source has no script for that, the
-// compiler has made one, which runs the event `destructor` and then the ancestor's `destroy`. By this, a built-in class
-// or an extension ends what is its own, such as a connection.
-struct LastEvent {
-  uint16_t script = no_entry;        // the event that has a script of the source
-  OB_RUNTIME_CLASS* rest = nullptr;  // once that has run, the `destroy` of this ancestor still has to
-};
-LastEvent last_event(const SessionClass& type) {
-  constexpr uint16_t without_text = 2 << 1;  // a flag of scripts that the compiler has made
-  LastEvent found;
-  for (OB_RUNTIME_CLASS* c = type.shared; c; c = c->parent) {
-    if (c->id == ids::type::application) return {};  // its `destroy` ends the global objects that everybody may use
-    const uint16_t own = ob_looksym_reference(c->entry->modules, u"+destroy");
-    if (own == no_entry) continue;
-    const LookupEntry& symbol = c->entry->modules.entries[own];
-    const bool is_built_in = class_kind(c->id) != ClassKind::group;
-    const bool is_script = !is_built_in && c->entry->prototypes[symbol.node.u].is_script();
-    if (!is_script && !found.rest) found.rest = c;
-    if (is_built_in || found.script != no_entry) continue;
-    if (symbol.attributes & symbol_runs_life_event) found.script = ids::nonvisualobject::event::destructor;
-    else if (is_script && !(symbol.node.flags & without_text)) found.script = ids::fluxobject::event::destroy;
+// The end of an object runs the event `destroy`. The one that the compiler has made runs the event `destructor`, and
+// then the ancestor's `destroy`, by which a built-in class or an extension ends what is its own, such as a connection.
+// This is the class whose `destroy` is left to run after the destructor.
+OB_RUNTIME_CLASS* class_behind_scripts(ObThis* s, OB_RUNTIME_CLASS* c) {
+  for (; class_kind(c->id) == ClassKind::group; c = c->parent) {
+    const PrototypePlace end = ob_type_vtable_module_srch(s, {c->group, c->entry}, ids::fluxobject::event::destroy);
+    if (end && end.prototype->kind() == OB_PROTOTYPE::extension) break;
   }
-  return found;
+  return c;
 }
 
 }  // namespace
 
 bool has_last_script(const SessionClass& type) {
-  const uint16_t script = last_event(type).script;
-  return script != no_entry && has_script(*type.shared->entry, script);
+  for (const OB_RUNTIME_CLASS* c = type.shared; class_kind(c->id) == ClassKind::group; c = c->parent) {
+    const uint16_t made = ob_looksym_reference(c->entry->modules, u"+destroy");
+    if (made != no_entry && c->entry->modules.entries[made].attributes & symbol_runs_life_event) return true;
+  }
+  return false;
 }
 
 void run_last_script(OB_OBJECT_LOCAL* o) {
@@ -459,7 +448,7 @@ void run_last_script(OB_OBJECT_LOCAL* o) {
     const RtLevelGuard outside(s);
     const RunsAllTheSame runs(s);
     o->live = false;  // nobody can end it meanwhile
-    run_life_event(o, last_event(*o->type).script);
+    run_life_event(o, ids::nonvisualobject::event::destructor);
     o->live = true;
     o->destructor = OB_OBJECT_BASE::has_run;
     has_failed = s->engine.pending_exception;
@@ -480,8 +469,8 @@ int32_t OB_OBJECT_LOCAL::destroy() {
     const RtLevelGuard outside(s);
     const TraceSpan traced(Activity::destroy, *this);
     live = false;
-    OB_RUNTIME_CLASS* const from = destructor == has_run ? last_event(*type).rest : type->shared;
-    if (destructor != omitted && from && has_script(*from->entry, ids::fluxobject::event::destroy)) {
+    OB_RUNTIME_CLASS* const from = destructor == has_run ? class_behind_scripts(s, type->shared) : type->shared;
+    if (destructor != omitted && has_script(*from->entry, ids::fluxobject::event::destroy)) {
       const RunsAllTheSame runs(s);  // destructors run even while the application ends
       status = run_life_event(this, ids::fluxobject::event::destroy, from);
     }

@@ -144,9 +144,8 @@ void each_instance(const SessionClass& type, Visit&& visit) {
   });
 }
 
-// The last script of an object is that of its event `destructor`, or `destroy` if the source has a script for that.
-bool has_last_script(const SessionClass&);
-void run_last_script(OB_OBJECT_LOCAL*);  // the object itself stays
+bool has_last_script(const SessionClass&);  // for the event `destructor`
+void run_last_script(OB_OBJECT_LOCAL*);     // the object itself stays
 // Runs those of objects that end together, each in its turn. They are marked (`used`), unlike objects that get their
 // memory if one ends before.
 void run_last_scripts(std::vector<OB_OBJECT_LOCAL*>&);
