@@ -205,10 +205,13 @@ void prepare_app_info(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application
 
 bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
   AppInfo& app = *s->app_info;
+  if (app.restart) {
+    s->engine.set_halt_flag(false);  // else an error of a destructor would go without a word
+    FN_FreeAppInfo(s);
+  }
   {
     const RtLevelGuard outside(s);
     if (app.restart) {  // nothing of the last start is left: objects, variables and posted events
-      FN_FreeAppInfo(s);
       ob_reset_locked_groups(s);
       ob_clear_unlocked_groups(s);
       s->request_queue->cancelAll();
