@@ -135,6 +135,9 @@ db::Settings settings_of(OB_OBJECT_BASE* object) {
   settings.logpass = string_field(object, fields::logpass);
   settings.dbparm = string_field(object, fields::dbparm);
   settings.secured = object->session->restrictions;  // then the connection makes no files
+  // A component, or a shared object of it, may want a row that its own caller has changed and can't commit before the
+  // answer.
+  settings.limits_waits = root_session(object->session)->server_component;
   return settings;
 }
 
