@@ -310,12 +310,16 @@ bool has_connection(ObThis* s, bool ask) {
 
 db::Settings settings_of_transaction(OB_OBJECT_BASE* object) { return settings_of(object); }
 
-void rtdb_disconnect_all(ObThis* s) {
+void disconnect_transactions(ObThis* s) {
   while (!state(s).transactions.empty()) {
     Transaction& t = state(s).transactions.front();
     const bool in_order = finish_work(t).ok();
     let_go(s, &t, in_order);
   }
+}
+
+void rtdb_disconnect_all(ObThis* s) {
+  disconnect_transactions(s);
   std::shared_ptr<db::Pool> pool;  // closes its connections when the lock is free again
   const SessionLock lock(s);
   pool.swap(state(s).pool);
