@@ -223,7 +223,10 @@ void give_key(const ClientRef& client, const Event& key, Typing typing) {
 // also for letters, and the purpose of a password keeps it from composing them.
 static void update_method(Window& w) {
   const bool only_letters = w.typing == Typing::letters && pointed_by_finger() && compositor_composes(w);
-  const bool has_method = w.has_keyboard && (w.typing == Typing::words || only_letters);
+  // A method that loses the keyboard ends the word, and what it enters of that must still find its field. So it hears
+  // of the loss only when the application does, which then ends the word or says that nothing is typed here.
+  const bool can_have_method = w.has_keyboard || w.has_method;
+  const bool has_method = can_have_method && (w.typing == Typing::words || only_letters);
   const GtkInputPurpose purpose = only_letters ? GTK_INPUT_PURPOSE_PASSWORD : GTK_INPUT_PURPOSE_FREE_FORM;
   if (has_method) g_object_set(w.input, "input-purpose", purpose, nullptr);
   if (std::exchange(w.has_method, has_method) == has_method) return;
@@ -258,10 +261,12 @@ void end_composing(Window& w, bool pressed, std::function<void(std::optional<std
     tell_press(w);
     if (is_composing(w)) return std::exchange(ended_word, {}).answer(std::nullopt);
   }
+  // It may have ended by itself, since another program has the keyboard.
+  const bool is_over = !is_composing(w);
   // A compositor enters a word only as long as the text has the keyboard. Other methods do it when they lose that.
   if (compositor_composes(w)) gtk_im_context_reset(w.input);
   else set_typing(w, Typing::letters);
-  if (!ended_word.text.empty()) return answer_for_word();
+  if (is_over || !ended_word.text.empty()) return answer_for_word();
   ended_word.is_asked = true;
   const auto waited = [](void*) {
     ended_word.timer = 0;

@@ -125,6 +125,19 @@ bool Desktop::State::Inbox::tells_of_leaving(uint32_t window, uint32_t awaited) 
   return has_left;
 }
 
+std::string Desktop::State::Inbox::take_entered(uint32_t window) {
+  const std::lock_guard lock(mutex);
+  std::string text;
+  const auto is_of_word = [&](const Event& e) {
+    if (e.window != window || (e.kind != Event::preedit && e.kind != Event::commit)) return false;
+    if (e.kind == Event::commit) text += e.text;
+    return true;
+  };
+  std::erase_if(answers, is_of_word);
+  std::erase_if(events, is_of_word);
+  return text;
+}
+
 // The next message from the display. An event is translated only when it is removed. Without `remove`, the answer is an
 // empty message, which only says that there is an event. An event that means nothing to any widget also becomes an
 // empty message.

@@ -148,6 +148,8 @@ struct Desktop::State final : MessageSource {
     void put(display::Event);
     // Whether the person has gone elsewhere from the window, while a script was busy.
     bool tells_of_leaving(uint32_t window, uint32_t awaited);
+    // What an input method has entered in the window of the word that ends now, which nobody has looked at yet.
+    std::string take_entered(uint32_t window);
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;
