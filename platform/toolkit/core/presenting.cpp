@@ -165,7 +165,6 @@ void Desktop::State::present() {
     if (waits_for_us && waits_for_us->state().display) waits_for_us->state().display->leave_session();
   }
 
-  const Ref<Widget> typist = focus.lock();
   // From the bottom upwards, so that owners come before the windows that they own.
   std::vector<Ref<Widget>> tops = desktop.windows();
   std::ranges::reverse(tops);
@@ -185,13 +184,11 @@ void Desktop::State::present() {
     }
     if (!test_user) present_icon(*display, *top);
     if (!repainted.empty() && display->wants_descriptions()) describe(*top);
-    const bool was_typed_in = !(typist && top->contains(*typist)) && pane.typing != display::Typing::nothing;
-    if (was_typed_in) display->set_typing(top->handle(), pane.typing = display::Typing::nothing);
   }
 
   hand_over_keyboard();
   to_activate = 0;
-  if (typist) present_typing(*display, *typist);
+  if (const Ref<Widget> typist = focus.lock()) present_typing(*display, *typist);
   show_cursor();
 }
 
