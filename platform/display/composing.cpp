@@ -133,8 +133,7 @@ void on_commit(GtkIMContext*, const char* text, Window* w) {
   }
   look.has_signalled = true;
   if (look.is_looking) return void(look.text += text);
-  send(*w, {.kind = Event::commit, .text = text});
-  if (std::exchange(w->ends_word, false)) send(*w, {.kind = Event::preedit});
+  send(*w, {.kind = Event::commit, .code = std::exchange(w->ends_word, false), .text = text});
   if (is_given(*w)) end_key_after(for_rest);
 }
 
@@ -209,7 +208,10 @@ void give_key(const ClientRef& client, const Event& key, Typing typing) {
   if (Window* const w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr) {
     set_typing(*typed_in(w), typing);
     end_key_after(for_answer);
-    if (event->type == GDK_KEY_PRESS) kept_presses.set(event->key.hardware_keycode);
+    if (event->type == GDK_KEY_PRESS) {
+      kept_presses.set(event->key.hardware_keycode);
+      typed_in(w)->ends_word = false;  // what comes now may be another word
+    }
     gtk_main_do_event(event);
     // Of the release of a key that it has kept, a method often says nothing.
     if (event->type == GDK_KEY_RELEASE && kept_presses.test(event->key.hardware_keycode)) end_key();
@@ -241,7 +243,7 @@ void set_typing(Window& w, Typing typing) {
 }
 
 // A method that loses the keyboard ends its word. Some clear it at once and enter it a moment later. Until then, the
-// word stays as it is for the application, which may have to ask for it (end_composing).
+// word stays as it is for the application, which asks for it before it moves the focus (end_composing).
 void tell_focus(Window& w, bool has_it) {
   w.has_keyboard = has_it;
   if (has_it) return update_method(w);
@@ -278,6 +280,7 @@ void end_composing(Window& w, bool pressed, std::function<void(std::optional<std
   ended_word.is_asked = true;
   const auto waited = [](void*) {
     ended_word.timer = 0;
+    ended_word.window->ends_word = true;
     answer_for_word();
     return gboolean(G_SOURCE_REMOVE);
   };

@@ -222,6 +222,7 @@ void Desktop::State::handle(const Event& event) {
   switch (event.kind) {
     case Event::preedit: return show_composition(event);
     case Event::commit:
+      if (event.code) return enter_late_word(event);
       if (!typist || ignores(event.time)) return;
       type_what_waits(*typist);  // first the characters of an earlier key, if scripts are still busy with that key
       return next_messages.push_back(call_message(

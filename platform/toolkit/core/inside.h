@@ -193,10 +193,12 @@ struct Desktop::State final : MessageSource {
 
   // ---- composing.cpp
   std::weak_ptr<Widget> composing;  // the widget in which a word is being composed
+  std::weak_ptr<Widget> composed;   // the one in which the last word was
   bool method_has_key = false;      // the input method is looking at a key, and all later events wait
   void give_key(const display::Event&);
   void show_composition(const display::Event&);
   void enter_word(const Ref<Widget>&, std::u16string_view, uint32_t time);
+  void enter_late_word(const display::Event&);
   void end_composing(bool drops = false, bool pressed = false);
   bool presses_word(const display::Event&) const;
 
