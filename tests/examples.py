@@ -114,6 +114,31 @@ def way_that_loses_an_answer(port, call="save"):
     return str(way.getsockname()[1])
 
 
+def put_aside_and_delivered_later(database, port):
+    """What a newer server can never take doesn't hold people up, and is stored once when it comes again."""
+    orders = lambda: database.execute("select count(*) from orders").fetchone()[0]
+    Path("newer.kxs").write_text((examples / "server/orders.kxs").read_text().replace("name=day type=date", "name=day type=datetime"))
+    run(kx, "compile", "-o", "newer.kxl", "newer.kxs", examples / "office/n_password.sru")
+    for way in port, "1":  # the second order stays with the client
+        run(kx, "run", "till.kxl:desk.kxl", "person", way, "ann", "secret")
+    before = orders()
+    newer, address = serve(kx, "serve", "0", "newer.kxl", "orders")
+    try:
+        shown = run(kx, "run", "till.kxl:desk.kxl", "person", address.split(":")[-1], "ann", "secret")
+    finally:
+        newer.terminate()
+        newer.wait()
+    copy, = Path().glob("ann2*.till")
+    assert f"kept in {copy}, since" in shown and orders() == before, shown
+    Path("later").mkdir()
+    stored = []
+    for _ in range(2):
+        shutil.copy(copy, "later/ann.till")
+        run(kx, "run", "../till.kxl:../desk.kxl", "person", port, "ann", "secret", cwd="later")  # enters one more
+        stored.append(orders() - before)
+    assert stored == [3, 4], stored
+
+
 def a_whole_server():
     """Orders, with a database and a login; its client has neither."""
     run(kx, "compile", "-o", "orders.kxl", examples / "server/orders.kxs", examples / "office/n_password.sru")
@@ -155,6 +180,7 @@ def a_whole_server():
         run(kx, "run", "till.kxl:desk.kxl", "person", "1", "ann", "secret", restore_signals=False,
             preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (0, 0)))
         assert Path("ann.till").read_bytes() == kept
+        put_aside_and_delivered_later(database, port)
     finally:
         server.terminate()
         server.wait()
