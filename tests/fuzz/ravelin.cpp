@@ -14,6 +14,10 @@ namespace {
 constexpr Text columns =
     u"ravelin() SOURCE(COLUMN(name=n type=long key=yes) COLUMN(name=s size=9) COLUMN(name=p type=decimal places=2) "
     u"COLUMN(name=d type=date) COLUMN(name=t type=datetime) COLUMN(name=r type=real) COLUMN(name=b type=bigint)) ";
+// Another edition, for changes.
+constexpr Text other_columns =
+    u"ravelin() SOURCE(COLUMN(name=P type=decimal) COLUMN(name=more formula.initial_value=\"s + 'x'\") "
+    u"COLUMN(name=s) COLUMN(name=n type=long key=yes))";
 
 ObThis* session() {
   static ObThis* const s = [] {
@@ -71,8 +75,14 @@ void blobs(bool state, std::span<const uint8_t> changes) {
   if (state) get_full_state(*sender, bytes);
   else get_changes(*sender, {}, bytes);
   bytes = spoilt(bytes, changes);
-  if (state) receiver = store_from_state(session(), bytes, error);
-  else set_changes(*receiver, bytes, changes.size() % 2);
+  if (state) {
+    receiver = store_from_state(session(), bytes, error);
+  } else {
+    set_changes(*receiver, bytes, changes.size() % 2);
+    const auto other = std::make_shared<Store>(session(), Definition::read(session(), other_columns));
+    set_changes(*other, bytes, /*skip_conflicts=*/true);
+    use(*other);
+  }
   if (!receiver) return;
   use(*receiver);
   get_changes(*receiver, {}, bytes);

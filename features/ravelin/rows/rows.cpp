@@ -83,10 +83,12 @@ Exchange::Version Exchange::version(int32_t id, int column) const {
   return {{{names_of(id).front().first, 0, true}}};
 }
 
-void Exchange::set_here(int32_t id, int column, uint64_t edit) {
+// The database is one more who sets items, with a number of its own. What a store has set itself and stored, it doesn't
+// tell others, since these may have read something newer from the database.
+void Exchange::set_here(int32_t id, int column, uint64_t edit, bool by_database) {
   Version version = this->version(id, column);
   version.replace();
-  version.add({{{sender, edit, true}}});
+  version.add({{{by_database ? ~sender : sender, edit, true}}});
   rows[id].versions[column] = std::move(version);
 }
 
@@ -363,8 +365,8 @@ void Rows::take_out(Buffer buffer, int32_t first, std::span<const RowSlot> slots
 }
 
 // An item gets another value, or the row comes or goes. Until others have the row, nobody needs to know.
-void Rows::note_setting(RowSlot slot, int column) {
-  if (exchange.is_shared(id(slot))) exchange.set_here(id(slot), column, ++edits_);
+void Rows::note_setting(RowSlot slot, int column, bool by_database) {
+  if (exchange.is_shared(id(slot))) exchange.set_here(id(slot), column, ++edits_, by_database);
 }
 
 // Other stores may have the row as a new one, and would still insert it into the database.
@@ -456,14 +458,14 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
   tell({Change::item, row, 1, column + 1});
 }
 
-// What the database has made of a value counts as set here. A key or default that completes a new row replaces nothing
-// that anybody has set.
+// Others learn what the database has made of a value. A key or default that completes a new row replaces nothing that
+// anybody has set.
 void Rows::fill_from_database(RowSlot slot, int column, const Value& value) {
   const bool is_set = changed(slot, column) && !is_null(get(slot, column));  // a copied row's key was set to null
   const bool completes = is_new(status(slot)) && !is_set;
   if (!completes && !same(get(slot, column), value)) {
-    note_setting(slot, column);
-    note_edit(slot);  // the others are to learn of it
+    note_setting(slot, column, /*by_database=*/true);
+    tell_other_stores(slot);
   }
   fill(slot, column, value);
 }
@@ -475,15 +477,15 @@ void Rows::forget_originals(RowSlot slot) {
   records_[slot].has_marks = false;
 }
 
-// The row is stored by now. Other stores that have it as a new one would store it again, so they are to learn of it.
-void Rows::note_storing(RowSlot slot) {
+// Those that have the row lack something of it, perhaps that it is stored by now: they would store it again.
+void Rows::tell_other_stores(RowSlot slot) {
   if (!exchange.is_shared(id(slot))) return;
   exchange.rows[id(slot)].told = true;
   note_edit(slot);
 }
 
 void Rows::set_status(RowSlot slot, Status status) {
-  if (is_new(this->status(slot)) && !is_new(status)) note_storing(slot);
+  if (is_new(this->status(slot)) && !is_new(status)) tell_other_stores(slot);
   records_[slot].status = status;
   if (is_changed(status)) note_edit(slot);
   else forget_originals(slot);
@@ -517,7 +519,7 @@ void Rows::reset_statuses() {
   if (!deleted.empty()) forget(deleted);
   for (RowSlot slot = 0; slot < slots(); ++slot) {
     Record& record = records_[slot];
-    if (record.status == Status::new_changed) note_storing(slot);
+    if (record.status == Status::new_changed) tell_other_stores(slot);
     if (is_changed(record.status)) record.status = Status::unchanged;
     record.has_marks = false;
   }

@@ -119,7 +119,7 @@ struct Exchange {
   void learn(int32_t id, std::span<const Name>);
   void adopt(int32_t id, Row);  // what another store knows of its row holds for ours
   Version version(int32_t id, int column) const;
-  void set_here(int32_t id, int column, uint64_t edit);
+  void set_here(int32_t id, int column, uint64_t edit, bool by_database);
 
  private:
   uint64_t maker_of(int32_t id) const;
@@ -285,12 +285,12 @@ class Rows {
     note_edit(slot);
   }
   void take_out(Buffer, int32_t first, std::span<const RowSlot>);
-  void note_setting(RowSlot, int column);
+  void note_setting(RowSlot, int column, bool by_database = false);
   void note_deletion(RowSlot);
   void forget(std::span<const RowSlot>);
   void lift(RowSlot, bool with_all);
   void forget_originals(RowSlot);
-  void note_storing(RowSlot);
+  void tell_other_stores(RowSlot);
   void give_id(RowSlot);
 
   std::vector<Column> columns_;

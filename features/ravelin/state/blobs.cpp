@@ -12,7 +12,8 @@ namespace {
 
 static_assert(std::endian::native == std::endian::little);
 constexpr uint64_t mark = 'K' | 'X' << 8 | 'Z' << 16;
-constexpr uint64_t version = 2;  // another one can't be read
+constexpr uint64_t first_version = 2;  // what is older can't be read
+constexpr uint64_t version_of(BlobKind kind) { return kind == BlobKind::changes ? 3 : first_version; }
 constexpr Text text_mark = u"KXBLOB";
 constexpr Text digits = u"0123456789ABCDEF";
 enum Tag : uint8_t { null, whole, floating, decimal, date, time, datetime, text, blob };  // before each value
@@ -37,7 +38,10 @@ bool is_possible(const DateTime& moment) {
 // ---- Writing
 
 // A blob begins with three letters, one for its kind, and the version in two bytes.
-BlobWriter::BlobWriter(BlobKind kind) { number(mark | uint64_t(kind) << 24 | version << 32, 6); }
+BlobWriter::BlobWriter(BlobKind kind) {
+  number(mark | uint64_t(kind) << 24, 4);
+  number(version_of(kind), 2);
+}
 
 void BlobWriter::raw(const void* data, size_t size) {
   if (size) bytes_.append(static_cast<const char*>(data), size);
@@ -100,7 +104,10 @@ BlobReader::BlobReader(db::Bytes bytes, BlobKind kind) : rest_(bytes) {
   const db::Bytes contents = take(bytes.size() - 8);
   expect(number(8) == checksum(std::as_bytes(contents)));  // the checksum stands behind the contents
   rest_ = contents;
-  expect(number(6) == (mark | uint64_t(kind) << 24 | version << 32));
+  expect(number(4) == (mark | uint64_t(kind) << 24));
+  const uint64_t version = number(2);
+  expect(version >= first_version && version <= version_of(kind));
+  is_older_ = version < version_of(kind);
 }
 
 db::Bytes BlobReader::take(size_t size) {

@@ -35,6 +35,7 @@ struct DamagedBlob {};
 class BlobReader {
  public:
   BlobReader(db::Bytes, BlobKind);
+  bool is_older() const { return is_older_; }  // in the form of the version before
   uint64_t number(size_t bytes);
   size_t count(size_t least_bytes_each);  // how many things follow, each of at least so many bytes
   std::u16string text();
@@ -45,7 +46,8 @@ class BlobReader {
 
  private:
   db::Bytes take(size_t);
-  db::Bytes rest_;       // what hasn't been read yet
+  db::Bytes rest_;  // what hasn't been read yet
+  bool is_older_ = false;
   std::u16string text_;  // the text to which the last value refers
 };
 

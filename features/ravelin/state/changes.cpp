@@ -65,6 +65,17 @@ std::vector<Telling> all_to_tell(const Rows& rows, uint64_t arrived) {
   return all;
 }
 
+// Whether something was entered in the column that `update` would write, and that a store without it would lose. In a
+// new row that may be any value but the initial one: the items of a copied row aren't marked as changed.
+bool has_entries(const Rows& rows, std::span<const Telling> all, const Field& field, int column) {
+  const auto is_entered = [&](const Telling& row) {
+    if (row.place != Whereabouts::there) return false;
+    if (!is_new(rows.status(row.slot)) || field.initial_formula) return rows.changed(row.slot, column);
+    return !field.automatic && !same(rows.get(row.slot, column), field.initial);
+  };
+  return field.written && std::ranges::any_of(all, is_entered);
+}
+
 // The cookie tells for each sender up to which edit its changes have arrived. The answer is 0 if none have.
 uint64_t arrived_from(db::Bytes cookie, uint64_t sender) {
   if (cookie.empty()) return 0;
@@ -98,6 +109,8 @@ class Merge {
   int32_t apply(bool skip_conflicts);
 
  private:
+  bool read_columns(BlobReader&);
+
   template <class Original>
   std::u16string key_of(Original&&) const;
   bool is_same_row(const Sent&, RowSlot) const;
@@ -125,29 +138,62 @@ class Merge {
   Rows& rows_;
   Exchange& exchange_;
   const std::span<const Field> columns_ = store_.definition().columns();
+  std::vector<int> order_;   // for each column of the sender ours, or `passed_over`
+  std::vector<int> common_;  // our columns that the sender has, too
+  std::vector<int> own_;     // those that it lacks
   uint64_t sender_ = 0;
   uint64_t edits_ = 0;  // how many edits the sender had made by then
   std::vector<Sent> sent_;
   std::unordered_map<int32_t, RowSlot> by_id_;     // our rows that aren't deleted
   std::multimap<std::u16string, RowSlot> by_key_;  // those that are stored; empty until a row has no known name
+  std::vector<RowSlot> appended_;
 };
+
+// Columns are the same if their names are. Older changes don't have these: there the types must be ours, in our order.
+bool Merge::read_columns(BlobReader& in) {
+  size_t left = in.count(/*least_bytes_each=*/2);
+  if (in.is_older()) {
+    std::vector<uint16_t> types;
+    for (; left; --left) types.push_back(uint16_t(in.number(2)));
+    if (types != rows_.types()) return store_.fail(u"the columns have other types");
+    order_ = same_order(rows_.columns());
+  }
+  for (; left; --left) {
+    const std::u16string name = in.text();
+    const auto type = uint16_t(in.number(2));
+    const bool is_needed = in.number(1);
+    const auto ours = std::ranges::find_if(columns_, [&](const Field& field) { return same_name(field.name, name); });
+    const bool is_here = ours != columns_.end();
+    if (!is_here && is_needed) return store_.fail(u"something was entered in the column %s, which isn't here", name);
+    if (is_here && ours->type != type) return store_.fail(u"the column %s has another type", name);
+    const int number = is_here ? int(ours - columns_.begin()) : passed_over;
+    in.expect(!is_here || !std::ranges::count(order_, number));
+    order_.push_back(number);
+  }
+  for (int column = 0; column < rows_.columns(); ++column) {
+    const bool is_common = std::ranges::count(order_, column);
+    const Field& field = columns_[size_t(column)];
+    if (!is_common && field.key)
+      return store_.fail(u"the column %s is a key, and the changes don't have it", field.name);
+    (is_common ? common_ : own_).push_back(column);
+  }
+  return true;
+}
 
 bool Merge::read(db::Bytes bytes) {
   BlobReader in(bytes, BlobKind::changes);
   sender_ = in.number(8);
   edits_ = in.number(8);
-  std::vector<uint16_t> types(in.count(/*least_bytes_each=*/2));
-  for (uint16_t& type : types) type = uint16_t(in.number(2));
-  if (types != rows_.types()) return store_.fail(u"the columns have other types");
+  if (!read_columns(in)) return false;
   std::set<Exchange::Name> names;
   for (size_t left = in.count(/*least_bytes_each=*/22); left; --left) {
     const auto place = Whereabouts(in.number(1));
     in.expect(place <= Whereabouts::gone);
-    Exchange::Row known = read_known(in, columns_.size());
+    Exchange::Row known = read_known(in, order_);
     for (const Exchange::Name& name : known.names) in.expect(names.insert(name).second);
     in.expect(!known.names.empty());
-    const std::span<const Field> columns = place == Whereabouts::gone ? std::span<const Field>() : columns_;
-    sent_.push_back({place, std::move(known), RowImage(in, columns)});
+    RowImage row = place == Whereabouts::gone ? RowImage(in, {}, {}) : RowImage(in, columns_, order_);
+    sent_.push_back({place, std::move(known), std::move(row)});
   }
   in.finish();
   return true;
@@ -155,18 +201,19 @@ bool Merge::read(db::Bytes bytes) {
 
 // ---- Finding our row for one that was sent
 
-// The text by which a row is found in another store. It is made of the key columns; without any, of all columns. The
-// text is empty for a row that still waits for its key.
+// The text by which a row is found in another store. It is made of the key columns; without any, of all that both
+// stores have. The text is empty for a row that still waits for its key.
 template <class Original>
 std::u16string Merge::key_of(Original&& original) const {
   const bool has_key = std::ranges::any_of(columns_, &Field::key);
   std::u16string key;
-  for (size_t index = 0; index < columns_.size(); ++index) {
-    const bool counts = has_key ? columns_[index].key : columns_[index].type != type_blob;
+  for (const int column : common_) {
+    const Field& field = columns_[size_t(column)];
+    const bool counts = has_key ? field.key : field.type != type_blob;
     if (!counts) continue;
-    const Value value = original(index);
+    const Value value = original(size_t(column));
     if (has_key && is_null(value)) return {};
-    const std::u16string text = equality_text(value, columns_[index].type);
+    const std::u16string text = equality_text(value, field.type);
     // The lengths tell where each text ends, or "a" and "bc" would give the same key as "ab" and "c".
     key += is_null(value) ? u"-" : format_text(u"%d:%s", text.size(), text);
   }
@@ -180,11 +227,10 @@ bool Merge::is_same_row(const Sent& sent, RowSlot slot) const {
   const uint64_t maker = sent.known.names.front().first;
   if (std::ranges::count(names, maker, &Exchange::Name::first)) return false;
   const auto known = exchange_.rows.find(rows_.id(slot));
-  for (int column = 0; column < rows_.columns() && rows_.inserted(slot); ++column) {
+  return !rows_.inserted(slot) || std::ranges::all_of(common_, [&](int column) {
     const bool is_set_since = known != exchange_.rows.end() && known->second.versions.contains(column);
-    if (!is_set_since && !same(rows_.original(slot, column), sent.row.original(size_t(column)))) return false;
-  }
-  return true;
+    return is_set_since || same(rows_.original(slot, column), sent.row.original(size_t(column)));
+  });
 }
 
 void Merge::find_by_key(Sent& sent) {
@@ -256,24 +302,28 @@ bool Merge::has_same(const Sent& sent, int column) const {
   return same(rows_.get(sent.target, column), sent.row.values[size_t(column)]);
 }
 
+// Whether only the values can tell if the sender knew ours. Neither store has ever had the item from the other, or all
+// that the sender doesn't know is how the item was when some store first gave the row away.
+bool values_decide(Version ours, const Version& theirs) {
+  if (!theirs.shares(ours)) return true;
+  std::erase_if(ours.stamps, [](const Exchange::Stamp& stamp) { return !stamp.edit; });
+  return theirs.knows(ours);
+}
+
 // Whether the sender's value was set in place of ours, or of a later one.
 bool Merge::knows_ours(const Sent& sent, int column) const {
   const Version ours = exchange_.version(sent.id, column);
   const Version theirs = version(sent, column);
   if (theirs.knows(ours)) return true;
-  if (theirs.shares(ours) || sent.target == no_slot) return false;
-  // Neither store has ever had the item from the other. Both may have read it from the database.
-  if (column == Exchange::there) return true;
+  if (!values_decide(ours, theirs) || sent.target == no_slot) return false;
+  if (column == Exchange::there) return true;  // both may have read the row from the database
   const bool is_read = sent.place != Whereabouts::gone && !rows_.changed(sent.target, column);
   return is_read && same(rows_.get(sent.target, column), sent.row.original(size_t(column)));
 }
 
 template <class Holds>
 bool Merge::any_item(Holds&& holds) const {
-  for (int column = 0; column < rows_.columns(); ++column) {
-    if (holds(column)) return true;
-  }
-  return false;
+  return std::ranges::any_of(common_, holds);
 }
 
 // Whether the row has gone here, which the sender knew when it brought it back. A row of whose deletion we have only
@@ -292,7 +342,8 @@ bool Merge::conflicts(const Sent& sent) const {
   const bool is_here = sent.target != no_slot;
   if (sent.place != Whereabouts::there) {
     const bool deletes = is_here && is_news(sent, Exchange::there);
-    return deletes && (is_unknown(Exchange::there) || any_item(is_unknown));
+    const auto is_entry = [&](int column) { return rows_.changed(sent.target, column); };
+    return deletes && (is_unknown(Exchange::there) || any_item(is_unknown) || std::ranges::any_of(own_, is_entry));
   }
   if (sent.restores) return false;
   if (is_here) return any_item([&](int column) { return is_change(column) && is_unknown(column); });
@@ -307,8 +358,8 @@ bool Merge::conflicts(const Sent& sent) const {
 Version Merge::joined(const Sent& sent, int column) const {
   Version joined = exchange_.version(sent.id, column);
   const Version theirs = version(sent, column);
-  const bool is_replaced = !theirs.shares(joined) && !has_same(sent, column);  // though the stamps don't tell
-  if (is_replaced) joined.replace();
+  const bool is_replaced = !theirs.knows(joined) && values_decide(joined, theirs) && !has_same(sent, column);
+  if (is_replaced) joined.replace();  // though the stamps don't tell
   joined.add(theirs);
   return joined;
 }
@@ -328,21 +379,22 @@ void Merge::take_key(const Sent& sent, const Versions& taken) {
   const bool has_key = has_given_key(columns_, [&](size_t column) { return rows_.get(slot, int(column)); });
   if (has_key && !is_new(rows_.status(slot))) return;
   if (is_new(sent.row.status) || !has_given_key(columns_, original)) return;
-  std::map<int, Kept> own;
+  std::map<int, Kept> set_here;
   for (int column = 0; column < rows_.columns(); ++column) {
     const bool is_set = rows_.changed(slot, column) || exchange_.rows[sent.id].versions.contains(column);
     const bool stays = is_set && !columns_[size_t(column)].key && !taken.contains(column);
-    if (stays) own.emplace(column, rows_.get(slot, column));
+    if (!stays) continue;
+    set_here.emplace(column, rows_.get(slot, column));
+    rows_.fill(slot, column, {});  // as it is stored where the sender lacks the column
   }
   rows_.set_status(slot, Status::unchanged);
   std::u16string buffer;
-  for (int column = 0; column < rows_.columns(); ++column) {
-    const Value stored = value_for(column, original(size_t(column)), buffer);
-    rows_.fill(slot, column, stored);
-    const auto ours = own.find(column);
-    if (ours == own.end() || same(ours->second, stored)) continue;
+  for (const int column : common_) rows_.fill(slot, column, value_for(column, original(size_t(column)), buffer));
+  for (const auto& [column, ours] : set_here) {
+    const Kept stored = rows_.get(slot, column);
+    if (same(ours, stored)) continue;
     rows_.mark_changed(slot, column, stored);
-    rows_.fill(slot, column, ours->second);
+    rows_.fill(slot, column, ours);
   }
 }
 
@@ -380,6 +432,8 @@ void Merge::append(const Sent& sent) {
     rows_.set(slot, column, value, /*row=*/0);
     rows_.mark_changed(slot, column, {});  // also a null, which INSERT has to name
   }
+  for (const int column : own_) rows_.fill(slot, column, columns_[size_t(column)].initial);
+  appended_.push_back(slot);
   exchange_.adopt(rows_.id(slot), sent.known);
 }
 
@@ -461,6 +515,10 @@ int32_t Merge::apply(bool skip_conflicts) {
   }
   // After conflicts, the sender shall send all changes again.
   if (!left_out) exchange_.arrived[sender_] = std::max(exchange_.arrived[sender_], edits_);
+  if (appended_.empty() || own_.empty()) return 1 + left_out;
+  const Rows::Hold held = store_.hold_rows();  // while scripts run, which is why this comes last
+  store_.calculate_initial_values(appended_, common_);
+  held->tell({Change::rows});
   return 1 + left_out;
 }
 
@@ -474,7 +532,12 @@ int32_t get_changes(Store& store, db::Bytes cookie, Bytes& bytes) try {
   out.number(exchange.sender, 8);
   out.number(rows.edits(), 8);
   out.number(uint64_t(rows.columns()), 4);
-  for (const uint16_t type : rows.types()) out.number(type, 2);
+  for (int index = 0; const Field& column : store.definition().columns()) {
+    out.text(column.name);
+    out.number(column.type, 2);
+    out.number(has_entries(rows, all, column, index), 1);
+    ++index;
+  }
   out.number(all.size(), 4);
   for (const Telling& row : all) {
     const auto known = exchange.rows.find(row.id);

@@ -1,6 +1,7 @@
 // Writes a whole store into a blob, or its rows into a result set, and makes a new store from either of them.
 #include "features/ravelin/state/state.h"
 
+#include <numeric>
 #include <unordered_set>
 
 #include "features/ravelin/sql/link.h"
@@ -17,14 +18,27 @@ void write_row(BlobWriter& out, const Rows& rows, RowSlot slot) {
   }
 }
 
-RowImage::RowImage(BlobReader& in, std::span<const Field> columns) : status(Status(in.number(1))) {
+std::vector<int> same_order(int columns) {
+  std::vector<int> order(static_cast<size_t>(columns));
+  std::iota(order.begin(), order.end(), 0);
+  return order;
+}
+
+RowImage::RowImage(BlobReader& in, std::span<const Field> columns, std::span<const int> order)
+    : status(Status(in.number(1))), values(columns.size()), originals(columns.size()) {
   in.expect(status <= Status::new_changed);
-  for (const Field& column : columns) {
-    const ItemType exact{column.type};  // without places and size, which a script may have modified since
-    values.emplace_back(in.value(exact));
-    originals.emplace_back();
-    if (in.number(1)) originals.back() = in.value(exact);
-    in.expect(!originals.back() || is_changed(status));
+  for (const int column : order) {
+    const auto read = [&] {
+      if (column == passed_over) return in.value();
+      return in.value(ItemType{columns[size_t(column)].type});  // without places and size, which may be others by now
+    };
+    Kept value = read();
+    std::optional<Kept> original;
+    if (in.number(1)) original = read();
+    in.expect(!original || is_changed(status));
+    if (column == passed_over) continue;
+    values[size_t(column)] = std::move(value);
+    originals[size_t(column)] = std::move(original);
   }
 }
 
@@ -47,7 +61,7 @@ void write_known(BlobWriter& out, std::span<const Exchange::Name> names,
   }
 }
 
-Exchange::Row read_known(BlobReader& in, size_t columns) {
+Exchange::Row read_known(BlobReader& in, std::span<const int> order) {
   Exchange::Row known;
   for (size_t left = in.count(/*least_bytes_each=*/12); left; --left) {
     const uint64_t store = in.number(8);
@@ -56,14 +70,16 @@ Exchange::Row read_known(BlobReader& in, size_t columns) {
   }
   for (size_t left = in.count(/*least_bytes_each=*/8); left; --left) {
     const int column = int32_t(in.number(4));
-    in.expect(column >= Exchange::there && column < int(columns));
-    std::vector<Exchange::Stamp>& stamps = known.versions[column].stamps;
+    in.expect(column >= Exchange::there && column < int(order.size()));
+    const int ours = column == Exchange::there ? column : order[size_t(column)];
+    std::vector<Exchange::Stamp>& stamps = known.versions[ours].stamps;
     for (size_t more = in.count(/*least_bytes_each=*/17); more; --more) {
       const uint64_t store = in.number(8);
       const uint64_t edit = in.number(8);
       stamps.push_back({store, edit, in.number(1) != 0});
     }
   }
+  known.versions.erase(passed_over);
   return known;
 }
 
@@ -92,14 +108,15 @@ void write_exchange(BlobWriter& out, const Rows& rows) {
 
 void read_exchange(BlobReader& in, Rows& rows) {
   Exchange& exchange = rows.exchange;
-  exchange.ancestors = read_known(in, 0).names;
+  exchange.ancestors = read_known(in, {}).names;
   in.expect(std::ranges::is_sorted(exchange.ancestors, {}, &Exchange::Name::second));
   const int32_t last = exchange.ancestors.empty() ? 0 : exchange.ancestors.back().second;
   rows.reserve_ids(last);
+  const std::vector<int> order = same_order(rows.columns());
   for (size_t left = in.count(/*least_bytes_each=*/16); left; --left) {
     const auto id = int32_t(in.number(4));
     in.expect(id > 0 && id <= last);
-    Exchange::Row known = read_known(in, size_t(rows.columns()));
+    Exchange::Row known = read_known(in, order);
     known.told = in.number(1);
     known.pending = in.number(1);
     known.stored = in.number(1);
@@ -152,6 +169,7 @@ std::vector<Argument> read_arguments(BlobReader& in) {
 // Rows keep their ids, by which other stores may know them.
 void read_buffers(BlobReader& in, Store& store) {
   Rows& rows = store.rows();
+  const std::vector<int> order = same_order(rows.columns());
   std::unordered_set<int32_t> ids;
   for (const Buffer buffer : all_buffers) {
     for (size_t left = in.count(/*least_bytes_each=*/5); left; --left) {
@@ -160,7 +178,7 @@ void read_buffers(BlobReader& in, Store& store) {
       const auto known = rows.exchange.rows.find(id);
       const bool is_gone = known != rows.exchange.rows.end() && known->second.deleted;
       in.expect(id > 0 && id <= rows.last_id() && is_first && !is_gone);
-      const RowImage image(in, store.definition().columns());
+      const RowImage image(in, store.definition().columns(), order);
       const RowSlot slot = rows.make(image.status);
       rows.set_id(slot, id);
       for (int column = 0; column < rows.columns(); ++column) {

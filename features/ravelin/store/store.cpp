@@ -197,15 +197,17 @@ RowSlot Store::make_row() {
 }
 
 // The formulas see the plain initial values of all columns.
-void Store::calculate_initial_values(RowSlot slot) {
+void Store::calculate_initial_values(std::span<const RowSlot> slots, std::span<const int> known) {
   Calculator calculator(*this);
+  const Definition& definition = calculator.definition();
   std::u16string buffer;
-  for (int index = 0; const Field& column : calculator.definition().columns()) {
-    if (column.initial_formula) {
+  for (const RowSlot slot : slots) {
+    for (int index = 0; index < definition.column_count() && !stopped(); ++index) {
+      const Field& column = definition.field(index);
+      if (!column.initial_formula || std::ranges::count(known, index)) continue;
       Value value = calculator(*column.initial_formula, {.slot = slot});
       if (fit(value, column, buffer)) calculator.rows().fill(slot, index, value);
     }
-    ++index;
   }
 }
 
@@ -232,7 +234,7 @@ int32_t Store::insert_row(int32_t before) {
   // Initial values may be calculated by scripts, after which the store may have ended or have other rows.
   const std::shared_ptr<Rows> rows = rows_;
   const RowSlot slot = make_row();
-  if (has_initial_formulas()) calculate_initial_values(slot);
+  if (has_initial_formulas()) calculate_initial_values({&slot, 1});
   if (stopped() || rows != rows_) {
     rows->drop({&slot, 1});
     return -1;

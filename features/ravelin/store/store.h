@@ -92,6 +92,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   Bookmark bookmark(int32_t row) const override;
   int32_t row_of(const Bookmark&) const override;
   int32_t insert_row(int32_t before) override;
+  // Of new rows, which have their plain initial values already. Columns in `known` keep their values.
+  void calculate_initial_values(std::span<const RowSlot>, std::span<const int> known = {});
   // The functions with `plainly` in their names are quick, for script functions that are called in loops. They hold
   // nothing, so they do nothing where a script might run.
   std::optional<int32_t> insert_plainly(int32_t before);  // nothing if a script may run
@@ -247,7 +249,6 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   int32_t take_top_row(Block& root) const;  // removes the attribute `toprow`, and answers it; 0: it wasn't given
   bool has_initial_formulas() const;
   RowSlot make_row();
-  void calculate_initial_values(RowSlot);
   int32_t put_row(int32_t before, RowSlot);
   void move_within(int32_t first, int32_t last, Buffer from, int32_t before, Buffer to);
   std::u16string in_percent(Text number, int direction);
