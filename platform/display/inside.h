@@ -107,7 +107,6 @@ struct Window {
   GtkIMContext* const plain;        // in its place where nothing is composed: it knows dead keys
   Typing typing = Typing::nothing;  // with `words`, `input` sees the keys, else `plain`
   bool has_method = false;          // whether `input` knows that something is typed here
-  bool ends_word = false;           // a word has ended, and the method may still enter it
   bool has_keyboard = false;        // also while an open menu of the window has it
   bool has_come_up = false;         // the desktop shows the window
   bool had_keyboard = false;        // whether the desktop has ever given the keyboard to this window

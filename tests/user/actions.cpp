@@ -231,7 +231,8 @@ USER_FUNCTION(user_finish) {
 }
 
 USER_FUNCTION(user_finish_late) {
-  user.give({.kind = Event::commit, .code = 1, .text = to_utf8(arguments.text())});
+  const uint32_t window = widget_of(arguments.object())->top_level()->handle();
+  user.give({.kind = Event::commit, .window = window, .code = 1, .text = to_utf8(arguments.text())});
   user.settle();
 }
 

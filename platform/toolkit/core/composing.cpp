@@ -24,13 +24,15 @@ void Desktop::State::show_composition(const display::Event& event) {
   composing.reset();
   if (!typist || !Inside::composes(*typist)) return;
   if (!event.text.empty() && ignores(event.time)) return;
-  if (!event.text.empty()) composing = composed = typist;
+  if (!event.text.empty()) composing = typist;
   const auto unit = [](int32_t number) { return size_t(std::max(number, 0)); };
   Inside::compose(*typist, {to_utf16(event.text), unit(event.code), unit(event.marked.start), unit(event.marked.end)});
 }
 
-// Each character is a message that scripts can see, but the widget tells of the change only once.
+// Each character is a message that scripts can see, but the widget tells of the change only once. If the method was so
+// late that the focus has gone, scripts hear of that once more, since they have seen half a text.
 void Desktop::State::enter_word(const Ref<Widget>& typist, std::u16string_view text, uint32_t time) {
+  const bool is_late = !typist->focused();
   Inside::enter_word(*typist, /*begins=*/true);
   for (const char16_t letter : text) {
     constexpr int32_t pressed_once = 1;
@@ -43,17 +45,7 @@ void Desktop::State::enter_word(const Ref<Widget>& typist, std::u16string_view t
     dispatch_message(message);
   }
   if (!typist->ended()) Inside::enter_word(*typist, /*begins=*/false);
-}
-
-// The method has ended the word by itself, or hasn't answered in time when something came in the middle of it. The word
-// stays where it was composed. If the focus has left that, scripts hear so once more, since they have seen half a text.
-void Desktop::State::enter_late_word(const display::Event& event) {
-  const Ref<Widget> typist = composed.lock();
-  if (!typist || typist->ended()) return;
-  composing.reset();
-  Inside::compose(*typist, {});
-  enter_word(typist, to_utf16(event.text), event.time);
-  if (!typist->ended() && !typist->focused()) typist->send(WM_KILLFOCUS);
+  if (!typist->ended() && is_late) typist->send(WM_KILLFOCUS);
 }
 
 // Called before the press or the new focus has any effect. The method says what it enters of the word. If only the word
@@ -61,13 +53,12 @@ void Desktop::State::enter_late_word(const display::Event& event) {
 void Desktop::State::end_composing(bool drops, bool pressed) {
   const Ref<Widget> typist = composing.lock();
   composing.reset();
-  if (drops) composed.reset();
   if (!typist || typist->ended()) return;
   const Ref<Widget> top = typist->top_level();
   std::optional<std::string> entered;
   if (display) entered = display->end_composing(top->handle(), pressed);
   if (!entered && pressed) return void(composing = typist);
-  const std::string text = inbox->take_entered(top->handle()) + entered.value_or("");
+  const std::string text = inbox->take_words(top->handle()) + entered.value_or("");
   Inside::pane(*top).typing = display::Typing::letters;
   Inside::compose(*typist, {});
   if (!text.empty() && !drops) enter_word(typist, to_utf16(text), queue->ticks());

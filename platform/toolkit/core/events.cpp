@@ -125,17 +125,15 @@ bool Desktop::State::Inbox::tells_of_leaving(uint32_t window, uint32_t awaited) 
   return has_left;
 }
 
-std::string Desktop::State::Inbox::take_entered(uint32_t window) {
+std::string Desktop::State::Inbox::take_words(uint32_t window) {
   const std::lock_guard lock(mutex);
-  std::string text;
-  const auto is_of_word = [&](const Event& e) {
-    if (e.window != window || (e.kind != Event::preedit && e.kind != Event::commit)) return false;
-    if (e.kind == Event::commit) text += e.text;
-    return true;
-  };
-  std::erase_if(answers, is_of_word);
-  std::erase_if(events, is_of_word);
-  return text;
+  std::string words;
+  std::erase_if(answers, [&](const Event& e) {
+    const bool is_word = e.kind == Event::commit && e.window == window;
+    if (is_word) words += e.text;
+    return is_word;
+  });
+  return words;
 }
 
 // The next message from the display. An event is translated only when it is removed. Without `remove`, the answer is an
@@ -218,12 +216,13 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
 // window.
 void Desktop::State::handle(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
-  const Ref<Widget> typist = key_target();
+  Ref<Widget> typist = key_target();
   switch (event.kind) {
     case Event::preedit: return show_composition(event);
     case Event::commit:
-      if (event.code) return enter_late_word(event);
-      if (!typist || ignores(event.time)) return;
+      if (event.code && window) typist = Inside::pane(*window).last_focus.lock();  // a late one stays in its window
+      else if (ignores(event.time)) return;
+      if (!typist) return;
       type_what_waits(*typist);  // first the characters of an earlier key, if scripts are still busy with that key
       return next_messages.push_back(call_message(
           [this, typist, text = to_utf16(event.text), time = event.time] { enter_word(typist, text, time); }));

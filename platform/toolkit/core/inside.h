@@ -148,8 +148,7 @@ struct Desktop::State final : MessageSource {
     void put(display::Event);
     // Whether the person has gone elsewhere from the window, while a script was busy.
     bool tells_of_leaving(uint32_t window, uint32_t awaited);
-    // What an input method has entered in the window of the word that ends now, which nobody has looked at yet.
-    std::string take_entered(uint32_t window);
+    std::string take_words(uint32_t window);  // what an input method has entered, and nobody has looked at yet
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;
@@ -193,12 +192,10 @@ struct Desktop::State final : MessageSource {
 
   // ---- composing.cpp
   std::weak_ptr<Widget> composing;  // the widget in which a word is being composed
-  std::weak_ptr<Widget> composed;   // the one in which the last word was
   bool method_has_key = false;      // the input method is looking at a key, and all later events wait
   void give_key(const display::Event&);
   void show_composition(const display::Event&);
   void enter_word(const Ref<Widget>&, std::u16string_view, uint32_t time);
-  void enter_late_word(const display::Event&);
   void end_composing(bool drops = false, bool pressed = false);
   bool presses_word(const display::Event&) const;
 
