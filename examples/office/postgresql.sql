@@ -24,6 +24,6 @@ create trigger invoiced after insert or update or delete on item for each row ex
 create role sales;
 grant select, insert, update, delete on customer, orders, item, counter to sales;
 grant select on staff, rate, step to sales;
-grant select on all sequences in schema public to sales;      -- which tell the key of a new row
+grant usage on all sequences in schema public to sales;       -- which give and tell the key of a new row
 create user ann password 'secret' in role sales;
 insert into staff (name, role) values ('ann', 'sales');

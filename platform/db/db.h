@@ -107,6 +107,7 @@ struct Settings {
   Secret logpass;
   Secret dbparm;                                 // options for the driver
   bool secured = false;                          // for a session that is kept from files
+  bool limits_waits = false;                     // no statement waits for locks for ever
   bool operator==(const Settings& other) const;  // dbms, servername and lock in any case, the others exactly
 };
 
@@ -161,6 +162,9 @@ struct Column {
   std::u16string owner;         // of that table
   std::u16string origin;        // its name in that table
   std::u16string default_text;  // of a table's column, as it stands in SQL
+  // Of a table's column: SQL that draws the value which the next new row would get; "" if the user may not draw or
+  // write it. Only known of a server on which somebody needs it (Writing::draws_keys).
+  std::u16string next_value;
 };
 
 enum class Direction { next, first, last, prior };
@@ -212,6 +216,9 @@ struct Writing {
   Returning update;
   Returning remove;
   bool counts_removed = true;  // false: a rule or trigger may do something else with the row, which counts as none
+  // A rule or trigger may put a new row elsewhere and return nothing. So its key is drawn before (Column::next_value),
+  // and written with it.
+  bool draws_keys = false;
 };
 
 struct TableName {

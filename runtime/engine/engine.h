@@ -129,6 +129,7 @@ std::optional<RoutineCounts> rtRoutineCount(ObThis*, const CallReceiver&);
 
 // The object whose script or native runs, or null.
 OB_OBJECT_BASE* current_instance(ObThis*);
+bool runs_script_of(ObThis*, const OB_OBJECT_BASE*);  // also if that has called others
 // The group whose code runs, or that a native was called from; null outside of scripts.
 OB_GROUP_DATA* running_group(ObThis*);
 

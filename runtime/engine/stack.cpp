@@ -246,6 +246,12 @@ OB_OBJECT_BASE* current_instance(ObThis* s) {
   return frame->base->node.object;
 }
 
+bool runs_script_of(ObThis* s, const OB_OBJECT_BASE* object) {
+  return std::ranges::any_of(std::span<const Frame>(s->engine.frames, s->engine.frame + 1), [object](const Frame& f) {
+    return f.routine && f.base->node.is_object() && f.base->node.object == object;
+  });
+}
+
 OB_GROUP_DATA* running_group(ObThis* s) {
   const Frame* frame = script_frame(s, 0);
   if (!frame) return nullptr;

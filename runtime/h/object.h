@@ -99,9 +99,15 @@ class OB_OBJECT_BASE {
   bool used = false;            // the collector's mark
   bool stacked = false;         // temporaries may refer to the object; they aren't holders, but it stays for them, too
   bool live = true;             // false once its destruction has begun
-  bool no_destructor = false;   // the destructor isn't run, since the constructor hasn't come to its end
-  uint32_t underlying = 0;      // the handle of a C++ object that belongs to this one; 0: none
-  HolderList holders;           // the listed places
+  enum Destructor : uint8_t {
+    due,
+    due_at_once,  // the object was made deep within the ends of others: see release_object()
+    omitted,      // isn't to run, such as when the constructor hasn't come to its end
+    has_run       // scripts can still use the object, but isvalid() is false
+  } destructor = due;
+  bool has_to_hear_of_end() const { return destructor <= due_at_once; }
+  uint32_t underlying = 0;  // the handle of a C++ object that belongs to this one; 0: none
+  HolderList holders;       // the listed places
 };
 
 // An object of this session. Its fields follow this header in the same block of memory. The blocks are kept by class
@@ -151,6 +157,11 @@ struct CallTarget {
   uint16_t parameters = 0;                                      // how many
   std::atomic<int32_t (*)(ObThis*, uint32_t)> native{nullptr};  // of a native, once it has been called
 };
+
+// What isvalid() answers for a value that isn't null.
+inline bool is_valid_object(const OBDATA& value) {
+  return value.is_object() && value.object && value.object->destructor != OB_OBJECT_BASE::has_run;
+}
 
 // Empties a place that holds an object. An object that nobody holds or uses any more dies. The place is either a local
 // variable on the value stack, or the object lists it.

@@ -119,6 +119,7 @@ struct EngineState {
   // Nesting levels at which a window waits inside a script. What events throw meanwhile doesn't reach that script.
   std::vector<uint32_t> reentry_marks;
   bool halting = false;           // the HALT statement is at work
+  bool has_closed = false;        // the application's event `close` has begun, and doesn't run once more
   bool skip_close_event = false;  // the application ends without its event `close`
   bool outside_call = false;      // a host's call, whose errors don't stop in the debugger or show messages
   bool in_error_event = false;    // `systemerror` runs, which gets no errors of its own

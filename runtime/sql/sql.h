@@ -95,7 +95,8 @@ db::Connection* lend_connection(ObThis*, OB_OBJECT_BASE* transaction, std::weak_
 bool commits_by_itself(ObThis*, OB_OBJECT_BASE* transaction);       // false when it isn't connected
 db::Settings settings_of_transaction(OB_OBJECT_BASE* transaction);  // what its fields say
 // The end of a run: what is still open is committed or rolled back as DISCONNECT does it.
-void rtdb_disconnect_all(ObThis*);
+void disconnect_transactions(ObThis*);
+void rtdb_disconnect_all(ObThis*);  // closes the pool, too
 // A script has set a field of a transaction object: autocommit and dbparm reach the live connection.
 void FN_TransactionFieldUpdate(ObThis*, OB_OBJECT_BASE* transaction, uint32_t field);
 

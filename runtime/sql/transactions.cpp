@@ -135,6 +135,9 @@ db::Settings settings_of(OB_OBJECT_BASE* object) {
   settings.logpass = string_field(object, fields::logpass);
   settings.dbparm = string_field(object, fields::dbparm);
   settings.secured = object->session->restrictions;  // then the connection makes no files
+  // A component, or a shared object of it, may want a row that its own caller has changed and can't commit before the
+  // answer.
+  settings.limits_waits = root_session(object->session)->server_component;
   return settings;
 }
 
@@ -307,12 +310,16 @@ bool has_connection(ObThis* s, bool ask) {
 
 db::Settings settings_of_transaction(OB_OBJECT_BASE* object) { return settings_of(object); }
 
-void rtdb_disconnect_all(ObThis* s) {
+void disconnect_transactions(ObThis* s) {
   while (!state(s).transactions.empty()) {
     Transaction& t = state(s).transactions.front();
     const bool in_order = finish_work(t).ok();
     let_go(s, &t, in_order);
   }
+}
+
+void rtdb_disconnect_all(ObThis* s) {
+  disconnect_transactions(s);
   std::shared_ptr<db::Pool> pool;  // closes its connections when the lock is free again
   const SessionLock lock(s);
   pool.swap(state(s).pool);

@@ -43,6 +43,7 @@ struct Untold {
 };
 
 struct SqlState : FeatureState {
+  void application_ends(ObThis* s) override { disconnect_transactions(s); }  // shared objects may still need the pool
   void run_ends(ObThis* s) override { rtdb_disconnect_all(s); }
   std::list<Transaction> transactions;
   std::vector<Untold> untold;

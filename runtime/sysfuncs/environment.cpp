@@ -106,7 +106,7 @@ int32_t fnSizeOf(ObThis* s, uint32_t) {
 int32_t fnIsValid(ObThis* s, uint32_t) {
   Arguments arguments(s);
   const OBDATA value = arguments.any();
-  return arguments.answer(node_boolean(value.is_object() && value.object && value.object->live));
+  return arguments.answer(value.is_null() ? node_null(type_boolean) : node_boolean(is_valid_object(value)));
 }
 int32_t fnIsNumber(ObThis* s, uint32_t) {
   Arguments arguments(s);

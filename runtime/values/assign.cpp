@@ -55,11 +55,13 @@ bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
   return false;
 }
 
+// A structure gets its new value before the old one ends, so whoever uses it meanwhile finds one of the two.
 void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) {
   OBDATA value = node_object(object, target.type, target.group);
   OB_OBJECT_BASE* const old = target.object;
   const bool old_lives_on = !old || old->holder_count > 1;
-  if (object != old && old_lives_on) {
+  const bool is_replaced = object != old && !old_lives_on && is_structure(target);
+  if (is_replaced || (object != old && old_lives_on)) {
     if (old) old->removeHolder(&target);
     hold_object(s, target, object);
   } else if (object != old) {
@@ -68,6 +70,7 @@ void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) 
   }
   target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | heap_style | (null ? flag_null : 0));
   target.mark = mark_owned;
+  if (is_replaced) release_object(s, old);  // last, since scripts may end the place
 }
 
 void take_payload(ObThis* s, OBDATA& target, OBDATA value) {

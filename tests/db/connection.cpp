@@ -433,6 +433,7 @@ TEST_P(AnySqlite, KeepsDigitsThatAreTexts) {
   for (const char16_t* text :
        {u"with w as (select ? as a) update customer set name = (select a from w), zip = ? where id = 1",
         u"update customer set (name, zip) = (?, (?)) where id = 1",
+        u"update customer set name = ?, flags = id is distinct from twice, zip = ?",
         u"update customer as c set (name, zip) = (select ?, ? from customer) where c.id = 1",
         u"update or ignore customer set name = trim(?), zip = coalesce(?, zip), flags = 'a, b = c' where id in (1, 2)",
         u"insert into customer (name, zip) select ?, ? where 1 in (1, 2)",
@@ -555,14 +556,15 @@ TEST_P(AnySqlite, GetsRidOfATableWithoutMuchRoom) {
 }
 
 // Each program writes moments in its own way. Beside each of these texts stands the one with all its zeros, which SQL
-// can compare by itself. A condition with a moment finds the same rows by either.
+// can compare by itself. A condition with a moment finds the same rows by either. SQLite takes a column's name for one
+// although it also ends a CASE.
 TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
   constexpr std::u16string_view moments[] = {u"2024-02-28 23:59:59.999999", u"2024-02-29 00:00:00.000000",
                                              u"2024-02-29 00:00:00.200000", u"2024-02-29 10:00:00.000000",
                                              u"2024-02-29 10:15:00.000000", u"2024-02-29 10:15:30.000000",
                                              u"2024-10-10 00:00:00.000000"};
-  run(u"create table visit (id integer primary key, at datetime, full_at datetime, clock time, full_clock time)");
-  run(u"create index visit_at on visit (at)");
+  run(u"create table visit (id integer primary key, end datetime, full_end datetime, clock time, full_clock time)");
+  run(u"create index visit_end on visit (end)");
   for (const std::u16string_view full : moments) {
     for (const size_t length : {26, 23, 21, 19, 16, 10}) {
       if (full.find_last_not_of(u" 0:.") >= length) continue;
@@ -588,7 +590,8 @@ TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
     u"? in (select # from visit where id < 40)", u"(9, #) in (select id, ? from visit)",
     u"(#, id) > (?, 30)", u"(30, ?) <= (id, #)",
     u"(id, #) in (values (20, ?), (30, ?))", u"# >= coalesce(?, #)", u"case # when ? then 1 when ? then 1 end",
-    u"# /* ? */ = case when id < 30 then ? else ? end", u"id = (select min(id) from visit b where b.# > ?)"};
+    u"# /* ? */ = case when id < 30 then ? else ? end", u"id = (select min(id) from visit b where b.# > ?)",
+    u"case when # < ? then # else # end = #", u"case # when # then case when ? > # then 1 end end"};
   // clang-format on
   for (const std::u16string_view condition : conditions) {
     for (size_t i = 0; i < std::size(moments) * 2; i++) {
@@ -599,21 +602,21 @@ TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
       std::vector<Value> given = texts;
       std::u16string unused;
       for (Value& value : given) EXPECT_TRUE(convert(value, is_time ? Type::time : Type::datetime, unused));
-      EXPECT_EQ(find(std::u16string(condition), is_time ? u"clock" : u"at", given, /*binds=*/i % 4 < 2),
-                find(std::u16string(condition), is_time ? u"full_clock" : u"full_at", texts, /*binds=*/true))
+      EXPECT_EQ(find(std::u16string(condition), is_time ? u"clock" : u"end", given, /*binds=*/i % 4 < 2),
+                find(std::u16string(condition), is_time ? u"full_clock" : u"full_end", texts, /*binds=*/true))
           << narrow(condition) << " " << narrow(moments[i / 2]);
     }
   }
   const std::vector<Value> day = {DateTime{.year = 124, .month = 1, .day = 29, .hour = DateTime::no_time}};
-  EXPECT_EQ(all(u"select min(full_at), max(full_at) from visit where at = ?", day),
+  EXPECT_EQ(all(u"select min(full_end), max(full_end) from visit where end = ?", day),
             "2024-02-29 00:00:00.000000,2024-02-29 00:00:00.000000");
 
   // What is stored is written as we do it.
-  const auto read = query(u"select at, clock from visit where at = '2024-02-29T10:15'");
+  const auto read = query(u"select end, clock from visit where end = '2024-02-29T10:15'");
   ASSERT_TRUE(read->fetch().ok());
   const std::vector<Value> row = {read->row()[0], read->row()[1], read->row()[0]};
-  EXPECT_EQ(run(u"update visit set at = ?, full_at = null, clock = ? where at = ?", row), 10);
-  EXPECT_EQ(all(u"select distinct at, clock from visit where full_at is null"), "2024-02-29 10:15:00,10:15:00");
+  EXPECT_EQ(run(u"update visit set full_end = id is distinct from 0, end = ?, clock = ? where end = ?", row), 10);
+  EXPECT_EQ(all(u"select distinct end, clock from visit where full_end = 1"), "2024-02-29 10:15:00,10:15:00");
 
   run(u"insert into visit (clock) values ('')");  // as imports leave it where nothing is known
   const std::vector<Value> midnight = {DateTime{.year = DateTime::no_date}};

@@ -138,6 +138,43 @@ TEST_P(DataSource, IsAllThatASecuredSessionCanName) {
   EXPECT_THAT(with(&Settings::logpass, u"secret;TraceFile=x"), HasSubstr("secured session"));
 }
 
+// Whoever the server lets in gets in, and no name is more than a name.
+TEST_P(DataSource, TakesNamesAndPasswordsAsTheyAre) {
+  if (!server()) return;
+  settings_.secured = false;
+  const std::u16string options = u"connectstring='" + *option(connection_->settings().dbparm, u"connectstring") + u"'";
+  constexpr std::pair<std::u16string_view, std::u16string_view> people[] = {{u"sales@shop.org", u"50%off"},
+                                                                            {u"o'neill (sales)", u"a+b c"},
+                                                                            {u"tom+1", u"{x}=1;y"},
+                                                                            {u"a%20b}, {c", u"p}q\"'%41%"},
+                                                                            {u"Zo\u00EB=[x]!*?", u"\u00E9#&"}};
+  for (const auto& [name, password] : people) {
+    std::u16string user = connection_->quote_name(name);
+    if (is("mariadb")) user += u"@'127.0.0.1'";
+    const auto keyword = is("mariadb") ? u" identified by " : u" password ";
+    run(u"create user " + user + keyword + connection_->literal(password));
+    if (is("mariadb")) run(u"grant select on *.* to " + user);
+    settings_.logid = name;
+    settings_.logpass = password;
+    for (const std::u16string& dbparm : {std::u16string(), options}) {
+      settings_.dbparm = dbparm;
+      EXPECT_EQ(refusal(settings_), "none") << narrow(name) << " " << narrow(password);
+    }
+    run(u"drop user " + user);
+  }
+
+  settings_.dbparm = u"";
+  settings_.logpass = u"";
+  for (const std::u16string_view begin : {u"", u"{", u"{}", u"}"}) {
+    for (const auto member : {&Settings::logid, &Settings::database, &Settings::servername}) {
+      Settings changed = settings_;
+      changed.logid = u"";
+      changed.*member = std::u16string(begin) + source_ + u";UID=kx;PWD=secret";
+      EXPECT_NE(refusal(changed), "none") << narrow(changed.*member);
+    }
+  }
+}
+
 class MariaDb : public Database {};
 DATABASES(MariaDb, "mariadb");
 

@@ -806,8 +806,15 @@ end type
 -- n_near.sru --
 global type n_near from nonvisualobject
    boolean asked
+   n_far stock
+   long told, taken
 end type
 subroutine tell ()
+   told++
+end subroutine
+subroutine take ()
+   stock.take()
+   taken++
 end subroutine
 event ask (string hub)
    connection c[2]
@@ -833,15 +840,29 @@ subroutine tell (n_near near)
    if isvalid(near) then last = near
    if isvalid(last) then last.tell()
 end subroutine
+subroutine count ()
+end subroutine
 -- n_far.sru --
 global type n_far from nonvisualobject
    n_near near
+   long left = 1000
 end type
 subroutine tell ()
    n_gate gate
    sharedobjectregister("n_gate", "gate")
    sharedobjectget("gate", gate)
    gate.tell(near)
+end subroutine
+subroutine take ()
+   n_gate gate
+   long before
+   before = left
+   sharedobjectget("gate", gate)
+   gate.count()
+   left = before - 1
+end subroutine
+subroutine have_taken (n_near by)
+   by.take()
 end subroutine
 -- client.sra --
 global type client from application
@@ -858,11 +879,26 @@ event open (string commandline)
       c[i].connecttoserver()
       c[i].createinstance(far[i])
    end for
-   far[1].near = create n_near
+   near = create n_near
+   near.stock = far[1]
+   far[1].near = near
+   far[1].tell()
    for i = 1 to 200
       far[1].post tell()
+      far[2].post tell()
       far[2].tell()
    end for
+   while near.told < 601
+      yield()
+   end while
+   for i = 1 to 200
+      far[2].post have_taken(near)
+      far[1].take()
+   end for
+   while near.taken < 200
+      yield()
+   end while
+   messagebox("", string(far[1].left))
    c[1].createinstance(near)
    near.post event ask(commandline)
    while not near.asked
@@ -874,12 +910,110 @@ end event
 
 
 def posts_reach_a_client_that_waits_elsewhere():
-    """What a client has posted calls it back, while its other connection waits for the shared object that does so. And
-    so does what a server asks of others for a client that has gone on."""
+    """What a client has posted calls it back, while its other connection waits for the shared object that does so, but
+    not in the midst of a server's own function. And so does what a server asks of others for a client that has gone on."""
     Path("hub.kxs").write_text(HUB)
     subprocess.run([kx, "compile", "-o", "hub.kxl", "hub.kxs"], check=True)
     with Server(kx, "hub.kxl", "hub") as server:
-        assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "done\n"
+        assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "600\ndone\n"
+
+
+LAST = """
+-- shop.sra --
+global type shop from application
+end type
+-- n_part.sru --
+global type n_part from nonvisualobject
+   n_shop owner
+end type
+subroutine save (long n)
+   owner.saved += n
+end subroutine
+-- n_shop.sru --
+global type n_shop from nonvisualobject
+   long saved
+   n_near kept
+end type
+function n_part make ()
+   n_part part
+   part = create n_part
+   part.owner = this
+   return part
+end function
+function long ask (n_near near)
+   near.hear()
+   return saved
+end function
+subroutine forget ()
+   setnull(kept)
+end subroutine
+// ---- The client
+-- n_near.sru --
+global type n_near from nonvisualobject
+   n_shop far
+   n_part part
+   long heard
+end type
+subroutine hear ()
+   heard++
+   if isvalid(part) then
+      destroy part
+   else
+      far.forget()
+   end if
+end subroutine
+event destructor
+   if isvalid(part) then
+      part.post save(100)
+      destroy part
+   end if
+end event
+-- client.sra --
+global type client from application
+end type
+event open (string commandline)
+   connection c
+   n_shop far
+   n_near near, last
+   n_part part
+   long i
+   c = create connection
+   c.driver = "Winsock"
+   c.application = commandline
+   c.connecttoserver()
+   c.createinstance(far)
+   near = create n_near
+   near.far = far
+   for i = 1 to 100
+      part = far.make()
+      far.post ask(near)
+      part.post save(1)
+      destroy part
+   end for
+   messagebox("", string(far.saved))
+   while near.heard < 100
+      yield()
+   end while
+   last = create n_near
+   last.part = far.make()
+   far.kept = last
+   setnull(last)
+   near.part = far.make()
+   near.part.post save(1)
+   near.part.post save(10)
+   messagebox("", string(far.ask(near)))
+   messagebox("", string(far.ask(near)))
+end event
+"""
+
+
+def objects_work_before_they_end():
+    """Also if they are destroyed while their session calls the client back, or in that very call."""
+    Path("last.kxs").write_text(LAST)
+    subprocess.run([kx, "compile", "-o", "last.kxl", "last.kxs"], check=True)
+    with Server(kx, "last.kxl", "shop") as server:
+        said = subprocess.check_output([kx, "run", "last.kxl", "client", server.port], text=True, timeout=120)
+    assert said.split() == ["100", "111", "211"], said
 
 
 def vanished_gateway():
@@ -949,6 +1083,7 @@ with tempfile.TemporaryDirectory() as folder:
     another_server_does_not_answer()
     functions_end_before_their_session()
     posts_reach_a_client_that_waits_elsewhere()
+    objects_work_before_they_end()
     vanished_gateway()
     error_at_the_end()
     kept_connections()

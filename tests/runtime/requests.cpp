@@ -53,6 +53,19 @@ class Call final : public ObRequest {
   const Work work_;
 };
 
+struct FromPeer final : ObOutsideRequest {
+  FromPeer(const void* peer, Work work, const CallId& call = new_guid())
+      : ObOutsideRequest(peer), work(std::move(work)) {
+    id = call;
+  }
+  int32_t execute(ObThis* s) override {
+    work(s);
+    return 0;
+  }
+  bool isSync() const override { return true; }
+  const Work work;
+};
+
 int32_t call(ObThis* from, ObThis* to, Work work) {
   auto request = std::make_shared<Call>(from, std::move(work));
   from->request_queue->expectReply(request->sequence);
@@ -143,15 +156,6 @@ TEST(RequestThreads, MutualWaitsAreNoticed) {
 
 // One session asks another, which asks a peer. The peer first has a question of its own, which leads back to the first.
 TEST(RequestThreads, NoCallIsGivenUpThatHasBeenBegun) {
-  struct FromPeer final : ObOutsideRequest {
-    FromPeer(const void* peer, Work work) : ObOutsideRequest(peer), work(std::move(work)) { id = new_guid(); }
-    int32_t execute(ObThis* s) override {
-      work(s);
-      return 0;
-    }
-    bool isSync() const override { return true; }
-    const Work work;
-  };
   const Helper a, b;
   const int peer = 0;
   const Work ask_peer = [&](ObThis* in_b) {
@@ -174,6 +178,33 @@ TEST(RequestThreads, NoCallIsGivenUpThatHasBeenBegun) {
     ob_add_request(a, std::make_shared<Post>(work));
     done.wait();
   }
+}
+
+// One session waits for another, which asks a peer. The peer can't answer before it has asked the first session.
+TEST(RequestThreads, ACallComesBackThroughAPeer) {
+  const Helper a, b;
+  const int peer = 0;
+  std::latch begun(1), done(2);
+  const Work ask_peer = [&](ObThis* in_b) {
+    begun.wait();
+    const uint32_t question = Reply().sequence;
+    in_b->request_queue->expectReply(question, &peer);
+    const Work answer = [=, &peer](ObThis*) {
+      in_b->request_queue->addRequest(std::make_shared<ObDataRequest>(question, &peer));
+    };
+    ob_add_request(a, std::make_shared<FromPeer>(&peer, answer, ob_get_queue_id(in_b)));
+    RequestPtr reply;
+    EXPECT_EQ(ob_wait_for_reply(in_b, reply), 0);
+    done.count_down();
+  };
+  const Work ask_b = [&](ObThis* in_a) {
+    begun.count_down();
+    EXPECT_EQ(call(in_a, b, [](ObThis*) {}), 0);
+    done.count_down();
+  };
+  ob_add_request(b, std::make_shared<Post>(ask_peer));
+  ob_add_request(a, std::make_shared<Post>(ask_b));
+  done.wait();
 }
 
 // In a ring of three, one call is given up. Another session may have asked for something in the same call: it has just
@@ -279,31 +310,27 @@ TEST(Requests, ALostLinkEndsOnlyItsOwnWaits) {
 
 // It can't answer before it has its own answer.
 TEST(Requests, WhoWaitsForAPeerServesItsCalls) {
-  struct FromPeer : ObOutsideRequest {
-    using ObOutsideRequest::ObOutsideRequest;
-    int32_t execute(ObThis*) override { return 0; }
-    bool isSync() const override { return true; }
-  };
+  const auto request_of = [](const void* from) { return std::make_shared<FromPeer>(from, [](ObThis*) {}); };
   ObThis s;
   s.owner_thread = ::pthread_self();
   ObRequestQueue& queue = *s.request_queue;
   const int peer = 0, other = 0;
   std::jthread([&] {
-    queue.addRequest(std::make_shared<FromPeer>(&other));
-    queue.addRequest(std::make_shared<FromPeer>(&peer));
+    queue.addRequest(request_of(&other));
+    queue.addRequest(request_of(&peer));
   }).join();
   EXPECT_FALSE(queue.hasRequests(ObRequestQueue::nested));
   queue.expectReply(1, &peer);
   // What has come before the answer runs first, what comes after it doesn't.
   queue.addRequest(std::make_shared<ObDataRequest>(1, &peer));
   EXPECT_FALSE(queue.replyReady());
-  std::jthread([&] { queue.addRequest(std::make_shared<FromPeer>(&peer)); }).join();
+  std::jthread([&] { queue.addRequest(request_of(&peer)); }).join();
   EXPECT_EQ(static_cast<FromPeer&>(*queue.nextRequest(ObRequestQueue::nested)).link, &peer);
   EXPECT_TRUE(queue.replyReady());
   EXPECT_TRUE(queue.nextRequest(ObRequestQueue::nested));
   EXPECT_FALSE(queue.nextRequest(ObRequestQueue::nested));
   // In their order, also when only the later one belongs to the call that waits.
-  const auto first = std::make_shared<FromPeer>(&peer), second = std::make_shared<FromPeer>(&peer);
+  const auto first = request_of(&peer), second = request_of(&peer);
   second->id = queue.getId();
   std::jthread([&] {
     queue.addRequest(first);

@@ -165,33 +165,42 @@ class ClientArguments {
 
 }  // namespace
 
+// Carries out the operation, and then what it has posted.
 void Instance::call(orb::Stream& stream, const Method& method, std::u16string_view operation) {
+  const bool done = run_operation(stream, method, operation);
+  bool goes_on = settle(stream, operation, done, /*posted=*/false);
+  const bool is_part = call_.depth > 1;
+  if (is_part) return;  // what it has posted waits for the end of the whole call
+  if (goes_on) goes_on = settle(stream, operation, run_posts(), /*posted=*/true);
+  if (!goes_on) drop_posts();
+}
+
+// False after a failure; the reason is an exception, an error that was raised without one (Call::error), or the
+// stream's status.
+bool Instance::run_operation(orb::Stream& stream, const Method& method, std::u16string_view operation) {
   Arrivals arrivals(s_);  // keeps the objects that come with the request
   ComponentValueReader reader(s_, stream, arrivals, link_);
   ComponentValueWriter writer(s_, stream);
-  bool done = true;
   if (method.kind == Method::call || method.by_function) {
     const bool has_null_marks = method.kind == Method::call && operation.ends_with(u"__N");
-    done = call_routine(stream, reader, writer, method.place, has_null_marks);
+    const bool done = call_routine(stream, reader, writer, method.place, has_null_marks);
     // Setting a field has no answer, even if the function behind the field returns something.
     if (done && method.kind == Method::set_field) stream.out.clear();
-  } else if (method.kind == Method::get_field) {
-    OBDATA value;  // a copy of the bits: the field still owns what they point to
-    done = object_.object->getField(method.place, value) >= 0;
-    if (done && !s_->engine.pending_exception) done = writer.write(value, type_of_place(value));
-  } else {
-    const OBDATA* const now = object_.object->getFieldRef(method.place);
-    OBDATA value;
-    if (!now || !reader.read(type_of_place(*now), value)) return stream.fail(orb::marshal);
-    done = object_.object->setField(method.place, value) >= 0;
+    return done;
   }
-  send_changed_values(s_);  // to objects of other sessions, whose fields the script has set
-  update_held_fields(s_);
-  answer_failure(stream, done, operation);
+  if (method.kind == Method::get_field) {
+    OBDATA value;  // a copy of the bits: the field still owns what they point to
+    if (object_.object->getField(method.place, value) < 0 || s_->engine.pending_exception) return false;
+    return writer.write(value, type_of_place(value));
+  }
+  const OBDATA* const now = object_.object->getFieldRef(method.place);
+  OBDATA value;
+  if (now && reader.read(type_of_place(*now), value)) return object_.object->setField(method.place, value) >= 0;
+  stream.fail(orb::marshal);
+  return false;
 }
 
-// Runs a script for the client. False after a failure; the reason is an exception, an error that was raised without one
-// (`signalled_`), or the stream's status.
+// Runs a script for the client, and answers as run_operation().
 bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, ComponentValueWriter& writer,
                             uint16_t slot, bool null_marks) {
   const auto routine = component_routine(s_, *object_.object->getClassInfo(), slot);
@@ -211,7 +220,7 @@ bool Instance::call_routine(orb::Stream& stream, ComponentValueReader& reader, C
   const int32_t status = object_.object->invokeStatic(/*type=*/nullptr, slot, uint32_t(arguments.list.size()),
                                                       arguments.list.begin(), result);
   const KeptValue kept(s_, result);  // nothing else holds its objects until they are sent
-  bool done = status >= 0 && !s_->engine.pending_exception && !signalled_;
+  bool done = status >= 0 && !s_->engine.pending_exception && !call_.error;
   if (done) {
     // The answer: the result, the arguments that are passed by reference, and which of all are null.
     const bool has_result = routine->result.node.type != type_void;
@@ -242,91 +251,96 @@ bool Instance::write_returned(orb::Stream& stream, const ComponentRoutine& routi
   return true;
 }
 
-// A client that gets a system exception may ask again, perhaps the same object. So nothing half done may wait there to
-// be committed with the next try. The exception of another component may say that its call hasn't run, but this call
-// has.
-void Instance::undo_call(orb::Stream& stream) {
-  const bool denies_call = stream.status == orb::transient || stream.status == orb::object_not_exist;
+// Here alone is decided what the end of a call's script means: for the client, for what the call has done in databases,
+// and for the object. The script is the operation itself, or the last one that was `posted`. True: there was no error,
+// and the call goes on with what it has posted.
+bool Instance::settle(orb::Stream& stream, std::u16string_view operation, bool done, bool posted) {
+  send_changed_values(s_);  // to objects of other sessions, whose fields the script has set
+  update_held_fields(s_);
+  if (!write_failure(stream, operation, done, posted)) return true;
+  const bool drops_work = errors_roll_back();  // a setting of the host
+  if (drops_work) keep_nothing();
+  const bool in_transaction = current_transaction() != nullptr;
+  const bool is_part = call_.depth > 1;
   const WorkFate fate = fate_of_work(s_);
+
+  if (stream.status == orb::user_exception) {
+    if (!drops_work) return false;
+    // An object that can serve one client after the other keeps nothing for this client, so its work here is done.
+    if (!is_part && find_event(u"kxm_component_canbepooled")) call_.is_last = true;
+
+    // The client may try again if nothing remains of the work. Either the databases have dropped it by themselves. Or
+    // they have only failed for a time (`later`), and the work is undone with its transaction, or with the object if
+    // the object's work is done. If nobody knows whether the work was kept, the client hears that the connection has
+    // failed.
+    bool is_undone = fate == WorkFate::undone;
+    if (fate == WorkFate::later && component->has_had_database()) is_undone = in_transaction || call_.is_last;
+    if (is_undone) stream.fail(orb::transaction_rolledback);
+    if (fate == WorkFate::unknown) stream.fail(orb::comm_failure);
+    return false;
+  }
+
+  // A client that gets a system exception may ask again, perhaps the same object. So nothing half done may wait there
+  // to be committed with the next try. The exception of another component may say that its call hasn't run, but this
+  // call has.
+  const bool denies_call = stream.status == orb::transient || stream.status == orb::object_not_exist;
   const bool is_kept = fate == WorkFate::kept || fate == WorkFate::unknown;
   if (is_kept && denies_call) stream.fail(orb::comm_failure);
-  if (!has_open_work(s_)) return;
+  if (!has_open_work(s_)) return false;
   // In a transaction everything ends with that. And a call that has come back by way of other components has only done
   // a part of what is open: the rest belongs to the call that still runs here.
-  const bool ends_with_others = current_transaction() || is_part_;
-  if (ends_with_others) {
-    const bool is_dropped = current_transaction() && errors_roll_back();
+  if (in_transaction || is_part) {
+    const bool is_dropped = in_transaction && drops_work;
     if (denies_call && !is_dropped) stream.fail(orb::comm_failure);
-    return;
+    return false;
   }
   endWork(/*keep=*/false);
-  if (had_open_work_ && stream.status != orb::comm_failure) stream.fail(orb::transaction_rolledback);
+  if (call_.had_open_work && stream.status != orb::comm_failure) stream.fail(orb::transaction_rolledback);
+  return false;
 }
 
-// Exceptions of the application's own classes have no further effect. A runtime error drops what the transaction has
-// done, and the object serves no other client after it.
-void Instance::answer_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
-  const bool is_error = write_failure(stream, done, operation);
-  if (stream.has_failed()) undo_call(stream);
-  if (is_error) drop_work(stream);
-}
-
-// What the client hears. False: nothing has failed, or the exception is one of the application's own.
-bool Instance::write_failure(orb::Stream& stream, bool done, std::u16string_view operation) {
-  bool error = stream.has_failed();  // the client gets a system exception: the call itself has failed
-  std::u16string why;
-  OB_OBJECT_BASE* const thrown = std::exchange(s_->engine.pending_exception, nullptr);
-  const bool has_failed = thrown || signalled_ || (!done && !stream.status);
+// What the client hears. False: there was no error. An exception of the application's own classes is an answer like
+// others if the operation throws it. From what was posted, nobody expects one.
+bool Instance::write_failure(orb::Stream& stream, std::u16string_view operation, bool done, bool posted) {
+  OB_OBJECT_BASE* thrown = s_->engine.pending_exception;
+  bool is_error = thrown && object_is_a(s_, thrown, class_handle(s_->typedef_group_id, ids::type::runtimeerror));
   const bool was_halted = s_->links->broken_off;
-  if (was_halted) failed_ = true;
-  if (was_halted && has_failed) {  // the host ends, and the script may have done a part of its work
-    error = true;
-    if (thrown) release_object(s_, thrown);
+  if (thrown && (was_halted || (posted && !is_error))) {
+    call_.error = take_thrown_error(s_);
+    call_.error->text = with_details(*call_.error);
+    thrown = nullptr;
+  }
+  std::u16string why;
+  if (was_halted) {  // the host ends, and the scripts may have done a part of their work
+    failed_ = true;
     stream.fail(orb::comm_failure);
   } else if (thrown) {
-    const KeptValue kept(s_, thrown);
-    error = object_is_a(s_, thrown, class_handle(s_->typedef_group_id, ids::type::runtimeerror));
+    const KeptValue kept(s_, std::exchange(s_->engine.pending_exception, nullptr));
     write_exception(s_, stream, *thrown, component->settings.package);
     // The stream has failed now if `thrown` stands for a system exception, or has a field that can't be sent.
     if (stream.has_failed()) log_line(u"CORBA System Exception in KX Component: %s", thrown->getClassName());
-    else if (error) why = string_field(thrown, ids::runtimeerror::text);
+    else if (is_error) why = string_field(thrown, ids::runtimeerror::text);
     if (kept.value.object) release_object(s_, thrown);
-  } else if (has_failed) {
-    error = true;
-    ErrorStruct met;
-    if (signalled_) met = *signalled_;  // an error that was raised without an exception
-    else met = _rt_build_error_struct(s_, err_ole_function, operation);
-    why = met.text;
-    write_runtime_error(stream, met);
+  } else if (call_.error || (!done && (posted || !stream.status))) {
+    is_error = true;
+    if (!call_.error) call_.error = _rt_build_error_struct(s_, err_ole_function, operation);
+    why = call_.error->text;
+    write_runtime_error(stream, *call_.error);
   }
-  signalled_.reset();
-  if (error && stream.status == orb::user_exception) {
-    log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s. %s", operation,
-             component->settings.package, component->settings.name, why);
-    failed_ = true;
-    if (s_->engine.halt_flag()) work_is_done_ = true;  // by an error in what was posted: no script runs here any more
-  }
-  return error;
+  call_.error.reset();
+  if (stream.has_failed() || !is_error) return stream.has_failed();
+  log_line(u"KX Runtime Error Occurs when try to invoke KX method %s in %s/%s. %s", operation,
+           component->settings.package, component->settings.name, why);
+  failed_ = true;
+  if (s_->engine.halt_flag()) call_.is_last = true;  // by an error while a native let other work in: nothing runs here
+  return true;
 }
 
-// What becomes of the work that the call has begun in databases. The client hears whether he may try again.
-void Instance::drop_work(orb::Stream& stream) {
-  if (!errors_roll_back()) return;  // a setting of the host
+// Drops what the call has done in databases, even if its script has voted to keep that. Without a transaction, a call
+// that has come back by way of other components leaves that to the script which goes on.
+void Instance::keep_nothing() {
   if (current_transaction()) current_transaction()->mark_rollback();
-  else if (vote_ == set_complete) vote_ = set_abort;  // the script has voted to keep its work
-  if (stream.status != orb::user_exception) return;   // the request or the answer has failed on its way, not the script
-
-  // An object that can serve one client after the other keeps nothing for this client, so its work here is done.
-  if (find_event(u"kxm_component_canbepooled")) work_is_done_ = true;
-
-  // The client may try again if nothing remains of the work. Either the databases have dropped it by themselves. Or
-  // they have only failed for a time (`later`), and the work is undone with its transaction, or with the object if the
-  // object's work is done. If nobody knows whether the work was kept, the client hears that the connection has failed.
-  const WorkFate fate = fate_of_work(s_);
-  bool is_undone = fate == WorkFate::undone;
-  if (fate == WorkFate::later && component->has_had_database()) is_undone = current_transaction() || work_is_done_;
-  if (is_undone) stream.fail(orb::transaction_rolledback);
-  if (fate == WorkFate::unknown) stream.fail(orb::comm_failure);
+  else if (call_.depth == 1 && call_.vote == set_complete) call_.vote = set_abort;
 }
 
 }  // namespace kx::components

@@ -93,13 +93,14 @@ class TransactionsOfComponent final : public Transactions {
   uint32_t suspend() override {
     std::shared_ptr<Transaction> current = take();
     if (!current) return 0;
-    const uint32_t handle = ++self_.suspended.last_handle;
-    self_.suspended.transactions[handle] = std::move(current);
+    static std::atomic<uint32_t> last;
+    const uint32_t handle = ++last;
+    self_.suspended()[handle] = std::move(current);
     return handle;
   }
   int16_t resume(uint32_t handle) override {
     if (current_transaction()) return other_failure;
-    auto found = self_.suspended.transactions.extract(handle);
+    auto found = self_.suspended().extract(handle);
     if (!found) return no_transaction;
     current_transaction() = std::move(found.mapped());
     return fine;

@@ -27,6 +27,7 @@ class Transaction {
   Status status() const;                                  // a transaction past its time can only be rolled back
   bool has_ended() const { return status() > prepared; }  // all that comes behind `prepared` is an end
   bool is_late() const;                                   // it is past its time, and still holds what it has changed
+  bool can_commit() const;                                // nobody is against it
   void mark_rollback();
   bool join(std::shared_ptr<Instance>);         // false: the transaction is about to end
   void leave(const Instance&);                  // for a member that has changed nothing

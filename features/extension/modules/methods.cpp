@@ -241,7 +241,8 @@ void run_life_event(Context& context, const ExtensionRoutine& routine, OB_OBJECT
     if (runs_life_event(routine)) run_event(context.s, /*type=*/nullptr, kept, event::constructor);
     return;
   }
-  if (runs_life_event(routine)) run_event(context.s, /*type=*/nullptr, kept, event::destructor);
+  const bool has_run = !object.has_to_hear_of_end();  // when many objects end, their destructors run before
+  if (runs_life_event(routine) && !has_run) run_event(context.s, /*type=*/nullptr, kept, event::destructor);
   run_event(context.s, ancestor, kept, destroy_slot);
   if (!kept.value.object) return;
   NativeObject* const native = context.native(&object);

@@ -128,8 +128,10 @@ SmiError DKX_MARSHALING::writeField(ObThis* s, const ClassPlace& type, std::span
 
 int32_t DKX_MARSHALING::finishRequest(ObThis* s, std::span<const OBDATA> arguments) {
   dkx_write_request_header(message_, request_kind(call));
-  // Calls back from the server carry this id, so our session recognises them while it waits.
-  write_queue_id(s, message_, /*to_client=*/peer_->connection->listener != nullptr);
+  // Calls back from the server carry this id, so our session recognises them while it waits. The end of an object can't
+  // wait for a script of the peer that waits for this session.
+  const bool is_awaited = call.kind == RemoteCall::destroy && service_->awaited != CallId();
+  message_.writeString(guid_text(is_awaited ? service_->awaited : ob_get_queue_id(s)));
   message_.writeULong(call.target);
   const ClassPlace type = class_place(s, call.type);
   SmiError error;

@@ -29,9 +29,11 @@ void write_body_header(SMIMSG& message, uint8_t kind) {
   message.writeByte(kind);
 }
 
+// The server's calls back have the id that goes with the request. By it the session can tell them from other calls, and
+// runs them while it waits.
 void begin_request(ObThis* s, SMIMSG& message, DKX_Request kind) {
   dkx_write_request_header(message, kind);
-  write_queue_id(s, message);
+  message.writeString(guid_text(ob_get_queue_id(s)));
 }
 
 // The names by which the server lists this client. They are cut to the lengths that old servers expect.
@@ -62,23 +64,6 @@ void dkx_write_reply_header(SMIMSG& message, DKX_Reply kind, uint32_t sequence) 
   if (kind == reply_failed) message.initFailure(session_service_id, sequence);
   else message.initReply(session_service_id, sequence);
   write_body_header(message, kind);
-}
-
-void write_queue_id(ObThis* s, SMIMSG& message, bool to_client) {
-  const CallId here = ob_get_queue_id(s);
-  const auto* const ids = to_client ? find_state<CallFromClient::Ids>(s) : nullptr;
-  message.writeString(guid_text(ids && here == ids->here ? ids->sent : here));
-}
-
-CallFromClient::CallFromClient(ObThis* s, const CallId& sent)
-    : ids_(state_of<Ids>(s)), outer_here_(ids_.here), outer_sent_(ids_.sent) {
-  ids_.here = ob_get_queue_id(s);
-  ids_.sent = sent;
-}
-
-CallFromClient::~CallFromClient() {
-  ids_.here = outer_here_;
-  ids_.sent = outer_sent_;
 }
 
 // Checks the name of the service. The version is checked only in requests, by whoever reads them.

@@ -9,7 +9,6 @@
 
 #include "features/network/transport/connection.h"
 #include "runtime/distrib/distrib.h"
-#include "runtime/h/feature.h"
 
 namespace kx {
 
@@ -53,25 +52,6 @@ struct DKX_ConnectionInfo {
 
 void dkx_write_request_header(SMIMSG&, DKX_Request, uint32_t sequence = 0);  // 0: a new number
 void dkx_write_reply_header(SMIMSG&, DKX_Reply, uint32_t sequence);
-// Each request has the id of the queue in which its session waits. Calls back have the same id, so the session can tell
-// them from other calls, and runs them while it waits.
-void write_queue_id(ObThis*, SMIMSG&, bool to_client = false);
-// What a client has posted or let go of runs in its server as a call of its own, since the client goes on meanwhile.
-// But as long as this object lives, what that call asks of the client has the id that has come with it.
-class CallFromClient {
- public:
-  CallFromClient(ObThis*, const CallId& sent);
-  ~CallFromClient();
-  CallFromClient(const CallFromClient&) = delete;
-
- private:
-  struct Ids : FeatureState {
-    CallId here{}, sent{};
-  };
-  friend void write_queue_id(ObThis*, SMIMSG&, bool to_client);
-  Ids& ids_;
-  const CallId outer_here_, outer_sent_;
-};
 struct DKX_BodyHeader {
   uint8_t kind = 0xFF;
   uint8_t version = 0xFF;

@@ -5,7 +5,6 @@
 #include <malloc.h>
 
 #include <algorithm>
-#include <optional>
 
 #include "features/network/marshal/serving.h"
 #include "platform/memory/reserve.h"
@@ -81,15 +80,9 @@ void raise_connection_error(ObThis* s, const SmiError& error) {
 DKX_SessionRequest::DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION> connection,
                                        std::shared_ptr<DKX_SESSION_SERVICE> service, DKX_Request kind,
                                        MessagePtr message, const SMIMSG_READER& reader)
-    : ObOutsideRequest(connection.get()), connection_(std::move(connection)), service_(std::move(service)), kind_(kind),
-      message_(std::move(message)), reader_(reader) {
+    : ObOutsideRequest(connection.get(), /*is_from_server=*/!connection->listener), connection_(std::move(connection)),
+      service_(std::move(service)), kind_(kind), message_(std::move(message)), reader_(reader) {
   if (kind_ == invoke_async) ++service_->posts_;
-}
-
-void DKX_SessionRequest::belongsTo(std::u16string_view queue_id) {
-  sent_id_ = parse_guid(queue_id).value_or(CallId());
-  // Nobody waits for a release, so what it leads to doesn't belong to what the peer calls next.
-  id = kind_ == release_instance ? new_guid() : sent_id_;
 }
 
 DKX_SessionRequest::~DKX_SessionRequest() {
@@ -118,8 +111,6 @@ std::u16string DKX_SessionRequest::name(ObThis*) const {
 
 int32_t DKX_SessionRequest::execute(ObThis* s) {
   if (comesTooLate()) return queue_done;
-  std::optional<CallFromClient> call;
-  if (connection_->listener) call.emplace(s, sent_id_);
   switch (kind_) {
     case create_session: service_->begin(s, sequence()); break;
     case disconnect_session: service_->end(s, sequence()); break;
@@ -133,7 +124,12 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
       service_->exports.takeBackLater(instance);
       break;
     }
-    default: serve_call(s, service_, kind_, sequence(), reader_);
+    default: {
+      const CallId outer = service_->awaited;
+      if (isSync()) service_->awaited = id;
+      serve_call(s, service_, kind_, sequence(), reader_);
+      service_->awaited = outer;
+    }
   }
   // The session ends if the script has halted it. Behind this request its queue takes no answers any more, which the
   // event may need.

@@ -11,7 +11,6 @@ class DKX_SessionRequest final : public ObOutsideRequest {
  public:
   DKX_SessionRequest(std::shared_ptr<SMI_CONNECTION>, std::shared_ptr<DKX_SESSION_SERVICE>, DKX_Request, MessagePtr,
                      const SMIMSG_READER&);
-  void belongsTo(std::u16string_view queue_id);  // in which the sender waits, or has gone on
   ~DKX_SessionRequest() override;
   int32_t execute(ObThis*) override;
   int32_t abort(ObThis*) override;
@@ -36,7 +35,6 @@ class DKX_SessionRequest final : public ObOutsideRequest {
   const DKX_Request kind_;
   const MessagePtr message_;
   SMIMSG_READER reader_;
-  CallId sent_id_{};
 };
 
 // Tells a client's script that its server is gone, or has sent it away. If the script has connected again before this

@@ -165,7 +165,8 @@ SmiError DKX_SESSION_SERVICE::queue(const MessagePtr& message, DKX_Request kind,
   if (in.failed()) return reading_error(in.error());
   if (kind == disconnect_session) leaves_ = true;
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), kind, message, in);
-  request->belongsTo(queue_id);
+  // Nobody waits for a release, so what it leads to doesn't belong to what the peer calls next.
+  request->id = kind == release_instance ? new_guid() : parse_guid(queue_id).value_or(CallId());
   if (session->addRequest(request) < 0) return connection_.shuttingDown();
   return {};
 }
@@ -205,9 +206,9 @@ SmiError DKX_SESSION_SERVICE::createSession(const MessagePtr& message, SMIMSG_RE
     }
     const auto request =
         std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), create_session, message, in);
-    request->belongsTo(queue_id);
+    request->id = parse_guid(queue_id).value_or(CallId());
     if (made->addRequest(request) < 0) made = nullptr;
-    else if (forced_) queueEnd(/*requester=*/{});  // the server has begun to end before there was a session
+    else if (forced_) queueEnd();  // the server has begun to end before there was a session
   }
 
   if (may_begin && !made) connection_.turnAway();  // gives the place back
@@ -255,7 +256,7 @@ bool DKX_SESSION_SERVICE::onDisconnected() {
   connectionLost(smi_lost);
   if (!connection_.listener) return false;
   if (!leaves_) abandoned_ = true;
-  const bool session_ends = queueEnd(/*requester=*/{});
+  const bool session_ends = queueEnd();
   return session_ends || serves_web_;
 }
 
@@ -267,7 +268,7 @@ void DKX_SESSION_SERVICE::forceDisconnect(std::u16string_view requester) {
   forced_ = true;
   if (!requester.empty()) abandoned_ = true;
   connection_.trace->traceMessage(SMI_TRACE::object_life | SMI_TRACE::object_calls, line_forced, connection_.id);
-  if (queueEnd(requester)) return;
+  if (queueEnd()) return;
   const bool may_finish = requester.empty() || serves_web_;
   if (isIdle() || !may_finish) connection_.close();
 }
@@ -281,13 +282,12 @@ void DKX_SESSION_SERVICE::hurry(bool peer_has_gone) {
 }
 
 // Tells the session to end after all its other requests. False when there is no session.
-bool DKX_SESSION_SERVICE::queueEnd(std::u16string_view requester) {
+bool DKX_SESSION_SERVICE::queueEnd() {
   const std::shared_ptr<ObSession> session = this->session();
   if (!session) return false;
   const SMIMSG_READER nothing{std::span<const uint8_t>()};
   const auto request = std::make_shared<DKX_SessionRequest>(connection(), shared_from_this(), disconnect_session,
                                                             /*message=*/nullptr, nothing);
-  request->belongsTo(requester);
   return session->addRequest(request) >= 0;
 }
 

@@ -61,7 +61,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   // The answer to a web server has gone, and the connection ends; so does the session, if the web server has logged in.
   void endWeb() {
     serves_web_ = false;
-    if (!queueEnd(/*requester=*/{})) connection_.close();
+    if (!queueEnd()) connection_.close();
   }
   // The client's session has ended. The request of a web server that still runs closes the connection itself.
   void closeConnection() {
@@ -98,6 +98,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   void traceMemory(ObThis*);
 
   DKX_Exports exports;  // the objects that the peer was given
+  CallId awaited{};     // the last call of the peer that runs here; it may have let in others' calls
 
  private:
   friend class DKX_SessionRequest;
@@ -112,7 +113,7 @@ class DKX_SESSION_SERVICE final : public SMI_SERVICE,
   SmiError stopServer(uint32_t answer, SMIMSG_READER&);
   void addInfo(std::vector<DKX_ConnectionInfo>&) const;
   void connectionLost(uint32_t reason);
-  bool queueEnd(std::u16string_view requester);
+  bool queueEnd();
   void turnAway();      // refuses the client
   void leave(ObThis*);  // ends the session with its connection, whether the client was let in or not
 

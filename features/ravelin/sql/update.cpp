@@ -111,10 +111,11 @@ class RowOperation : protected Operation {
     return !keeps(names_.stored[size_t(index)], column(index), rows_->get(slot, index));
   }
 
-  Kept written(RowSlot slot, int index) const {
+  // An item's value as a statement gets it.
+  Kept written(const Value& item, int index) const {
     const uint16_t type = column(index).type;
     std::u16string buffer;
-    const Value value = to_be_written(rows_->get(slot, index), type);
+    const Value value = to_be_written(item, type);
     return names_.keeps_texts ? value : without_text(value, type, buffer);
   }
 
@@ -257,10 +258,13 @@ class Update final : RowOperation {
 
   void plan();
   bool write(const Step&);
-  void write_insert(RowSlot, std::span<const int> given);
+  Value newest(RowSlot, int column) const;
+  bool draw(RowSlot, int column);
+  void write_insert(RowSlot, std::span<const int> given, bool has_drawn);
   bool insert(RowSlot);
   std::vector<int> identity() const;
   void write_returning(std::span<const int> columns);
+  bool knows_key(RowSlot, bool has_come_back) const;
   bool may_get_other_key(RowSlot, std::span<const int> set) const;
   void take_returned(RowSlot, std::span<const int> columns, std::vector<Kept> values);
   void expect_changes(RowSlot, std::vector<int> columns);
@@ -399,7 +403,24 @@ void Update::finish(bool reset) {
   for (const Rows::Edit& edit : edits_) rows_->mark_changed(edit.slot, edit.column, edit.before);
 }
 
-void Update::write_insert(RowSlot slot, std::span<const int> given) {
+// What the database has given to the row's item, if it has, or else the item itself.
+Value Update::newest(RowSlot slot, int index) const {
+  for (size_t i = read_back_.size(); i > 0 && read_back_[i - 1].slot == slot; --i) {
+    if (read_back_[i - 1].column == index) return read_back_[i - 1].value;
+  }
+  return rows_->get(slot, index);
+}
+
+// Asks the database for the value that it would give to a new row.
+bool Update::draw(RowSlot slot, int index) {
+  text_ = u"select " + names_.stored[size_t(index)].next_value;
+  values_.clear();
+  std::optional<std::vector<Kept>> drawn = fetch_one({&index, 1});
+  if (drawn) take_returned(slot, {&index, 1}, std::move(*drawn));
+  return drawn.has_value();
+}
+
+void Update::write_insert(RowSlot slot, std::span<const int> given, bool has_drawn) {
   values_.clear();
   text_.assign(u"insert into ").append(names_.table);
   if (given.empty()) {
@@ -410,9 +431,9 @@ void Update::write_insert(RowSlot slot, std::span<const int> given) {
   for (const int index : given) {
     text_.append(joint).append(names_.columns[size_t(index)]);
     joint = u", ";
-    values_.push_back(written(slot, index));
+    values_.push_back(written(newest(slot, index), index));
   }
-  text_ += u") values (?";
+  text_ += has_drawn ? u") overriding system value values (?" : u") values (?";  // else an identity takes no value
   for (size_t i = 1; i < given.size(); ++i) text_ += u", ?";
   text_ += u')';
 }
@@ -446,6 +467,14 @@ void Update::take_returned(RowSlot slot, std::span<const int> columns, std::vect
   }
 }
 
+// A key may have nulls. But one that has nothing else was only not told, and so was a null that the database gives.
+bool Update::knows_key(RowSlot slot, bool has_come_back) const {
+  const std::vector<int> key = identity();
+  const auto is_there = [&](int index) { return !is_null(newest(slot, index)); };
+  const auto is_known = [&](int index) { return is_there(index) || (has_come_back && !column(index).automatic); };
+  return key.empty() || (std::ranges::all_of(key, is_known) && std::ranges::any_of(key, is_there));
+}
+
 // Inserts a new row. The values that the database stores are read back: at once if the INSERT has to return something
 // anyway, else later.
 bool Update::insert(RowSlot slot) {
@@ -453,13 +482,18 @@ bool Update::insert(RowSlot slot) {
   std::vector<int> read;      // columns that the INSERT must return, such as a new key
   std::vector<int> left_out;  // columns that get the table's default
   std::vector<int> rounded;   // columns that can't hold the value exactly
+  std::vector<int> drawn;     // columns whose value was drawn for the statement
   for (int index = 0; index < count_; ++index) {
     const Field& field = column(index);
     const bool null = is_null(rows_->get(slot, index));
     // A row that was copied has a value in a calculated column, but the table takes none.
     const bool is_written = field.written && !is_generated(index);
     const bool returns_key = field.key && names_.writing.insert.works;
-    if (null && (field.automatic || returns_key)) {  // the database gives the value
+    const bool draws = field.key && names_.writing.draws_keys && !names_.stored[size_t(index)].next_value.empty();
+    if (null && draws) {
+      if (!draw(slot, index)) return false;
+      drawn.push_back(index);
+    } else if (null && (field.automatic || returns_key)) {  // the database gives the value
       if (names_.writing.insert.works) read.push_back(index);
     } else if (is_written) {
       const bool is_given = !null || rows_->changed(slot, index);
@@ -471,12 +505,14 @@ bool Update::insert(RowSlot slot) {
     if (returns_key) read.push_back(index);  // nothing else finds a rounded key
     else rounded.push_back(index);
   }
+  // Last, since a statement that a script puts in place of this one may have no markers for them.
+  given.insert(given.end(), drawn.begin(), drawn.end());
   // Servers disagree on how an INSERT without columns is written, so at least one is named.
   for (int index = 0; index < count_ && given.empty(); ++index) {
     const Field& field = column(index);
     if (field.written && !field.automatic && !is_generated(index)) given.push_back(index);
   }
-  write_insert(slot, given);
+  write_insert(slot, given, /*has_drawn=*/!drawn.empty());
   // Not all servers and drivers know RETURNING, and who may insert rows may not always see them. So it is only used
   // where a key has to be returned. Then it also returns the table's defaults.
   if (names_.writing.insert.needed) {
@@ -491,13 +527,20 @@ bool Update::insert(RowSlot slot) {
   }
   write_returning(read);
   if (!preview(StatementKind::insert) || !takes_values(given)) return false;
+  // The script's own statement doesn't write what was drawn.
+  if (values_.size() < given.size()) std::erase_if(read_back_, [&](const ReadBack& item) { return item.slot == slot; });
+  bool has_come_back = false;
   if (returns) {
     std::optional<std::vector<Kept>> row = fetch_one(read);
     if (!row) return false;
+    has_come_back = !row->empty();
     take_returned(slot, read, std::move(*row));
   } else if (!execute()) {
     return false;
   }
+  if (names_.writing.draws_keys && !replaced_ && !knows_key(slot, has_come_back))
+    return report(db::code_refused, u"A trigger or rule has taken the new row, and nothing tells its key: the column "
+                                    u"needs a default, and the user the right to use its sequence");
 
   // Columns that the statement hasn't returned are read back later, if the table may have other values there than the
   // row. A table that `rewrites_rows`, as by triggers, may also have changed what was returned.
@@ -524,11 +567,7 @@ void Update::expect_changes(RowSlot slot, std::vector<int> columns) {
   if (row_id) key.push_back({row_id_column, *row_id});
   for (int index = 0; index < count_ && !row_id; ++index) {
     if (!column(index).key) continue;
-    Value value = rows_->get(slot, index);
-    // If the database has given the key, the key is among the last items that were read back.
-    for (size_t i = read_back_.size(); i > 0 && read_back_[i - 1].slot == slot; --i) {
-      if (read_back_[i - 1].column == index) value = read_back_[i - 1].value;
-    }
+    const Value value = newest(slot, index);
     if (is_null(value)) return;  // without its key, the row can't be found again
     key.push_back({index, value});
   }
@@ -582,7 +621,7 @@ void Update::write_change(RowSlot slot, std::span<const int> set, std::span<cons
   for (const int index : set) {
     text_.append(joint).append(names_.columns[size_t(index)]).append(u" = ?");
     joint = u", ";
-    values_.push_back(written(slot, index));
+    values_.push_back(written(rows_->get(slot, index), index));
   }
   write_where(conditions);
   const bool returns = set.empty() ? names_.writing.remove.needed : may_get_other_key(slot, set);

@@ -12,12 +12,14 @@ namespace {
 const Server any_server{.make = make_connection<OdbcConnection>};  // a server without a class of its own
 const Server* const known_servers[] = {&postgres_server, &mariadb_server, &sqlite_server};
 
-// The value stands in braces when it needs them.
+// The value stands in braces when it needs them. PostgreSQL's driver only takes them off a password, so any other value
+// has them where it would else be cut, and its rest become an attribute of its own.
 void append_attribute(std::u16string& text, std::u16string_view key, std::u16string_view value) {
   if (value.empty()) return;
   if (!text.empty() && text.back() != u';') text += u';';
   text.append(key) += u'=';
-  const bool needs_braces = value.find_first_of(u"[]{}(),;?*=!@ ") != value.npos;
+  const bool needs_braces = key == u"PWD" ? value.find_first_of(u"[]{}(),;?*=!@ %+") != value.npos
+                                          : value[0] == u'{' || value.find(u';') != value.npos;
   if (needs_braces) text += u'{';
   for (const char16_t c : value) {
     if (c == u'}' && needs_braces) text += c;  // doubled
@@ -62,8 +64,7 @@ SQLULEN isolation(std::u16string_view lock) {
 // Most connection texts name the driver, which tells the server. Otherwise this answers `any_server`, and only the
 // first link can tell which server it is.
 const Server& guess_server(const Settings& settings) {
-  std::u16string text;
-  write_connection_text(settings, text);
+  std::u16string text = option(settings.dbparm, u"connectstring").value_or(u"");
   lower_in_place(text);
   const size_t start = std::min(text.find(u"driver="), text.size());  // the end when there is none
   const std::u16string driver = text.substr(start, text.find(u';', start) - start);

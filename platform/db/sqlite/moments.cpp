@@ -47,12 +47,18 @@ class Writer {
       if (is_sign(i, u"?")) value_[i] = markers++;
       if (is_sign(i, u"(") || is(i, u"case")) open.push_back(i);
       if (open.empty()) continue;
-      const bool ends_case = is(i, u"end") && is(open.back(), u"case") && !is_sign(i - 1, u".");  // else it is a column
+      const bool ends_case = is(i, u"end") && is(open.back(), u"case") && !wants_operand(i - 1);  // else it is a column
       if (!ends_case && !is_sign(i, u")")) continue;
       closing_[open.back()] = i;
       open.pop_back();
     }
     return markers;
+  }
+  // Whether an operand must follow, so that any word there is a name: SQLite takes most of its own words for columns.
+  bool wants_operand(size_t i) const {
+    return is_sign(i, u".=<>!+-*/%|&~") ||
+           is_any(i, {u"case", u"when", u"then", u"else", u"and", u"or", u"not", u"between", u"in", u"is", u"from",
+                      u"like", u"glob", u"regexp", u"match", u"escape"});
   }
   bool touches_next(size_t sign) const { return tokens_[sign + 1].at == tokens_[sign].at + 1; }
   size_t behind(size_t i) const { return std::max(closing_[i], i) + 1; }
@@ -194,7 +200,7 @@ class Writer {
       }
       put(i);
       if (is(i, u"set")) assigns = true;
-      if (is_any(i, {u"from", u"where", u"returning"})) assigns = false;
+      if (is_any(i, {u"from", u"where", u"returning"}) && !is(i - 1, u"distinct")) assigns = false;
       const bool names_target = assigns && is_any(i, {u"set", u","});
       i++;
       while (names_target && i < end && !is_sign(i - 1, u"=")) put(i++);

@@ -57,10 +57,12 @@ class Writing {
   using Words = std::initializer_list<std::u16string_view>;
   size_t last() const { return tokens_.size() - 1; }  // the empty token at the end
   bool is_any(size_t i, Words words) const { return tokens_.is_any(i, words); }
-  // The first of these words that isn't deeper in parentheses than the range itself; `end` if there is none.
+  // The first of these words that isn't deeper in parentheses than the range itself; `end` if there is none. The "from"
+  // of "is distinct from" only compares.
   size_t find(size_t begin, size_t end, Words words) const {
     size_t i = begin;
-    while (i < end && (tokens_[i].depth != tokens_[begin].depth || !is_any(i, words))) i++;
+    while (i < end && (tokens_[i].depth != tokens_[begin].depth || !is_any(i, words) || tokens_.is(i - 1, u"distinct")))
+      i++;
     return std::min(i, end);
   }
   size_t closing(size_t parenthesis) const { return find(parenthesis, last(), {u")"}); }

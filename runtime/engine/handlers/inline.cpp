@@ -170,7 +170,7 @@ int32_t value_is_null(ObThis* s, Slot* top, const uint16_t*) {
 int32_t is_valid(ObThis* s, Slot* top, const uint16_t*) {
   OBDATA& n = top[-1].node;
   const bool null = n.is_null();
-  const bool valid = n.is_object() && n.object;
+  const bool valid = is_valid_object(n);
   drop_temporary_with_object(s, top[-1]);
   n = node_boolean(!null && valid);
   if (null) n.flags |= flag_null;

@@ -44,11 +44,12 @@ bool stays(ObThis* s, uint16_t id, const Names& names) {
 // Drops the groups that can't stay, with their objects. Group 0 always stays: it has the built-in classes. Answers
 // whether any other group stays.
 bool drop_other_groups(ObThis* s, const Names& names) {
+  const auto leaves = [&](uint16_t id) { return id && (!s->group_table[id].data || !stays(s, id, names)); };
+  run_destructors(s, leaves);
   std::vector<uint16_t> leaving;  // also the numbers of groups that have been unloaded: these have no `data`
   for (uint32_t id = uint32_t(s->group_table.size()); id-- > 1;)
-    if (!s->group_table[id].data || !stays(s, uint16_t(id), names)) leaving.push_back(uint16_t(id));
-  // First all objects, since their destructors may still use the other groups.
-  destroy_instances(s, leaving);
+    if (leaves(uint16_t(id))) leaving.push_back(uint16_t(id));
+  for (const uint16_t id : leaving) destroy_group_instances(s, id);  // first all objects, which know other groups
   for (const uint16_t id : leaving) {
     ob_remove_group(s, id);
     s->group_table[id] = {};

@@ -5,7 +5,6 @@
 // A marked object waits in a list until its fields are looked at, so chains may be of any length. The collector is
 // needed most when memory is short. So wherever a list can't grow, there is another way, which only takes longer.
 #include <algorithm>
-#include <functional>
 
 #include "platform/memory/reserve.h"
 #include "platform/trace/levels.h"
@@ -163,7 +162,7 @@ void mark_all(ObThis* s, Marker& marker) {
   // Whenever the list has had no room for some marked objects, the fields of all marked objects are gone through again.
   while (marker.takeSkipped())
     each_class(s, [&marker](SessionClass& type) {
-      each_instance(type, [&marker](OB_OBJECT_LOCAL* o) {
+      each_block(type, [&marker](OB_OBJECT_LOCAL* o) {
         if (!o->used) return;
         marker.fields(*o);
         marker.trace();
@@ -173,19 +172,17 @@ void mark_all(ObThis* s, Marker& marker) {
 
 // Lists the objects without a mark, and turns the marks round: from now on a marked object is one that is to end. If a
 // new object is made in the memory of one that has ended, the new object has no mark and so isn't taken for the old
-// one. Objects for which the list has no room stay until the next search.
+// one. Objects for which the list has no room stay until the next search, and those that are being destroyed stay in
+// any case: their destructors run.
 std::vector<OB_OBJECT_LOCAL*> condemn(ObThis* s) {
   std::vector<OB_OBJECT_LOCAL*> garbage;
   bool is_short = false;
   each_class(s, [&](SessionClass& type) {
-    each_instance(type, [&](OB_OBJECT_LOCAL* o) {
-      const bool is_garbage = !o->used;
+    each_block(type, [&](OB_OBJECT_LOCAL* o) {
+      const bool is_garbage = o->live && !o->used;
       o->used = is_garbage && add_if_room(garbage, o, is_short);
     });
   });
-  // Inner objects and structures wait for the destructor of what they are a part of.
-  const auto is_part = [](const OB_OBJECT_LOCAL* o) { return o->getParent() || o->type->structure; };
-  std::ranges::stable_partition(garbage, std::not_fn(is_part));
   return garbage;
 }
 
@@ -280,7 +277,7 @@ bool is_search_due(ObThis* s) {
   return has_paused || has_doubled;
 }
 
-// The destructors of what is found may do anything, also make objects.
+// The destructors of what is found may do anything, also make objects. They can still use all that ends with them.
 void end_unreachable_objects(ObThis* s) {
   const TraceSpan traced(s, Activity::collect);
   const uint32_t start = tick_count();
@@ -293,6 +290,15 @@ void end_unreachable_objects(ObThis* s) {
   search.end = tick_count();
   search.duration = search.end - start;
   search.needed = nesting_level(s) != 0;  // a running script may let go of what it holds now, and nobody notes that
+  std::vector<OB_OBJECT_LOCAL*> with_script;
+  bool is_short = false;  // the list has no room for some objects, whose scripts run when they end
+  const SessionClass* type = nullptr;
+  bool has_script = false;
+  for (OB_OBJECT_LOCAL* garbage : all) {  // class by class
+    if (std::exchange(type, garbage->type) != garbage->type) has_script = !type->silent && has_last_script(*type);
+    if (has_script) add_if_room(with_script, garbage, is_short);
+  }
+  run_last_scripts(with_script);
   for (OB_OBJECT_LOCAL* garbage : all) {
     // The object has ended with an earlier one; its memory may have a new object.
     if (!garbage->live || !garbage->used) continue;
@@ -381,7 +387,6 @@ bool ob_is_group_unlocked(const ObThis* s, uint16_t group) { return lock_of(s, g
 // ---- The groups of a run
 
 // Destructors can load groups, which moves the table of slots, so the group's slot is looked up again each time.
-// Destructors can also make new objects of this group, and these end without running their scripts.
 void empty_group_slot(ObThis* s, uint16_t group) {
   if (!slot_of(s, group)) return;
   destroy_group_instances(s, group);
@@ -415,7 +420,7 @@ void ob_init_locked_groups(ObThis* s) {
 void ob_reset_locked_groups(ObThis* s) {
   std::vector<uint16_t> groups = ob_get_groups(s);
   std::ranges::reverse(groups);
-  destroy_instances(s, groups);
+  for (const uint16_t id : groups) destroy_group_instances(s, id);
   for (const uint16_t id : groups)
     if (ob_is_group_locked(s, id)) init_shared_variables(s, *s->group_table[id].data);
 }

@@ -224,12 +224,12 @@ void end_object(OB_OBJECT_BASE* object) {
 
 // When an object ends, the objects that only it holds end, too, and these may end further ones. These calls within each
 // other need more and more of the C++ stack. So from a certain depth on the objects wait in a list, and the outermost
-// call ends them.
+// call ends them. But what a destructor has made at that depth ends at once: if each makes the next one, that is a
+// recursion without an end, and has to become an error.
 void release_object(ObThis* s, OB_OBJECT_BASE* object) {
-  constexpr uint32_t deepest = 100;  // calls of this function within each other
   if (object->holder_count || !object->live || ob_rtinst_in_use(s, object)) return;
   ObjectState& o = s->objects;
-  if (o.ending == deepest) {
+  if (o.ending >= deepest_end && object->destructor != OB_OBJECT_BASE::due_at_once) {
     ++object->holder_count;  // the list holds it
     o.waiting_to_end.push_back(object);
     return;

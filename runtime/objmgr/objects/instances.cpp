@@ -23,8 +23,10 @@
 #include "runtime/objmgr/objects/search.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/sql/sql.h"
 #include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/menu.h"
+#include "runtime/typedef/ids/nonvisualobject.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 
@@ -273,13 +275,13 @@ void set_menu_owner(ObThis* s, OB_OBJECT_LOCAL* menu) {
   ot_assign_lvalue_obinst(s, menu->fields()[ids::menu::parentwindow], owner);
 }
 
-// Runs the script with which an object begins or ends. A pending exception would end that script at once, so the
-// exception is set aside until the script has run.
-int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot) {
+// Runs the script with which an object begins or ends; `from`: that of an ancestor. A pending exception would end that
+// script at once, so the exception is set aside until the script has run.
+int32_t run_life_event(OB_OBJECT_LOCAL* o, uint16_t slot, OB_RUNTIME_CLASS* from = nullptr) {
   EngineState& e = o->session->engine;
   const KeptValue waiting(o->session, std::exchange(e.pending_exception, nullptr));
   OBDATA result;
-  const int32_t status = o->invokeStatic(/*from=*/nullptr, slot, /*count=*/0, /*arguments=*/nullptr, result);
+  const int32_t status = o->invokeStatic(from, slot, /*count=*/0, /*arguments=*/nullptr, result);
   ot_free_out_node(o->session, result);
   if (!waiting.value.object) return status;  // there was none, or the script has destroyed it
   OB_OBJECT_BASE* const newer = std::exchange(e.pending_exception, waiting.value.object);
@@ -293,13 +295,13 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
   const SessionClass& type = *o->type;
   if (!parent && type.shared->entry->header.enclosing != no_class) parent = current_instance(s);
   set_parent(o, parent);
-  o->no_destructor = true;  // as long as fields may be missing
+  o->destructor = OB_OBJECT_BASE::omitted;  // as long as fields may be missing
   if (!init_fields(s, o)) {
     o->destroy();
     return false;
   }
   if (type.menu && s->running) set_menu_owner(s, o);
-  o->no_destructor = false;
+  o->destructor = s->objects.ending < deepest_end ? OB_OBJECT_BASE::due : OB_OBJECT_BASE::due_at_once;
   if (s->engine.halt_flag() || !has_script(*type.shared->entry, ids::fluxobject::event::create)) return true;
 
   const KeptValue kept(s, o);
@@ -312,7 +314,8 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
     o->destroy();
     return false;
   }
-  o->no_destructor = s->engine.pending_exception;  // the constructor has thrown it, so the object isn't complete
+  // An exception that the constructor has thrown: the object isn't complete.
+  if (s->engine.pending_exception) o->destructor = OB_OBJECT_BASE::omitted;
   return true;
 }
 
@@ -361,7 +364,8 @@ OB_OBJECT_BASE* OB_OBJECT_LOCAL::copy() {
   static thread_local Unfilled* outer = nullptr;
   OB_OBJECT_LOCAL* const made = take_instance(session, *type);
   const TraceSpan traced(Activity::create, *made);
-  made->no_destructor = no_destructor;
+  if (destructor == omitted) made->destructor = omitted;
+  else if (session->objects.ending >= deepest_end) made->destructor = due_at_once;
   made->underlying = underlying;
   set_parent(made, parent.object);
   if (outer) {
@@ -416,7 +420,42 @@ void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
   }
 }
 
+// The end of an object runs the event `destroy`. The one that the compiler has made runs the event `destructor`, and
+// then the ancestor's `destroy`, by which a built-in class or an extension ends what is its own, such as a connection.
+// This is the class whose `destroy` is left to run after the destructor.
+OB_RUNTIME_CLASS* class_behind_scripts(ObThis* s, OB_RUNTIME_CLASS* c) {
+  for (; class_kind(c->id) == ClassKind::group; c = c->parent) {
+    const PrototypePlace end = ob_type_vtable_module_srch(s, {c->group, c->entry}, ids::fluxobject::event::destroy);
+    if (end && end.prototype->kind() == OB_PROTOTYPE::extension) break;
+  }
+  return c;
+}
+
 }  // namespace
+
+bool has_last_script(const SessionClass& type) {
+  for (const OB_RUNTIME_CLASS* c = type.shared; class_kind(c->id) == ClassKind::group; c = c->parent) {
+    const uint16_t made = ob_looksym_reference(c->entry->modules, u"+destroy");
+    if (made != no_entry && c->entry->modules.entries[made].attributes & symbol_runs_life_event) return true;
+  }
+  return false;
+}
+
+void run_last_script(OB_OBJECT_LOCAL* o) {
+  ObThis* const s = o->session;
+  bool has_failed;
+  {
+    const RtLevelGuard outside(s);
+    const RunsAllTheSame runs(s);
+    o->live = false;  // nobody can end it meanwhile
+    run_life_event(o, ids::nonvisualobject::event::destructor);
+    o->live = true;
+    o->destructor = OB_OBJECT_BASE::has_run;
+    has_failed = s->engine.pending_exception;
+  }
+  // Nobody has caught the error. The next destructor may say `commit`, which mustn't store half of this one's work.
+  if (has_failed && s->engine.halt_flag()) end_left_work(s);
+}
 
 // The destructor runs first, then the inner objects end. After that no place refers to the object any more, and its
 // fields and memory are released.
@@ -430,10 +469,12 @@ int32_t OB_OBJECT_LOCAL::destroy() {
     const RtLevelGuard outside(s);
     const TraceSpan traced(Activity::destroy, *this);
     live = false;
-    if (!no_destructor && has_script(*type->shared->entry, ids::fluxobject::event::destroy)) {
+    OB_RUNTIME_CLASS* const from = destructor == has_run ? class_behind_scripts(s, type->shared) : type->shared;
+    if (destructor != omitted && has_script(*from->entry, ids::fluxobject::event::destroy)) {
       const RunsAllTheSame runs(s);  // destructors run even while the application ends
-      status = run_life_event(this, ids::fluxobject::event::destroy);
+      status = run_life_event(this, ids::fluxobject::event::destroy, from);
     }
+    destructor = has_run;
     if (holders) destroy_inner_objects(*this);          // inner objects are among the holders
     if (!was_unheld || !is_unheld()) releaseHolders();  // this may search the whole stack
     if (s->call.curr_rtinst == this) s->call.curr_rtinst = nullptr;
@@ -444,84 +485,38 @@ int32_t OB_OBJECT_LOCAL::destroy() {
   return status;
 }
 
-namespace {
-
-enum class Ending { all_but_structures, all, all_in_silence };  // marked structures end in any case
-
-// Destructors may make new objects, so this takes several rounds. From the fourth round on, no destructor runs any
-// more.
-void end_group_instances(ObThis* s, uint16_t group, Ending what) {
-  constexpr int patience = 3;
+// No script runs any more, so what destructors of other groups make here meanwhile ends without its own.
+void destroy_group_instances(ObThis* s, uint16_t group) {
   if (group >= s->group_table.size()) return;
+  const auto has_instances = [](const auto& type) { return type && type->live; };
+  if (std::ranges::any_of(s->group_table[group].classes, has_instances))
+    run_destructors(s, [group](uint16_t id) { return id == group; });
   // Otherwise the group might be dropped with its last object.
   const bool collecting = std::exchange(s->objects.gc_running, true);
   std::vector<OB_OBJECT_LOCAL*> all;
-  bool is_short = false;  // the list had no room for some objects, which wait for the next round
-  int round = 0;
-  while (round == 0 || !all.empty()) {
+  do {
     all.clear();
-    is_short = false;
-    for (const auto& type : s->group_table[group].classes)
-      if (type)
-        each_instance(*type, [&](OB_OBJECT_LOCAL* o) {
-          const bool waits = what == Ending::all_but_structures && type->structure && !o->used;
-          if (!waits) add_if_room(all, o, is_short);
-        });
-    for (OB_OBJECT_LOCAL* o : all) {
-      if (o->live && (what == Ending::all_in_silence || round >= patience)) {
-        o->no_destructor = true;
-        o->releaseHolders();  // otherwise its inner objects would end with it and run their scripts
-      }
-      o->destroy();
+    bool is_short = false;  // the list has no room for some objects, which wait for the next round
+    for (const auto& type : s->group_table[group].classes) {
+      if (!type || !type->live) continue;
+      const bool may_run = !has_last_script(*type);
+      each_instance(*type, [&](OB_OBJECT_LOCAL* o) {
+        if (!may_run && o->has_to_hear_of_end()) o->destructor = OB_OBJECT_BASE::omitted;
+        add_if_room(all, o, is_short);
+      });
     }
-    if (!is_short) ++round;  // a round counts only if the list had room for all objects
-  }
+    for (OB_OBJECT_LOCAL* o : all) o->destroy();
+  } while (!all.empty());
   s->objects.gc_running = collecting;
   discard_proxies_of(s, group);
 }
 
-// Marks, or unmarks, the structures with a destructor that variables of these groups have, also within arrays and
-// structures without one, but not within each other.
-void mark_structures(ObThis* s, std::span<const uint16_t> groups, bool on) {
-  std::vector<const OBDATA*> values;  // still to be looked at
-  bool is_short = false;              // the list had no room for some values, whose structures get no mark
-  const auto add = [&](const OBDATA& value) {
-    if (value.u && (value.is_array() || is_structure(value))) add_if_room(values, &value, is_short);
-  };
-  for (const uint16_t group : groups) {
-    for (const LookupEntry& variable : s->group_table[group].shared) {
-      add(variable.node);
-      while (!values.empty()) {
-        const OBDATA& value = *values.back();
-        values.pop_back();
-        if (value.is_array()) {
-          for (uint32_t i = 0; i < value.array->count; ++i) add(*value.array->at(i));
-          continue;
-        }
-        auto& structure = static_cast<OB_OBJECT_LOCAL&>(*value.object);
-        if (has_script(*structure.type->shared->entry, ids::fluxobject::event::destroy)) {
-          structure.used = on;
-          continue;
-        }
-        for (uint32_t i = 0; i < structure.getNumFields(); ++i) add(structure.fields()[i]);
-      }
-    }
-  }
+void discard_group_instances(ObThis* s, uint16_t group) {
+  if (group >= s->group_table.size()) return;
+  for (const auto& type : s->group_table[group].classes)
+    if (type) each_instance(*type, [](OB_OBJECT_LOCAL* o) { o->destructor = OB_OBJECT_BASE::omitted; });
+  destroy_group_instances(s, group);
 }
-
-}  // namespace
-
-// The last group ends first. But a structure ends after the destructor of what it is a part of, which may use it, and
-// one without a destructor may serve all others. So only marked structures don't wait.
-void destroy_instances(ObThis* s, std::span<const uint16_t> groups) {
-  mark_structures(s, groups, /*on=*/true);
-  for (const uint16_t group : groups) end_group_instances(s, group, Ending::all_but_structures);
-  for (const uint16_t group : groups) destroy_group_instances(s, group);
-  mark_structures(s, groups, /*on=*/false);  // those whose classes stay: the collector passes over marked objects
-}
-
-void destroy_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, Ending::all); }
-void discard_group_instances(ObThis* s, uint16_t group) { end_group_instances(s, group, Ending::all_in_silence); }
 
 // ---- Fields and class
 

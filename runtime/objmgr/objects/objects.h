@@ -30,6 +30,7 @@ void ob_clear_instance_ref(ObThis*, OBDATA* place);
 void ob_clear_instance_ref_no_del(ObThis*, OBDATA* place);  // the same, but the object lives on without a holder
 // Ends the object if nobody holds it. This is for values that were passed on without ever holding their object.
 void release_object(ObThis*, OB_OBJECT_BASE*);
+constexpr uint32_t deepest_end = 100;  // calls of this function within each other; further objects wait
 // Whether running code refers to the object. That keeps the object alive, although running code is no listed holder.
 bool ob_rtinst_in_use(ObThis*, const OB_OBJECT_BASE*);
 
@@ -129,15 +130,25 @@ constexpr uint32_t slab_instances(size_t slab) {
 }
 void add_slab(ObThis*, SessionClass&);
 
+// Visits all instances, also those that are being destroyed, and those that have ended: only their headers exist.
+template <class Visit>
+void each_block(const SessionClass& type, Visit&& visit) {
+  for (size_t slab = 0; slab < type.slabs.size(); ++slab)
+    for (uint32_t i = 0; i < slab_instances(slab); ++i)
+      visit(reinterpret_cast<OB_OBJECT_LOCAL*>(type.slabs[slab].get() + i * size_t(type.instance_size)));
+}
 template <class Visit>
 void each_instance(const SessionClass& type, Visit&& visit) {
-  for (size_t slab = 0; slab < type.slabs.size(); ++slab) {
-    for (uint32_t i = 0; i < slab_instances(slab); ++i) {
-      auto* o = reinterpret_cast<OB_OBJECT_LOCAL*>(type.slabs[slab].get() + i * size_t(type.instance_size));
-      if (o->live) visit(o);
-    }
-  }
+  each_block(type, [&visit](OB_OBJECT_LOCAL* o) {
+    if (o->live) visit(o);
+  });
 }
+
+bool has_last_script(const SessionClass&);  // for the event `destructor`
+void run_last_script(OB_OBJECT_LOCAL*);     // the object itself stays
+// Runs those of objects that end together, each in its turn. They are marked (`used`), unlike objects that get their
+// memory if one ends before.
+void run_last_scripts(std::vector<OB_OBJECT_LOCAL*>&);
 
 // Whether a pointer that comes from outside leads to a live instance of the session.
 bool instance_exists(const ObThis*, const OB_OBJECT_BASE*);
@@ -163,8 +174,9 @@ inline OB_OBJECT_LOCAL* take_blank_instance(ObThis* s, SessionClass& type) {
   allow_fields(o, /*allowed=*/true);
   o->parent.object = nullptr;
   o->holder_count = o->counted_holders = 0;
-  o->used = o->stacked = o->no_destructor = false;
+  o->stacked = false;
   o->live = true;
+  o->destructor = OB_OBJECT_BASE::due;
   o->underlying = 0;  // no native object is attached
   ++type.live;
   return o;
@@ -189,7 +201,7 @@ inline OB_OBJECT_LOCAL* take_instance(ObThis* s, SessionClass& type) {
 inline void recycle_instance(OB_OBJECT_LOCAL* o) {
   SessionClass& type = *o->type;
   allow_fields(o, /*allowed=*/false);
-  o->live = false;
+  o->live = o->used = false;
   o->parent.object = type.free_list;
   type.free_list = o;
   --type.live;

@@ -126,12 +126,12 @@ int32_t run_as_call(ObThis* s, ObRequest& request, const ObRequest* end) {
   return result;
 }
 
-// If the request destroys an object, answers what has to run first: something that was posted to the object earlier. In
-// the midst of a script, which waits for a reply, that isn't possible: such posts are dropped, which the log tells.
+// If the request destroys an object, answers what has to run first: something that was posted to the object earlier. An
+// object whose own script waits here for a reply ends at once: such posts are dropped, which the log tells.
 RequestPtr find_post_before(ObThis* s, const ObRequest& request, ObRequestQueue::Mode mode) {
   ObRequestQueue& queue = *s->request_queue;
   while (const RequestPtr post = queue.takePostBefore(request)) {
-    if (mode == ObRequestQueue::everything) return post;
+    if (mode == ObRequestQueue::everything || !runs_script_of(s, request.target(s))) return post;
     ob_get_session_object(s)->tellDropped(*post);
     post->cancel(s);
   }
@@ -180,12 +180,14 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
     has_pumped = !request && may_pump && pump_message(s, pass.exit);  // if a person sees them, a message asks
   }
   if (!request && !has_pumped) request = queue.nextRequest(mode);
+  RequestPtr end;  // for whose sender this request runs
+  if (RequestPtr post = request ? find_post_before(s, *request, mode) : nullptr) {
+    end = std::exchange(request, std::move(post));
+    const auto later = queue.isAwaited(*end) ? mode : ObRequestQueue::everything;  // when no script waits here any more
+    queue.stepAside(end, later);
+    if (later != mode) queue.stepAside(std::exchange(request, nullptr), later);
+  }
   if (request) {
-    RequestPtr end;  // for whose sender this request runs
-    if (RequestPtr post = find_post_before(s, *request, mode)) {
-      end = std::exchange(request, std::move(post));
-      queue.stepAside(end);
-    }
     step->is_awaited(session && session->hasClient() && request->isSync());
     // A server that calls back within the call does so for whoever waits here.
     const bool is_within_call = mode == ObRequestQueue::nested && !request->deed.number;
@@ -265,8 +267,10 @@ class Sleepers {
   // threads that wait for each other. If the chain leads back to the calling thread, one of its threads has to go on.
   void add(ObRequestQueue& queue, pthread_t from) {
     std::lock_guard lock(mutex_);
-    Sleeper& own = all_[::pthread_self()];
-    own = {&queue, from};
+    auto at = all_.insert_or_assign(::pthread_self(), Sleeper{&queue, from}).first;
+    const Sleeper& own = at->second;
+    for (size_t steps = 0; steps < all_.size() && at != all_.end(); ++steps, at = all_.find(at->second.from))
+      letInReturned(at->second.queue->getId(), at->first);
     const Sleeper* sleeper = &own;
     const Sleeper* loser = nullptr;  // the first thread whose request hasn't been begun
     const Sleeper* asked = nullptr;  // the thread that the loser waits for
@@ -308,6 +312,16 @@ class Sleepers {
     ObRequestQueue* queue;
     pthread_t from;
   };
+  // The call in which that thread waits may go through other processes, and come back to a session that waits for the
+  // thread, or for another one that does.
+  void letInReturned(const CallId& call, pthread_t awaited, int depth = 0) {
+    if (depth == 10) return;  // a ring
+    for (const auto& [thread, sleeper] : all_) {
+      if (sleeper.from != awaited) continue;
+      sleeper.queue->letIn(call, /*from_outside=*/true);
+      letInReturned(call, thread, depth + 1);
+    }
+  }
   std::mutex mutex_;  // locked before the mutex of a queue
   std::map<pthread_t, Sleeper> all_;
 };

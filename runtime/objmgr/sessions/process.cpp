@@ -437,7 +437,6 @@ void ob_destroy_process_mgr(ObThis* s) {
   tell_features(s, &FeatureState::leaves_others);
   s->links->manager.beginEnding();  // calls to this session fail from now on
   const std::shared_ptr<ObSession> session = s->links->session_object;
-  if (s->request_queue->isClosed()) discard_proxies_of(s, no_group);  // a closed queue would let no answer in
   if (session) {
     // What waits is named as long as its objects are there. It is cancelled when no more can come, since others may go
     // on posting for ever.

@@ -103,6 +103,7 @@ class ObSession : public std::enable_shared_from_this<ObSession> {
   };
   void haltStep(SessionStep&);   // the lock is held
   void noteLoss(bool is_heard);  // work of scripts is halted or dropped; is_heard: whoever waits for it hears that
+  bool isHeard() const;          // on the session's thread
   void nameDropped(const std::u16string& post);
   void unused(uint32_t stamp);   // from any thread: nobody outside holds the object any more
   void release(uint32_t stamp);  // lets go of the object

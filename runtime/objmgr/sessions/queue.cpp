@@ -58,8 +58,7 @@ int32_t ObRequestQueue::addReply(RequestPtr& reply, std::shared_ptr<Waker>& wake
   if (waiting == waits_.rend()) return queue_nobody_waits;
   waiting->reply = std::move(reply);
   waiting->aborted = false;
-  const auto is_of_link = [link](const RequestPtr& request) { return link && link_of(*request) == link; };
-  waiting->waits_for = nested_.size() + size_t(std::ranges::count_if(sync_, is_of_link));
+  waiting->waits_for = nested_.size() + size_t(std::ranges::count_if(sync_, [this](auto& r) { return isLetIn(r); }));
   wake = wake_;
   notify();
   return queue_done;
@@ -139,14 +138,16 @@ void ObRequestQueue::setExternalMessageLoop(bool on) {
 
 // ---- Taking
 
-// The first synchronous request from a process for whose reply this session waits; the end of the list when there is
-// none.
+// Whether this session waits for the process from which the request has come or, as its client, for any other one.
+bool ObRequestQueue::isLetIn(const RequestPtr& request) const {
+  const auto* const outside = dynamic_cast<const ObOutsideRequest*>(request.get());
+  return outside && std::ranges::any_of(waits_, [outside](const Wait& wait) {
+           return wait.link && (outside->is_from_server || wait.link == outside->link);
+         });
+}
+
 std::deque<RequestPtr>::const_iterator ObRequestQueue::firstOfAwaitedProcess() const {
-  if (waits_.empty()) return sync_.end();
-  return std::ranges::find_if(sync_, [this](const RequestPtr& request) {
-    const void* const link = link_of(*request);
-    return link && std::ranges::find(waits_, link, &Wait::link) != waits_.end();
-  });
+  return std::ranges::find_if(sync_, [this](const RequestPtr& request) { return isLetIn(request); });
 }
 
 // The numbers begin anew some day.
@@ -207,9 +208,14 @@ RequestPtr ObRequestQueue::takePostBefore(const ObRequest& end) {
   return own ? own : take_first(remote_, is_before);
 }
 
-void ObRequestQueue::stepAside(RequestPtr request) {
+bool ObRequestQueue::isAwaited(const ObRequest& request) const {
   std::lock_guard lock(mutex_);
-  aside_.push_front(std::move(request));
+  return !link_of(request) || std::ranges::find(waits_, request.id, &Wait::call) != waits_.end();
+}
+
+void ObRequestQueue::stepAside(RequestPtr request, Mode mode) {
+  std::lock_guard lock(mutex_);
+  (mode == nested ? nested_ : aside_).push_front(std::move(request));
 }
 
 RequestPtr ObRequestQueue::takeQuestion() {
@@ -383,12 +389,14 @@ void ObRequestQueue::abortLastWait() {
   signal();
 }
 
-bool ObRequestQueue::letIn(const CallId& call) {
+bool ObRequestQueue::letIn(const CallId& call, bool from_outside) {
   std::lock_guard lock(mutex_);
   if (sync_.empty()) return false;
 
   // Moves the call's requests behind all others, and from there to the nested ones.
-  const auto is_other = [&](const RequestPtr& request) { return request->id != call; };
+  const auto is_other = [&](const RequestPtr& request) {
+    return request->id != call || (from_outside && !link_of(*request));
+  };
   const auto first_of_call = std::stable_partition(sync_.begin(), sync_.end(), is_other);
   if (first_of_call == sync_.end()) return false;
   nested_.insert(nested_.end(), first_of_call, sync_.end());

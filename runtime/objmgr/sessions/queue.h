@@ -42,8 +42,8 @@ class ObReceiver {
 // Before a script destroys an object from outside, the object does what was posted to it earlier. The request for its
 // end steps aside, and comes next when such a post has ended or lets other work in.
 //
-// While the session waits for another process, all synchronous requests of that process count as nested: it may need
-// the replies before it can send its own.
+// While the session waits for another process, all synchronous requests of that process, and of all its servers if it
+// is a client, count as nested: they may need the replies before the awaited one can come.
 class ObRequestQueue {
  public:
   // Which requests are taken out.
@@ -81,8 +81,10 @@ class ObRequestQueue {
   bool hasRequests(Mode) const;
   // Takes out the first post that came before `end` to the object that this request destroys. Null when there is none.
   RequestPtr takePostBefore(const ObRequest& end);
-  void stepAside(RequestPtr);  // it comes next again, as soon as everything is taken
-  RequestPtr takeQuestion();   // the request that asks the windows, also if posts come before it
+  void stepAside(RequestPtr, Mode);  // it comes next again, as soon as requests of that mode are taken
+  // Whether a script that waits here may need the answer to the request, which then can't wait for the script's end.
+  bool isAwaited(const ObRequest&) const;
+  RequestPtr takeQuestion();  // the request that asks the windows, also if posts come before it
   // Waits until there is a request of the mode or, unless the mode is nested, a window message. False if the queue is
   // closed, so that nothing can come.
   bool wait(Mode);
@@ -108,8 +110,8 @@ class ObRequestQueue {
   // Whether the session's thread can do nothing but sleep until another thread brings the reply to its last request.
   bool canOnlySleep() const;
   // The requests of that call which wait here become nested ones, although this session hasn't made the call. So it can
-  // carry them out while it waits itself. False when there are none.
-  bool letIn(const CallId&);
+  // carry them out while it waits itself. False when there are none. `from_outside`: only those of other processes.
+  bool letIn(const CallId&, bool from_outside = false);
   void giveUp(uint32_t sequence);            // takes out the request of that number, so that it is never begun
   bool hasWaiting(uint32_t sequence) const;  // the request of that number hasn't been begun
   uint32_t awaited() const;                  // the number of the request for whose reply the session's thread waits
@@ -149,6 +151,7 @@ class ObRequestQueue {
   void onNotify();  // does the waiting work
   bool has(Mode) const;
   bool receive();
+  bool isLetIn(const RequestPtr&) const;
   std::deque<RequestPtr>::const_iterator firstOfAwaitedProcess() const;
   std::deque<RequestPtr>::const_iterator firstRemotePost() const;
   bool isRemotePostDue() const;
@@ -178,8 +181,10 @@ class ObRequestQueue {
 // A request from another process. `link` is the connection that it has come over.
 class ObOutsideRequest : public ObRequest {
  public:
-  explicit ObOutsideRequest(const void* link) : link(link) {}
+  explicit ObOutsideRequest(const void* link, bool is_from_server = false)
+      : link(link), is_from_server(is_from_server) {}
   const void* const link;
+  const bool is_from_server;
 };
 
 // The answer to a request, with that request's sequence number. An answer from outside counts only if the request has

@@ -72,8 +72,11 @@ void do_waiting_messages(ObThis*);  // until nothing waits
 bool FN_CreateApplicationObject(ObThis*, OB_CLASS_HNDL type);
 bool FN_StartApplication(ObThis*, OB_CLASS_HNDL type);        // whether its open event ran
 int32_t FN_CloseApplication(ObThis*, bool fire_close_event);  // its exit value
-int32_t ot_halt(ObThis*, bool run_close_event);               // the HALT statement: all scripts stop
-void FN_FreeAppInfo(ObThis*);                                 // closes what a run has left open
+void run_close_event(ObThis*);                                // unless it has run already
+int32_t ot_halt(ObThis*, bool run_close);                     // the HALT statement: all scripts stop
+// Ends what the run has left: the windows, then all destructors run, and the application object, the global objects and
+// open files go.
+void FN_FreeAppInfo(ObThis*);
 // Makes these the application class and object of the session.
 void rt_set_class_handle(ObThis*, OB_CLASS_HNDL type, OB_OBJECT_BASE* application);
 // The global variables error and message, or null.

@@ -169,6 +169,7 @@ void ob_start_run(ObThis* s) {
 
 void ob_stop_run(ObThis* s) {
   const SessionStep step(s);
+  run_destructors(s);  // unless they have run when the application has ended
   s->request_queue->cancelAll();
   tell_features(s, &FeatureState::run_ends);
   if (s->engine.pending_exception) {
@@ -185,7 +186,7 @@ void ob_stop_run(ObThis* s) {
 
 void ob_mgr_restart(ObThis* s) {
   s->engine.set_halt_flag(false);
-  s->engine.skip_close_event = false;
+  s->engine.skip_close_event = s->engine.has_closed = false;
   s->ended_by_error = false;
 }
 

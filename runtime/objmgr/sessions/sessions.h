@@ -1,6 +1,6 @@
 // A session's life: creation, mode, the start and end of a run, the thread it works on, and its unused groups.
 #pragma once
-#include <span>
+#include <functional>
 
 #include "runtime/h/session.h"
 
@@ -116,8 +116,10 @@ void ob_init_locked_groups(ObThis*);     // a run starts: fresh variables, and t
 void ob_reset_locked_groups(ObThis*);    // a run has ended: the objects of all groups end, locked or not
 
 // What a session has made of a group: its objects, then its variables.
-void destroy_instances(ObThis*, std::span<const uint16_t> groups);
-void destroy_group_instances(ObThis*, uint16_t group);
+// First the destructors of all objects that are going to end run, and nothing is taken away from anybody meanwhile.
+void run_destructors(
+    ObThis*, const std::function<bool(uint16_t group)>& has_to_end = [](uint16_t) { return true; });
+void destroy_group_instances(ObThis*, uint16_t group);  // those whose destructors haven't run yet run them first
 void discard_group_instances(ObThis*, uint16_t group);  // without their destructors
 void empty_group_slot(ObThis*, uint16_t group);
 

@@ -56,7 +56,10 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
   // A server that isn't strict cuts what doesn't fit, with a mere warning. And by itself it puts the next number in the
   // place of a 0 in an `auto_increment` column.
   bool set_up() override {
-    return execute(u"set sql_mode = concat(@@sql_mode, ',STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO')").ok();
+    std::u16string text = u"set sql_mode = concat(@@sql_mode, ',STRICT_ALL_TABLES,NO_AUTO_VALUE_ON_ZERO')";
+    // By itself it waits 50 seconds for a row, but a day for a table that a transaction has read.
+    if (settings_.limits_waits) text += u", lock_wait_timeout = least(@@lock_wait_timeout, 50)";
+    return execute(text).ok();
   }
 
   Syntax syntax(std::u16string_view text) override {

@@ -52,6 +52,9 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     // A machine that loses its power says nothing to the server, which would keep its locks for two hours.
     ask(u"select set_config('tcp_keepalives_idle', '60', false), set_config('tcp_keepalives_interval', '10', false), "
         u"set_config('tcp_keepalives_count', '6', false) where current_setting('tcp_keepalives_idle')::integer > 60");
+    // As long as MariaDB waits by itself. A limit that somebody else has set stays.
+    if (settings_.limits_waits)
+      ask(u"select set_config('lock_timeout', '50s', false) where current_setting('lock_timeout') = '0'");
 
     // Where a comma stands before the decimals, the point in '1.50' parts thousands.
     const auto told = ask(u"select ('1.50'::money <> 1.5::numeric::money)::integer || ' ' || string_agg(word, ' ') "
@@ -203,13 +206,22 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   const Outcome& table_columns(const TableName& table, std::vector<Column>& columns) override {
     if (!OdbcConnection::table_columns(table, columns).ok()) return outcome_;
     const std::u16string place = table_text(table);
-    const Value value = std::u16string_view(place);
+    const Value values[] = {std::u16string_view(place), std::u16string_view(place)};
     StatementPtr found;
-    execute(u"select attname::text from pg_attribute where attrelid = to_regclass(?) and attgenerated <> ''",
-            {&value, 1}, &found);
+    // An INSERT needs no right to the sequence of an identity, but whoever draws from it does.
+    execute(u"select attname::text, (attgenerated <> '')::integer, "
+            u"case when attgenerated <> '' or not has_column_privilege(attrelid, attnum, 'insert') then '' "
+            u"when sequence is null then pg_get_expr(adbin, adrelid) "
+            u"when has_sequence_privilege(sequence, 'usage, update') then format('nextval(%L)', sequence) end "
+            u"from pg_attribute left join pg_attrdef on adrelid = attrelid and adnum = attnum, "
+            u"lateral (select case when attidentity <> '' then pg_get_serial_sequence(?, attname) end) s(sequence) "
+            u"where attrelid = to_regclass(?) and attnum > 0 and not attisdropped",
+            values, &found);
     while (found && found->fetch().ok()) {
       const auto column = std::ranges::find(columns, text_at(*found, 0), &Column::name);
-      if (column != columns.end()) column->generated = true;
+      if (column == columns.end()) continue;
+      column->generated = number_at(*found, 1);
+      column->next_value = text_at(*found, 2);
     }
     if (outcome_.has_failed()) return outcome_;
     return succeed(int64_t(columns.size()));
@@ -272,9 +284,14 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
       const bool works = may_read && silent_rules.find(rule) == silent_rules.npos;
       return Returning{.works = works, .needed = works && (triggers & trigger)};
     };
-    const bool replaces_delete = (triggers & 8) || silent_rules.find(u'4') != silent_rules.npos;
-    return {
-        .insert = returning(4, u'3'), .update = returning(16, u'2'), .remove = {}, .counts_removed = !replaces_delete};
+    const auto may_divert = [&](int trigger, char16_t rule) {
+      return (triggers & trigger) || silent_rules.find(rule) != silent_rules.npos;
+    };
+    return {.insert = returning(4, u'3'),
+            .update = returning(16, u'2'),
+            .remove = {},
+            .counts_removed = !may_divert(8, u'4'),
+            .draws_keys = may_read && may_divert(4, u'3')};
   }
 
   // The rows of tables that inherit from this one are also its own, unless they are its partitions.
