@@ -197,7 +197,8 @@ bool keep_key(GdkEvent* event) {
 }
 
 void give_key(const ClientRef& client, const Event& key, Typing typing) {
-  end_key();  // of another thread with windows
+  end_key();          // of another thread with windows
+  answer_for_word();  // it was composed before
   given.client = client;
   given.key = key;
   given.key.unseen = nullptr;
@@ -239,9 +240,17 @@ void set_typing(Window& w, Typing typing) {
   update_method(w);
 }
 
+// A method that loses the keyboard ends its word, some a moment later. What it enters waits here until the application
+// asks for it, before it moves its own focus.
 void tell_focus(Window& w, bool has_it) {
   w.has_keyboard = has_it;
-  update_method(w);
+  if (has_it || !is_composing(w) || compositor_composes(w)) return update_method(w);
+  answer_for_word();
+  const auto enter = [&w](const std::optional<std::string>& text) {
+    if (!text->empty()) on_commit(w.input, text->c_str(), &w);
+  };
+  ended_word = {.window = &w, .answer = enter};
+  set_typing(w, Typing::letters);
 }
 
 // GTK asks a compositor for the keyboard when it sees a tap on a text. It would also do so after a tap beside that, and
@@ -254,10 +263,10 @@ void show_keyboard(Window& w) {
 // Of a Korean syllable, methods enter what there is; of a word that is to be converted, many enter nothing. A press on
 // the word itself ends it with ibus, which listens for this signal, and not with fcitx5.
 void end_composing(Window& w, bool pressed, std::function<void(std::optional<std::string>)> answer) {
-  constexpr guint patience = 600;  // milliseconds
-  answer_for_word();               // to another thread with windows
-  ended_word = {.window = &w, .answer = std::move(answer)};
-  if (!is_composing(w)) return answer_for_word();  // the method has just ended it
+  constexpr guint patience = 600;                  // milliseconds
+  if (ended_word.window != &w) answer_for_word();  // to another thread with windows
+  ended_word.window = &w;
+  ended_word.answer = std::move(answer);
   if (pressed) {
     tell_press(w);
     if (is_composing(w)) return std::exchange(ended_word, {}).answer(std::nullopt);

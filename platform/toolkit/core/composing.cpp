@@ -58,10 +58,9 @@ void Desktop::State::end_composing(bool drops, bool pressed) {
   std::optional<std::string> entered;
   if (display) entered = display->end_composing(top->handle(), pressed);
   if (!entered && pressed) return void(composing = typist);
-  const std::string text = inbox->take_words(top->handle()) + entered.value_or("");
   Inside::pane(*top).typing = display::Typing::letters;
   Inside::compose(*typist, {});
-  if (!text.empty() && !drops) enter_word(typist, to_utf16(text), queue->ticks());
+  if (entered && !entered->empty() && !drops) enter_word(typist, to_utf16(*entered), queue->ticks());
 }
 
 // A grid gets the presses on its editor, so the widget under the pointer may also be the typist's parent.

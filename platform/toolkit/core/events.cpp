@@ -125,17 +125,6 @@ bool Desktop::State::Inbox::tells_of_leaving(uint32_t window, uint32_t awaited) 
   return has_left;
 }
 
-std::string Desktop::State::Inbox::take_words(uint32_t window) {
-  const std::lock_guard lock(mutex);
-  std::string words;
-  std::erase_if(answers, [&](const Event& e) {
-    const bool is_word = e.kind == Event::commit && e.window == window;
-    if (is_word) words += e.text;
-    return is_word;
-  });
-  return words;
-}
-
 // The next message from the display. An event is translated only when it is removed. Without `remove`, the answer is an
 // empty message, which only says that there is an event. An event that means nothing to any widget also becomes an
 // empty message.

@@ -148,7 +148,6 @@ struct Desktop::State final : MessageSource {
     void put(display::Event);
     // Whether the person has gone elsewhere from the window, while a script was busy.
     bool tells_of_leaving(uint32_t window, uint32_t awaited);
-    std::string take_words(uint32_t window);  // what an input method has entered, and nobody has looked at yet
     Ref<MessageQueue> queue;
     std::mutex mutex;
     std::deque<display::Event> events;
