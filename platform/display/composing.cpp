@@ -222,12 +222,11 @@ void give_key(const ClientRef& client, const Event& key, Typing typing) {
 
 // The keyboard on a Wayland desktop's screen comes up only for an input method. So whoever works with fingers has one
 // also for letters, and the purpose of a password keeps it from composing them.
-//
-// When the keyboard has gone, the application still ends the word, and its keys that have waited still make words.
 static void update_method(Window& w) {
   const bool only_letters = w.typing == Typing::letters && pointed_by_finger() && compositor_composes(w);
-  const bool goes_on = (is_composing(w) && !compositor_composes(w)) || (is_given(w) && !given.key.text.empty());
-  const bool has_method = (w.has_keyboard || goes_on) && (w.typing == Typing::words || only_letters);
+  // Keys that have waited here while the keyboard went elsewhere still make words.
+  const bool has_keys = w.has_keyboard || w.has_method || (is_given(w) && !given.key.text.empty());
+  const bool has_method = has_keys && (w.typing == Typing::words || only_letters);
   const GtkInputPurpose purpose = only_letters ? GTK_INPUT_PURPOSE_PASSWORD : GTK_INPUT_PURPOSE_FREE_FORM;
   if (has_method) g_object_set(w.input, "input-purpose", purpose, nullptr);
   if (std::exchange(w.has_method, has_method) == has_method) return;
@@ -244,13 +243,16 @@ void set_typing(Window& w, Typing typing) {
 // asks for it, before it moves its own focus.
 void tell_focus(Window& w, bool has_it) {
   w.has_keyboard = has_it;
-  if (has_it || !is_composing(w) || compositor_composes(w)) return update_method(w);
-  answer_for_word();
-  const auto enter = [&w](const std::optional<std::string>& text) {
-    if (!text->empty()) on_commit(w.input, text->c_str(), &w);
-  };
-  ended_word = {.window = &w, .answer = enter};
-  set_typing(w, Typing::letters);
+  if (has_it) return update_method(w);
+  if (is_given(w)) return;  // more of the word may follow, so the application ends it
+  if (is_composing(w) && !compositor_composes(w)) {
+    answer_for_word();
+    const auto enter = [&w](const std::optional<std::string>& text) {
+      if (!text->empty()) on_commit(w.input, text->c_str(), &w);
+    };
+    ended_word = {.window = &w, .answer = enter};
+  }
+  if (std::exchange(w.has_method, false)) gtk_im_context_focus_out(w.input);
 }
 
 // GTK asks a compositor for the keyboard when it sees a tap on a text. It would also do so after a tap beside that, and
