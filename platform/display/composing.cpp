@@ -244,7 +244,6 @@ void set_typing(Window& w, Typing typing) {
 void tell_focus(Window& w, bool has_it) {
   w.has_keyboard = has_it;
   if (has_it) return update_method(w);
-  if (is_given(w)) return;  // more of the word may follow, so the application ends it
   if (is_composing(w) && !compositor_composes(w)) {
     answer_for_word();
     const auto enter = [&w](const std::optional<std::string>& text) {
