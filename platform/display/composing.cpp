@@ -46,7 +46,7 @@ struct {
 bool is_given(const Window& w) { return given.client && given.client == w.client; }
 
 void send(const Window& w, Event event) {
-  event.overtakes = is_given(w);
+  event.overtakes = is_given(w) || !w.has_keyboard;  // it belongs to what was typed before the keyboard has gone
   w.send(std::move(event));
 }
 
@@ -133,7 +133,7 @@ void on_commit(GtkIMContext*, const char* text, Window* w) {
   }
   look.has_signalled = true;
   if (look.is_looking) return void(look.text += text);
-  send(*w, {.kind = Event::commit, .text = text});
+  send(*w, {.kind = Event::commit, .code = !w->has_keyboard && !is_given(*w), .text = text});
   if (is_given(*w)) end_key_after(for_rest);
 }
 
@@ -197,7 +197,8 @@ bool keep_key(GdkEvent* event) {
 }
 
 void give_key(const ClientRef& client, const Event& key, Typing typing) {
-  end_key();  // of another thread with windows
+  end_key();          // of another thread with windows
+  answer_for_word();  // it was composed before
   given.client = client;
   given.key = key;
   given.key.unseen = nullptr;
@@ -223,7 +224,9 @@ void give_key(const ClientRef& client, const Event& key, Typing typing) {
 // also for letters, and the purpose of a password keeps it from composing them.
 static void update_method(Window& w) {
   const bool only_letters = w.typing == Typing::letters && pointed_by_finger() && compositor_composes(w);
-  const bool has_method = w.has_keyboard && (w.typing == Typing::words || only_letters);
+  // Keys that have waited here while the keyboard went elsewhere still make words.
+  const bool has_keys = w.has_keyboard || w.has_method || (is_given(w) && !given.key.text.empty());
+  const bool has_method = has_keys && (w.typing == Typing::words || only_letters);
   const GtkInputPurpose purpose = only_letters ? GTK_INPUT_PURPOSE_PASSWORD : GTK_INPUT_PURPOSE_FREE_FORM;
   if (has_method) g_object_set(w.input, "input-purpose", purpose, nullptr);
   if (std::exchange(w.has_method, has_method) == has_method) return;
@@ -236,9 +239,19 @@ void set_typing(Window& w, Typing typing) {
   update_method(w);
 }
 
+// A method that loses the keyboard ends its word, some a moment later. What it enters waits here until the application
+// asks for it, before it moves its own focus.
 void tell_focus(Window& w, bool has_it) {
   w.has_keyboard = has_it;
-  update_method(w);
+  if (has_it) return update_method(w);
+  if (is_composing(w) && !compositor_composes(w)) {
+    answer_for_word();
+    const auto enter = [&w](const std::optional<std::string>& text) {
+      if (!text->empty()) on_commit(w.input, text->c_str(), &w);
+    };
+    ended_word = {.window = &w, .answer = enter};
+  }
+  if (std::exchange(w.has_method, false)) gtk_im_context_focus_out(w.input);
 }
 
 // GTK asks a compositor for the keyboard when it sees a tap on a text. It would also do so after a tap beside that, and
@@ -251,9 +264,10 @@ void show_keyboard(Window& w) {
 // Of a Korean syllable, methods enter what there is; of a word that is to be converted, many enter nothing. A press on
 // the word itself ends it with ibus, which listens for this signal, and not with fcitx5.
 void end_composing(Window& w, bool pressed, std::function<void(std::optional<std::string>)> answer) {
-  constexpr guint patience = 600;  // milliseconds
-  answer_for_word();               // to another thread with windows
-  ended_word = {.window = &w, .answer = std::move(answer)};
+  constexpr guint patience = 600;                  // milliseconds
+  if (ended_word.window != &w) answer_for_word();  // to another thread with windows
+  ended_word.window = &w;
+  ended_word.answer = std::move(answer);
   if (pressed) {
     tell_press(w);
     if (is_composing(w)) return std::exchange(ended_word, {}).answer(std::nullopt);

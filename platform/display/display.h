@@ -130,7 +130,8 @@ struct Event {
                    // control character
     key_up,        // code: as for key_down
     preedit,       // text: under composition, empty at its end; code: the caret in it; marked: what is being converted
-    commit,        // text: what no single key has typed, such as a word that an input method has composed
+    commit,        // text: what no single key has typed, such as a word that an input method has composed.
+                   // code: 1 if the window has lost the keyboard meanwhile
     key_done,      // the input method has seen the key that it was given by Display::give_key
     focus_in,      // code: 1 if a person has chosen it, and the window that was to get the keyboard doesn't
     focus_out,     // none of the application's windows has the keyboard now. code: 1 if this one doesn't get it

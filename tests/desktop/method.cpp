@@ -1,7 +1,8 @@
 // An input method for compose.sh, which answers later, as real ones do. Letters make a word; a blank converts it to
 // capitals; Enter enters it and Escape drops it. When the text is left or clicked, a word that begins with "k" is
 // entered as it is, as in Korean, and any other is dropped, as in Japanese. A press on the word itself also enters the
-// first kind, as with ibus, while the other kind goes on, as with fcitx5.
+// first kind, as with ibus, while the other kind goes on, as with fcitx5. A word that begins with "h" is cleared when
+// it is left, and entered a moment later, as by fcitx5.
 #include <gtk/gtkimmodule.h>
 
 #include <string>
@@ -14,6 +15,7 @@ constexpr guint delay = 3;              // milliseconds
 struct Method {
   GtkIMContext parent;
   std::string* word;
+  std::string* cleared;  // is entered soon
   bool converted;
 };
 
@@ -78,8 +80,21 @@ gboolean filter(GtkIMContext* context, GdkEventKey* key) {
   return true;
 }
 
+gboolean enter_cleared(void* given) {
+  auto* const method = static_cast<Method*>(given);
+  g_signal_emit_by_name(method, "commit", method->cleared->c_str());
+  method->cleared->clear();
+  g_object_unref(method);
+  return G_SOURCE_REMOVE;
+}
+
 void leave(GtkIMContext* context) {
   auto* const method = reinterpret_cast<Method*>(context);
+  if (method->word->starts_with("h")) {
+    if (method->cleared->empty()) g_timeout_add(delay, enter_cleared, g_object_ref(method));
+    *method->cleared += *method->word;
+    return show(method, "");
+  }
   if (method->word->starts_with("k")) enter(method);
   else if (!method->word->empty()) show(method, "");
 }
@@ -113,7 +128,11 @@ void prepare_class(void* given, void*) {
   methods->get_preedit_string = tell;
 }
 
-void prepare(GTypeInstance* method, void*) { reinterpret_cast<Method*>(method)->word = new std::string; }
+void prepare(GTypeInstance* instance, void*) {
+  auto* const method = reinterpret_cast<Method*>(instance);
+  method->word = new std::string;
+  method->cleared = new std::string;
+}
 
 const GtkIMContextInfo info{"late", "Late", "", "", ""};
 const GtkIMContextInfo* const infos[] = {&info};

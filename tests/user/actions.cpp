@@ -230,6 +230,12 @@ USER_FUNCTION(user_finish) {
   user.settle();
 }
 
+USER_FUNCTION(user_finish_late) {
+  const uint32_t window = widget_of(arguments.object())->top_level()->handle();
+  user.give({.kind = Event::commit, .window = window, .code = 1, .text = to_utf8(arguments.text())});
+  user.settle();
+}
+
 USER_FUNCTION(user_plug_in) {
   const int32_t width = arguments.whole(), height = arguments.whole();
   const display::Rect all{user.monitors.back().bounds.right(), 0, width, height};

@@ -29,8 +29,10 @@ void Desktop::State::show_composition(const display::Event& event) {
   Inside::compose(*typist, {to_utf16(event.text), unit(event.code), unit(event.marked.start), unit(event.marked.end)});
 }
 
-// Each character is a message that scripts can see, but the widget tells of the change only once.
+// Each character is a message that scripts can see, but the widget tells of the change only once. If the method was so
+// late that the focus has gone, scripts hear of that once more, since they have seen half a text.
 void Desktop::State::enter_word(const Ref<Widget>& typist, std::u16string_view text, uint32_t time) {
+  const bool is_late = !typist->focused();
   Inside::enter_word(*typist, /*begins=*/true);
   for (const char16_t letter : text) {
     constexpr int32_t pressed_once = 1;
@@ -43,6 +45,7 @@ void Desktop::State::enter_word(const Ref<Widget>& typist, std::u16string_view t
     dispatch_message(message);
   }
   if (!typist->ended()) Inside::enter_word(*typist, /*begins=*/false);
+  if (!typist->ended() && is_late) typist->send(WM_KILLFOCUS);
 }
 
 // Called before the press or the new focus has any effect. The method says what it enters of the word. If only the word

@@ -234,6 +234,8 @@ void Desktop::State::change_active(Widget* to) {
   const Ref<Widget> next = to ? to->ref() : nullptr;
   const Ref<Widget> old = active.lock();
   if (old == next) return;
+  end_composing();  // whoever hears that the window is left finds the whole word
+  if (active.lock() != old || (next && next->ended())) return;  // by its scripts
   // What people do and type in other applications, nobody here knows.
   const bool leaves = !next || inbox->tells_of_leaving(handle_of(old), awaited_focus);
   const auto is_other = [&](const Ref<Widget>& window) { return window != next && window->visible(); };

@@ -205,11 +205,13 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
 // window.
 void Desktop::State::handle(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
-  const Ref<Widget> typist = key_target();
+  Ref<Widget> typist = key_target();
   switch (event.kind) {
     case Event::preedit: return show_composition(event);
     case Event::commit:
-      if (!typist || ignores(event.time)) return;
+      if (event.code && window) typist = Inside::pane(*window).last_focus.lock();  // a late one stays in its window
+      else if (ignores(event.time)) return;
+      if (!typist) return;
       type_what_waits(*typist);  // first the characters of an earlier key, if scripts are still busy with that key
       return next_messages.push_back(call_message(
           [this, typist, text = to_utf16(event.text), time = event.time] { enter_word(typist, text, time); }));

@@ -434,7 +434,7 @@ OB_RUNTIME_CLASS* class_behind_scripts(ObThis* s, OB_RUNTIME_CLASS* c) {
 }  // namespace
 
 bool has_last_script(const SessionClass& type) {
-  for (const OB_RUNTIME_CLASS* c = type.shared; class_kind(c->id) == ClassKind::group; c = c->parent) {
+  for (const OB_RUNTIME_CLASS* c = type.shared; c && class_kind(c->id) == ClassKind::group; c = c->parent) {
     const uint16_t made = ob_looksym_reference(c->entry->modules, u"+destroy");
     if (made != no_entry && c->entry->modules.entries[made].attributes & symbol_runs_life_event) return true;
   }

@@ -31,6 +31,7 @@ subroutine write (string text) native "libkxuser.so" alias for "user_write"
 // As an input method: the text under composition, and the finished one.
 subroutine compose (string text) native "libkxuser.so" alias for "user_compose"
 subroutine finish (string text) native "libkxuser.so" alias for "user_finish"
+subroutine finish_late (window left, string text) native "libkxuser.so" alias for "user_finish_late"
 // What the method enters when something comes in the middle of a word; and whether it gets the keys.
 subroutine keep (string text) native "libkxuser.so" alias for "user_keep"
 function boolean composes () native "libkxuser.so" alias for "user_composes"
