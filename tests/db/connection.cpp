@@ -591,7 +591,8 @@ TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
     u"(#, id) > (?, 30)", u"(30, ?) <= (id, #)",
     u"(id, #) in (values (20, ?), (30, ?))", u"# >= coalesce(?, #)", u"case # when ? then 1 when ? then 1 end",
     u"# /* ? */ = case when id < 30 then ? else ? end", u"id = (select min(id) from visit b where b.# > ?)",
-    u"case when # < ? then # else # end = #", u"case # when # then case when ? > # then 1 end end"};
+    u"case when # < ? then # else # end = #", u"case # when # then case when ? > # then 1 end end",
+    u"(select case when # < ? then 1 else match end from (select 0 as match))"};
   // clang-format on
   for (const std::u16string_view condition : conditions) {
     for (size_t i = 0; i < std::size(moments) * 2; i++) {

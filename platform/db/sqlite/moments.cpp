@@ -54,11 +54,11 @@ class Writer {
     }
     return markers;
   }
-  // Whether an operand must follow, so that any word there is a name: SQLite takes most of its own words for columns.
+  // Whether an operand must follow, so that any word there is a name: SQLite takes most of its own words for columns,
+  // also "match" and "like", which therefore aren't among these.
   bool wants_operand(size_t i) const {
     return is_sign(i, u".=<>!+-*/%|&~") ||
-           is_any(i, {u"case", u"when", u"then", u"else", u"and", u"or", u"not", u"between", u"in", u"is", u"from",
-                      u"like", u"glob", u"regexp", u"match", u"escape"});
+           is_any(i, {u"case", u"when", u"then", u"else", u"and", u"or", u"not", u"between", u"in", u"is", u"from"});
   }
   bool touches_next(size_t sign) const { return tokens_[sign + 1].at == tokens_[sign].at + 1; }
   size_t behind(size_t i) const { return std::max(closing_[i], i) + 1; }

@@ -211,7 +211,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     // An INSERT needs no right to the sequence of an identity, but whoever draws from it does.
     execute(u"select attname::text, (attgenerated <> '')::integer, "
             u"case when attgenerated <> '' or not has_column_privilege(attrelid, attnum, 'insert') then '' "
-            u"when sequence is null then pg_get_expr(adbin, adrelid) "
+            u"when sequence is null "
+            u"then '(' || pg_get_expr(adbin, adrelid) || ')::' || format_type(atttypid, atttypmod) "
             u"when has_sequence_privilege(sequence, 'usage, update') then format('nextval(%L)', sequence) end "
             u"from pg_attribute left join pg_attrdef on adrelid = attrelid and adnum = attnum, "
             u"lateral (select case when attidentity <> '' then pg_get_serial_sequence(?, attname) end) s(sequence) "
