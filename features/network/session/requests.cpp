@@ -105,7 +105,8 @@ std::u16string DKX_SessionRequest::name(ObThis*) const {
   if (kind_ != invoke_async) return {};
   SMIMSG_READER reader = reader_;
   const OB_OBJECT_BASE* const object = service_->findObject(reader.readULong());
-  const std::u16string function = reader.readText();
+  std::u16string function = reader.readText();
+  function.erase(0, function.starts_with(u'+'));  // the mark of events
   return object ? std::u16string(object->getClassName()) + u"." + function : function;
 }
 
