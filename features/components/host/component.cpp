@@ -591,6 +591,7 @@ Instance::Answer Instance::work_in_transaction(orb::Stream& stream, const Method
       stream.fail(status);
       failed_ = true;
       keep_nothing();
+      settle(stream, name, /*done=*/false, /*posted=*/false);
       drop_posts();
     }
   }
