@@ -298,7 +298,7 @@ void end_unreachable_objects(ObThis* s) {
     if (std::exchange(type, garbage->type) != garbage->type) has_script = !type->silent && has_last_script(*type);
     if (has_script) add_if_room(with_script, garbage, is_short);
   }
-  run_last_scripts(with_script);
+  run_last_scripts(with_script, /*others_stay=*/true);
   for (OB_OBJECT_LOCAL* garbage : all) {
     // The object has ended with an earlier one; its memory may have a new object.
     if (!garbage->live || !garbage->used) continue;

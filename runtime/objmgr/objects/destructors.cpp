@@ -17,12 +17,13 @@ namespace {
 // Visits the objects to which this one refers, but for flat ones, which refer to nothing. An inner object refers to the
 // one around it, too.
 template <class Visit>
-void each_reference(const OB_OBJECT_LOCAL& o, const Visit& visit) {
+void each_reference(const OB_OBJECT_LOCAL& o, bool only_marked, const Visit& visit) {
   std::vector<const ScriptArray*> arrays;  // to be looked at
   const auto look_at = [&](const OBDATA& value) {
     if (!value.u) return;
     if (value.is_array()) arrays.push_back(value.array);
-    else if (value.is_object() && !value.object->isNonLocal() && !value.object->type->flat)
+    else if (value.is_object() && !value.object->isNonLocal() && !value.object->type->flat &&
+             (value.object->used || !only_marked))
       visit(static_cast<OB_OBJECT_LOCAL*>(value.object));
   };
   look_at(o.parent);
@@ -41,7 +42,7 @@ void each_reference(const OB_OBJECT_LOCAL& o, const Visit& visit) {
 // This is Tarjan's way. Objects are numbered as they are reached, and get the lowest number to which they lead. One
 // that keeps its own is the first of its ring, and the others are those that were reached since. What they lead to has
 // been found before.
-void sort_by_references(std::vector<OB_OBJECT_LOCAL*>& objects) {
+void sort_by_references(std::vector<OB_OBJECT_LOCAL*>& objects, bool only_marked) {
   struct Found {
     size_t place = 0;           // in `objects`, from 1 on; 0: it only leads to others
     uint32_t number = 0;        // 0: not yet reached
@@ -59,7 +60,7 @@ void sort_by_references(std::vector<OB_OBJECT_LOCAL*>& objects) {
     if (!here.number) {
       here.number = ++count;
       reached.push_back(o);
-      each_reference(*o, [&](OB_OBJECT_LOCAL* to) {
+      each_reference(*o, only_marked, [&](OB_OBJECT_LOCAL* to) {
         if (!found[to].number) waiting.push_back(to);
       });
       continue;
@@ -67,7 +68,8 @@ void sort_by_references(std::vector<OB_OBJECT_LOCAL*>& objects) {
     waiting.pop_back();
     if (std::exchange(here.is_looked_at, true)) continue;
     const uint32_t own = here.number;
-    each_reference(*o, [&](OB_OBJECT_LOCAL* to) { here.number = std::min(here.number, found[to].number); });
+    each_reference(*o, only_marked,
+                   [&](OB_OBJECT_LOCAL* to) { here.number = std::min(here.number, found[to].number); });
     if (here.number != own) continue;
     const auto ring = std::find(reached.rbegin(), reached.rend(), o).base() - 1;
     const size_t start = sorted.size();
@@ -83,9 +85,9 @@ void sort_by_references(std::vector<OB_OBJECT_LOCAL*>& objects) {
 
 }  // namespace
 
-void run_last_scripts(std::vector<OB_OBJECT_LOCAL*>& marked) {
+void run_last_scripts(std::vector<OB_OBJECT_LOCAL*>& marked, bool others_stay) {
   try {
-    if (marked.size() > 1) sort_by_references(marked);
+    if (marked.size() > 1) sort_by_references(marked, /*only_marked=*/others_stay);
   } catch (const std::bad_alloc&) {}  // then they run as they come
   for (OB_OBJECT_LOCAL* o : marked)
     if (o->live && o->used && o->has_to_hear_of_end()) run_last_script(o);
@@ -122,7 +124,7 @@ void run_destructors(ObThis* s, const std::function<bool(uint16_t)>& has_to_end)
                 std::u16string(all.front()->getClassName()) + u", ends without its own.");
       for (OB_OBJECT_LOCAL* o : all) o->destructor = OB_OBJECT_BASE::omitted;
     }
-    run_last_scripts(all);
+    run_last_scripts(all, /*others_stay=*/false);
     for (OB_OBJECT_LOCAL* o : all) o->used = false;
   }
   s->objects.gc_running = collecting;

@@ -147,8 +147,9 @@ void each_instance(const SessionClass& type, Visit&& visit) {
 bool has_last_script(const SessionClass&);  // for the event `destructor`
 void run_last_script(OB_OBJECT_LOCAL*);     // the object itself stays
 // Runs those of objects that end together, each in its turn. They are marked (`used`), unlike objects that get their
-// memory if one ends before.
-void run_last_scripts(std::vector<OB_OBJECT_LOCAL*>&);
+// memory if one ends before. `others_stay`: what has no mark lives on, and so doesn't lead back to them. It may be
+// much.
+void run_last_scripts(std::vector<OB_OBJECT_LOCAL*>&, bool others_stay);
 
 // Whether a pointer that comes from outside leads to a live instance of the session.
 bool instance_exists(const ObThis*, const OB_OBJECT_BASE*);
