@@ -927,12 +927,14 @@ global type n_part from nonvisualobject
    n_shop owner
 end type
 subroutine save (long n)
-   owner.saved += n
+   long price
+   price = owner.near.price(n)
+   owner.saved += price
 end subroutine
 -- n_shop.sru --
 global type n_shop from nonvisualobject
    long saved
-   n_near kept
+   n_near near, kept
 end type
 function n_part make ()
    n_part part
@@ -954,9 +956,14 @@ global type n_near from nonvisualobject
    n_part part
    long heard
 end type
+function long price (long n)
+   return n
+end function
 subroutine hear ()
    heard++
    if isvalid(part) then
+      part.post save(1)
+      part.post save(10)
       destroy part
    else
       far.forget()
@@ -984,6 +991,7 @@ event open (string commandline)
    c.createinstance(far)
    near = create n_near
    near.far = far
+   far.near = near
    for i = 1 to 100
       part = far.make()
       far.post ask(near)
@@ -999,8 +1007,6 @@ event open (string commandline)
    far.kept = last
    setnull(last)
    near.part = far.make()
-   near.part.post save(1)
-   near.part.post save(10)
    messagebox("", string(far.ask(near)))
    messagebox("", string(far.ask(near)))
 end event
@@ -1008,7 +1014,7 @@ end event
 
 
 def objects_work_before_they_end():
-    """Also if they are destroyed while their session calls the client back, or in that very call."""
+    """Also if they are destroyed while their session calls the client back, or in that very call, and call it themselves."""
     Path("last.kxs").write_text(LAST)
     subprocess.run([kx, "compile", "-o", "last.kxl", "last.kxs"], check=True)
     with Server(kx, "last.kxl", "shop") as server:

@@ -183,9 +183,9 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   RequestPtr end;  // for whose sender this request runs
   if (RequestPtr post = request ? find_post_before(s, *request, mode) : nullptr) {
     end = std::exchange(request, std::move(post));
-    const auto later = queue.isAwaited(*end) ? mode : ObRequestQueue::everything;  // when no script waits here any more
-    queue.stepAside(end, later);
-    if (later != mode) queue.stepAside(std::exchange(request, nullptr), later);
+    queue.stepAside(end);
+    const bool can_run = mode == ObRequestQueue::everything || queue.isAwaited(*end);  // else when no script waits here
+    if (!can_run) queue.stepAside(std::exchange(request, nullptr));
   }
   if (request) {
     step->is_awaited(session && session->hasClient() && request->isSync());
@@ -194,6 +194,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
     const Work work(is_within_call ? Work::now().deed : request->deed);
     if (session && !session->mayBegin(*request)) request->cancel(s);
     else pass.result = run_as_call(s, *request, end.get());
+    if (mode != ObRequestQueue::everything) queue.comeBack(end);
     const bool was_halted = s->links->broken_off && (!nesting_level(s) || !s->engine.halt_flag());
     if (was_halted) pass.result = queue_done;  // only this request, and not the loop around it
     if (s->debug_trace.on(debug_requests))

@@ -213,9 +213,14 @@ bool ObRequestQueue::isAwaited(const ObRequest& request) const {
   return !link_of(request) || std::ranges::find(waits_, request.id, &Wait::call) != waits_.end();
 }
 
-void ObRequestQueue::stepAside(RequestPtr request, Mode mode) {
+void ObRequestQueue::stepAside(RequestPtr request) {
   std::lock_guard lock(mutex_);
-  (mode == nested ? nested_ : aside_).push_front(std::move(request));
+  aside_.push_front(std::move(request));
+}
+
+void ObRequestQueue::comeBack(const RequestPtr& end) {
+  std::lock_guard lock(mutex_);
+  if (std::erase(aside_, end)) nested_.push_front(end);
 }
 
 RequestPtr ObRequestQueue::takeQuestion() {

@@ -81,7 +81,8 @@ class ObRequestQueue {
   bool hasRequests(Mode) const;
   // Takes out the first post that came before `end` to the object that this request destroys. Null when there is none.
   RequestPtr takePostBefore(const ObRequest& end);
-  void stepAside(RequestPtr, Mode);  // it comes next again, as soon as requests of that mode are taken
+  void stepAside(RequestPtr);            // it comes next again, as soon as everything is taken
+  void comeBack(const RequestPtr& end);  // if it has stepped aside, it comes next as a nested one
   // Whether a script that waits here may need the answer to the request, which then can't wait for the script's end.
   bool isAwaited(const ObRequest&) const;
   RequestPtr takeQuestion();  // the request that asks the windows, also if posts come before it
