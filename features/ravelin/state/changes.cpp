@@ -65,12 +65,12 @@ std::vector<Telling> all_to_tell(const Rows& rows, uint64_t arrived) {
   return all;
 }
 
-// Whether `update` would write something in the column that a store without it would lose. In a new row that is any
-// value but a plain initial one: those of copied rows aren't marked as changed, and a calculated day counts, too.
+// Whether something was entered in the column that `update` would write, and that a store without it would lose. In a
+// new row that may be any value but the initial one: the items of a copied row aren't marked as changed.
 bool has_entries(const Rows& rows, std::span<const Telling> all, const Field& field, int column) {
   const auto is_entered = [&](const Telling& row) {
     if (row.place != Whereabouts::there) return false;
-    if (!is_new(rows.status(row.slot))) return rows.changed(row.slot, column);
+    if (!is_new(rows.status(row.slot)) || field.initial_formula) return rows.changed(row.slot, column);
     return !field.automatic && !same(rows.get(row.slot, column), field.initial);
   };
   return field.written && std::ranges::any_of(all, is_entered);
