@@ -589,6 +589,11 @@ TEST_F(ComponentHost, RunsWhatACallHasPostedAsAPartOfIt) {
     }
   }
   EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::HasSubstr("n_poster.never was still waiting"));
+  // What is posted to another component runs at once, and its exception arrives like that of a call.
+  orb::Stream s;
+  s.put(std::string("refuse later"));
+  EXPECT_EQ(orb::invoke(ask(factory("demo/n_poster"), "create", {}), "pass_on", s), orb::user_exception);
+  EXPECT_THAT(s.exception_id, testing::HasSubstr("n_refusal"));
 }
 
 // Nothing is left for the next call, which may be another client's.

@@ -12,8 +12,8 @@ namespace {
 
 class VEK_MARSHALING final : public OB_MARSHALING {
  public:
-  VEK_MARSHALING(RemoteCall call, std::shared_ptr<VekSession> link, std::shared_ptr<ObSession> caller)
-      : OB_MARSHALING(std::move(call)), link_(std::move(link)), caller_(std::move(caller)) {
+  VEK_MARSHALING(ObThis* s, RemoteCall call, std::shared_ptr<VekSession> link)
+      : OB_MARSHALING(std::move(call)), session_(s), link_(std::move(link)) {
     if (const std::shared_ptr<CallOwner> owner = link_->owner.lock()) trace_ = owner->trace();
   }
 
@@ -21,16 +21,22 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   int32_t receiveReply(ObThis*, int32_t status, const RequestPtr&, std::span<const OBDATA> arguments,
                        OBDATA& result) override;
 
-  // This runs on the caller's thread, which waits here. After a failure, the stream has its status.
+  // This runs on the caller's thread, which waits here. After a failure, the stream has its status. Within a process
+  // the ORB also waits for the end of what is posted, and so the caller meets the same exception as by a call.
   int32_t send() {
     if (const std::shared_ptr<CallOwner> owner = link_->owner.lock()) owner->forgetError();
     if (!answered_here_) {
       const bool one_way = !call.reply_wanted;
       orb::invoke(link_->target(call.target).reference, operation_, stream_, one_way, link_->transaction);
     }
-    if (!call.reply_wanted) return stream_.status == orb::fine ? queue_done : queue_failed;
+    if (!call.reply_wanted) {
+      if (stream_.status == orb::fine) return queue_done;
+      Arrivals arrivals(session_);
+      OBDATA nothing;
+      return failed(session_, arrivals, nothing);
+    }
     // The answer is here already. But the caller looks for answers of any kind in its queue, so the queue is told.
-    return caller_->addRequest(std::make_shared<ObDataRequest>(/*answered=*/sequence));
+    return ob_get_session_object(session_)->addRequest(std::make_shared<ObDataRequest>(/*answered=*/sequence));
   }
 
   // These functions are for the side that is called. This class is only used on the side of the caller.
@@ -50,8 +56,8 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   int32_t failed(ObThis*, Arrivals&, OBDATA& result);
   void take_declared_type(ObThis*, OBDATA& result) const;
 
+  ObThis* const session_;  // the caller's
   const std::shared_ptr<VekSession> link_;
-  const std::shared_ptr<ObSession> caller_;
   std::shared_ptr<SMI_TRACE> trace_;  // may be null
   std::string operation_;
   orb::Stream stream_;
@@ -245,7 +251,8 @@ int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
   const ReceivedException exception = read_exception(s, stream_, arrivals, link_, is_script_component);
   if (s->engine.pending_exception) return call_failed;
   result = node_null(type_any);
-  switch (ask_error_event(s, owner ? owner->script() : nullptr, exception.error, result)) {
+  OB_OBJECT_BASE* const script = owner && call.reply_wanted ? owner->script() : nullptr;  // no event runs for a post
+  switch (ask_error_event(s, script, exception.error, result)) {
     case ErrorAction::fail: break;
     case ErrorAction::ignore:  // the call answers null
       result = result_type_.node;
@@ -267,10 +274,8 @@ int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
 }  // namespace
 
 std::shared_ptr<OB_MARSHALING> VekSession::createChannel(ObThis* s, RemoteCall call) {
-  const std::shared_ptr<ObSession>& caller = ob_get_session_object(s);
-  if (call.reply_wanted && caller->isClosed()) return nullptr;
-  return std::make_shared<VEK_MARSHALING>(std::move(call), std::static_pointer_cast<VekSession>(shared_from_this()),
-                                          caller);
+  if (call.reply_wanted && ob_get_session_object(s)->isClosed()) return nullptr;
+  return std::make_shared<VEK_MARSHALING>(s, std::move(call), std::static_pointer_cast<VekSession>(shared_from_this()));
 }
 
 void VekSession::endLogin() {

@@ -590,7 +590,7 @@ Instance::Answer Instance::work_in_transaction(orb::Stream& stream, const Method
     if (status != orb::fine) {  // the call has broken off
       stream.fail(status);
       failed_ = true;
-      keep_nothing();
+      keep_nothing();  // settle() can lack memory, too, and then the object ends (Server::Seat)
       settle(stream, name, /*done=*/false, /*posted=*/false);
       drop_posts();
     }

@@ -208,11 +208,13 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     const std::u16string place = table_text(table);
     const Value values[] = {std::u16string_view(place), std::u16string_view(place)};
     StatementPtr found;
-    // An INSERT needs no right to the sequence of an identity, but whoever draws from it does.
+    // An INSERT needs no right to the sequence of an identity, but whoever draws from it does. A default is rounded as
+    // the column rounds it, but not cut: the INSERT is to refuse a text that is too long.
     execute(u"select attname::text, (attgenerated <> '')::integer, "
             u"case when attgenerated <> '' or not has_column_privilege(attrelid, attnum, 'insert') then '' "
             u"when sequence is null "
-            u"then '(' || pg_get_expr(adbin, adrelid) || ')::' || format_type(atttypid, atttypmod) "
+            u"then '(' || pg_get_expr(adbin, adrelid) || ')::' || "
+            u"case attcollation when 0 then format_type(atttypid, atttypmod) else 'text' end "
             u"when has_sequence_privilege(sequence, 'usage, update') then format('nextval(%L)', sequence) end "
             u"from pg_attribute left join pg_attrdef on adrelid = attrelid and adnum = attnum, "
             u"lateral (select case when attidentity <> '' then pg_get_serial_sequence(?, attname) end) s(sequence) "
