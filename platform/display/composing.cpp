@@ -240,13 +240,17 @@ void set_typing(Window& w, Typing typing) {
 }
 
 // A method that loses the keyboard ends its word, some a moment later. What it enters waits here until the application
-// asks for it, before it moves its own focus.
+// asks for it, before it moves its own focus. It never hears of a keyboard that comes back at once, as after a shortcut
+// of the desktop.
 void tell_focus(Window& w, bool has_it) {
+  if (has_it && ended_word.window == &w && !ended_word.is_asked) answer_for_word();
   w.has_keyboard = has_it;
   if (has_it) return update_method(w);
   if (is_composing(w) && !compositor_composes(w)) {
     answer_for_word();
-    const auto enter = [&w](const std::optional<std::string>& text) {
+    const auto enter = [&w, typing = w.typing](const std::optional<std::string>& text) {
+      w.typing = typing;
+      on_preedit(w.input, &w);
       if (!text->empty()) on_commit(w.input, text->c_str(), &w);
     };
     ended_word = {.window = &w, .answer = enter};

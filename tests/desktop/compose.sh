@@ -13,8 +13,8 @@ export GTK_IM_MODULE_FILE=$folder/methods GTK_IM_MODULE=late
 
 has_lines() { [ "$(wc -l <"$log")" -ge "$1" ]; }
 
-# What happens: keys, a place in the window that is clicked, or another window gets the keyboard. Then what the fields
-# have.
+# What happens: keys, a place in the window that is clicked, another window gets the keyboard, or the desktop has it for
+# a moment. Then what the fields have.
 while IFS='|' read -r name actions right; do
   : >"$log"
   "$1" run "$(dirname "$0")/compose.kxs" "$log" &
@@ -24,6 +24,7 @@ while IFS='|' read -r name actions right; do
   window=$(xdotool getactivewindow) commands=()
   for action in $actions F4; do
     case $action in
+      away) commands+=(sleep 0.2 windowfocus "$(xwininfo -root -int | awk '/id:/ { print $4 }')" windowfocus "$window") ;;
       beside) commands+=(search --name '^Beside$' windowfocus) ;;
       *,*) commands+=(mousemove --window "$window" ${action/,/ } click 1) ;;
       *) commands+=(key --delay 0 "$action") ;;
@@ -47,6 +48,7 @@ Escape over selected text|o l d Return ctrl+a n o Escape|old||||false|old|
 a shortcut|k i m alt+o n o Return|kim|no|||false|old|
 a script that moves the focus|n e F2 n o Return||no|||false|old|
 the same, and the word is kept|k i F2 m Return|ki|m|||false|old|
+a shortcut of the desktop|k k k away 1|kkk1||||false|old|
 another window|h h h beside|hhh||||false|old|
 a password|100,82 n e k o|||neko||false|old|
 a click on another row|400,45 n e 400,62|||||false|old|

@@ -209,7 +209,7 @@ void Desktop::State::handle(const Event& event) {
   switch (event.kind) {
     case Event::preedit: return show_composition(event);
     case Event::commit:
-      if (event.code && window) typist = Inside::pane(*window).last_focus.lock();  // a late one stays in its window
+      if (event.code) typist = window ? Inside::pane(*window).last_focus.lock() : nullptr;  // it stays in its window
       else if (ignores(event.time)) return;
       if (!typist) return;
       type_what_waits(*typist);  // first the characters of an earlier key, if scripts are still busy with that key
