@@ -281,7 +281,7 @@ class Trial:
 
     def rows(self):
         found = collections.Counter()
-        for file in (self.folder / "databases").glob("*[0-9]"):
+        for file in (self.folder / "databases").glob("*/work"):
             connection = sqlite3.connect(file)
             if connection.execute("select count(*) from sqlite_master").fetchone()[0]: found.update(connection.execute("select id, part from work"))
             connection.close()
@@ -301,7 +301,7 @@ def main():
             while less := next(itertools.islice(shorter(program.clients), at, None), None):
                 before, program.clients = program.clients, less
                 try: found = trial.wrong(program)
-                except (Undefined, KeyError): found = []
+                except (Undefined, LookupError): found = []
                 if found: wrong = found
                 else: program.clients = before; at += 1
             sys.exit("\n".join([f"marks {program.marks}:", *(" ".join(map(str, steps)) for steps in program.clients), *wrong]))
