@@ -75,7 +75,7 @@ with tempfile.TemporaryDirectory() as scratch:
     try:
         told = output(kx, "run", here / "jobs.kxs", env={"PATH": os.environ["PATH"], "HOME": scratch, "LC_ALL": "C.UTF-8",
                       "CUPS_SERVER": f"{root}/socket", "KX_PRINT_FOLDER": str(folder),
-                      "LSAN_OPTIONS": f"suppressions={root}/leaks"})
+                      "ASAN_OPTIONS": os.environ.get("ASAN_OPTIONS", ""), "LSAN_OPTIONS": f"suppressions={root}/leaks"})
         assert told.split() == "office office/both stopped PDF default office 1 -1 1 1 1 1".split(), told
         assert sorted(file.name for file in (root / "spool").glob("d*")) == \
             ["d00001-001", "d00001-002", "d00002-001", "d00003-001"]
