@@ -408,6 +408,12 @@ event open (string commandline)
    line.disconnectserver()
    line.connecttoserver()
    line.createinstance(desk)
+   desk.post tell(listener)                         // calls back without a call that waits for it
+   while isvalid(desk)
+      yield()
+   end while
+   line.connecttoserver()
+   line.createinstance(desk)
    desk.go_on()                                     // keeps nobody from leaving
    line.disconnectserver()
 end event

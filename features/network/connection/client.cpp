@@ -171,6 +171,14 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   return error;
 }
 
+bool DKX_ClientConnection::isBusy() const {
+  if (waits_ > 0) return true;
+  const auto server_waits = [this] {
+    return transport_->isAccepting() && session_service(*transport_).awaited != CallId();
+  };
+  return remote_ && (remote_->calls > 0 || server_waits());
+}
+
 bool DKX_ClientConnection::postpone() {
   if (!isBusy()) return false;
   leaving_ = shared_from_this();
