@@ -210,6 +210,7 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
   if (!transport_) return connection_error(smi_not_connected);
   if (postpone()) return {};
+  if (const auto remote = remote_) send_waiting_posts(s, *remote);
   send_changed_values(s);  // sends the server what scripts have changed in copies of its objects' fields
   trace_->traceMessage(SMI_TRACE::object_calls, line_close_connection, transport_->id, smi_begins, 0);
   const bool connected = remote_ != nullptr;  // as the script sees it, even if the link is lost
