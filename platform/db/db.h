@@ -216,8 +216,8 @@ struct Writing {
   Returning update;
   Returning remove;
   bool counts_removed = true;  // false: a rule or trigger may do something else with the row, which counts as none
-  // A rule or trigger may put a new row elsewhere and return nothing. So its key is drawn before (Column::next_value),
-  // and written with it.
+  // A rule or trigger may put a new row elsewhere and return nothing, or the user may not see it. So its key is drawn
+  // before (Column::next_value), and written with it.
   bool draws_keys = false;
 };
 
