@@ -602,6 +602,8 @@ TEST_F(ComponentHost, RunsWhatEventsHavePostedWithThem) {
   start();
   for (const char* story : {"made active ", "made active idle free active "})
     EXPECT_EQ(call(ask(factory("demo/n_pooled"), "create", {}), "tell", {}), story);
+  stop();
+  EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::HasSubstr("gone: made active idle free active"));
 }
 
 // Neither an endless script nor what a client has left open in the database holds up the end of others. And who is told
