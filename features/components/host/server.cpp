@@ -540,9 +540,10 @@ void Server::end(const std::shared_ptr<Login>& login, bool client_leaves) {
   }
   constexpr std::chrono::seconds turn{1};
   // A call of another thread may hang in one of them, but that has what the others have changed rolled back first.
-  endings().add([login] { login->transactions.end_all(); }).wait_for(turn);
+  const std::future<void> rolled_back = endings().add([login] { login->transactions.end_all(); });
+  const bool hangs = rolled_back.wait_for(turn) == std::future_status::timeout;
   // Only a client that leaves in order leaves it to the last scripts what becomes of open work.
-  if (!client_leaves)
+  if (!client_leaves || hangs)
     for (const auto& seat : seats) seat->drop_work();
 
   // The objects end one after the other. But one that takes long may wait for what the next one has locked. And a
