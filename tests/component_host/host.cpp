@@ -555,9 +555,27 @@ TEST_F(ComponentHost, ForgetsClientsThatHaveGone) {
 TEST_F(ComponentHost, BreaksOffWhatDoesNotEnd) {
   add_component("demo/n_calc", "calc", calc);
   start();
-  orb::Stream s;
+  // What hangs in a client's transaction holds up none of the others in it.
+  const orb::Ref login = ask(manager(), "createSession", {"ann", "word"});
+  const orb::Ref made = ask(login, "lookup", {"demo/n_calc"}), hanging = ask(made, "create", {});
+  orb::Stream begin, calls, s;
+  begin.put(0u);
+  ASSERT_EQ(orb::invoke(ask(login, "create", {"Tamrix/Transactions"}), "begin", begin), orb::fine);
+  const uint32_t number = begin.get<uint32_t>();
+  EXPECT_EQ(orb::invoke(ask(made, "create", {}), "_get_calls", calls, /*one_way=*/false, number), orb::fine);
+  const std::jthread waits([&] {
+    orb::Stream hangs;
+    EXPECT_EQ(orb::invoke(hanging, "of_a_minute", hangs, /*one_way=*/false, number), orb::comm_failure);
+  });
+  const auto await = [this](const char* line) {
+    while (read_whole_file(file("log")).value_or("").find(line) == std::string::npos) usleep(10'000);
+  };
+  await("waits");
   EXPECT_EQ(orb::invoke(ask(factory("demo/n_calc"), "create", {}), "of_forever", s, true), orb::fine);
-  while (read_whole_file(file("log")).value_or("").find("begun") == std::string::npos) usleep(10'000);
+  await("begun");
+  stop(/*expected=*/1);
+  EXPECT_THAT(read_whole_file(file("log")).value_or(""),
+              testing::HasSubstr("A call hangs, and ends with the process."));
 }
 
 // So the client hears "done" only when all of it is done, and when it hears of an error nothing is there.
@@ -602,6 +620,8 @@ TEST_F(ComponentHost, RunsWhatEventsHavePostedWithThem) {
   start();
   for (const char* story : {"made active ", "made active idle free active "})
     EXPECT_EQ(call(ask(factory("demo/n_pooled"), "create", {}), "tell", {}), story);
+  stop();
+  EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::HasSubstr("gone: made active idle free active"));
 }
 
 // Neither an endless script nor what a client has left open in the database holds up the end of others. And who is told

@@ -313,7 +313,7 @@ bool Instance::initialize(const Client& client) {
   return made;
 }
 
-// First the script's object ends, with its destructor event, then the session in which it has lived.
+// First all destructors run, with what they post, and then the objects end with the session in which they have lived.
 Instance::~Instance() {
   if (!s_) return;
   guarded(*component, u"destroy KX Component", [this] {
@@ -321,8 +321,9 @@ Instance::~Instance() {
       const Visit visit(*this);
       tell_debugger(KX_OBJECT_ENDS);
       s_->request_queue->cancelAll();  // the log names what others have posted, as long as its object is there
-      if (object_.object) object_.object->destroy();
+      run_destructors(s_);
       end_event();
+      forget_error();
       ob_clear_instance_ref(s_, &object_);
     }
     // The visit is over, but the session can only end on a thread that owns it.

@@ -538,14 +538,16 @@ void Server::end(const std::shared_ptr<Login>& login, bool client_leaves) {
     orb::withdraw(seat->reference);
     if (client_leaves && seat->is_busy()) seat->halt();  // another call of the client
   }
-  login->transactions.end_all();
+  constexpr std::chrono::seconds turn{1};
+  // A call of another thread may hang in one of them, but that has what the others have changed rolled back first.
+  const std::future<void> rolled_back = endings().add([login] { login->transactions.end_all(); });
+  const bool hangs = rolled_back.wait_for(turn) == std::future_status::timeout;
   // Only a client that leaves in order leaves it to the last scripts what becomes of open work.
-  if (!client_leaves)
+  if (!client_leaves || hangs)
     for (const auto& seat : seats) seat->drop_work();
 
   // The objects end one after the other. But one that takes long may wait for what the next one has locked. And a
   // client's connection has one thread, which its other logins need, too.
-  constexpr std::chrono::seconds turn{1};
   const SteadyClock::time_point patience = SteadyClock::now() + std::chrono::seconds(5);
   for (const auto& seat : seats) {
     const std::future<void> done = endings().add([=] { seat->end(client_leaves); });

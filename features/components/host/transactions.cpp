@@ -80,11 +80,12 @@ Transaction::Outcome Transaction::end(bool keep) {
   std::ranges::stable_partition(members, [](const Member& one) { return !one.instance->is_called_elsewhere(); });
   bool any_kept = false;
   bool any_failed = false;
-  for (const Member& member : members) {
-    const bool ended = member.instance->endWork(keep);
+  for (Member& member : members) {
+    const std::shared_ptr<Instance> one = std::move(member.instance);  // it can end while the next one still waits
+    const bool ended = one->endWork(keep);
     if (!keep) continue;
     any_failed |= !ended;
-    any_kept |= ended || member.instance->may_have_kept();  // the database may have committed before the failure
+    any_kept |= ended || one->may_have_kept();  // the database may have committed before the failure
     keep = any_kept;
   }
   const std::lock_guard lock(mutex_);
