@@ -40,7 +40,7 @@ void set_null(ObThis* s, OBDATA& target) {
 // Releases the old value before `value` is stored. If the object in `value` is destroyed meanwhile, `value` refers to
 // no object any more. False when the place itself has ended: then `value` has been freed.
 bool vacate_for(ObThis* s, OBDATA& target, OBDATA& value) {
-  const bool may_run_scripts = target.u && (target.is_object() || target.is_array());
+  const bool may_run_scripts = target.u && target.is_object();
   if (!may_run_scripts) {
     ot_free_out_node(s, target);
     return true;
@@ -286,7 +286,13 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   const Decimal number = is_decimal ? decimal_of(value) : Decimal{};
   if (!is_decimal) value = own_value(s, value);
   if (target.type == type_any) target.flags |= flag_any;
-  if (!vacate_for(s, target, value)) return;
+  OBDATA old{};  // a structure or an array, which ends when the new value is there
+  if (target.is_array() || (target.is_object() && target.object && ob_is_rtinst_autoinstantiate(*target.object))) {
+    old = target;
+    if (old.is_object()) old.object->removeHolder(&target);
+  } else if (!vacate_for(s, target, value)) {
+    return;
+  }
 
   const uint16_t flags = uint16_t((target.flags & ~(taken | mode_mask)) | (value.flags & taken));
   target = make_node(0, flags, value.type, value.group);
@@ -300,6 +306,7 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   } else {
     target.u = value.u;
   }
+  ot_free_out_node(s, old);  // last, since scripts may end the place
 }
 
 // For an argument that is passed by reference: the place gets its RefPackage.

@@ -9,8 +9,30 @@ source = """
 -- server.sra --
 global type server from application
 end type
+global variables
+   n_last last
+end variables
 event connectionend
+   last = create n_last
+   sharedobjectregister("n_journal", "journal")
+   sharedobjectget("journal", last.journal)
    messagebox("", "gone")
+end event
+
+-- n_journal.sru --
+global type n_journal from nonvisualobject
+end type
+function string note ()
+   return "noted"
+end function
+
+-- n_last.sru --
+// The shared objects are still there for it.
+global type n_last from nonvisualobject
+   n_journal journal
+end type
+event destructor
+   messagebox("", journal.note())
 end event
 
 -- n_worker.sru --
@@ -147,7 +169,7 @@ with tempfile.TemporaryDirectory() as folder:
         asked = client("a", server)
         assert asked.stdout.readline() == "in the call\n"
         asked.kill()
-        server.await_lines("gone")
+        server.await_lines("noted")
         assert server.lines[0].startswith("server: The request caused an abnormal termination"), server.lines
     assert server.status == 0
 

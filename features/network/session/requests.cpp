@@ -272,6 +272,7 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
 void DKX_SESSION_SERVICE::leave(ObThis* s) {
   if (const std::shared_ptr<DKX_RemoteSession> remote = this->remote()) remote->closeAll(s);
   closeConnection();
+  run_destructors(s);  // as long as other sessions can answer them
   session()->shutdown();
 }
 

@@ -404,22 +404,6 @@ void OB_OBJECT_LOCAL::release_fields() {
 
 namespace {
 
-// Ends the inner objects while their scripts can still reach their parent. The object that was made last ends first.
-// The built-in classes among the ancestors aren't searched.
-void destroy_inner_objects(OB_OBJECT_LOCAL& outer) {
-  uint32_t slot = outer.getNumFields();
-  for (const OB_RUNTIME_CLASS* c = outer.type->shared; c && class_kind(c->id) == ClassKind::group; c = c->parent) {
-    const std::vector<LookupEntry>& declared = c->entry->fields.entries;
-    for (auto field = declared.rbegin(); field != declared.rend() && slot; ++field) {
-      if (!field->in_use() || field->attributes & field_no_slot) continue;  // a constant, for example
-      const OBDATA& value = outer.fields()[--slot];
-      const bool is_variable = field->node.flags & flag_variable;  // otherwise it is the field of an inner object
-      if (is_variable || !value.is_object() || !value.object) continue;
-      if (value.object->getParent() == &outer) value.object->destroy();
-    }
-  }
-}
-
 // The end of an object runs the event `destroy`. The one that the compiler has made runs the event `destructor`, and
 // then the ancestor's `destroy`, by which a built-in class or an extension ends what is its own, such as a connection.
 // This is the class whose `destroy` is left to run after the destructor.
@@ -432,6 +416,21 @@ OB_RUNTIME_CLASS* class_behind_scripts(ObThis* s, OB_RUNTIME_CLASS* c) {
 }
 
 }  // namespace
+
+// The built-in classes among the ancestors aren't searched.
+void each_inner_object(OB_OBJECT_LOCAL& outer, const std::function<void(OB_OBJECT_LOCAL*)>& visit) {
+  uint32_t slot = outer.getNumFields();
+  for (const OB_RUNTIME_CLASS* c = outer.type->shared; c && class_kind(c->id) == ClassKind::group; c = c->parent) {
+    const std::vector<LookupEntry>& declared = c->entry->fields.entries;
+    for (auto field = declared.rbegin(); field != declared.rend() && slot; ++field) {
+      if (!field->in_use() || field->attributes & field_no_slot) continue;  // a constant, for example
+      const OBDATA& value = outer.fields()[--slot];
+      const bool is_variable = field->node.flags & flag_variable;  // otherwise it is the field of an inner object
+      if (is_variable || !value.is_object() || !value.object) continue;
+      if (value.object->getParent() == &outer) visit(static_cast<OB_OBJECT_LOCAL*>(value.object));
+    }
+  }
+}
 
 bool has_last_script(const SessionClass& type) {
   for (const OB_RUNTIME_CLASS* c = type.shared; c && class_kind(c->id) == ClassKind::group; c = c->parent) {
@@ -475,7 +474,8 @@ int32_t OB_OBJECT_LOCAL::destroy() {
       status = run_life_event(this, ids::fluxobject::event::destroy, from);
     }
     destructor = has_run;
-    if (holders) destroy_inner_objects(*this);          // inner objects are among the holders
+    // Inner objects, which are among the holders, end while their scripts can still reach this one.
+    if (holders) each_inner_object(*this, [](OB_OBJECT_LOCAL* inner) { inner->destroy(); });
     if (!was_unheld || !is_unheld()) releaseHolders();  // this may search the whole stack
     if (s->call.curr_rtinst == this) s->call.curr_rtinst = nullptr;
     if (parent.object) ob_clear_instance_ref_no_del(s, &parent);

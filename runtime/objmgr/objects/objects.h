@@ -2,6 +2,8 @@
 // them. An object lists these places, but only counts the slots of the value stack that hold it. The functions are in
 // instances.cpp, holders.cpp and structures.cpp.
 #pragma once
+#include <functional>
+
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/asan_interface.h>
 #endif
@@ -143,6 +145,9 @@ void each_instance(const SessionClass& type, Visit&& visit) {
     if (o->live) visit(o);
   });
 }
+
+// Visits the objects that the class declares within this one. The object that was made last comes first.
+void each_inner_object(OB_OBJECT_LOCAL&, const std::function<void(OB_OBJECT_LOCAL*)>& visit);
 
 bool has_last_script(const SessionClass&);  // for the event `destructor`
 void run_last_script(OB_OBJECT_LOCAL*);     // the object itself stays
