@@ -327,6 +327,7 @@ TEST_F(ComponentHost, OutlivesItsDatabase) {
     other->begin();
     EXPECT_TRUE(other->execute(u"lock table kept nowait").ok());
   }
+  EXPECT_EQ(call(keeper, "collide", {}), "status " + std::to_string(orb::transaction_rolledback));
   EXPECT_EQ(call(keeper, "lose", {std::string("nothing")}), "status " + std::to_string(orb::transaction_rolledback));
   EXPECT_EQ(keep(), "2");
   EXPECT_EQ(call(keeper, "lose", {std::string("halfway")}), "status " + std::to_string(orb::comm_failure));
