@@ -216,9 +216,11 @@ struct Writing {
   Returning update;
   Returning remove;
   bool counts_removed = true;  // false: a rule or trigger may do something else with the row, which counts as none
-  // A rule or trigger may put a new row elsewhere and return nothing. So its key is drawn before (Column::next_value),
-  // and written with it.
+  // A rule or trigger may put a new row elsewhere and return nothing, or the user may not see it. So its key is drawn
+  // before (Column::next_value), and written with it.
   bool draws_keys = false;
+  // Where a driver can't return a new row: the condition that finds it right after its INSERT.
+  std::u16string last_inserted;
 };
 
 struct TableName {

@@ -190,6 +190,9 @@ OB_OBJECT_REMOTE* create_proxy(ObThis*, const std::shared_ptr<ObExport>&);
 // If `far` is a proxy, the statement `far.list[2] = 9` only changes a copy of the field. This function sends all
 // changed copies back. It is called before the session sends anything else, and when its script ends or waits.
 void send_changed_values(ObThis*);
+// What other sessions have posted to objects of that link waits here until this session's script lets it in. This
+// function passes it on: it is called before the script ends the link or one of its objects.
+void send_waiting_posts(ObThis*, const ObInterfaceBase&);
 // Running scripts may hold such copies, for example as variables by reference. This function brings them up to date
 // when a call from outside has run, which may have changed the fields.
 void update_held_fields(ObThis*);

@@ -515,6 +515,7 @@ int32_t OB_OBJECT_REMOTE::send(RemoteCall call, std::span<const OBDATA> argument
   call.target = handle_;
   call.type = class_->handle();
   const std::shared_ptr<ObInterfaceBase> link = link_;  // a script that runs meanwhile may end the proxy
+  if (call.kind == RemoteCall::destroy) send_waiting_posts(s, *link);
   if (call.kind == RemoteCall::get_field) keep_shown_values(s);
   if (send_changed(s, arguments) < 0) return call_failed;
   return round_trip(s, *link, std::move(call), arguments, result, update_changeable);
@@ -661,6 +662,11 @@ OBDATA OB_OBJECT_REMOTE::getUpperBound(uint32_t field) {
 
 void send_changed_values(ObThis* s) {
   if (proxies_of(s)) send_changed(s);
+}
+
+void send_waiting_posts(ObThis* s, const ObInterfaceBase& link) {
+  const ExceptionAside aside(s);
+  while (const RequestPtr post = s->request_queue->takePostVia(link)) post->execute(s);
 }
 
 void update_held_fields(ObThis* s) {

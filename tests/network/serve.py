@@ -363,6 +363,12 @@ end event
 subroutine go_on ()
    post go_on()
 end subroutine
+-- n_helper.sru --
+global type n_helper from nonvisualobject
+end type
+subroutine send (n_desk desk)
+   desk.post work()
+end subroutine
 -- n_listener.sru --
 global type n_listener from nonvisualobject
    n_line line
@@ -387,6 +393,7 @@ event open (string commandline)
    n_line line
    n_desk desk
    n_listener listener
+   n_helper helper
    long i
    line = create n_line
    line.driver = "Winsock"
@@ -404,8 +411,17 @@ event open (string commandline)
    for i = 1 to 300
       desk.post work()
    end for
+   sharedobjectregister("n_helper", "helper")
+   sharedobjectget("helper", helper)
+   helper.send(desk)
    destroy desk
    line.disconnectserver()
+   line.connecttoserver()
+   line.createinstance(desk)
+   desk.post tell(listener)                         // calls back without a call that waits for it
+   while isvalid(desk)
+      yield()
+   end while
    line.connecttoserver()
    line.createinstance(desk)
    desk.go_on()                                     // keeps nobody from leaving
@@ -421,7 +437,7 @@ def leaving():
     with Server(kx, "leaving.kxl", "server") as server:
         said = subprocess.check_output([kx, "run", "leaving.kxl", "client", server.port], text=True, timeout=300).splitlines()
         assert said == ["1 00 02", "true0false", "5757 0"], said
-        server.await_lines("done 300")                                 # also what was posted to an object that it then destroys
+        server.await_lines("done 301")                                 # also what was posted to an object that it then destroys
 
 
 ENDLESS = """

@@ -171,6 +171,14 @@ SmiError DKX_ClientConnection::connect(ObThis* s) {
   return error;
 }
 
+bool DKX_ClientConnection::isBusy() const {
+  if (waits_ > 0) return true;
+  const auto server_waits = [this] {
+    return transport_->isAccepting() && session_service(*transport_).awaited != CallId();
+  };
+  return remote_ && (remote_->calls > 0 || server_waits());
+}
+
 bool DKX_ClientConnection::postpone() {
   if (!isBusy()) return false;
   leaving_ = shared_from_this();
@@ -202,6 +210,7 @@ SmiError DKX_ClientConnection::disconnect(ObThis* s) {
   const auto self = shared_from_this();
   if (!transport_) return connection_error(smi_not_connected);
   if (postpone()) return {};
+  if (const auto remote = remote_) send_waiting_posts(s, *remote);
   send_changed_values(s);  // sends the server what scripts have changed in copies of its objects' fields
   trace_->traceMessage(SMI_TRACE::object_calls, line_close_connection, transport_->id, smi_begins, 0);
   const bool connected = remote_ != nullptr;  // as the script sees it, even if the link is lost

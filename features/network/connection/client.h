@@ -42,11 +42,7 @@ class DKX_ClientConnection final : public ObConnection,
   SmiError check(Needs) const;
   SmiError createRemote(ObThis*, std::u16string_view name, std::u16string_view proxy, OB_OBJECT_BASE*& made);
   void finish(ObThis*);  // ends the proxies, and releases our objects that the server has
-  // Whether a request or a call waits for its answer.
-  bool isBusy() const {
-    if (waits_ > 0) return true;
-    return remote_ && remote_->calls > 0;
-  }
+  bool isBusy() const;   // whether one end waits for the other's answer
   // A script that runs while an answer is awaited may disconnect. That is postponed until nothing is awaited any more.
   bool postpone();  // false: the script can disconnect at once
   void disconnectAtLast(ObThis*);

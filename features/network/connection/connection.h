@@ -70,9 +70,9 @@ class DKX_Connection {
   virtual uint32_t handleError(ObThis*, const SmiError&, bool& retry, OBDATA* substitute) = 0;
   // The link was lost, or the server has sent the client away.
   virtual void connectionLost(ObThis*, const SmiError&) = 0;
-  // A call's answer has come. If a script has wanted to disconnect meanwhile, the connection ends now, unless other
-  // calls are still waiting. Disconnecting may run scripts, so `answer`, which nobody holds yet, is kept until they are
-  // done.
+  // A call has its answer, at either end. If a script has wanted to disconnect meanwhile, the connection ends now,
+  // unless other calls are still waiting. Disconnecting may run scripts, so `answer`, which nobody holds yet, is kept
+  // until they are done.
   virtual void callEnded(ObThis*, OBDATA& answer) = 0;
 };
 

@@ -130,6 +130,8 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
       if (isSync()) service_->awaited = id;
       serve_call(s, service_, kind_, sequence(), reader_);
       service_->awaited = outer;
+      OBDATA nothing;
+      if (const auto client = connection_->user.lock()) client->callEnded(s, nothing);
     }
   }
   // The session ends if the script has halted it. Behind this request its queue takes no answers any more, which the

@@ -84,9 +84,13 @@ Exchange::Version Exchange::version(int32_t id, int column) const {
 }
 
 // The database is one more who sets items, with a number of its own. What a store has set itself and stored, it doesn't
-// tell others, since these may have read something newer from the database.
+// tell others, since these may have read something newer from the database. But what comes from there now is newer than
+// what any store had read before we heard of its row.
 void Exchange::set_here(int32_t id, int column, uint64_t edit, bool by_database) {
   Version version = this->version(id, column);
+  for (const Name& name : names_of(id)) {
+    if (by_database) version.add({{{name.first, 0, true}}});
+  }
   version.replace();
   version.add({{{by_database ? ~sender : sender, edit, true}}});
   rows[id].versions[column] = std::move(version);

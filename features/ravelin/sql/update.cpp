@@ -264,6 +264,7 @@ class Update final : RowOperation {
   bool insert(RowSlot);
   std::vector<int> identity() const;
   void write_returning(std::span<const int> columns);
+  std::optional<std::vector<Kept>> fetch_inserted(std::span<const int> columns);
   bool knows_key(RowSlot, bool has_come_back) const;
   bool may_get_other_key(RowSlot, std::span<const int> set) const;
   void take_returned(RowSlot, std::span<const int> columns, std::vector<Kept> values);
@@ -467,6 +468,15 @@ void Update::take_returned(RowSlot slot, std::span<const int> columns, std::vect
   }
 }
 
+// Runs the INSERT, and answers these columns of the new row.
+std::optional<std::vector<Kept>> Update::fetch_inserted(std::span<const int> columns) {
+  if (names_.writing.last_inserted.empty() || replaced_) return fetch_one(columns);
+  if (!execute()) return std::nullopt;
+  write_select(columns, {});
+  text_.append(u" where ").append(names_.writing.last_inserted);
+  return fetch_one(columns);
+}
+
 // A key may have nulls. But one that has nothing else was only not told, and so was a null that the database gives.
 bool Update::knows_key(RowSlot slot, bool has_come_back) const {
   const std::vector<int> key = identity();
@@ -525,13 +535,13 @@ bool Update::insert(RowSlot slot) {
     read.insert(read.end(), left_out.begin(), left_out.end());
     read.insert(read.end(), rounded.begin(), rounded.end());
   }
-  write_returning(read);
+  if (names_.writing.last_inserted.empty()) write_returning(read);
   if (!preview(StatementKind::insert) || !takes_values(given)) return false;
   // The script's own statement doesn't write what was drawn.
   if (values_.size() < given.size()) std::erase_if(read_back_, [&](const ReadBack& item) { return item.slot == slot; });
   bool has_come_back = false;
   if (returns) {
-    std::optional<std::vector<Kept>> row = fetch_one(read);
+    std::optional<std::vector<Kept>> row = fetch_inserted(read);
     if (!row) return false;
     has_come_back = !row->empty();
     take_returned(slot, read, std::move(*row));

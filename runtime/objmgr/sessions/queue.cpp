@@ -8,6 +8,7 @@
 #include <cerrno>
 
 #include "platform/trace/levels.h"
+#include "runtime/distrib/distrib.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
@@ -206,6 +207,14 @@ RequestPtr ObRequestQueue::takePostBefore(const ObRequest& end) {
   };
   const RequestPtr own = take_first(local_, is_before);
   return own ? own : take_first(remote_, is_before);
+}
+
+RequestPtr ObRequestQueue::takePostVia(const ObInterfaceBase& link) {
+  std::lock_guard lock(mutex_);
+  return take_first(remote_, [&](const RequestPtr& post) {
+    const auto* const proxy = dynamic_cast<const OB_OBJECT_REMOTE*>(post->target(session_));
+    return proxy && proxy->getRemoteInterface().get() == &link;
+  });
 }
 
 bool ObRequestQueue::isAwaited(const ObRequest& request) const {

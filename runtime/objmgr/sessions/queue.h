@@ -81,6 +81,8 @@ class ObRequestQueue {
   bool hasRequests(Mode) const;
   // Takes out the first post that came before `end` to the object that this request destroys. Null when there is none.
   RequestPtr takePostBefore(const ObRequest& end);
+  // Takes out the first post of others to a proxy of that link; null when there is none.
+  RequestPtr takePostVia(const class ObInterfaceBase&);
   void stepAside(RequestPtr);            // it comes next again, as soon as everything is taken
   void comeBack(const RequestPtr& end);  // if it has stepped aside, it comes next as a nested one
   // Whether a script that waits here may need the answer to the request, which then can't wait for the script's end.

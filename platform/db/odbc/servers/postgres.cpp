@@ -276,13 +276,15 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
         u"select coalesce(events, 0), (has_any_column_privilege(c.oid, 'select') "
         u"and (not row_security_active(c.oid) or exists (select from pg_policy, unnest(polroles) as role "
         u"where polrelid = c.oid and polcmd in ('r', '*') and (role = 0 or pg_has_role(role, 'usage')))))::integer, "
-        u"(select coalesce(string_agg(event::text, ''), '') from rules where not returns or event = '4') "
+        u"(select coalesce(string_agg(event::text, ''), '') from rules where not returns or event = '4'), "
+        u"row_security_active(c.oid)::integer "
         u"from triggers, pg_class c where c.oid = to_regclass(?)",
         values, &found);
     if (!found || !found->fetch().ok()) return {};
     const int64_t triggers = number_at(*found, 0);
     const bool may_read = number_at(*found, 1);
     const std::u16string_view silent_rules = text_at(*found, 2);  // by the numbers of their events
+    const bool may_hide = number_at(*found, 3);                   // a new row from the user who writes it
     const auto returning = [&](int trigger, char16_t rule) {
       const bool works = may_read && silent_rules.find(rule) == silent_rules.npos;
       return Returning{.works = works, .needed = works && (triggers & trigger)};
@@ -294,7 +296,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
             .update = returning(16, u'2'),
             .remove = {},
             .counts_removed = !may_divert(8, u'4'),
-            .draws_keys = may_read && may_divert(4, u'3')};
+            .draws_keys = may_read && (may_hide || may_divert(4, u'3'))};
   }
 
   // The rows of tables that inherit from this one are also its own, unless they are its partitions.

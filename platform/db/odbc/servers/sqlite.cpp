@@ -113,6 +113,11 @@ class SqliteOdbc final : public OdbcConnection {
     return succeed(int64_t(names.size()));
   }
   bool rewrites_rows(const TableName& table) override { return sqlite::rewrites_rows(*this, table); }
+  Writing writing(const TableName& table) override {
+    std::vector<Column> columns;
+    if (!OdbcConnection::describe(u"select _rowid_ from " + table_text(table), columns).ok()) return {};
+    return {.insert = {.works = true}, .last_inserted = u"_rowid_ = last_insert_rowid() and changes()"};
+  }
   const Outcome& check_emptying(const TableName& table) override {
     outcome_ = sqlite::check_emptying(*this, table);
     return outcome_;
