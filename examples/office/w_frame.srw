@@ -5,7 +5,7 @@ global type w_frame from window
 end type
 
 event open
-   opensheet(w_customers, this, 0, original)        // layered: over the whole frame
+   opensheet(w_customers, this, 0, original)        // in its own size; with layered over the whole frame
    setmicrohelp("Ready for orders")                 // the line at its foot, where the menu's microhelp shows, too
 end event
 

@@ -281,9 +281,9 @@ class Connection {
   virtual bool has_changes() const { return in_transaction_; }  // the open transaction may have written something
   // Whether something has, or may have, been committed since this was asked for the last time.
   bool take_committed() { return std::exchange(committed_, false); }
-  // Whether a statement has failed, since this was asked for the last time, because the server had no room. The work
-  // may succeed when the server has room again.
-  bool take_shortage() { return std::exchange(short_of_room_, false); }
+  // Whether a statement has failed, since this was asked for the last time, for a reason that passes: the server had no
+  // room, or had to end a deadlock. The same work may succeed later.
+  bool take_passing_failure() { return std::exchange(failed_for_now_, false); }
   // After a failure: whether the next statement would fare no better, whatever its values. The link is broken, say, or
   // the transaction lost, or the file locked.
   virtual bool out_of_order() { return lost_ || !alive(); }
@@ -420,7 +420,7 @@ class Connection {
   bool in_transaction_ = false;
   bool lost_ = false;  // the database gave up the transaction by itself
   bool committed_ = false;
-  bool short_of_room_ = false;
+  bool failed_for_now_ = false;
   char16_t delimiter_ = u'"';  // of names; 0 for a server that knows none
 
  private:

@@ -30,7 +30,7 @@ int32_t rtdb_rollback(ObThis*, OB_OBJECT_BASE* transaction);
 // What has become of the changes in databases after the scripts of a client's call, or their COMMIT, have failed.
 enum class WorkFate {
   open,     // none of the following: whoever ends the transactions decides
-  later,    // as `open`; but the call may succeed when the databases have more room, or are there again
+  later,    // as `open`; but the call may succeed later: the databases had no room, a deadlock, or weren't there
   kept,     // as `open`; but some of them were committed before
   undone,   // the databases have dropped all changes by themselves
   unknown,  // a connection is lost, and at least a part may have been kept

@@ -271,9 +271,9 @@ bool has_open_work(ObThis* s) {
 bool begin_database_work(ObThis* s) {
   state(s).committed = false;
   for (Transaction& t : state(s).transactions) {
-    // A connection that is asked forgets whether it has committed, and whether its server was short of room.
+    // A connection that is asked forgets whether it has committed, and what has failed for a time.
     t.connection->take_committed();
-    t.connection->take_shortage();
+    t.connection->take_passing_failure();
   }
   return has_open_work(s);
 }
@@ -288,7 +288,7 @@ WorkFate fate_of_work(ObThis* s) {
   for (Transaction& t : sql.transactions) {
     broken |= t.connection->is_broken();
     lost |= t.connection->has_lost_transaction();
-    later |= t.connection->take_shortage();
+    later |= t.connection->take_passing_failure();
     // With autocommit, the last statement may have arrived before its connection broke.
     const bool may_be_kept = t.autocommit && t.connection->is_broken();
     if (t.connection->take_committed() || may_be_kept) sql.committed = true;

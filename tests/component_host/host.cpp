@@ -327,6 +327,7 @@ TEST_F(ComponentHost, OutlivesItsDatabase) {
     other->begin();
     EXPECT_TRUE(other->execute(u"lock table kept nowait").ok());
   }
+  EXPECT_EQ(call(keeper, "collide", {}), "status " + std::to_string(orb::transaction_rolledback));
   EXPECT_EQ(call(keeper, "lose", {std::string("nothing")}), "status " + std::to_string(orb::transaction_rolledback));
   EXPECT_EQ(keep(), "2");
   EXPECT_EQ(call(keeper, "lose", {std::string("halfway")}), "status " + std::to_string(orb::comm_failure));
@@ -713,7 +714,7 @@ TEST_F(ComponentHost, TellsClientsOfCallsThatItHalts) {
     const orb::Ref object = ask(factory(is_last ? "demo/n_poster" : "demo/n_calc"), "create", {});
     clients.emplace_back([=, &end] {
       orb::Stream s;
-      end = orb::invoke(object, is_last ? "go_on" : "of_forever", s);
+      end = orb::invoke(object, is_last ? "start" : "of_forever", s);
     });
   }
   const auto begun = [this] {
@@ -722,7 +723,7 @@ TEST_F(ComponentHost, TellsClientsOfCallsThatItHalts) {
     for (size_t at = log.find("begun"); at != log.npos; at = log.find("begun", at + 1)) ++found;
     return found;
   };
-  while (begun() < count) usleep(10'000);
+  while (begun() <= count) usleep(10'000);
   const orb::Ref idle = ask(factory("demo/n_calc"), "create", {});
   orb::Stream s;
   EXPECT_EQ(orb::invoke(idle, "_get_calls", s), orb::fine);

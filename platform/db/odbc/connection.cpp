@@ -130,7 +130,8 @@ const Outcome& OdbcConnection::fail_here(SQLSMALLINT kind, SQLHANDLE handle) {
   // The driver may only say which of its own steps couldn't be done, so our own words stand in front.
   if (link_broken_) return fail(code_closed, std::u16string(broken_message) + u"\n" + message);
   fail(first.code, std::move(message));
-  if (was_short_of_room()) short_of_room_ = true;
+  // By the standard's states, since a deadlock passes also where the driver keeps the transaction.
+  if (was_short_of_room() || OdbcConnection::gave_up(first)) failed_for_now_ = true;
   return outcome_;
 }
 

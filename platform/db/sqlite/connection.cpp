@@ -215,7 +215,7 @@ const Outcome& SqliteConnection::rollback() {
 
 // The database's codes become negative. The most common one, 1, would mean something else to callers (code_no_value).
 const Outcome& SqliteConnection::fail_here() {
-  if (sqlite3_errcode(database_) == SQLITE_FULL) short_of_room_ = true;
+  if (sqlite3_errcode(database_) == SQLITE_FULL) failed_for_now_ = true;
   return fail(-sqlite3_extended_errcode(database_), text16(sqlite3_errmsg16(database_)));
 }
 
