@@ -134,6 +134,9 @@ int32_t asked_to_end(WindowRecord& window, const Message& m) {
 // WM_CLOSE. Answers 1 if the window stays.
 int32_t asked_to_close(WindowRecord& window) {
   if (window.closing || window.in_close_query) return 0;
+  // The word that is being composed there counts when scripts ask whether to save.
+  const Ref<ui::Widget> typist = ui::desktop().focus();
+  if (typist && window.widget->contains(*typist)) ui::desktop().end_composing();
   const bool agrees = window.deactivate_in_place(WM_CLOSE) && window.widget->send(WM_QUERYENDSESSION);
   if (!agrees) return !window.widget->ended();
   FN_CloseWindow(window);

@@ -197,13 +197,13 @@ bool keep_key(GdkEvent* event) {
 }
 
 void give_key(const ClientRef& client, const Event& key, Typing typing) {
-  end_key();          // of another thread with windows
-  answer_for_word();  // it was composed before
+  end_key();  // of another thread with windows
   given.client = client;
   given.key = key;
   given.key.unseen = nullptr;
   auto* const event = static_cast<GdkEvent*>(key.unseen.get());
   given.time = event->key.time;
+  answer_for_word();  // it was composed before, and so goes before the key's answer
   GtkWidget* const top = redirect_key(event) ? gtk_get_event_widget(event) : nullptr;
   if (Window* const w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr) {
     set_typing(*typed_in(w), typing);
@@ -240,16 +240,14 @@ void set_typing(Window& w, Typing typing) {
 }
 
 // A method that loses the keyboard ends its word, some a moment later. What it enters waits here until the application
-// asks for it, before it moves its own focus. It never hears of a keyboard that comes back at once, as after a shortcut
-// of the desktop.
+// asks for it, before it moves its own focus, or gives the next key: of a keyboard that comes back at once, as after a
+// shortcut of the desktop, it never hears.
 void tell_focus(Window& w, bool has_it) {
-  if (has_it && ended_word.window == &w && !ended_word.is_asked) answer_for_word();
   w.has_keyboard = has_it;
   if (has_it) return update_method(w);
   if (is_composing(w) && !compositor_composes(w)) {
     answer_for_word();
-    const auto enter = [&w, typing = w.typing](const std::optional<std::string>& text) {
-      w.typing = typing;
+    const auto enter = [&w](const std::optional<std::string>& text) {
       on_preedit(w.input, &w);
       if (!text->empty()) on_commit(w.input, text->c_str(), &w);
     };

@@ -49,6 +49,7 @@ a shortcut|k i m alt+o n o Return|kim|no|||false|old|
 a script that moves the focus|n e F2 n o Return||no|||false|old|
 the same, and the word is kept|k i F2 m Return|ki|m|||false|old|
 a shortcut of the desktop|k k k away 1|kkk1||||false|old|
+the same, while a script is busy|k k k F5 away 1|kkk|1|||false|old|
 another window|h h h beside|hhh||||false|old|
 a password|100,82 n e k o|||neko||false|old|
 a click on another row|400,45 n e 400,62|||||false|old|

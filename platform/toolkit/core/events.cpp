@@ -243,7 +243,6 @@ void Desktop::State::handle(const Event& event) {
       return change_active(nullptr);
     case Event::close:
       if (!window->enabled()) return;
-      end_composing();  // the word counts when scripts ask whether to save
       // The pointer is on the title bar, so it was a click, unless Alt+F4 was pressed. Its place shows when the window
       // has gone.
       if (hot.expired() && !(event.modifiers & display::alt))
