@@ -548,7 +548,8 @@ bool Update::insert(RowSlot slot) {
   } else if (!execute()) {
     return false;
   }
-  if (names_.writing.draws_keys && !replaced_ && !knows_key(slot, has_come_back))
+  const bool may_be_elsewhere = names_.writing.insert.needed || !names_.writing.insert.works;
+  if (names_.writing.draws_keys && may_be_elsewhere && !replaced_ && !knows_key(slot, has_come_back))
     return report(db::code_refused, u"A trigger or rule has taken the new row, and nothing tells its key: the column "
                                     u"needs a default, and the user the right to use its sequence");
 
