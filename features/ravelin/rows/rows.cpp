@@ -60,6 +60,10 @@ bool Exchange::Version::shares(const Version& other) const {
   return std::ranges::any_of(other.stamps, [this](const Stamp& stamp) { return by(stamp.store); });
 }
 
+bool Exchange::Version::has_been_read() const {
+  return std::ranges::any_of(stamps, [this](const Stamp& stamp) { return by(~stamp.store); });
+}
+
 void Exchange::Version::replace() {
   for (Stamp& stamp : stamps) stamp.stands = false;
 }
@@ -88,8 +92,9 @@ Exchange::Version Exchange::version(int32_t id, int column) const {
 // what any store had read before we heard of its row.
 void Exchange::set_here(int32_t id, int column, uint64_t edit, bool by_database) {
   Version version = this->version(id, column);
-  for (const Name& name : names_of(id)) {
-    if (by_database) version.add({{{name.first, 0, true}}});
+  if (by_database) {
+    version.add({{{sender, 0, true}}});  // by which the other number is recognized
+    for (const Name& name : names_of(id)) version.add({{{name.first, 0, true}}});
   }
   version.replace();
   version.add({{{by_database ? ~sender : sender, edit, true}}});

@@ -87,6 +87,7 @@ struct Exchange {
     const Stamp* by(uint64_t store) const;    // null: that store hasn't set the item
     bool knows(const Version& other) const;   // what stands there has come here, or was replaced here
     bool shares(const Version& other) const;  // some edits of one store have gone into both
+    bool has_been_read() const;               // from the database, since others have the row
     void replace();                           // nothing stands any more
     void add(const Version& other);
   };

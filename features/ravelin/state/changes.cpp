@@ -121,7 +121,6 @@ class Merge {
   bool is_pending(const Sent&, int column) const;
   bool is_news(const Sent&, int column) const;
   bool has_same(const Sent&, int column) const;
-  bool values_decide(Version ours, const Version& theirs) const;
   bool knows_ours(const Sent&, int column) const;
   template <class Holds>
   bool any_item(Holds&&) const;
@@ -303,11 +302,11 @@ bool Merge::has_same(const Sent& sent, int column) const {
   return same(rows_.get(sent.target, column), sent.row.values[size_t(column)]);
 }
 
-// Whether only the values can tell if the sender knew ours. Neither store has ever had the item from the other, the
-// sender has read it from the database, or all that it doesn't know is how the item was when some store first gave the
-// row away.
-bool Merge::values_decide(Version ours, const Version& theirs) const {
-  if (!theirs.shares(ours) || theirs.by(~sender_)) return true;
+// Whether only the values can tell if the sender knew ours. Neither store has ever had the item from the other, it has
+// come from the database, where both may have read it, or all that the sender doesn't know is how the item was when
+// some store first gave the row away.
+bool values_decide(Version ours, const Version& theirs) {
+  if (!theirs.shares(ours) || theirs.has_been_read() || ours.has_been_read()) return true;
   std::erase_if(ours.stamps, [](const Exchange::Stamp& stamp) { return !stamp.edit; });
   return theirs.knows(ours);
 }
