@@ -55,16 +55,16 @@ void sort_by_references(std::vector<OB_OBJECT_LOCAL*>& objects, bool only_marked
   std::unordered_map<const OB_OBJECT_LOCAL*, Found> found;
   size_t places = 0;
   const std::function<void(OB_OBJECT_LOCAL*)> give_place = [&](OB_OBJECT_LOCAL* o) {
-    found[o].place = ++places;
+    Found& here = found[o];
+    if (here.place) return;
+    here.place = ++places;
     each_inner_object(*o, give_place);
   };
+  std::vector<OB_OBJECT_LOCAL*> around;  // each within the next one
   for (OB_OBJECT_LOCAL* o : objects) {
-    Found& here = found[o];
-    here.is_listed = true;
-    OB_OBJECT_LOCAL* outermost = o;
-    while (outermost->parent.object) outermost = static_cast<OB_OBJECT_LOCAL*>(outermost->parent.object);
-    if (!here.place && !found[outermost].place) give_place(outermost);
-    if (!here.place) give_place(o);  // such as a control that a script has opened
+    found[o].is_listed = true;
+    for (; o && !found[o].place; o = static_cast<OB_OBJECT_LOCAL*>(o->parent.object)) around.push_back(o);
+    for (; !around.empty(); around.pop_back()) give_place(around.back());
   }
   std::vector<OB_OBJECT_LOCAL*> waiting = objects;  // the last one is the next
   std::vector<OB_OBJECT_LOCAL*> reached;            // their rings aren't complete yet
