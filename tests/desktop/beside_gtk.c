@@ -41,7 +41,7 @@ static void end(GtkWidget* till, void* unused) {
 }
 
 static void add_button(GtkWidget* box, const char* label, char* function) {
-  GtkWidget* const button = gtk_button_new_with_mnemonic(label);
+  GtkWidget* const button = gtk_button_new_with_label(label);
   gtk_container_add(GTK_CONTAINER(box), button);
   g_signal_connect(button, "clicked", G_CALLBACK(ask), function);
 }
@@ -53,9 +53,10 @@ int main(int argc, char** argv) {
   GtkWidget* const till = gtk_window_new(GTK_WINDOW_TOPLEVEL);
   GtkWidget* const box = gtk_box_new(GTK_ORIENTATION_VERTICAL, 0);
   gtk_container_add(GTK_CONTAINER(till), box);
-  add_button(box, "_Pay", "f_pay");
-  add_button(box, "_Load", "f_load");
+  add_button(box, "Pay", "f_pay");
+  add_button(box, "Load", "f_load");
   g_signal_connect(till, "destroy", G_CALLBACK(end), NULL);
+  gtk_window_move(GTK_WINDOW(till), 600, 400); /* beside the drawer */
   gtk_widget_show_all(till);
   const guint counter = g_timeout_add(50, count, till);
   g_signal_connect_swapped(till, "destroy", G_CALLBACK(g_source_remove), GUINT_TO_POINTER(counter));

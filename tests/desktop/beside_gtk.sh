@@ -13,6 +13,8 @@ trap 'kill $application 2>/dev/null; rm -rf "$folder"' EXIT
 see() { xdotool search --onlyvisible --name "$1"; }
 in_front() { xdotool getactivewindow getwindowname | grep -q "$1"; }
 bring() { await see "$1"; xdotool search --onlyvisible --name "$1" windowactivate; await in_front "$1"; }
+# Whoever has the keyboard. On a busy machine it is late in coming back from a box, and would leave a window again.
+click() { await see "$1"; xdotool search --onlyvisible --name "$1" mousemove --window %1 10 "$2" click 1; }
 close_it() { wmctrl -c "$1"; }  # asks it, as its button does
 gone() { ! see "$1"; }
 # A box that comes while a person types for another program takes no keys before there has been a pause, and on a busy
@@ -23,12 +25,11 @@ cancel() { xdotool key Escape; sleep 0.5; gone 'Load what'; }
 
 for first in Till Pulled 'Pay?'; do
   "$bin/test_beside_gtk" "$folder/till.kxl" >"$log" & application=$!
-  bring Drawer; xdotool key Return; await see Pulled
-  bring Till; xdotool key alt+l
+  click Drawer 10; await see Pulled
+  click Till 50  # Load
   await in_front 'Load what?'; await cancel
   await grep -x 'nothing alive' "$log"
-  await in_front Pulled  # which gets the keyboard back from the box, on a busy machine late
-  bring Till; xdotool key alt+p
+  click Till 10  # Pay
   bring 'Pay?'
   if [ "$first" != 'Pay?' ]; then
     await say_yes

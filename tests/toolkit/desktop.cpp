@@ -1,5 +1,6 @@
 // The desktop under random input and hostile filters, the order of its queue, and late reports of a display.
 #include <gtest/gtest.h>
+#include <poll.h>
 
 #include <cstring>
 #include <random>
@@ -331,6 +332,20 @@ TEST_F(Toolkit, PostsComeBeforeInputThenPaintingThenTimers) {
   Endpoint::post({.window = Endpoint::everybody, .message = WM_USER});  // not for the child
   settle();
   EXPECT_EQ(order, (std::vector<uint32_t>{WM_USER, WM_KEYDOWN, WM_CHAR, WM_PAINT, WM_TIMER}));
+}
+
+TEST_F(Toolkit, AHostsLoopComesToShowWhatItsCallHasChanged) {
+  const Ref<Window> window = add<Window>(nullptr, {0, 0, 100, 100});
+  const Ref<Window> other = add<Window>(nullptr, {0, 0, 100, 100});
+  pollfd descriptor{.fd = desk.queue->descriptor(), .events = POLLIN};
+  const auto changes = {std::function([&] { window->invalidate(); }),
+                        std::function([&] { desktop().activate(*window); })};
+  for (const auto& change : changes) {
+    settle();
+    EXPECT_EQ(::poll(&descriptor, 1, 0), 0);
+    change();
+    EXPECT_EQ(::poll(&descriptor, 1, 10'000), 1);
+  }
 }
 
 TEST_F(Toolkit, LettersAreOneWordByWhenTheyWereTyped) {

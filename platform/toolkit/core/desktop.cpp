@@ -275,7 +275,7 @@ void Desktop::State::change_active(Widget* to) {
 
 // A window that is hidden is activated when it is shown.
 // The window comes to the top even if it is active already. If it waits for a dialog, that comes with it, and keeps the
-// keyboard. The display is told later, by present(), which `damaged` asks for.
+// keyboard. The display is told later, by present().
 void Desktop::activate(Widget& widget) {
   Ref<Widget> top = widget.top_level();
   if (top->ended() || top->ending() || never_active(*top) || !top->visible()) return;
@@ -286,7 +286,7 @@ void Desktop::activate(Widget& widget) {
     state_->raise(*top);
   }
   state_->to_activate = top->handle();
-  state_->damaged = true;
+  state_->must_present();
   state_->change_active(top.get());
 }
 

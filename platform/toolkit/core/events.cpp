@@ -29,7 +29,7 @@ void configure(Window& window, Window::State wanted, Rect content) {
   if (wanted == window.state() || window.agrees_to(wanted)) return window.configured(wanted, content);
   if (window.ended()) return;
   Inside::pane(window).shown.reset();  // so the display is told again how the window should be
-  state().damaged = true;
+  state().must_present();
 }
 
 // Whether the desktop's report of a new focus tells of what was before our scripts have opened, closed or activated
@@ -259,7 +259,7 @@ void Desktop::State::handle(const Event& event) {
     case Event::dropped: return drops->drag(window, event);
     case Event::rescaled:
       Inside::pane(*window).scale = event.scale;
-      damaged = true;
+      must_present();
       return;
     default: return;
   }

@@ -237,7 +237,8 @@ struct Desktop::State final : MessageSource {
 
   // ---- painting.cpp
   std::deque<uint32_t> unpainted;  // widgets that are due for WM_PAINT
-  bool damaged = false;            // the display must be told of changes
+  bool damaged = false;            // the display must be told of changes: set by must_present()
+  void must_present();
   bool caret_lit = true;
   int32_t blinks_left = 0;  // how often the caret still blinks before it stays lit
   // Widget::update() paints while a script runs, but only for a limited part of the time.

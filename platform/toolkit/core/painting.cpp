@@ -44,12 +44,18 @@ void damage_caret(Widget& w) {
 
 // ---- Damage
 
+// The queue presents the changes when it has no other message. A host's own loop may have made them by calling a
+// script, and has to come to the queue once more.
+void Desktop::State::must_present() {
+  if (!std::exchange(damaged, true)) queue->wake();
+}
+
 // The rectangle counts from the window's outer corner.
 void Desktop::State::damage(Widget& top, Rect outer) {
   const Insets around = Inside::decoration(top);
   const Rect content = Inside::content(top);
   Rect rect = outer.moved(-around.left, -around.top).intersection({0, 0, content.width, content.height});
-  damaged = true;  // also for an empty rectangle: the display may have to be told of more than pixels
+  must_present();  // also for an empty rectangle: the display may have to be told of more than pixels
   if (rect.empty()) return;
   std::vector<Rect>& list = Inside::pane(top).damage;
   const bool has_too_many = list.size() >= most_damaged_rects;

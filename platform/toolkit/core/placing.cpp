@@ -100,7 +100,7 @@ void Inside::place(Widget& w, Rect bounds, bool new_state) {
   if (sized || w.parent_) w.invalidate();  // a window that has only moved keeps its pixels
   if (w.ended()) return;
 
-  if (!w.parent_) Desktop::State::of_thread().damaged = true;  // so the display is told of the window's new place
+  if (!w.parent_) Desktop::State::of_thread().must_present();  // so the display is told of the window's new place
   if (area) w.send(WM_WINDOWPOSCHANGED, 0, 0, area);
   if (old.origin() != bounds.origin()) send_move(w);
   if (sized) send_size(w);

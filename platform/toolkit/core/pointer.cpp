@@ -196,7 +196,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   const Ref<Widget> window = Widget::find(event.window);
   if (event.kind == Event::pointer_leave)
     return call_message([this, window] {
-      if (fingers->end_tap()) damaged = true;
+      if (fingers->end_tap()) must_present();
       const Ref<Widget> left = hot.lock();
       const bool was_here = left && left->top_level() == window;
       if (was_here && !tracker && capture.expired()) set_hot(nullptr);

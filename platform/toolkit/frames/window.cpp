@@ -126,7 +126,7 @@ void Window::set_topmost(bool on) {
   topmost_ = on;
   if (ended() || parent()) return;
   Desktop::State::of_thread().raise(*this);
-  Desktop::State::of_thread().damaged = true;
+  Desktop::State::of_thread().must_present();
 }
 
 void Window::on_text(std::u16string_view title) {
