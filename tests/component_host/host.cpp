@@ -88,6 +88,10 @@ class ComponentHost : public testing::Test {
     EXPECT_EQ(status, expected << 8) << read_whole_file(file("log")).value_or("");
   }
 
+  void await(const char* line) {  // in the log
+    while (read_whole_file(file("log")).value_or("").find(line) == std::string::npos) usleep(10'000);
+  }
+
   // The host reads its certificates again; the log tells what has come of it.
   void read_certificates(const std::string& outcome) {
     kill(process_, SIGHUP);
@@ -568,9 +572,6 @@ TEST_F(ComponentHost, BreaksOffWhatDoesNotEnd) {
     orb::Stream hangs;
     EXPECT_EQ(orb::invoke(hanging, "of_a_minute", hangs, /*one_way=*/false, number), orb::comm_failure);
   });
-  const auto await = [this](const char* line) {
-    while (read_whole_file(file("log")).value_or("").find(line) == std::string::npos) usleep(10'000);
-  };
   await("waits");
   EXPECT_EQ(orb::invoke(ask(factory("demo/n_calc"), "create", {}), "of_forever", s, true), orb::fine);
   await("begun");
@@ -623,6 +624,70 @@ TEST_F(ComponentHost, RunsWhatEventsHavePostedWithThem) {
     EXPECT_EQ(call(ask(factory("demo/n_pooled"), "create", {}), "tell", {}), story);
   stop();
   EXPECT_THAT(read_whole_file(file("log")).value_or(""), testing::HasSubstr("gone: made active idle free active"));
+}
+
+// Last scripts that say `commit` store no part of what another call still holds up. And a commit goes on to its end
+// when the host ends.
+TEST_F(ComponentHost, CutsNoTransactionInTwo) {
+  const std::string names[] = {"two", "one"};
+  for (const std::string& name : names)
+    add_component(name + "/n_saver", "poster", "tests/component_host/poster.kxs",
+                  "poster.database=" + file(name + ".db") + "\n");
+  start();
+  orb::Ref login, transactions;
+  std::map<std::string, orb::Ref> savers;
+  uint32_t number = 0;
+  const auto begin = [&] {
+    login = ask(manager(), "createSession", {"ann", "word"});
+    for (const std::string& name : names) savers[name] = ask(ask(login, "lookup", {name + "/n_saver"}), "create", {});
+    transactions = ask(login, "create", {"Tamrix/Transactions"});
+    orb::Stream s;
+    s.put(0u);
+    ASSERT_EQ(orb::invoke(transactions, "begin", s), orb::fine);
+    number = s.get<uint32_t>();
+  };
+  const auto save = [&](const std::string& name, int32_t seconds) {
+    orb::Stream s;
+    s.put(seconds);
+    return orb::invoke(savers[name], "save", s, /*one_way=*/false, number);
+  };
+
+  begin();
+  {
+    const std::jthread longer([&] { EXPECT_EQ(save("one", 4), orb::comm_failure); });
+    await("saves 4");
+    const std::jthread shorter([&] { EXPECT_EQ(save("two", 2), orb::comm_failure); });
+    await("saves 2");
+    orb::Stream s;
+    EXPECT_EQ(orb::invoke(login, "disconnect", s), orb::fine);
+  }
+
+  begin();
+  EXPECT_EQ(save("one", 0), orb::fine);
+  EXPECT_EQ(save("two", 0), orb::fine);
+  db::Outcome outcome;
+  const auto connected = [&](const std::string& name) {
+    return db::connect({.dbms = u"sqlite", .database = to_utf16(file(name + ".db"))}, outcome);
+  };
+  const db::ConnectionPtr reader = connected("one");  // for which the commit waits
+  for (const char16_t* statement : {u"begin", u"select * from halves"}) EXPECT_TRUE(reader->execute(statement).ok());
+  const std::jthread commits([&] {
+    orb::Stream s;
+    s.put(number);
+    EXPECT_EQ(orb::invoke(transactions, "commit", s), orb::fine);
+    EXPECT_EQ(s.get<int16_t>(), 0);
+  });
+  const std::jthread reads([&] {
+    usleep(1'000'000);
+    reader->execute(u"commit");
+  });
+  usleep(500'000);
+  stop();
+  for (const std::string& name : names) {
+    const db::ConnectionPtr kept = connected(name);
+    EXPECT_EQ(kept->execute(u"delete from halves where id = 0").rows, 1) << name;
+    EXPECT_EQ(kept->execute(u"delete from halves").rows, 0) << name;
+  }
 }
 
 // Neither an endless script nor what a client has left open in the database holds up the end of others. And who is told

@@ -44,6 +44,11 @@ bool ClientTransactions::has_any() const {
   return !all_.empty();
 }
 
+bool ClientTransactions::is_committing() const {
+  const std::lock_guard lock(mutex_);
+  return std::ranges::any_of(all_, [](const auto& one) { return one.second->status() == Transaction::prepared; });
+}
+
 bool ClientTransactions::has_late() const {
   const std::lock_guard lock(mutex_);
   return std::ranges::any_of(all_, [](const auto& one) { return one.second->is_late(); });

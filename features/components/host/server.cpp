@@ -188,6 +188,8 @@ struct Server::Seat {
     const std::lock_guard lock(mutex);  // when a running call has ended
     for (const auto& one : take_leaving(/*all=*/true)) {
       if (!client_waits) one->hurry();
+      // Another call may still hold up the end of its transaction, and the last scripts would store a part of that.
+      if (one->transaction_of_others()) one->drop_work();
       component->take_back(one);
     }
   }
@@ -240,6 +242,7 @@ struct Server::Login {
   }
   // Whether a call is in progress. Then the login goes on, even if its client has gone.
   bool is_busy() {
+    if (transactions.is_committing()) return true;
     const std::lock_guard lock(mutex);
     return std::ranges::any_of(seats, [](const auto& seat) { return seat->is_busy(); });
   }
@@ -540,10 +543,9 @@ void Server::end(const std::shared_ptr<Login>& login, bool client_leaves) {
   }
   constexpr std::chrono::seconds turn{1};
   // A call of another thread may hang in one of them, but that has what the others have changed rolled back first.
-  const std::future<void> rolled_back = endings().add([login] { login->transactions.end_all(); });
-  const bool hangs = rolled_back.wait_for(turn) == std::future_status::timeout;
+  endings().add([login] { login->transactions.end_all(); }).wait_for(turn);
   // Only a client that leaves in order leaves it to the last scripts what becomes of open work.
-  if (!client_leaves || hangs)
+  if (!client_leaves)
     for (const auto& seat : seats) seat->drop_work();
 
   // The objects end one after the other. But one that takes long may wait for what the next one has locked. And a
