@@ -205,7 +205,13 @@ void give_key(const ClientRef& client, const Event& key, Typing typing) {
   given.time = event->key.time;
   answer_for_word();  // it was composed before, and so goes before the key's answer
   GtkWidget* const top = redirect_key(event) ? gtk_get_event_widget(event) : nullptr;
-  if (Window* const w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr) {
+  Window* w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr;
+  // A window that has closed ends when it loses the keyboard, and would take the answer along.
+  if (Window* const heir = w && w->heir ? find_window(*w->heir) : nullptr) {
+    w = heir;
+    g_set_object(&event->any.window, gtk_widget_get_window(w->top));
+  }
+  if (w) {
     set_typing(*typed_in(w), typing);
     end_key_after(for_answer);
     if (event->type == GDK_KEY_PRESS) kept_presses.set(event->key.hardware_keycode);

@@ -25,7 +25,7 @@ while IFS='|' read -r name actions right; do
   for action in $actions F4; do
     case $action in
       away) commands+=(sleep 0.2 windowfocus "$(xwininfo -root -int | awk '/id:/ { print $4 }')" windowfocus "$window") ;;
-      beside) commands+=(search --name '^Beside$' windowfocus) ;;
+      beside) commands+=(windowfocus "$(xdotool search --name '^Beside$')") ;;
       *,*) commands+=(mousemove --window "$window" ${action/,/ } click 1) ;;
       *) commands+=(key --delay 0 "$action") ;;
     esac
@@ -51,6 +51,7 @@ the same, and the word is kept|k i F2 m Return|ki|m|||false|old|
 a shortcut of the desktop|k k k away 1|kkk1||||false|old|
 the same, while a script is busy|k k k F5 away 1|kkk|1|||false|old|
 another window|h h h beside|hhh||||false|old|
+a window that goes|beside F2 k i m Return|kim||||false|old|
 a password|100,82 n e k o|||neko||false|old|
 a click on another row|400,45 n e 400,62|||||false|old|
 the same, and the word is kept|400,45 k i 400,62|||||false|ki|
