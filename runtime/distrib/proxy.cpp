@@ -666,7 +666,12 @@ void send_changed_values(ObThis* s) {
 
 void send_waiting_posts(ObThis* s, const ObInterfaceBase& link) {
   const ExceptionAside aside(s);
-  while (const RequestPtr post = s->request_queue->takePostVia(link)) post->execute(s);
+  ObRequestQueue& queue = *s->request_queue;
+  for (size_t left = queue.waiting().size(); left > 0; --left) {  // others may go on posting for ever
+    const RequestPtr post = queue.takePostVia(link);
+    if (!post) return;
+    post->execute(s);
+  }
 }
 
 void update_held_fields(ObThis* s) {

@@ -16,23 +16,28 @@ event connectionend
    last = create n_last
    sharedobjectregister("n_journal", "journal")
    sharedobjectget("journal", last.journal)
+   last.post learn("noted")
    messagebox("", "gone")
 end event
 
 -- n_journal.sru --
 global type n_journal from nonvisualobject
 end type
-function string note ()
-   return "noted"
+function string note (string what)
+   return what
 end function
 
 -- n_last.sru --
-// The shared objects are still there for it.
+// The shared objects are still there for it, and what was posted to it has run.
 global type n_last from nonvisualobject
    n_journal journal
+   string what
 end type
+subroutine learn (string given)
+   what = given
+end subroutine
 event destructor
-   messagebox("", journal.note())
+   messagebox("", journal.note(what))
 end event
 
 -- n_worker.sru --
