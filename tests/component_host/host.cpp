@@ -627,7 +627,7 @@ TEST_F(ComponentHost, RunsWhatEventsHavePostedWithThem) {
 }
 
 // Last scripts that say `commit` store no part of what another call still holds up. And a commit goes on to its end
-// when the host ends.
+// when its client leaves or the host ends.
 TEST_F(ComponentHost, CutsNoTransactionInTwo) {
   const std::string names[] = {"two", "one"};
   for (const std::string& name : names)
@@ -662,31 +662,37 @@ TEST_F(ComponentHost, CutsNoTransactionInTwo) {
     EXPECT_EQ(orb::invoke(login, "disconnect", s), orb::fine);
   }
 
-  begin();
-  EXPECT_EQ(save("one", 0), orb::fine);
-  EXPECT_EQ(save("two", 0), orb::fine);
   db::Outcome outcome;
   const auto connected = [&](const std::string& name) {
     return db::connect({.dbms = u"sqlite", .database = to_utf16(file(name + ".db"))}, outcome);
   };
-  const db::ConnectionPtr reader = connected("one");  // for which the commit waits
-  for (const char16_t* statement : {u"begin", u"select * from halves"}) EXPECT_TRUE(reader->execute(statement).ok());
-  const std::jthread commits([&] {
-    orb::Stream s;
-    s.put(number);
-    EXPECT_EQ(orb::invoke(transactions, "commit", s), orb::fine);
-    EXPECT_EQ(s.get<int16_t>(), 0);
-  });
-  const std::jthread reads([&] {
-    usleep(1'000'000);
-    reader->execute(u"commit");
-  });
-  usleep(500'000);
-  stop();
-  for (const std::string& name : names) {
-    const db::ConnectionPtr kept = connected(name);
-    EXPECT_EQ(kept->execute(u"delete from halves where id = 0").rows, 1) << name;
-    EXPECT_EQ(kept->execute(u"delete from halves").rows, 0) << name;
+  for (const bool host_ends : {false, true}) {
+    begin();
+    EXPECT_EQ(save("one", 0), orb::fine);
+    EXPECT_EQ(save("two", 0), orb::fine);
+    const db::ConnectionPtr reader = connected("one");  // for which the commit waits
+    for (const char16_t* statement : {u"begin", u"select * from halves"}) EXPECT_TRUE(reader->execute(statement).ok());
+    {
+      const std::jthread commits([&] {
+        orb::Stream s;
+        s.put(number);
+        EXPECT_EQ(orb::invoke(transactions, "commit", s), orb::fine);
+        EXPECT_EQ(s.get<int16_t>(), 0);
+      });
+      const std::jthread reads([&] {
+        usleep(1'000'000);
+        reader->execute(u"commit");
+      });
+      usleep(500'000);
+      orb::Stream s;
+      if (host_ends) stop();
+      else EXPECT_EQ(orb::invoke(login, "disconnect", s), orb::fine);
+    }
+    for (const std::string& name : names) {
+      const db::ConnectionPtr kept = connected(name);
+      EXPECT_EQ(kept->execute(u"delete from halves where id = 0").rows, 1) << name << host_ends;
+      EXPECT_EQ(kept->execute(u"delete from halves").rows, 0) << name << host_ends;
+    }
   }
 }
 

@@ -41,12 +41,7 @@ void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) 
 
 bool ClientTransactions::has_any() const {
   const std::lock_guard lock(mutex_);
-  return !all_.empty();
-}
-
-bool ClientTransactions::is_committing() const {
-  const std::lock_guard lock(mutex_);
-  return std::ranges::any_of(all_, [](const auto& one) { return one.second->status() == Transaction::prepared; });
+  return std::ranges::any_of(all_, [](const auto& one) { return !one.second->has_ended(); });
 }
 
 bool ClientTransactions::has_late() const {
@@ -66,15 +61,17 @@ void ClientTransactions::end_late() {
     if (transaction->is_late()) transaction->rollback();
 }
 
-// A call of the client may still be on its way, so no new transaction can begin afterwards.
+// A call of the client may still be on its way, so no new transaction can begin afterwards. What the objects have
+// changed is kept or dropped when this is done.
 void ClientTransactions::end_all() {
   std::map<uint32_t, std::shared_ptr<Transaction>> all;
   {
     const std::lock_guard lock(mutex_);
     closed_ = true;
-    all.swap(all_);
+    all = all_;
   }
   for (const auto& [number, transaction] : all) transaction->rollback();
+  for (const auto& [number, transaction] : all) transaction->await_end();
 }
 
 }  // namespace kx::components

@@ -25,10 +25,9 @@ class ClientTransactions {
   void serve(orb::Stream&, std::string_view operation);
   std::shared_ptr<Transaction> find(uint32_t number) const;  // null: there is none
   bool has_any() const;
-  bool is_committing() const;  // one of them, whose objects have to stay until then
-  bool has_late() const;       // the time of one is over
-  void end_late();             // rolls back those
-  void end_all();              // rolls back all: the client has gone
+  bool has_late() const;  // the time of one is over
+  void end_late();        // rolls back those
+  void end_all();         // rolls back all, but what is being committed: the client has gone
 
  private:
   mutable std::mutex mutex_;  // guards the other members

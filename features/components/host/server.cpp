@@ -242,7 +242,6 @@ struct Server::Login {
   }
   // Whether a call is in progress. Then the login goes on, even if its client has gone.
   bool is_busy() {
-    if (transactions.is_committing()) return true;
     const std::lock_guard lock(mutex);
     return std::ranges::any_of(seats, [](const auto& seat) { return seat->is_busy(); });
   }
@@ -541,15 +540,16 @@ void Server::end(const std::shared_ptr<Login>& login, bool client_leaves) {
     orb::withdraw(seat->reference);
     if (client_leaves && seat->is_busy()) seat->halt();  // another call of the client
   }
-  constexpr std::chrono::seconds turn{1};
-  // A call of another thread may hang in one of them, but that has what the others have changed rolled back first.
-  endings().add([login] { login->transactions.end_all(); }).wait_for(turn);
+  // What the client is just committing is kept whole, unless its database hangs. So may a call of another thread, but
+  // what the others have changed in its transaction is rolled back first.
+  endings().add([login] { login->transactions.end_all(); }).wait_for(2 * time_to_finish);
   // Only a client that leaves in order leaves it to the last scripts what becomes of open work.
   if (!client_leaves)
     for (const auto& seat : seats) seat->drop_work();
 
   // The objects end one after the other. But one that takes long may wait for what the next one has locked. And a
   // client's connection has one thread, which its other logins need, too.
+  constexpr std::chrono::seconds turn{1};
   const SteadyClock::time_point patience = SteadyClock::now() + std::chrono::seconds(5);
   for (const auto& seat : seats) {
     const std::future<void> done = endings().add([=] { seat->end(client_leaves); });

@@ -64,11 +64,13 @@ Transaction::Outcome Transaction::rollback() { return end(/*keep=*/false); }
 Transaction::Outcome Transaction::end(bool keep) {
   std::vector<Member> members;
   bool possible;
+  std::unique_lock ending(ending_, std::defer_lock);
   {
     const std::lock_guard lock(mutex_);
     // Another thread may be ending it, such as the one that rolls back what a client has left open.
     if (closed_) return keep ? hopeless : all_dropped;
     closed_ = true;
+    ending.lock();
     possible = !keep || (status_ == active && !is_past());
     members.swap(members_);
     keep = keep && possible && std::ranges::none_of(members, &Member::vetoes);
@@ -94,6 +96,8 @@ Transaction::Outcome Transaction::end(bool keep) {
   if (!keep) return all_dropped;
   return any_failed ? mixed : all_done;
 }
+
+void Transaction::await_end() { const std::lock_guard wait(ending_); }
 
 std::shared_ptr<Transaction>& current_transaction() {
   thread_local std::shared_ptr<Transaction> current;

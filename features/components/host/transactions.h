@@ -37,6 +37,7 @@ class Transaction {
   enum Outcome { all_done, all_dropped, mixed, hopeless };
   Outcome commit();
   Outcome rollback();
+  void await_end();  // when another thread is at it
 
   const std::string name;
   const Instance* const begun_by;
@@ -53,6 +54,7 @@ class Transaction {
   Status status_ = active;
   bool closed_ = false;  // commit or rollback has begun, so nobody can join any more
   std::vector<Member> members_;
+  std::mutex ending_;  // held while it ends
 };
 
 // The transaction in which the calling thread's components work, or null. Components of this process that they call
