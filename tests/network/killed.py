@@ -9,35 +9,8 @@ source = """
 -- server.sra --
 global type server from application
 end type
-global variables
-   n_last last
-end variables
 event connectionend
-   last = create n_last
-   sharedobjectregister("n_journal", "journal")
-   sharedobjectget("journal", last.journal)
-   last.post learn("noted")
    messagebox("", "gone")
-end event
-
--- n_journal.sru --
-global type n_journal from nonvisualobject
-end type
-function string note (string what)
-   return what
-end function
-
--- n_last.sru --
-// The shared objects are still there for it, and what was posted to it has run.
-global type n_last from nonvisualobject
-   n_journal journal
-   string what
-end type
-subroutine learn (string given)
-   what = given
-end subroutine
-event destructor
-   messagebox("", journal.note(what))
 end event
 
 -- n_worker.sru --
@@ -174,7 +147,7 @@ with tempfile.TemporaryDirectory() as folder:
         asked = client("a", server)
         assert asked.stdout.readline() == "in the call\n"
         asked.kill()
-        server.await_lines("noted")
+        server.await_lines("gone")
         assert server.lines[0].startswith("server: The request caused an abnormal termination"), server.lines
     assert server.status == 0
 

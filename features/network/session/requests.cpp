@@ -269,16 +269,9 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   leave(s);
 }
 
-// The last destructors run as long as other sessions can answer them, and behind what waits already. Others may go on
-// posting for ever.
 void DKX_SESSION_SERVICE::leave(ObThis* s) {
   if (const std::shared_ptr<DKX_RemoteSession> remote = this->remote()) remote->closeAll(s);
   closeConnection();
-  session()->refuseLocalPosts();
-  bool more;
-  for (size_t left = s->request_queue->waiting().size(); left > 0 && !s->engine.halt_flag(); --left)
-    ob_execute_single_message(s, /*allow_pump=*/false, more);
-  run_destructors(s);
   session()->shutdown();
 }
 

@@ -373,7 +373,8 @@ Value Merge::value_for(int column, Value value, std::u16string& buffer) const {
 }
 
 // The sender knows that the row is stored by now, and we don't. So ours isn't new any more, and has the stored values.
-// What was changed only here is still to be written.
+// What was changed only here is still to be written. But if that was set without knowing the stored value, this isn't
+// its original, or it would replace it without a conflict.
 void Merge::take_key(const Sent& sent, const Versions& taken) {
   const RowSlot slot = sent.target;
   const auto original = [&](size_t column) { return sent.row.original(column); };
@@ -394,7 +395,8 @@ void Merge::take_key(const Sent& sent, const Versions& taken) {
   for (const auto& [column, ours] : set_here) {
     const Kept stored = rows_.get(slot, column);
     if (same(ours, stored)) continue;
-    rows_.mark_changed(slot, column, stored);
+    const bool is_known = exchange_.version(sent.id, column).knows(version(sent, column));
+    rows_.mark_changed(slot, column, is_known ? stored : Kept());
     rows_.fill(slot, column, ours);
   }
 }

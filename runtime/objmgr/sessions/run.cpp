@@ -278,6 +278,7 @@ void FN_FreeAppInfo(ObThis* s) {
   const SessionStep step(s);
   if (s->app_info && s->app_info->windows) s->app_info->windows->close_all();
   if (s->request_queue->isClosed()) discard_proxies_of(s, no_group);  // a closed queue would let no answer in
+  if (s->ended_by_error) end_left_work(s);  // else a destructor that says `commit` would store half of it
   run_destructors(s);
   if (OB_OBJECT_BASE* application = FN_GetApplicationObInst(s)) application->destroy();
   tell_features(s, &FeatureState::application_ends);
