@@ -41,7 +41,7 @@ void ClientTransactions::serve(orb::Stream& stream, std::string_view operation) 
 
 bool ClientTransactions::has_any() const {
   const std::lock_guard lock(mutex_);
-  return std::ranges::any_of(all_, [](const auto& one) { return !one.second->has_ended(); });
+  return !closed_ && !all_.empty();
 }
 
 bool ClientTransactions::has_late() const {
