@@ -590,6 +590,7 @@ TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
     u"? in (select # from visit where id < 40)", u"(9, #) in (select id, ? from visit)",
     u"(#, id) > (?, 30)", u"(30, ?) <= (id, #)",
     u"(id, #) in (values (20, ?), (30, ?))", u"# >= coalesce(?, #)", u"case # when ? then 1 when ? then 1 end",
+    u"# in (?, coalesce(null, ?))", u"# = iif(id < 30, ?, #)",
     u"# /* ? */ = case when id < 30 then ? else ? end", u"id = (select min(id) from visit b where b.# > ?)",
     u"case when # < ? then # else # end = #", u"case # when # then case when ? > # then 1 end end",
     u"(select case when # < ? then 1 else match end from (select 0 as match))"};

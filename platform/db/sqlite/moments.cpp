@@ -113,6 +113,8 @@ class Writer {
     size_t open = operand.begin;
     if (is_any(open, {u"coalesce", u"ifnull", u"iif", u"min", u"max", u"date", u"datetime", u"time"})) open++;
     if (!closing_[open] || closing_[open] != operand.end - 1) return false;
+    if (is(operand.begin, u"iif"))  // its values stand behind a condition
+      for (open++; open < operand.end && !is_sign(open, u",");) open = behind(open);
     if (!is(open, u"case")) return is_any_given(items(open + 1, operand.end - 1));
     for (size_t i = open + 1; i < operand.end; i = behind(i)) {
       if (is_any(i, {u"then", u"else"}) && is_given(this->operand(i + 1))) return true;
@@ -265,15 +267,16 @@ class Writer {
     const Ranges list = items(open + 1 + has_rows, closing_[open]);
     const std::u16string_view in = is_not ? u" not in (" : u" in (";
     if (has_rows || is_any(open + 1, {u"select", u"with"})) return write_query(left, in, open, list);
-    const bool is_left_given = is_given(left);
-    if (!is_left_given && std::ranges::none_of(list, [&](Range item) { return is_moment(item); })) return false;
+    const bool is_plain =  // else the moments get all their spellings, by which an index finds them
+        is_given(left) || std::ranges::any_of(list, [&](Range item) { return is_given(item) && !is_moment(item); });
+    if (!is_plain && !is_any_given(list)) return false;
     has_changed_ = true;
-    if (is_left_given) put_plain(left);
+    if (is_plain) put_plain(left);
     else put(left);
     text += in;
     for (size_t i = 0; i < list.size(); i++) {
       if (i) text += u',';
-      if (is_left_given) put_plain(list[i]);
+      if (is_plain) put_plain(list[i]);
       else if (is_moment(list[i])) put_spellings(list[i]);
       else put(list[i]);
     }
