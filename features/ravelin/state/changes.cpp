@@ -71,7 +71,9 @@ bool has_entries(const Rows& rows, std::span<const Telling> all, const Field& fi
   const auto is_entered = [&](const Telling& row) {
     if (row.place != Whereabouts::there) return false;
     if (!is_new(rows.status(row.slot)) || field.initial_formula) return rows.changed(row.slot, column);
-    return !field.automatic && !same(rows.get(row.slot, column), field.initial);
+    const Value value = rows.get(row.slot, column);
+    const bool is_written = !is_null(value) || rows.changed(row.slot, column);
+    return is_written && !field.automatic && !same(value, field.initial);
   };
   return field.written && std::ranges::any_of(all, is_entered);
 }
@@ -431,9 +433,9 @@ void Merge::append(const Sent& sent) {
   std::u16string buffer;
   for (int column = 0; column < rows_.columns(); ++column) {
     if (!is_pending(sent, column)) continue;
-    const Value value = value_for(column, sent.row.values[size_t(column)], buffer);
-    rows_.set(slot, column, value, /*row=*/0);
-    rows_.mark_changed(slot, column, {});  // also a null, which INSERT has to name
+    rows_.fill(slot, column, value_for(column, sent.row.values[size_t(column)], buffer));
+    // As at the sender, where an initial value isn't marked, but a null may be, which INSERT then has to name.
+    if (sent.row.originals[size_t(column)]) rows_.mark_changed(slot, column, {});
   }
   for (const int column : own_) rows_.fill(slot, column, columns_[size_t(column)].initial);
   appended_.push_back(slot);
