@@ -21,7 +21,7 @@ constexpr int after_answers = G_PRIORITY_DEFAULT_IDLE;
 struct {
   ClientRef client;  // whose key it is; null: there is none
   Event key;
-  guint32 time = 0;  // of GTK's event, by which that is known when the method hands it back
+  guint keyval = 0;  // by which it is known when the method hands it back: fcitx5 makes a new event, with an old time
   guint timer = 0;
 } given;
 
@@ -110,7 +110,7 @@ gboolean on_key(GtkWidget*, GdkEventKey* key, Window* w) {
   look = {.is_looking = true};
   const bool kept = gtk_im_context_filter_keypress(w->typing == Typing::words ? w->input : w->plain, key);
   const auto [looked, has_signalled, text] = std::exchange(look, {});
-  const bool is_it = is_given(*w) && given.time == key->time && (given.key.kind == Event::key_down) == is_press;
+  const bool is_it = is_given(*w) && given.keyval == key->keyval && (given.key.kind == Event::key_down) == is_press;
   const Event event = is_it ? given.key : key_event(*key);
   // A letter that the key itself types goes along with the key. Any other text was composed by several keys and is sent
   // alone, in front of the key if the method hasn't kept that.
@@ -202,7 +202,7 @@ void give_key(const ClientRef& client, const Event& key, Typing typing) {
   given.key = key;
   given.key.unseen = nullptr;
   auto* const event = static_cast<GdkEvent*>(key.unseen.get());
-  given.time = event->key.time;
+  given.keyval = event->key.keyval;
   answer_for_word();  // it was composed before, and so goes before the key's answer
   GtkWidget* const top = redirect_key(event) ? gtk_get_event_widget(event) : nullptr;
   Window* w = top ? static_cast<Window*>(g_object_get_data(G_OBJECT(top), "kx")) : nullptr;

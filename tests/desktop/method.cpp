@@ -65,6 +65,7 @@ gboolean answer(void* given) {
   Work* const work = static_cast<Work*>(given);
   if (!take(work->method, work->key->key)) {
     work->key->key.state |= handed_back;
+    --work->key->key.time;  // an old one, as from fcitx5
     gdk_event_put(work->key);
   }
   gdk_event_free(work->key);
