@@ -110,7 +110,6 @@ class ReentryMark {
 bool ob_lock_group_readwrite(ObThis*, uint16_t group);
 bool ob_unlock_group_readlock(ObThis*, uint16_t group);
 bool ob_is_group_locked(const ObThis*, uint16_t group);
-bool ob_is_group_unlocked(const ObThis*, uint16_t group);  // the built-in classes are neither
 void ob_clear_unlocked_groups(ObThis*);  // before and after a run: those groups lose their objects and variables
 void ob_init_locked_groups(ObThis*);     // a run starts: fresh variables, and the objects that these begin with
 void ob_reset_locked_groups(ObThis*);    // a run has ended: the objects of all groups end, locked or not
