@@ -30,8 +30,7 @@ HeldValue::HeldValue(ObThis* s, const OBDATA& to_copy) {
   place_.reset(new Place{s, node_empty(type_any)});
   // The assignment at the end copies a borrowed text or array. But it would share a structure, so that is copied first.
   OBDATA value = node_borrowed(to_copy);
-  if (value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object))
-    value.object = ob_copy_rtinst(s, value.object);
+  if (brings_structure(value)) value.object = ob_copy_rtinst(s, value.object);
   if (value.is_object() || value.is_array()) state_of<HeldObjects>(s).places.insert(&place_->value);
   ot_assign_lvalue_any(s, place_->value, value);
 }

@@ -22,8 +22,7 @@ OBDATA* counterpart(OBDATA& before, OBDATA& now, const OBDATA* place) {
       if (OBDATA* const found = counterpart(*before.array->at(i), *now.array->at(i), place)) return found;
     return nullptr;
   }
-  const auto is_structure = [](const OBDATA& n) { return n.is_object() && ob_is_rtinst_autoinstantiate(*n.object); };
-  if (!is_structure(before) || !is_structure(now)) return nullptr;
+  if (!brings_structure(before) || !brings_structure(now)) return nullptr;
   for (uint32_t i = 0; i < std::min(before.object->getNumFields(), now.object->getNumFields()); ++i)
     if (OBDATA* const found = counterpart(*before.object->getFieldRef(i), *now.object->getFieldRef(i), place))
       return found;

@@ -108,10 +108,6 @@ int32_t reported(ObThis* s, RemoteCall::Kind kind, int32_t status) {
 
 // ---- Values that were fetched from fields
 
-bool brings_structure(const OBDATA& value) {
-  return value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
-}
-
 // Addresses to which running scripts refer.
 struct Addresses {
   enum Use : uint8_t {

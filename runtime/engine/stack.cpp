@@ -2,7 +2,6 @@
 #include <sys/mman.h>
 
 #include <algorithm>
-#include <mutex>
 
 #include "platform/memory/reserve.h"
 #include "runtime/classes/classes.h"

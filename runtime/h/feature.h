@@ -22,7 +22,7 @@ class FeatureState {
   virtual void application_ends(ObThis*) {}
   // From here on no other session or process can answer this one.
   virtual void leaves_others(ObThis*) {}
-  // Nothing runs any more but the destructors of what is left. The session may begin another run.
+  // The destructors have run, too. The session may begin another run.
   virtual void run_ends(ObThis*) {}
 };
 

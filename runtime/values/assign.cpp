@@ -60,8 +60,8 @@ void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) 
   OBDATA value = node_object(object, target.type, target.group);
   OB_OBJECT_BASE* const old = target.object;
   const bool old_lives_on = !old || old->holder_count > 1;
-  const bool is_replaced = object != old && !old_lives_on && is_structure(target);
-  if (is_replaced || (object != old && old_lives_on)) {
+  const bool is_replaced = object != old && (old_lives_on || is_structure(target));
+  if (is_replaced) {
     if (old) old->removeHolder(&target);
     hold_object(s, target, object);
   } else if (object != old) {
@@ -70,7 +70,7 @@ void store_object(ObThis* s, OBDATA& target, OB_OBJECT_BASE* object, bool null) 
   }
   target.flags = uint16_t((target.flags & ~(flag_null | mode_mask | style_mask)) | heap_style | (null ? flag_null : 0));
   target.mark = mark_owned;
-  if (is_replaced) release_object(s, old);  // last, since scripts may end the place
+  if (is_replaced && !old_lives_on) release_object(s, old);  // last, since scripts may end the place
 }
 
 void take_payload(ObThis* s, OBDATA& target, OBDATA value) {
@@ -287,7 +287,7 @@ void ot_assign_lvalue_any(ObThis* s, OBDATA& target, OBDATA value) {
   if (!is_decimal) value = own_value(s, value);
   if (target.type == type_any) target.flags |= flag_any;
   OBDATA old{};  // a structure or an array, which ends when the new value is there
-  if (target.is_array() || (target.is_object() && target.object && ob_is_rtinst_autoinstantiate(*target.object))) {
+  if (target.is_array() || brings_structure(target)) {
     old = target;
     if (old.is_object()) old.object->removeHolder(&target);
   } else if (!vacate_for(s, target, value)) {

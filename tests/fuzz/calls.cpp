@@ -121,7 +121,7 @@ struct World {
 void send_request(World& world, uint8_t kind, std::span<const uint8_t> body) {
   SMIMSG message;
   dkx_write_request_header(message, DKX_Request(kind));
-  write_queue_id(world.s, message);
+  message.writeString(guid_text(ob_get_queue_id(world.s)));
   if (kind >= delete_instance) message.writeULong(world.give());
   world.write(message, body);
   (void)world.connection->send(message);

@@ -1,6 +1,5 @@
 // Carries out a client's call: finds the function, event or field that the operation's name stands for, makes the
 // arguments values of the object's session, and sends the result back.
-#include <algorithm>
 #include <map>
 
 #include "features/components/host/component.h"

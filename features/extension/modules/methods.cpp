@@ -117,8 +117,7 @@ bool CallInfo::add_converted(const OBDATA& argument, const Parameter& parameter,
     value.own = node;
     return true;
   }
-  const bool is_structure = node.is_object() && node.object && ob_is_rtinst_autoinstantiate(*node.object);
-  if (is_structure && !value.readonly) node.object = ob_copy_rtinst(s, node.object);
+  if (brings_structure(node) && !value.readonly) node.object = ob_copy_rtinst(s, node.object);
   value.take(node);  // copies what belongs to the caller
   return true;
 }

@@ -186,8 +186,7 @@ int32_t store(Context& context, const Place& place, std::optional<OBDATA> given)
   if (keeps_type && !target.is_array() && target.is_enumerated())
     value = node_enumerated(uint16_t(value.u), target.type, target.group);
   // Each variable has a structure of its own.
-  const bool is_structure = value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
-  if (is_structure && value.object != target.object) {
+  if (brings_structure(value) && value.object != target.object) {
     value.object = ob_copy_rtinst(context.s, value.object);
     value.flags |= flag_autoinstantiate;
   }

@@ -124,8 +124,6 @@ class Merge {
   bool is_news(const Sent&, int column) const;
   bool has_same(const Sent&, int column) const;
   bool knows_ours(const Sent&, int column) const;
-  template <class Holds>
-  bool any_item(Holds&&) const;
   bool comes_back(const Sent&) const;
   bool conflicts(const Sent&) const;
 
@@ -324,11 +322,6 @@ bool Merge::knows_ours(const Sent& sent, int column) const {
   return is_read && same(rows_.get(sent.target, column), sent.row.original(size_t(column)));
 }
 
-template <class Holds>
-bool Merge::any_item(Holds&& holds) const {
-  return std::ranges::any_of(common_, holds);
-}
-
 // Whether the row has gone here, which the sender knew when it brought it back. A row of whose deletion we have only
 // heard also comes if the sender has changed it.
 bool Merge::comes_back(const Sent& sent) const {
@@ -336,7 +329,8 @@ bool Merge::comes_back(const Sent& sent) const {
   if (is_news(sent, Exchange::there)) return knows_ours(sent, Exchange::there);
   const auto known = exchange_.rows.find(sent.id);
   const bool was_missed = known != exchange_.rows.end() && known->second.missed;
-  return was_missed && any_item([&](int column) { return is_pending(sent, column) && is_news(sent, column); });
+  return was_missed &&
+         std::ranges::any_of(common_, [&](int column) { return is_pending(sent, column) && is_news(sent, column); });
 }
 
 bool Merge::conflicts(const Sent& sent) const {
@@ -346,13 +340,14 @@ bool Merge::conflicts(const Sent& sent) const {
   if (sent.place != Whereabouts::there) {
     const bool deletes = is_here && is_news(sent, Exchange::there);
     const auto is_entry = [&](int column) { return rows_.changed(sent.target, column); };
-    return deletes && (is_unknown(Exchange::there) || any_item(is_unknown) || std::ranges::any_of(own_, is_entry));
+    return deletes && (is_unknown(Exchange::there) || std::ranges::any_of(common_, is_unknown) ||
+                       std::ranges::any_of(own_, is_entry));
   }
   if (sent.restores) return false;
-  if (is_here) return any_item([&](int column) { return is_change(column) && is_unknown(column); });
+  if (is_here) return std::ranges::any_of(common_, [&](int column) { return is_change(column) && is_unknown(column); });
   if (!sent.id) return sent.row.status == Status::changed;
   if (comes_back(sent) && is_new(sent.row.status)) return false;
-  return is_news(sent, Exchange::there) || any_item(is_change);
+  return is_news(sent, Exchange::there) || std::ranges::any_of(common_, is_change);
 }
 
 // ---- Applying

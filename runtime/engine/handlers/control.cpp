@@ -28,7 +28,7 @@ int32_t halt(ObThis* s, Slot*, const uint16_t* op) {
     rt_error(s, err_halt_in_server);
     return 1;
   }
-  ot_halt(s, /*run_close_event=*/!at_once);
+  ot_halt(s, /*run_close=*/!at_once);
   return 0;
 }
 

@@ -354,16 +354,9 @@ void collect_garbage_if_due(ObThis* s) {
 
 // ---- Locks: a locked group stays loaded although nothing uses it
 
-namespace {
-
-GroupSlot* slot_of(ObThis* s, uint16_t group) {
+static GroupSlot* slot_of(ObThis* s, uint16_t group) {
   return group < s->group_table.size() ? &s->group_table[group] : nullptr;
 }
-GroupSlot::Lock lock_of(const ObThis* s, uint16_t group) {
-  return group < s->group_table.size() ? s->group_table[group].lock : GroupSlot::unlocked;
-}
-
-}  // namespace
 
 bool ob_lock_group_readwrite(ObThis* s, uint16_t group) {
   GroupSlot* slot = slot_of(s, group);
@@ -381,8 +374,9 @@ bool ob_unlock_group_readlock(ObThis* s, uint16_t group) {
   return true;
 }
 
-bool ob_is_group_locked(const ObThis* s, uint16_t group) { return lock_of(s, group) == GroupSlot::locked; }
-bool ob_is_group_unlocked(const ObThis* s, uint16_t group) { return lock_of(s, group) == GroupSlot::unlocked; }
+bool ob_is_group_locked(const ObThis* s, uint16_t group) {
+  return group < s->group_table.size() && s->group_table[group].lock == GroupSlot::locked;
+}
 
 // ---- The groups of a run
 

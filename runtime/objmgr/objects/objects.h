@@ -107,6 +107,9 @@ class WatchedPlace {
 
 // Whether the object is a structure or the like. These are copied where other objects are shared.
 inline bool ob_is_rtinst_autoinstantiate(const OB_OBJECT_BASE& object) { return object.type->structure; }
+inline bool brings_structure(const OBDATA& value) {
+  return value.is_object() && value.object && ob_is_rtinst_autoinstantiate(*value.object);
+}
 
 // What an assignment by value stores: a copy when others hold the object, else the object itself.
 OB_OBJECT_BASE* ob_copy_rtinst(ObThis*, OB_OBJECT_BASE*);

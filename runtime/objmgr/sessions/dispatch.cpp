@@ -104,8 +104,7 @@ int32_t run_request(ObThis* s, ObRequest& request) {
 }
 
 // If the sender of a request waits, the request's call is the one that runs in this session meanwhile. So what the
-// session asks of others belongs to the same call, and the sender carries it out although it waits. A request that
-// nobody waits for may set the call itself.
+// session asks of others belongs to the same call, and the sender carries it out although it waits.
 int32_t run_as_call(ObThis* s, ObRequest& request, const ObRequest* end) {
   ObRequestQueue& queue = *s->request_queue;
   const CallId outer = queue.getId();

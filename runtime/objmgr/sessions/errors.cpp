@@ -128,7 +128,7 @@ bool rt_call_error_handler(ObThis* s, const ErrorStruct& e, bool may_halt) {
   int32_t show = 0;
   int32_t action = 0;
   s->host_error_callback(s, &e, show, action);
-  if (may_halt && action != error_go_on) ot_halt(s, /*run_close_event=*/action != error_halt);
+  if (may_halt && action != error_go_on) ot_halt(s, /*run_close=*/action != error_halt);
   return show == 1;  // hosts answer other numbers, too, which all mean no
 }
 

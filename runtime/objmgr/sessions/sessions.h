@@ -110,15 +110,14 @@ class ReentryMark {
 bool ob_lock_group_readwrite(ObThis*, uint16_t group);
 bool ob_unlock_group_readlock(ObThis*, uint16_t group);
 bool ob_is_group_locked(const ObThis*, uint16_t group);
-bool ob_is_group_unlocked(const ObThis*, uint16_t group);  // the built-in classes are neither
 void ob_clear_unlocked_groups(ObThis*);  // before and after a run: those groups lose their objects and variables
 void ob_init_locked_groups(ObThis*);     // a run starts: fresh variables, and the objects that these begin with
 void ob_reset_locked_groups(ObThis*);    // a run has ended: the objects of all groups end, locked or not
 
-// What a session has made of a group: its objects, then its variables.
-// First the destructors of all objects that are going to end run, and nothing is taken away from anybody meanwhile.
+// When many objects are going to end, first all their destructors run. Nothing is taken away from anybody meanwhile.
 void run_destructors(
     ObThis*, const std::function<bool(uint16_t group)>& has_to_end = [](uint16_t) { return true; });
+// What a session has made of a group: its objects, then its variables.
 void destroy_group_instances(ObThis*, uint16_t group);  // those whose destructors haven't run yet run them first
 void discard_group_instances(ObThis*, uint16_t group);  // without their destructors
 void empty_group_slot(ObThis*, uint16_t group);
