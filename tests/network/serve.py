@@ -880,13 +880,17 @@ end subroutine
 subroutine have_taken (n_near by)
    by.take()
 end subroutine
+subroutine take_at_last (n_near by)
+   by.post take()
+   destroy by
+end subroutine
 -- client.sra --
 global type client from application
 end type
 event open (string commandline)
    connection c[2]
    n_far far[2]
-   n_near near
+   n_near near, last
    long i
    for i = 1 to 2
       c[i] = create connection
@@ -914,6 +918,12 @@ event open (string commandline)
    while near.taken < 200
       yield()
    end while
+   last = create n_near
+   last.stock = far[1]
+   far[2].post take_at_last(last)
+   while isvalid(last)
+      far[1].tell()
+   end while
    messagebox("", string(far[1].left))
    c[1].createinstance(near)
    near.post event ask(commandline)
@@ -927,11 +937,12 @@ end event
 
 def posts_reach_a_client_that_waits_elsewhere():
     """What a client has posted calls it back, while its other connection waits for the shared object that does so, but
-    not in the midst of a server's own function. And so does what a server asks of others for a client that has gone on."""
+    not in the midst of a server's own function. And so does what a server asks of others for a client that has gone on.
+    What a server posts to an object that it then destroys doesn't wait until the client's script has ended."""
     Path("hub.kxs").write_text(HUB)
     subprocess.run([kx, "compile", "-o", "hub.kxl", "hub.kxs"], check=True)
     with Server(kx, "hub.kxl", "hub") as server:
-        assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "600\ndone\n"
+        assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "599\ndone\n"
 
 
 LAST = """
