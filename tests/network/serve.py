@@ -656,7 +656,11 @@ event constructor
    connect using db;
 end event
 event destructor
+   n_book book
    commit using db;
+   sharedobjectregister("n_book", "book")
+   sharedobjectget("book", book)
+   book.note()
 end event
 function long sell (string what)
    insert into sold values (:what) using db;
@@ -669,11 +673,18 @@ end subroutine
 subroutine never ()
    messagebox("", "never")
 end subroutine
+-- n_book.sru --
+global type n_book from nonvisualobject
+end type
+subroutine note ()
+   messagebox("", "noted")
+end subroutine
 """
 
 
 def what_clients_leave():
-    """Only one that leaves in order leaves it to the last scripts to commit. What it has posted doesn't hold up the end."""
+    """Only one that leaves in order leaves it to the last scripts to commit. What it has posted doesn't hold up the end.
+    The last scripts of its objects find the shared ones."""
     Path("left.kxs").write_text(LEFT)
     with contextlib.closing(sqlite3.connect("till.db")) as db: db.execute("create table sold (what text)")
     with Server(kx, "left.kxs") as server:
@@ -688,7 +699,7 @@ def what_clients_leave():
         for function in "wait_long", "never":
             client.send(INVOKE_ASYNC, text(QUEUE) + struct.pack(">I", till) + text(function) + text("") + b"\0\0")
         server.await_lines("waits")
-    assert server.status == 1 and server.lines[-1] == "eve has gone", server.lines
+    assert server.status == 1 and server.lines[-1] == "eve has gone" and server.lines.count("noted") == 3, server.lines
     assert [line.split()[0] for line in server.log] == ["n_till.wait_long", "n_till.never"], server.log
     with contextlib.closing(sqlite3.connect("till.db")) as db: assert db.execute("select * from sold").fetchall() == [("bob",)]
 
