@@ -656,7 +656,11 @@ event constructor
    connect using db;
 end event
 event destructor
+   n_book book
    commit using db;
+   sharedobjectregister("n_book", "book")
+   sharedobjectget("book", book)
+   book.note()
 end event
 function long sell (string what)
    insert into sold values (:what) using db;
@@ -669,11 +673,18 @@ end subroutine
 subroutine never ()
    messagebox("", "never")
 end subroutine
+-- n_book.sru --
+global type n_book from nonvisualobject
+end type
+subroutine note ()
+   messagebox("", "noted")
+end subroutine
 """
 
 
 def what_clients_leave():
-    """Only one that leaves in order leaves it to the last scripts to commit. What it has posted doesn't hold up the end."""
+    """Only one that leaves in order leaves it to the last scripts to commit. What it has posted doesn't hold up the end.
+    The last scripts of its objects find the shared ones."""
     Path("left.kxs").write_text(LEFT)
     with contextlib.closing(sqlite3.connect("till.db")) as db: db.execute("create table sold (what text)")
     with Server(kx, "left.kxs") as server:
@@ -688,7 +699,7 @@ def what_clients_leave():
         for function in "wait_long", "never":
             client.send(INVOKE_ASYNC, text(QUEUE) + struct.pack(">I", till) + text(function) + text("") + b"\0\0")
         server.await_lines("waits")
-    assert server.status == 1 and server.lines[-1] == "eve has gone", server.lines
+    assert server.status == 1 and server.lines[-1] == "eve has gone" and server.lines.count("noted") == 3, server.lines
     assert [line.split()[0] for line in server.log] == ["n_till.wait_long", "n_till.never"], server.log
     with contextlib.closing(sqlite3.connect("till.db")) as db: assert db.execute("select * from sold").fetchall() == [("bob",)]
 
@@ -880,13 +891,17 @@ end subroutine
 subroutine have_taken (n_near by)
    by.take()
 end subroutine
+subroutine take_at_last (n_near by)
+   by.post take()
+   destroy by
+end subroutine
 -- client.sra --
 global type client from application
 end type
 event open (string commandline)
    connection c[2]
    n_far far[2]
-   n_near near
+   n_near near, last
    long i
    for i = 1 to 2
       c[i] = create connection
@@ -914,6 +929,12 @@ event open (string commandline)
    while near.taken < 200
       yield()
    end while
+   last = create n_near
+   last.stock = far[1]
+   far[2].post take_at_last(last)
+   while isvalid(last)
+      far[1].tell()
+   end while
    messagebox("", string(far[1].left))
    c[1].createinstance(near)
    near.post event ask(commandline)
@@ -927,11 +948,12 @@ end event
 
 def posts_reach_a_client_that_waits_elsewhere():
     """What a client has posted calls it back, while its other connection waits for the shared object that does so, but
-    not in the midst of a server's own function. And so does what a server asks of others for a client that has gone on."""
+    not in the midst of a server's own function. And so does what a server asks of others for a client that has gone on.
+    What a server posts to an object that it then destroys doesn't wait until the client's script has ended."""
     Path("hub.kxs").write_text(HUB)
     subprocess.run([kx, "compile", "-o", "hub.kxl", "hub.kxs"], check=True)
     with Server(kx, "hub.kxl", "hub") as server:
-        assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "600\ndone\n"
+        assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "599\ndone\n"
 
 
 LAST = """

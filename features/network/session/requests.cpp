@@ -253,6 +253,7 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   // they are there.
   s->request_queue->cancelAll(ObRequestQueue::local);
   releaseObjects(s);
+  session()->releaseUnused();  // their destructors can still use the server's shared objects
   privilege_ = noconnectprivilege;
   const SmiError error = state_of<ServedClient>(s).leave(s);
   report(SMI_TRACE::connection, error, outcome_word(error.code));

@@ -218,8 +218,9 @@ RequestPtr ObRequestQueue::takePostVia(const ObInterfaceBase& link) {
 }
 
 bool ObRequestQueue::isAwaited(const ObRequest& request) const {
+  const auto* const outside = dynamic_cast<const ObOutsideRequest*>(&request);
   std::lock_guard lock(mutex_);
-  return !link_of(request) || std::ranges::find(waits_, request.id, &Wait::call) != waits_.end();
+  return !outside || outside->is_from_server || std::ranges::find(waits_, request.id, &Wait::call) != waits_.end();
 }
 
 void ObRequestQueue::stepAside(RequestPtr request) {
