@@ -98,3 +98,9 @@ until grep -q listening said; do kill -0 $server; sleep 0.1; done
 kill $server
 wait $server
 server=
+# While there is room, a host doesn't wait for others to make some.
+(ulimit -v 900000 -c 0 && exec "$kx" host 127.0.0.1:0 "$folder") >said 2>&1 & server=$!
+timeout 8 bash -c 'until grep -q listening said; do sleep 0.1; done'
+kill $server
+wait $server
+server=

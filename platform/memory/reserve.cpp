@@ -176,6 +176,7 @@ void fit_into_limit() {
   pthread_attr_setstacksize(&threads, stack_bytes);
   pthread_setattr_default_np(&threads);
   pthread_attr_destroy(&threads);
+  put_memory_by();  // else the first who needs room would wait for others
 }
 
 // Gives up at most half of the reserve's pieces until there is room for so many bytes. The caller then takes these

@@ -725,7 +725,7 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
     EXPECT_EQ(orb::invoke(object, "book", booking), tries < 3 ? orb::transient : orb::fine);
   }
   const std::string client = KX_BINARIES "/kx run " + file("Repository/Component/demo/n_leaver/C3/app.kxl client ");
-  for (int i = 0; i < 2; ++i) EXPECT_EQ(output_of(client + address), "");
+  for (const char* seconds : {" 0", " 26"}) EXPECT_EQ(output_of(client + address + seconds), "");  // a long call, too
   std::string marks;
   for (int i = 0; i < 600 && !marks.starts_with("3 "); ++i) {  // the object that has booked has ended, too
     usleep(100'000);
@@ -756,6 +756,7 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
 
   // Nor does the host's own end keep what is open, or a half of what goes on.
   orb::Stream work, stumble, steady;
+  work.put(0);
   EXPECT_EQ(orb::invoke(object, "open_work", work), orb::fine);
   EXPECT_EQ(call(ask(factory("demo/n_idle"), "create", {}), "rest", {}), "resting");  // and locks nothing
   const orb::Ref stumbling = ask(factory("demo/n_idle"), "create", {});  // nor does an error in what was posted
