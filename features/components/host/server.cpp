@@ -510,8 +510,8 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
                                [login, seat](orb::Stream& s, std::string_view operation, const orb::Caller& by) {
                                  login->use(by);
                                  if (s.status == orb::too_long) return refuse_too_long(s, login->client.user.name, by);
-                                 std::shared_ptr<Transaction> wanted = current_transaction();
-                                 if (by.transaction) wanted = login->transactions.find(by.transaction);
+                                 std::shared_ptr<Transaction> wanted =
+                                     by.transaction ? login->transactions.find(by.transaction) : current_transaction();
                                  if (by.transaction && !wanted) return s.fail(orb::invalid_transaction);
                                  const WorksIn of_client(std::move(wanted));
                                  seat->serve(s, operation, login->client);
