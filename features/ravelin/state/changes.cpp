@@ -290,10 +290,12 @@ bool Merge::is_pending(const Sent& sent, int column) const {
 bool Merge::is_news(const Sent& sent, int column) const {
   const Version theirs = version(sent, column);
   const auto is_of_others = [this](const Exchange::Stamp& stamp) { return stamp.store != sender_; };
+  // A new row is written as a whole, whichever of its items are marked.
+  const auto would_write = [&] { return is_new(rows_.status(sent.target)) || rows_.changed(sent.target, column); };
   bool is_told = sent.known.versions.contains(column);
   if (column == Exchange::there) is_told = is_told || sent.place != Whereabouts::there;
   else if (is_pending(sent, column)) is_told = true;
-  else is_told = is_told && (rows_.changed(sent.target, column) || std::ranges::any_of(theirs.stamps, is_of_others));
+  else is_told = is_told && (would_write() || std::ranges::any_of(theirs.stamps, is_of_others));
   return is_told && !exchange_.version(sent.id, column).knows(theirs);
 }
 
