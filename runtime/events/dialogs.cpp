@@ -7,6 +7,7 @@
 #include "platform/text/messages.h"
 #include "platform/text/text.h"
 #include "runtime/events/desktop_services.h"
+#include "runtime/objmgr/sessions/process.h"
 
 namespace kx {
 namespace {
@@ -88,7 +89,10 @@ void open_error_box(ObThis* s, std::u16string_view title, std::u16string_view me
   const bool is_answered = answer && answer(s, title, text, box_ok | box_stop | box_task_modal) != ask_person;
   if (is_answered) return;
   print(stderr, std::u16string(message));
-  if (DesktopServices* desktop = desktop_in_use(s)) desktop->error_box(title, text);
+  const ObProcessMgr& manager = ob_get_process_mgr(s);
+  const bool waits_for_person = !manager.hurries() || manager.asksWindows();
+  DesktopServices* const desktop = waits_for_person ? desktop_in_use(s) : nullptr;
+  if (desktop) desktop->error_box(title, text);
 }
 
 }  // namespace kx

@@ -2,6 +2,7 @@
 // end. So a destructor finds whatever it uses.
 #include <algorithm>
 #include <functional>
+#include <ranges>
 #include <unordered_map>
 
 #include "platform/trace/log.h"
@@ -109,7 +110,7 @@ void run_last_scripts(std::vector<OB_OBJECT_LOCAL*>& marked, bool others_stay) {
 }
 
 // Destructors may make new objects and load further groups, so this takes several rounds. The last group begins, and
-// the global objects of every application, such as `sqlca`, come behind all others, which may use them. The collector
+// the global objects of every application come behind all others, which may use them, `sqlca` last. The collector
 // waits: it would use the same marks.
 void run_destructors(ObThis* s, const std::function<bool(uint16_t)>& has_to_end) {
   using Clock = std::chrono::steady_clock;
@@ -129,7 +130,7 @@ void run_destructors(ObThis* s, const std::function<bool(uint16_t)>& has_to_end)
           });
     }
     if (all.empty()) break;
-    for (const std::u16string_view name : globals_of_every_application) {
+    for (const std::u16string_view name : std::views::reverse(globals_of_every_application)) {
       const auto global = std::ranges::find(all, global_object(s, name));
       if (global != all.end()) std::rotate(global, global + 1, all.end());
     }

@@ -205,10 +205,7 @@ void prepare_app_info(ObThis* s, OB_CLASS_HNDL type, OB_OBJECT_BASE* application
 
 bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
   AppInfo& app = *s->app_info;
-  if (app.restart) {
-    s->engine.set_halt_flag(false);  // else an error of a destructor would go without a word
-    FN_FreeAppInfo(s);
-  }
+  if (app.restart) FN_FreeAppInfo(s);
   {
     const RtLevelGuard outside(s);
     if (app.restart) {  // nothing of the last start is left: objects, variables and posted events
@@ -279,6 +276,7 @@ void FN_FreeAppInfo(ObThis* s) {
   if (s->app_info && s->app_info->windows) s->app_info->windows->close_all();
   if (s->request_queue->isClosed()) discard_proxies_of(s, no_group);  // a closed queue would let no answer in
   if (s->ended_by_error) end_left_work(s);  // else a destructor that says `commit` would store half of it
+  else s->engine.set_halt_flag(false);      // else an error of a destructor would go without a word
   run_destructors(s);
   if (OB_OBJECT_BASE* application = FN_GetApplicationObInst(s)) application->destroy();
   tell_features(s, &FeatureState::application_ends);
