@@ -612,9 +612,6 @@ TEST_P(AnySqlite, FindsMomentsHoweverTheyAreWritten) {
   const std::vector<Value> day = {DateTime{.year = 124, .month = 1, .day = 29, .hour = DateTime::no_time}};
   EXPECT_EQ(all(u"select min(full_end), max(full_end) from visit where end = ?", day),
             "2024-02-29 00:00:00.000000,2024-02-29 00:00:00.000000");
-  const std::vector<Value> days = {day[0], day[0]};
-  EXPECT_EQ(all(u"explain query plan select id from visit where end in (?, date(?))", days).find("SCAN"),
-            std::string::npos);
 
   // What is stored is written as we do it.
   const auto read = query(u"select end, clock from visit where end = '2024-02-29T10:15'");

@@ -267,25 +267,16 @@ class Writer {
     const Ranges list = items(open + 1 + has_rows, closing_[open]);
     const std::u16string_view in = is_not ? u" not in (" : u" in (";
     if (has_rows || is_any(open + 1, {u"select", u"with"})) return write_query(left, in, open, list);
-    const bool is_left_given = is_given(left);
-    if (!is_left_given && !is_any_given(list)) return false;
+    const bool is_plain =  // else the moments get all their spellings, by which an index finds them
+        is_given(left) || std::ranges::any_of(list, [&](Range item) { return is_given(item) && !is_moment(item); });
+    if (!is_plain && !is_any_given(list)) return false;
     has_changed_ = true;
-    const auto is_calculated = [&](Range item) { return is_given(item) && !is_moment(item); };
-    if (!is_left_given && std::ranges::any_of(list, is_calculated)) {  // an index finds each, but not a list of them
-      text += is_not ? u" not (" : u" (";
-      for (size_t i = 0; i < list.size(); i++) {
-        if (i) text += u" or ";
-        compare(left, u"=", list[i]);
-      }
-      text += u')';
-      return true;
-    }
-    if (is_left_given) put_plain(left);
+    if (is_plain) put_plain(left);
     else put(left);
     text += in;
     for (size_t i = 0; i < list.size(); i++) {
       if (i) text += u',';
-      if (is_left_given) put_plain(list[i]);
+      if (is_plain) put_plain(list[i]);
       else if (is_moment(list[i])) put_spellings(list[i]);
       else put(list[i]);
     }
