@@ -725,7 +725,9 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
     EXPECT_EQ(orb::invoke(object, "book", booking), tries < 3 ? orb::transient : orb::fine);
   }
   const std::string client = KX_BINARIES "/kx run " + file("Repository/Component/demo/n_leaver/C3/app.kxl client ");
+  std::jthread posts([&] { EXPECT_EQ(output_of(client + address + " -26"), ""); });  // is quiet meanwhile, but stays
   for (const char* seconds : {" 0", " 26"}) EXPECT_EQ(output_of(client + address + seconds), "");  // a long call, too
+  posts.join();
   std::string marks;
   for (int i = 0; i < 600 && !marks.starts_with("3 "); ++i) {  // the object that has booked has ended, too
     usleep(100'000);

@@ -515,7 +515,8 @@ orb::Ref Server::create(const std::shared_ptr<Login>& login, const std::shared_p
                                  if (by.transaction && !wanted) return s.fail(orb::invalid_transaction);
                                  const WorksIn of_client(std::move(wanted));
                                  seat->serve(s, operation, login->client);
-                                 login->last_use.renew();  // until now the client has waited, or has ended meanwhile
+                                 // Until now the client has waited, or has ended meanwhile. Who posts is quiet.
+                                 if (by.waits) login->last_use.renew();
                                });
   if (seat->reference) login->seats.push_back(seat);
   return seat->reference;

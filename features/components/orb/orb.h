@@ -100,6 +100,7 @@ struct Caller {                  // valid while its call is handled
   std::string_view address;      // giop:tcp:HOST:PORT or giop:ssl:HOST:PORT; empty for a caller in this process
   std::string_view certificate;  // its subject; empty when the caller has shown none
   uint32_t transaction = 0;      // the number of the transaction to which the call belongs; 0: none
+  bool waits = true;             // for the answer; false after a `post`
 };
 // Carries out the calls of an object: gets the arguments from the stream and puts the results there. Runs on any
 // thread, and several at a time.

@@ -3,9 +3,11 @@
 
 #include <omniORB4/callHandle.h>
 #include <omniORB4/giopEndpoint.h>
+#include <omniORB4/IOP_S.h>
 #include <omniORB4/internal/giopStream.h>
 #include <omniORB4/internal/giopStrand.h>
 #include <omniORB4/internal/giopRope.h>
+#include <omniORB4/internal/GIOP_S.h>
 #include <sys/random.h>
 
 #include <algorithm>
@@ -92,7 +94,8 @@ struct Servant : PortableServer::ServantBase {
     const char* const certificate = handle.peeridentity();
     const Caller caller{.address = address ? address : "",
                         .certificate = certificate ? certificate : "",
-                        .transaction = carried_number(/*within_process=*/!address)};
+                        .transaction = carried_number(/*within_process=*/!address),
+                        .waits = !address || static_cast<omni::GIOP_S*>(handle.iop_s())->response_expected()};
     Upcall call(name.data(), handler, caller);
     handle.upcall(this, call);
     return true;
