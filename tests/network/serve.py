@@ -648,7 +648,6 @@ end event
 -- n_till.sru --
 global type n_till from nonvisualobject
    transaction db
-   n_book own
 end type
 event constructor
    db = create transaction
@@ -657,15 +656,9 @@ event constructor
    connect using db;
 end event
 event destructor
-   n_book book
-   if isvalid(own) then own.note()
    commit using db;
-   sharedobjectregister("n_book", "book")
-   sharedobjectget("book", book)
-   book.note()
 end event
-function long sell (string what, n_book clients)
-   own = clients
+function long sell (string what)
    insert into sold values (:what) using db;
    return db.sqlcode
 end function
@@ -676,34 +669,26 @@ end subroutine
 subroutine never ()
    messagebox("", "never")
 end subroutine
--- n_book.sru --
-global type n_book from nonvisualobject
-end type
-subroutine note ()
-   messagebox("", "noted")
-end subroutine
 """
 
 
 def what_clients_leave():
-    """Only one that leaves in order leaves it to the last scripts to commit. What it has posted doesn't hold up the end.
-    The last scripts of its objects find the shared ones, but none of the client's, which couldn't answer any more."""
+    """Only one that leaves in order leaves it to the last scripts to commit. What it has posted doesn't hold up the end."""
     Path("left.kxs").write_text(LEFT)
     with contextlib.closing(sqlite3.connect("till.db")) as db: db.execute("create table sold (what text)")
-    own = struct.pack(">B?II", 0x7E, False, 0, 1) + text("n_book") + text("n_book")
     with Server(kx, "left.kxs") as server:
         for user in "ann", "bob", "eve":
             client = Peer(server.port)
             client.login(user)
             till = client.create("n_till")
-            assert client.call(till, "sell", string(user), own) == 0
+            assert client.call(till, "sell", string(user)) == 0
             if user == "ann": client.socket.close()
             elif user == "bob": client.disconnect()
             if user != "eve": server.await_lines(user + " has gone")
         for function in "wait_long", "never":
             client.send(INVOKE_ASYNC, text(QUEUE) + struct.pack(">I", till) + text(function) + text("") + b"\0\0")
         server.await_lines("waits")
-    assert server.status == 1 and server.lines.count("eve has gone") == 1 and server.lines.count("noted") == 3, server.lines
+    assert server.status == 1 and server.lines[-1] == "eve has gone", server.lines
     assert [line.split()[0] for line in server.log] == ["n_till.wait_long", "n_till.never"], server.log
     with contextlib.closing(sqlite3.connect("till.db")) as db: assert db.execute("select * from sold").fetchall() == [("bob",)]
 

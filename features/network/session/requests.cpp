@@ -256,9 +256,6 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
   privilege_ = noconnectprivilege;
   const SmiError error = state_of<ServedClient>(s).leave(s);
   report(SMI_TRACE::connection, error, outcome_word(error.code));
-  // The destructors of its objects can still use the server's shared objects, but none of the client's own.
-  if (const std::shared_ptr<DKX_RemoteSession> remote = this->remote()) remote->closeAll(s);
-  session()->releaseUnused();
 
   // After an error, peers expect two answers: one with the error, and one that says that the connection has ended
   // nevertheless.
@@ -273,6 +270,7 @@ void DKX_SESSION_SERVICE::end(ObThis* s, uint32_t answer) {
 }
 
 void DKX_SESSION_SERVICE::leave(ObThis* s) {
+  if (const std::shared_ptr<DKX_RemoteSession> remote = this->remote()) remote->closeAll(s);
   closeConnection();
   session()->shutdown();
 }
