@@ -180,31 +180,59 @@ TEST(RequestThreads, NoCallIsGivenUpThatHasBeenBegun) {
   }
 }
 
-// One session waits for another, which asks a peer. The peer can't answer before it has asked the first session.
+// One session waits for another, which asks a peer. The peer can't answer before it has asked the first session, itself
+// or by way of a third one.
 TEST(RequestThreads, ACallComesBackThroughAPeer) {
-  const Helper a, b;
+  const Helper a, b, c;
   const int peer = 0;
-  std::latch begun(1), done(2);
-  const Work ask_peer = [&](ObThis* in_b) {
-    begun.wait();
-    const uint32_t question = Reply().sequence;
-    in_b->request_queue->expectReply(question, &peer);
-    const Work answer = [=, &peer](ObThis*) {
-      in_b->request_queue->addRequest(std::make_shared<ObDataRequest>(question, &peer));
+  for (const bool directly : {true, false}) {
+    std::latch begun(1), done(2);
+    const Work ask_peer = [&](ObThis* in_b) {
+      begun.wait();
+      const uint32_t question = Reply().sequence;
+      in_b->request_queue->expectReply(question, &peer);
+      const Work answer = [=, &peer](ObThis*) {
+        in_b->request_queue->addRequest(std::make_shared<ObDataRequest>(question, &peer));
+      };
+      const Work pass_on = [&a, answer](ObThis* in_c) { EXPECT_EQ(call(in_c, a, answer), 0); };
+      const CallId id = ob_get_queue_id(in_b);
+      if (directly) ob_add_request(a, std::make_shared<FromPeer>(&peer, answer, id));
+      else ob_add_request(c, std::make_shared<FromPeer>(&peer, pass_on, id));
+      RequestPtr reply;
+      EXPECT_EQ(ob_wait_for_reply(in_b, reply), 0);
+      done.count_down();
     };
-    ob_add_request(a, std::make_shared<FromPeer>(&peer, answer, ob_get_queue_id(in_b)));
-    RequestPtr reply;
-    EXPECT_EQ(ob_wait_for_reply(in_b, reply), 0);
-    done.count_down();
-  };
-  const Work ask_b = [&](ObThis* in_a) {
-    begun.count_down();
-    EXPECT_EQ(call(in_a, b, [](ObThis*) {}), 0);
-    done.count_down();
-  };
-  ob_add_request(b, std::make_shared<Post>(ask_peer));
-  ob_add_request(a, std::make_shared<Post>(ask_b));
-  done.wait();
+    const Work ask_b = [&](ObThis* in_a) {
+      begun.count_down();
+      EXPECT_EQ(call(in_a, b, [](ObThis*) {}), 0);
+      done.count_down();
+    };
+    ob_add_request(b, std::make_shared<Post>(ask_peer));
+    ob_add_request(a, std::make_shared<Post>(ask_b));
+    done.wait();
+  }
+}
+
+// Two calls wait for each other, one of them in three sessions. Neither is given up.
+TEST(RequestThreads, OneOfTwoCallsRunsInTheMidstOfTheOther) {
+  const Helper a, b, c;
+  const Work nothing = [](ObThis*) {};
+  for (int round = 0; round < 50; ++round) {
+    std::latch both(2), done(2);
+    const Work ask_b = [&](ObThis* in_a) {
+      both.arrive_and_wait();
+      EXPECT_EQ(call(in_a, b, nothing), 0);
+      done.count_down();
+    };
+    const Work ask_c = [&](ObThis* in_b) {
+      both.arrive_and_wait();
+      EXPECT_EQ(call(in_b, c, [&](ObThis* in_c) { EXPECT_EQ(call(in_c, a, nothing), 0); }), 0);
+      done.count_down();
+    };
+    ob_add_request(a, std::make_shared<Post>(ask_b));
+    ob_add_request(b, std::make_shared<Post>(ask_c));
+    done.wait();
+  }
 }
 
 // In a ring of three, one call is given up. Another session may have asked for something in the same call: it has just
