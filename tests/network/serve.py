@@ -1083,6 +1083,87 @@ def error_at_the_end():
         assert client.socket.recv(1) == b""
 
 
+AT_THE_END = """
+-- shop.sra --
+global type shop from application
+end type
+event open
+   sharedobjectregister("n_news", "news")
+end event
+event connectionend
+   n_news news
+   sharedobjectget("news", news)
+   news.tell()
+end event
+-- n_news.sru --
+global type n_news from nonvisualobject
+   n_near listeners[]
+end type
+subroutine listen (n_near who)
+   listeners[upperbound(listeners) + 1] = who
+end subroutine
+subroutine tell ()
+   n_near there[]
+   long i
+   there = listeners
+   listeners = {}
+   for i = 1 to upperbound(there)
+      try
+         there[i].hear()
+      catch (runtimeerror gone)
+      end try
+   end for
+end subroutine
+-- n_far.sru --
+global type n_far from nonvisualobject
+end type
+subroutine listen (n_near who)
+   n_news news
+   sharedobjectget("news", news)
+   news.listen(who)
+end subroutine
+-- n_near.sru --
+global type n_near from nonvisualobject
+   string address
+   connection way[2]
+   n_far far[2]
+end type
+subroutine hear ()
+   long i
+   for i = 1 to 2
+      way[i] = create connection
+      way[i].driver = "Winsock"
+      way[i].application = address
+      way[i].connecttoserver()
+      way[i].createinstance(far[i])
+   end for
+   messagebox("", "connected")
+end subroutine
+-- client.sra --
+global type client from application
+end type
+global variables
+   n_near near
+end variables
+event open (string commandline)
+   near = create n_near
+   near.address = commandline
+   near.hear()
+   near.far[1].listen(near)
+   near.far[2].listen(near)
+end event
+"""
+
+
+def a_client_ends_that_connects_meanwhile():
+    """While one connection ends, the server of the other one calls, and that script connects once more."""
+    Path("at_the_end.kxs").write_text(AT_THE_END)
+    subprocess.run([kx, "compile", "-o", "at_the_end.kxl", "at_the_end.kxs"], check=True)
+    with Server(kx, "at_the_end.kxl", "shop") as server:
+        said = subprocess.check_output([kx, "run", "at_the_end.kxl", "client", server.port], text=True, timeout=60)
+    assert said == "connected\nconnected\n", said
+
+
 def kept_connections():
     """A client that ends without disconnecting does end, and so do its threads."""
     with Server(kx, "shop.kxl", "shop") as server:
@@ -1119,5 +1200,6 @@ with tempfile.TemporaryDirectory() as folder:
     objects_work_before_they_end()
     vanished_gateway()
     error_at_the_end()
+    a_client_ends_that_connects_meanwhile()
     kept_connections()
     wrong_settings()

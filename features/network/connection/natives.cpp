@@ -28,13 +28,20 @@ struct Connections : FeatureState {
 
   // The session is ending and gives up its connections to others.
   void leaves_others(ObThis* s) override {
-    for (const auto& [number, object] : std::exchange(all, {})) {
-      object->script = nullptr;
-      if (object->connection) object->connection->close(s);
-    }
+    close_all(s);
+    close_all(s);  // what a server has called meanwhile may have connected once more
   }
-  // This is called after leaves_others(). Destructors may have made further connections since.
-  void run_ends(ObThis* s) override { leaves_others(s); }
+  // This is called after leaves_others(). Scripts may have made further connections since, which end without an
+  // answer of the server: the session hears no others any more.
+  void run_ends(ObThis* s) override { close_all(s); }
+
+ private:
+  void close_all(ObThis* s) {
+    const auto leaving = std::exchange(all, {});
+    for (const auto& [number, object] : leaving) object->script = nullptr;  // scripts may end these objects meanwhile
+    for (const auto& [number, object] : leaving)
+      if (object->connection) object->connection->close(s);
+  }
 };
 
 std::shared_ptr<ObConnectObject> connect_object(ObThis* s) { return connect_object_of(s, ot_get_curr_obinst_expr(s)); }

@@ -341,9 +341,11 @@ int32_t ob_wait_for_reply(ObThis* s, RequestPtr& reply, pthread_t from) {
   reply.reset();
   if (!on_owner_thread(s)) return queue_failed;
   ObRequestQueue& queue = *s->request_queue;
+  const auto& session = s->links->session_object;
+  const auto can_hear = [&] { return !session || !session->isClosed(); };  // else no reply gets in any more
   Pass pass;
   while (!queue.replyReady() && pass.result >= 0) {
-    if (!pass.more && !sleep_for_reply(queue, from)) {
+    if (!pass.more && !(can_hear() && sleep_for_reply(queue, from))) {
       pass.result = queue_aborted;
       break;
     }
