@@ -2,6 +2,7 @@
 // read from the same stream.
 #include "features/components/client/client.h"
 #include "features/components/marshal/items.h"
+#include "features/network/marshal/values.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/typedef/ids/types.h"
@@ -54,7 +55,6 @@ class VEK_MARSHALING final : public OB_MARSHALING {
   bool give_narrowed_proxy(ObThis*, RefPackage& variable);
   bool readInvokeReply(ObThis*, Arrivals&, std::span<const OBDATA> arguments, OBDATA& result);
   int32_t failed(ObThis*, Arrivals&, OBDATA& result);
-  void take_declared_type(ObThis*, OBDATA& result) const;
 
   ObThis* const session_;  // the caller's
   const std::shared_ptr<VekSession> link_;
@@ -228,19 +228,6 @@ bool VEK_MARSHALING::readInvokeReply(ObThis* s, Arrivals& arrivals, std::span<co
   return true;
 }
 
-// Converts the value that the event `error` gives in place of an answer. Scripts rely on the type that the function
-// declares, but the event can answer a value of any type.
-void VEK_MARSHALING::take_declared_type(ObThis* s, OBDATA& result) const {
-  if (result_type_.array || result_type_.node.type == type_void) return;
-  OT_EXPR_STACK_SLOT value;
-  value.set(result);  // takes the value over, but copies a decimal, and marks that as borrowed
-  const bool is_copied = value.node.mark == mark_borrowed;
-  convert_to_any(s, value, class_handle(result_type_.node.group, result_type_.node.type));
-  const OBDATA converted = own_value(s, value.node);
-  if (is_copied) ot_free_out_node(s, result);
-  result = converted;
-}
-
 int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
   const std::shared_ptr<CallOwner> owner = link_->owner.lock();
   // How an exception is read can depend on whether the component is written in scripts. Without an owner to ask, it
@@ -259,11 +246,10 @@ int32_t VEK_MARSHALING::failed(ObThis* s, Arrivals& arrivals, OBDATA& result) {
       result.flags |= flag_null;
       return call_done;
     case ErrorAction::retry: return queue_retry;
-    case ErrorAction::substitute:
-      take_declared_type(s, result);
-      if (!s->engine.pending_exception) return call_done;
-      drop_value(s, result);
-      result = node_null(type_any);
+    case ErrorAction::substitute: {
+      const DeclaredType declared(result_type_.node.type, result_type_.node.group, result_type_.array.has_value());
+      return convert_result(s, declared, result) ? call_done : call_failed;
+    }
   }
   if (s->engine.pending_exception) return call_failed;
   if (exception.object) arrivals.handOver(node_object(exception.object, no_class, no_group));

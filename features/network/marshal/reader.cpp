@@ -49,7 +49,15 @@ bool convert_result(ObThis* s, const DeclaredType& type, OBDATA& value) {
     value = given;
     return true;
   }
-  return ot_set_lvalue(s, value, given) && !s->engine.pending_exception;
+  if (type.array) {
+    value.array = array_converted_to(s, given, class_handle(type.group, type.type), /*bounds=*/{});
+  } else if (value.is_class() && given.is_class()) {
+    rt_error(s, err_object_type, ot_get_class_name(s, given), ot_get_class_name(s, value));
+    drop_value(s, given);
+  } else {
+    ot_set_lvalue(s, value, given);
+  }
+  return !s->engine.pending_exception;
 }
 
 bool fits_place(ObThis* s, const DeclaredType& place, const OBDATA& value) {
