@@ -284,6 +284,21 @@ TEST_F(ComponentHost, ClientsEndTheirOwnTransactions) {
 )");
 }
 
+// Whatever a client's calls make is free for the next one, and each database has the whole of what it was told.
+TEST_F(ComponentHost, ServesOneClientAllDay) {
+  for (const char* name : {"shop/n_orders", "shop/n_stock"})
+    add_component(name, "orders", "tests/component_host/orders.kxs", "orders.folder=" + file("books") + "\n");
+  start();
+  EXPECT_EQ(
+      output_of(KX_BINARIES "/kx run " + file("Repository/Component/shop/n_orders/C3/app.kxl") + " buyer " + address),
+      R"([by one object] 1100
+[refused first] corbatransactionrolledback 000
+[refused later] corbacommfailure 101
+[at the end] -5 211
+[nothing] falsefalse
+)");
+}
+
 int32_t number(const orb::Ref& object, const std::string& operation) {
   orb::Stream s;
   const uint32_t status = orb::invoke(object, operation, s);
