@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "platform/number/floating.h"
 #include "runtime/engine/code.h"
 #include "runtime/engine/engine.h"
 #include "runtime/values/values.h"
@@ -23,7 +24,7 @@ db::Value database_value(const OBDATA& n, std::forward_list<std::u16string>& tex
     case type_ulong:
     case type_longlong: return ot_get_longlong_value(n);
     case type_boolean: return int64_t(uint16_t(n.u) != 0);
-    case type_real: return double(n.real());
+    case type_real: return widened(n.real());
     case type_double: return n.d;
     case type_decimal: return decimal_of(n);
     case type_date:
