@@ -9,8 +9,7 @@
 namespace kx {
 namespace {
 
-// For a value of an INI file, in characters with the terminator; for a value of the registry, in bytes.
-constexpr size_t longest_value = 4096;
+constexpr size_t longest_value = 4096;  // of an INI file, in characters with the terminator
 
 std::string_view chars(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
@@ -63,13 +62,15 @@ bool holds_text(RegistryType type) {
 // Scripts set and get both kinds of numbers in the byte order of this machine.
 bool holds_number(RegistryType type) { return type == RegistryType::number || type == RegistryType::number_big_endian; }
 
-// The texts of a list as the registry has it: one after another, each with its NUL, and an empty one at the end.
+// The texts of a list as the registry has it: one after another, each with its NUL, and one more NUL at the end. Texts
+// in between may be empty, so only the last NUL ends the list.
 std::vector<std::u16string> split_texts(std::string_view bytes) {
   std::u16string all(bytes.size() / 2, u'\0');
   std::memcpy(all.data(), bytes.data(), all.size() * 2);
-  std::vector<std::u16string> texts;
   std::u16string_view rest = all;
-  while (!rest.empty() && rest[0]) {
+  if (rest.ends_with(u'\0')) rest.remove_suffix(1);
+  std::vector<std::u16string> texts;
+  while (!rest.empty()) {
     texts.emplace_back(rest.substr(0, rest.find(u'\0')));
     rest.remove_prefix(std::min(rest.size(), texts.back().size() + 1));
   }
@@ -146,8 +147,7 @@ int32_t fnRegistryGet2(ObThis* s, uint32_t) {
   RefPackage* ref = arguments.place();
   if (arguments.null || !ref) return arguments.answer_done(false);
   const std::optional<RegistryValue> value = registry().get(key, name);
-  const bool fits = value && value->type == type && value->bytes.size() <= longest_value;
-  return arguments.answer_done(fits && store_value(s, ref, *value));
+  return arguments.answer_done(value && value->type == type && store_value(s, ref, *value));
 }
 
 // (key, name, text)

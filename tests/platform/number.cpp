@@ -9,6 +9,8 @@
 #include <limits>
 #include <random>
 
+#include "platform/number/floating.h"
+
 namespace kx {
 namespace {
 
@@ -150,6 +152,17 @@ TEST(Decimal, ConvertsNumbers) {
     EXPECT_EQ(dec_to_ascii(result), c.text);
     EXPECT_EQ(dec_to_double(result), c.value);
   }
+  const struct {
+    double value, meant;
+  } calculated[] = {{1.1 * 3, 3.3},       {2.30 * 0.05, 0.115},
+                    {-(0.1 + 0.2), -0.3}, {6900334675.844999, 6900334675.845},  // half a cent
+                    {2.0 / 3, 2.0 / 3},   {4000000000000002, 4000000000000002},
+                    {1e-20, 1e-20},       {-0.0, 0}};
+  for (const auto& c : calculated) EXPECT_EQ(without_noise(c.value), c.meant);
+  for (const double price : {0.0, -19.99, 9.8, 1e10, 123456.79, 1e-7, 16777216.0})
+    EXPECT_EQ(widened(float(price)), price);
+  EXPECT_EQ(widened(std::numeric_limits<float>::infinity()), std::numeric_limits<double>::infinity());
+
   Decimal result;
   EXPECT_TRUE(dec_from_real(result, 0.1f));
   EXPECT_EQ(dec_to_ascii(result), "0.1");

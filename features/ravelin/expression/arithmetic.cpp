@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "features/ravelin/expression/expression.h"
+#include "platform/number/floating.h"
 
 namespace kx::ravelin {
 namespace {
@@ -21,7 +22,7 @@ Value no_room(bool& too_large) {
 Value floating_result(double number, uint16_t type, bool& too_large) {
   const double limit = type == type_real ? FLT_MAX : DBL_MAX;
   const bool has_room = std::fabs(number) < limit;
-  if (has_room) return type == type_real ? double(float(number)) : number;
+  if (has_room) return type == type_real ? widened(float(number)) : number;
   if (std::isnan(number)) return {};
   return no_room(too_large);
 }

@@ -1,6 +1,8 @@
 // Arguments and results that several natives of stores have.
 #include "features/ravelin/natives/call.h"
 
+#include "platform/number/floating.h"
+
 namespace kx::ravelin {
 
 int Call::column(const OBDATA& given) {
@@ -47,9 +49,6 @@ bool is_of_kind(const OBDATA& node, uint16_t type) {
 }
 
 Value item_value(const OBDATA& node, uint16_t type, std::u16string& buffer) {
-  Decimal digits;
-  const bool has_digits = type == type_decimal && node.type == type_real && !node.is_null();
-  if (has_digits && dec_from_real(digits, node.real())) return digits;
   return value_of(node, buffer);
 }
 

@@ -77,11 +77,6 @@ int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
 int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
   ItemCall call(s, count, type_decimal);
   Value value = call.read();
-  std::u16string digits;
-  if (!is_null(value) && call->definition().field(call.number - 1).type == type_real) {
-    digits = plain_text(value, type_real);  // 0.1, as people see it
-    value = Text(digits);
-  }
   std::u16string new_text;  // fit() would need it for a text, which a decimal isn't
   if (!fit(value, {type_decimal}, new_text)) {
     value = {};

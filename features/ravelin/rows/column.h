@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "features/ravelin/rows/item.h"
+#include "platform/number/floating.h"
 
 namespace kx::ravelin {
 
@@ -124,7 +125,7 @@ inline Value Column::get(RowSlot slot) const {
     case type_long: return int64_t(read<int32_t>(slot));
     case type_ulong: return int64_t(read<uint32_t>(slot));
     case type_longlong: return read<int64_t>(slot);
-    case type_real: return double(read<float>(slot));
+    case type_real: return widened(read<float>(slot));
     case type_double: return read<double>(slot);
     case type_decimal: return read<Decimal>(slot);
     case type_string: return text(slot);

@@ -9,6 +9,7 @@
 
 #include "platform/date/infinity.h"
 #include "platform/db/driver.h"
+#include "platform/number/floating.h"
 #include "platform/text/characters.h"
 #include "runtime/sql/host.h"
 #include "runtime/values/values.h"
@@ -104,7 +105,7 @@ bool fit(Value& value, const ItemType& to, std::u16string& buffer) {
   if (!db::convert(value, database_type(to.type), buffer)) return false;
   if (to.type == type_real) {
     if (std::fabs(get<double>(value)) > FLT_MAX) return false;
-    value = double(float(get<double>(value)));  // with no more digits than the column keeps
+    value = widened(float(get<double>(value)));  // with no more digits than the column keeps
   }
   if (to.type != type_decimal || to.places < 0) return true;
   return dec_round(get<Decimal>(value), get<Decimal>(value), to.places);

@@ -1,7 +1,6 @@
 // Writes the changes of a store to the database, without overwriting what others have written there meanwhile. Also
 // fetches one row anew.
 #include <algorithm>
-#include <cmath>
 
 #include "features/ravelin/sql/link.h"
 #include "platform/db/driver.h"
@@ -19,12 +18,6 @@ struct Condition {
   Kept value;
   bool is_spelt = false;  // the value is a text as the server itself writes it
 };
-
-// A real is written as the number that people see: 0.1, not 0.100000001.
-Value to_be_written(const Value& value, uint16_t type) {
-  if (type != type_real || is_null(value) || !std::isfinite(std::get<double>(value))) return value;
-  return parse_double(plain_text(value, type));
-}
 
 // Whether the item would read the same value back from this column of the table. If not, the column rounds or cuts the
 // value.
@@ -113,10 +106,8 @@ class RowOperation : protected Operation {
 
   // An item's value as a statement gets it.
   Kept written(const Value& item, int index) const {
-    const uint16_t type = column(index).type;
     std::u16string buffer;
-    const Value value = to_be_written(item, type);
-    return names_.keeps_texts ? value : without_text(value, type, buffer);
+    return names_.keeps_texts ? item : without_text(item, column(index).type, buffer);
   }
 
   const std::span<const Field> columns_ = definition_->columns();

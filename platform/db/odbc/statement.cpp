@@ -1,23 +1,13 @@
 // Values and results of server databases.
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 
 #include "platform/date/infinity.h"
 #include "platform/db/odbc/odbc.h"
+#include "platform/number/floating.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
-
-// A number of 32 bits as people have written it: 9.8, where the same bits in a double are 9.800000190734863.
-static double written_form(double number) {
-  const auto single = float(number);
-  if (double(single) != number || number == std::trunc(number) || !std::isfinite(number)) return number;
-  char digits[32];
-  const auto end = std::to_chars(digits, std::end(digits), single).ptr;
-  std::from_chars(digits, end, number);
-  return number;
-}
 
 // Texts and blobs aren't copied: they must live until the statement has run, since the driver reads them only then.
 Slot::Parameter Slot::set(const Value& value, bool narrow) {
@@ -100,7 +90,7 @@ bool Slot::value(Value& value) {
   DateTime time;
   switch (kind) {
     case SQL_C_SBIGINT: value = whole; return true;
-    case SQL_C_DOUBLE: value = is_single ? written_form(real) : real; return true;
+    case SQL_C_DOUBLE: value = is_single ? widened(float(real)) : real; return true;
     case SQL_C_WCHAR:
       if (is_uuid) lower_in_place(std::span(text).first(size_t(length) / 2));
       value = std::u16string_view(text.data(), size_t(length) / 2);

@@ -74,6 +74,13 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     return OdbcConnection::refusal(value);
   }
 
+  bool has_literal(const Value& value, std::u16string_view statement) override {
+    const auto* const decimal = std::get_if<Decimal>(&value);
+    const bool has_fraction = std::holds_alternative<double>(value) || (decimal && decimal->places() > 0);
+    if (has_fraction && types_.has_single(statement)) return false;
+    return OdbcConnection::has_literal(value, statement);
+  }
+
   std::u16string literal(const Value& value) override {
     if (const auto* characters = std::get_if<std::u16string_view>(&value)) return postgres_literal(*characters);
     const std::u16string text = Connection::literal(value);

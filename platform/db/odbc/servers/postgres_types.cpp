@@ -403,6 +403,13 @@ ValueTypes::Types ValueTypes::choose(Statement& statement, std::span<const Value
   return choose_by_markers(statement, own, least, all, untyped, values, is_inlined);
 }
 
+bool ValueTypes::has_single(std::u16string_view text) {
+  Statement& statement = find(text);
+  if (statement.question.empty()) return false;
+  Types types(statement.markers.size());
+  return std::ranges::count(find_answer(statement, types, Types(types.size())).guesses, float4);
+}
+
 std::optional<std::u16string> ValueTypes::write_types(std::u16string_view text, std::span<const Value> values,
                                                       bool is_inlined) {
   if (values.empty()) return {};

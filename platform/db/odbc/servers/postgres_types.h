@@ -40,6 +40,8 @@ class ValueTypes {
   // writes the values into the text, in place of its markers. Then the server's guesses are worth nothing: the server
   // reads a value in front of `between` or `in` several times, each time as another type.
   std::optional<std::u16string> write_types(std::u16string_view text, std::span<const Value> values, bool is_inlined);
+  // Whether the server takes one of the values for a `real`, which a number in the text itself would never equal.
+  bool has_single(std::u16string_view text);
   void forget();  // forgets what the server has said, since tables may have changed
 
  private:
