@@ -449,15 +449,15 @@ TEST_P(Pipeline, LeavesTheTableAloneWhenItCannotBegin) {
 }
 
 TEST_P(Pipeline, TakesArgumentsAsValues) {
-  run(u"insert into item values (1, ?), (2, 'b c'), (3, ':low'), (4, 'd')", {u"\\' or ''='"});
-  const char* values[] = {"0.5", "\\' or ''='", "'b c', x", ""};
+  run(u"insert into item values (1, ?), (2, 'b c'), (3, ':low'), (4, 'd'), (5, '007')", {u"\\' or ''='"});
+  const char* values[] = {"0.5", "\\' or ''='", "'b c', x, 007", ""};
   DP_SetArguments(pipe_, values, 4);
   EXPECT_EQ(
       start(text("type=create", std::string("\"select id") + (is("postgres") ? "::integer" : "") +
                                     ", name from item /* :no */ where id > :low and (name = :ONE or name in (:many)"
                                     " or name = ':low' or name = :none)\",arguments((low,Number),(one,String),"
                                     "(many,String array),(none,String))")),
-      "0 3/3/0")
+      "0 4/4/0")
       << record_.message;
 }
 

@@ -9,11 +9,15 @@ namespace kx::db::sqlite {
 
 // Whether a column that is taken for one of numbers would change the value, which is a text.
 bool may_change(const Value&);
-// So such a value isn't written into an INSERT or UPDATE, where it couldn't be refused. A moment, which means more than
-// one text (moments.h), is only written into what has no values of its own, such as a view.
+// Whether the statement may put its values into columns, where such a text would have to be refused.
+inline bool may_store(std::u16string_view statement) {
+  return begins_with(statement, {u"insert", u"update", u"replace", u"with"});
+}
+// A text that is written into the statement can't be refused any more. A moment, which means more than one text
+// (moments.h), is only written into what has no values of its own, such as a view.
 inline bool has_literal(const Value& value, std::u16string_view statement) {
   if (std::holds_alternative<DateTime>(value)) return begins_with(statement, {u"create"});
-  return !may_change(value) || begins_with(statement, {u"select"});
+  return !may_change(value) || !may_store(statement);
 }
 
 // SQL that compares a column with a text exactly (Connection::text_condition): neither does 7 pass for "007", nor "a"

@@ -31,6 +31,14 @@ const std::vector<TypeEntry> postgres_types = {
     {u"bytea", SQL_LONGVARBINARY, Type::blob, false, false},
     {u"bool", SQL_BIT, Type::boolean, false, false}};
 
+// Begins a query with the table itself and all others whose triggers may run for its rows: those behind a view or rule,
+// its partitions, and what inherits from it.
+constexpr std::u16string_view tables_behind =
+    u"with recursive behind(id) as (select to_regclass(?)::oid union select next from behind, lateral ("
+    u"select refobjid from pg_depend join pg_rewrite r on objid = r.oid where ev_class = id "
+    u"and classid = 'pg_rewrite'::regclass and refclassid = 'pg_class'::regclass "
+    u"union all select inhrelid from pg_inherits where inhparent = id) others(next))";
+
 class Postgres final : public OdbcConnection, public PatientServer, public GuardingServer {
  public:
   Postgres(const Settings& settings, std::unique_ptr<Link> link) : OdbcConnection(settings, std::move(link)) {
@@ -257,35 +265,33 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   bool rewrites_rows(const TableName& table) override {
     const std::u16string place = table_text(table);
     const Value value = std::u16string_view(place);
-    return finds(u"select 1 from pg_class c where oid = to_regclass(?) and ("
-                 u"exists (select from pg_rewrite where ev_class = c.oid) or "  // a view is a rule, too
-                 u"exists (select from pg_trigger where tgrelid = c.oid and not tgisinternal) or "
-                 u"exists (select from pg_attribute where attrelid = c.oid and attgenerated <> ''))",
-                 {&value, 1});
+    return finds(
+        std::u16string(tables_behind) +
+            u" select 1 from behind where exists (select from pg_rewrite where ev_class = id) or "  // or a view
+            u"exists (select from pg_trigger where tgrelid = id and not tgisinternal) or "
+            u"exists (select from pg_attribute where attrelid = id and attgenerated <> '')",
+        {&value, 1});
   }
 
   // A statement that returns something is refused to those who may write rows but not see them, and where a rule takes
   // its place that returns nothing. A key can only be another one than was written if a trigger runs for the row before
-  // the statement or in its place. That may be one of a table behind a view, or of a partition.
+  // the statement or in its place.
   Writing writing(const TableName& table) override {
     const std::u16string place = table_text(table);
     const std::vector<Value> values(3, std::u16string_view(place));
     StatementPtr found;
     execute(
-        u"with recursive behind(id) as (select to_regclass(?)::oid union select next from behind, lateral ("
-        u"select refobjid from pg_depend join pg_rewrite r on objid = r.oid where ev_class = id "
-        u"and classid = 'pg_rewrite'::regclass and refclassid = 'pg_class'::regclass "
-        u"union all select inhrelid from pg_inherits where inhparent = id) others(next)), "
-        u"triggers as (select bit_or(tgtype::integer) as events from behind join pg_trigger on tgrelid = id "
-        u"where not tgisinternal and tgenabled <> 'D' and (tgtype & 67) in (3, 65)), "
-        u"rules as (select ev_type as event, bool_or(pg_get_ruledef(r.oid) like '% RETURNING %') as returns "
-        u"from pg_rewrite r where ev_class = to_regclass(?) and is_instead group by ev_type) "
-        u"select coalesce(events, 0), (has_any_column_privilege(c.oid, 'select') "
-        u"and (not row_security_active(c.oid) or exists (select from pg_policy, unnest(polroles) as role "
-        u"where polrelid = c.oid and polcmd in ('r', '*') and (role = 0 or pg_has_role(role, 'usage')))))::integer, "
-        u"(select coalesce(string_agg(event::text, ''), '') from rules where not returns or event = '4'), "
-        u"row_security_active(c.oid)::integer "
-        u"from triggers, pg_class c where c.oid = to_regclass(?)",
+        std::u16string(tables_behind) +
+            u", triggers as (select bit_or(tgtype::integer) as events from behind join pg_trigger on tgrelid = id "
+            u"where not tgisinternal and tgenabled <> 'D' and (tgtype & 67) in (3, 65)), "
+            u"rules as (select ev_type as event, bool_or(pg_get_ruledef(r.oid) like '% RETURNING %') as returns "
+            u"from pg_rewrite r where ev_class = to_regclass(?) and is_instead group by ev_type) "
+            u"select coalesce(events, 0), (has_any_column_privilege(c.oid, 'select') "
+            u"and (not row_security_active(c.oid) or exists (select from pg_policy, unnest(polroles) as role "
+            u"where polrelid = c.oid and polcmd in ('r', '*') and (role = 0 or pg_has_role(role, 'usage')))))::integer, "
+            u"(select coalesce(string_agg(event::text, ''), '') from rules where not returns or event = '4'), "
+            u"row_security_active(c.oid)::integer "
+            u"from triggers, pg_class c where c.oid = to_regclass(?)",
         values, &found);
     if (!found || !found->fetch().ok()) return {};
     const int64_t triggers = number_at(*found, 0);

@@ -58,7 +58,7 @@ class SqliteOdbc final : public OdbcConnection {
 
   std::u16string refusal_in(std::u16string_view statement, std::span<const Value> values) override {
     std::u16string reason;
-    if (!begins_with(statement, {u"insert", u"update", u"replace", u"with"})) return reason;
+    if (!sqlite::may_store(statement)) return reason;
     for (size_t i = 0; i < values.size() && reason.empty(); i++)
       reason = numeric_columns_.refusal(*this, statement, i, values[i]);
     return reason;
