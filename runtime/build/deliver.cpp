@@ -128,13 +128,11 @@ class LinkedApplication {
   void write_resources(Library&);
 
  private:
-  // Whether the group comes with the runtime, whose library is the first in the list.
-  bool is_built_in(uint16_t group) { return same_name(ob_get_group_lib(s_, group), s_->liblist->nodes.front().path); }
   bool is_separate(std::u16string_view library) {
     return std::ranges::any_of(request_.separate, [&](const auto& one) { return same_name(one, library); });
   }
   bool is_delivered(uint16_t group) {
-    if (!s_->group_table[group].linked || is_built_in(group)) return false;
+    if (!s_->group_table[group].linked || build_.is_built_in(group)) return false;
     return !is_separate(ob_get_group_lib(s_, group));
   }
   // Whether the program refers to the group by its number: it carries the group, or the group has the built-in classes.
