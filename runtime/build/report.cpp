@@ -60,7 +60,7 @@ class Reporter {
   void add_data_objects(ReportEntry& parent, uint16_t group) {
     Resources resources;
     if (OB_GROUP_DATA* data = ob_group_data_srch(s_, group)) ob_collect_object_resources(s_, *data, resources);
-    for (const Resources::DataObject& object : resources.data_objects) {
+    for (const Resources::Entry& object : resources.data_objects) {
       const std::u16string name(object_name(object.entry));
       if (!has(parent, name)) parent.children.push_back({object.library, name, kind_data_object, /*children=*/{}});
     }
