@@ -24,9 +24,9 @@ subroutine print_all (datastore invoice, long ids[])
    end if
 end subroutine
 
-subroutine preview (datastore invoice)
+subroutine preview (datastore invoice, long number)
    inet web
-   string file = f_data_folder() + "/invoice.pdf"      // a folder of the user's own; others can look into /tmp
+   string file = f_data_folder() + "/invoice-" + string(number) + ".pdf"         // a folder of the user's own; others can look into /tmp
    getcontextservice("Internet", web)
    if invoice.saveas(file, pdffile, false) = 1 then
       if web.hyperlinktourl("file://" + file) <> 1 then messagebox("Invoice", "No program for PDF files was found.")
@@ -35,12 +35,13 @@ end subroutine
 
 subroutine add_code (datastore invoice, long number)
    int file
-   file = fileopen("qr.txt", streammode, write, lockwrite, replace)
+   string name = "invoice-" + string(number)            // its own files, since others may be writing theirs
+   file = fileopen(name + ".txt", streammode, write, lockwrite, replace)
    filewrite(file, "https://example.org/pay?invoice=" + string(number))
    fileclose(file)
-   wait_for("qrencode -r qr.txt -s 6 -o qr.png")
-   invoice.modify("code.file=qr.png")
-   invoice.saveas("invoice.pdf", pdffile, false)
+   wait_for("qrencode -r " + name + ".txt -s 6 -o " + name + ".png")
+   invoice.modify("code.file=" + name + ".png")
+   invoice.saveas(name + ".pdf", pdffile, false)
 end subroutine
 
 subroutine print_texts (datastore items)
@@ -54,12 +55,12 @@ subroutine print_texts (datastore items)
    printclose(job)
 end subroutine
 
-subroutine print_copy (datastore invoice)
+subroutine print_copy (datastore invoice, long number)
    printsetprinter("Office")                              // without it: the default printer
    invoice.modify("ravelin.page.copies=1")
    invoice.modify("ravelin.page.landscape=yes")
    if invoice.print() <> 1 then messagebox("Invoice", invoice.describe("ravelin.error"))
-   invoice.saveas("invoice.pdf", pdffile, false)          // the same pages as a file
+   invoice.saveas("invoice-" + string(number) + ".pdf", pdffile, false)         // the same pages as a file
 end subroutine
 
 subroutine offer_printers (dropdownlistbox ddlb_printers)
@@ -90,13 +91,14 @@ end subroutine
 subroutine mail (datastore invoice)
    mailsession m
    mailmessage letter
-   if invoice.saveas("invoice.pdf", pdffile, false) <> 1 then return       // the reason is in describe("ravelin.error")
+   string file = "invoice-" + string(invoice.getitemnumber(1, "number")) + ".pdf"        // others may be sending theirs
+   if invoice.saveas(file, pdffile, false) <> 1 then return          // the reason is in describe("ravelin.error")
    m = create mailsession
    if m.maillogon() <> mailreturnsuccess then return
    letter.subject = "Your invoice"
    letter.notetext = "Dear Bob, here is the invoice for May."
    letter.recipient[1].name = "bob@example.org"
-   letter.attachmentfile[1].pathname = "invoice.pdf"
+   letter.attachmentfile[1].pathname = file
    if m.mailsend(letter) <> mailreturnsuccess then messagebox("Mail", "It wasn't sent.")
 end subroutine
 

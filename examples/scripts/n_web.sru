@@ -14,8 +14,9 @@ subroutine fetch (singlelineedit sle_prices)
    web.geturl("https://ann:p%40ss@example.org/prices.csv", answer)       // the password p@ss
 end subroutine
 
-subroutine send ()
-   if wait_for("curl --fail --config key.txt --header 'Content-Type: application/json' --data-binary @order.json --output answer.json https://example.org/order") <> 0 then messagebox("Order", "It wasn't sent.")
+subroutine send (long number)
+   string name = "order-" + string(number)         // its own files, since others may be sending theirs
+   if wait_for("curl --fail --config key.txt --header 'Content-Type: application/json' --data-binary @" + name + ".json --output " + name + ".answer https://example.org/order") <> 0 then messagebox("Order", "It wasn't sent.")
 end subroutine
 
 subroutine read_json (n_answer answer)

@@ -39,8 +39,9 @@ end subroutine
 function string weigh ()
    string line
    int file
-   if wait_for("stty -F /dev/ttyUSB0 9600 && timeout 5 head -n 1 /dev/ttyUSB0 > weight.txt") = 0 then
-      file = fileopen("weight.txt")
+   string path = f_data_folder() + "/weight.txt"       // a folder of the user's own
+   if wait_for("stty -F /dev/ttyUSB0 9600 && timeout 5 head -n 1 /dev/ttyUSB0 > '" + path + "'") = 0 then
+      file = fileopen(path)
       fileread(file, line)                             // such as "12.50 kg"
       fileclose(file)
    end if

@@ -24,7 +24,7 @@ subroutine show_contract (long id)
    inet web
    selectblob contract into :bytes from customer where id = :id;
    commit;
-   path = f_data_folder() + "/contract.pdf"            // a folder of the user's own
+   path = f_data_folder() + "/contract-" + string(id) + ".pdf"          // a folder of the user's own
    file = fileopen(path, streammode, write, lockreadwrite, replace)
    filewriteex(file, bytes)
    fileclose(file)

@@ -28,6 +28,10 @@ class BuildSession {
     if (list.appl_entry.empty()) return no_group;
     return ob_group_reference(s, list.appl_library, object_name(list.appl_entry), kind_application);
   }
+  // Whether the group comes with the runtime, whose library is the first in the list.
+  bool is_built_in(uint16_t group) const {
+    return same_name(ob_get_group_lib(s, group), s->liblist->nodes.front().path);
+  }
 
   ObThis* const s;
 };

@@ -31,6 +31,16 @@ namespace {
 // An empty entry by which a built library is known if nothing else tells it from one in which people work.
 constexpr std::u16string_view built_mark = u"ob.built";
 
+bool can_have_binary(std::u16string_view entry) {
+  return same_name(entry_extension(entry), u".udo") || same_name(entry_extension(entry), u".win");
+}
+
+// Only windows, user objects and menus have fields that name files; menus have such fields for their buttons in
+// toolbars.
+bool has_resources(std::u16string_view entry) {
+  return can_have_binary(entry) || same_name(entry_extension(entry), u".men");
+}
+
 // Whether the entry isn't delivered: sources (such as .srw), and the entries beside them (.prp, .pra).
 bool is_source(std::u16string_view entry) {
   const std::u16string extension = to_lower(entry_extension(entry));
@@ -128,26 +138,16 @@ class LinkedApplication {
   void write_resources(Library&);
 
  private:
-  // Whether the group comes with the runtime, whose library is the first in the list.
-  bool is_built_in(uint16_t group) { return same_name(ob_get_group_lib(s_, group), s_->liblist->nodes.front().path); }
   bool is_separate(std::u16string_view library) {
     return std::ranges::any_of(request_.separate, [&](const auto& one) { return same_name(one, library); });
   }
   bool is_delivered(uint16_t group) {
-    if (!s_->group_table[group].linked || is_built_in(group)) return false;
+    if (!s_->group_table[group].linked || build_.is_built_in(group)) return false;
     return !is_separate(ob_get_group_lib(s_, group));
   }
   // Whether the program refers to the group by its number: it carries the group, or the group has the built-in classes.
   // Other groups that come with the runtime are found by name.
   bool has_number(uint16_t group) { return group == s_->typedef_group_id || is_delivered(group); }
-  // Only windows, user objects and menus have fields that name files; menus have such fields for their buttons in
-  // toolbars.
-  static bool has_resources(std::u16string_view entry) {
-    return can_have_binary(entry) || same_name(entry_extension(entry), u".men");
-  }
-  static bool can_have_binary(std::u16string_view entry) {
-    return same_name(entry_extension(entry), u".udo") || same_name(entry_extension(entry), u".win");
-  }
   void ob_build_copy_binaries(Library&);
   void tell_unresolved(BuildResult&);
   uint32_t missing(GlobalSymbol::Kind, std::u16string_view name);
@@ -324,10 +324,11 @@ void write_file(Library& out, std::u16string_view name, const std::string& path)
 
 void LinkedApplication::write_resources(Library& out) {
   for (const std::u16string& file : resources_.files) write_file(out, file, resource_path(s_, file));
-  for (const Resources::DataObject& object : resources_.data_objects) {
-    if (is_separate(object.library) || out.find(object.entry)) continue;
-    const std::u16string names[] = {object.entry};
-    out.copy(Library(native_path(object.library)), names);
+  for (const auto& entries : {resources_.data_objects, resources_.carried_files}) {
+    for (const Resources::Entry& one : entries) {
+      if (is_separate(one.library) || out.find(one.entry)) continue;
+      out.copy(Library(native_path(one.library)), {&one.entry, 1});
+    }
   }
   // Mostly only scripts name the pipelines, and the references between objects don't show this. So all pipelines are
   // taken.
@@ -421,6 +422,44 @@ class Consolidation {
   std::u16string duplicates_;
 };
 
+// The files that objects of whole libraries name. They go along, as they do with a program. One that is missing doesn't
+// hold up the build: the application that uses the library may have it.
+class FilesOfLibraries {
+ public:
+  FilesOfLibraries(const ObThis* from, BuildResult& result) : build_(from, SessionMode::building), result_(result) {}
+
+  void add(const std::u16string& path, const std::vector<std::u16string>& entries) {
+    const Library library(native_path(path));
+    for (const std::u16string& entry : entries) {
+      if (same_name(entry_extension(entry), u".zqo")) add(names_used_by(build_.s, library.read(entry).bytes));
+      else if (has_resources(entry)) add_object(path, entry);
+    }
+  }
+  void write(Library& out) {
+    for (const std::u16string& file : found_.files)
+      if (!out.find(file)) write_file(out, file, resource_path(build_.s, file));
+    if (!unread_.empty()) {
+      found_.messages.push_back(
+          unread_ + u" can't be read without the library of its ancestor (.kxd), so its pictures aren't taken along");
+    }
+    result_.messages.insert(result_.messages.end(), found_.messages.begin(), found_.messages.end());
+  }
+
+ private:
+  void add(const NamesUsed& names) {
+    for (const std::u16string& file : names.files) collect_file(build_.s, file, found_);
+  }
+  void add_object(const std::u16string& path, const std::u16string& entry) {
+    if (OB_GROUP_DATA* const group = ob_loader_open_group(build_.s, path, entry)) add(names_used_by(build_.s, *group));
+    else if (unread_.empty()) unread_ = object_name(entry);
+  }
+
+  const BuildSession build_;
+  BuildResult& result_;
+  Resources found_;
+  std::u16string unread_;  // the first object that can't be loaded; more of them would only say the same
+};
+
 // The module of machine code for a new library, if the request wants one. `sources` are the libraries whose objects the
 // new one gets; these objects may refer to the other libraries of the session's list.
 class LibraryCode {
@@ -451,14 +490,17 @@ class LibraryCode {
 }  // namespace
 
 BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& request, const std::u16string& source) {
-  return result_of([&](BuildResult&) {
+  return result_of([&](BuildResult& result) {
     tell(request, {}, {});
     LibraryCode code(from_session, request, {&source, 1});
     const Library from(native_path(source));
+    FilesOfLibraries named(from_session, result);
+    named.add(source, delivered_entries(from));
     FileReplacement draft = FileReplacement::made_by_others(output_path(request, {source}));
     Library::create(draft.path(), from.comment());
     Library out(draft.path(), Library::read_write);
     Consolidation(request, out).copy(source, from, delivered_entries(from));
+    named.write(out);
     mark_as_built(out);
     out.commit();
     code.make(draft.path());
@@ -502,17 +544,21 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
       Library::create(draft.path());
       Library out(draft.path(), Library::read_write);
       Consolidation consolidation(request, out);
+      FilesOfLibraries named(from, result);
       for (const ConsolidatedInput& input : inputs) {
+        if (input.what != What::everything && input.what != What::used_and_data_objects) continue;
         const Library library(native_path(input.library));
-        if (input.what == What::everything) consolidation.copy(input.library, library, delivered_entries(library));
-        if (input.what == What::used_and_data_objects)
-          consolidation.copy(input.library, library, delivered_entries(library, u".zqo"));
+        const std::u16string_view taken = input.what == What::everything ? u"" : u".zqo";
+        const std::vector<std::u16string> names = delivered_entries(library, taken);
+        consolidation.copy(input.library, library, names);
+        named.add(input.library, names);
       }
       for (const ConsolidatedInput& input : inputs) {
         if (!takes_what_is_used(input)) continue;
         consolidation.copy(input.library, Library(native_path(input.library)), application.entries_of(input.library));
       }
       if (links) application.write_resources(out);
+      named.write(out);
       for (const std::u16string& file : files) write_file(out, file, resource_path(from, file));
       consolidation.tell_duplicates(result);
       mark_as_built(out);
@@ -528,8 +574,10 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
       alone.output = to_utf16(std::filesystem::path(native_path(input.library)).replace_extension(".kxd").string());
       if (!same_name(alone.output, input.library)) {
         const BuildResult built = ob_create_library(from, alone, input.library);
-        result.messages.insert(result.messages.end(), built.messages.begin(), built.messages.end());
-        if (!built) return false;
+        if (!built) {  // else the messages name pictures that another library may have
+          result.messages.insert(result.messages.end(), built.messages.begin(), built.messages.end());
+          return false;
+        }
       }
       result.built_libraries.push_back(alone.output);
     }

@@ -12,7 +12,7 @@ namespace {
 // Lists what objects refer to; with `deep`, it also lists what these refer to, but each object only once.
 class Reporter {
  public:
-  Reporter(ObThis* s, bool deep) : s_(s), deep_(deep), seen_(size_t(no_group) + 1) {}
+  Reporter(const BuildSession& build, bool deep) : build_(build), deep_(deep), seen_(size_t(no_group) + 1) {}
 
   ReportEntry ob_appl_report_walk_refs(uint16_t group) {
     const std::u16string entry = s_->group_table[group].name;
@@ -53,21 +53,21 @@ class Reporter {
     }
     const std::u16string entry = s_->group_table[symbol.group].name;
     const std::u16string name(object_name(entry));
-    const bool is_runtimes_own = entry.starts_with(u'_');  // such as "_typedef.grp", the built-in classes
-    if (is_runtimes_own || has(parent, name)) return;
+    if (build_.is_built_in(symbol.group) || has(parent, name)) return;
     if (deep_ && !seen_[symbol.group]) parent.children.push_back(ob_appl_report_walk_refs(symbol.group));
     else parent.children.push_back({ob_get_group_lib(s_, symbol.group), name, kind_of(entry), /*children=*/{}});
   }
   void add_data_objects(ReportEntry& parent, uint16_t group) {
     Resources resources;
     if (OB_GROUP_DATA* data = ob_group_data_srch(s_, group)) ob_collect_object_resources(s_, *data, resources);
-    for (const Resources::DataObject& object : resources.data_objects) {
+    for (const Resources::Entry& object : resources.data_objects) {
       const std::u16string name(object_name(object.entry));
       if (!has(parent, name)) parent.children.push_back({object.library, name, kind_data_object, /*children=*/{}});
     }
   }
 
-  ObThis* const s_;
+  const BuildSession& build_;
+  ObThis* const s_ = build_.s;
   const bool deep_;
   std::vector<bool> seen_;  // by the number of the group
 };
@@ -78,7 +78,7 @@ std::optional<ReportEntry> ob_create_appl_report(ObThis* from) {
   const BuildSession build(from, SessionMode::appl_report);
   const uint16_t application = build.application();
   if (application == no_group) return {};
-  return Reporter(build.s, /*deep=*/true).ob_appl_report_walk_refs(application);
+  return Reporter(build, /*deep=*/true).ob_appl_report_walk_refs(application);
 }
 
 std::optional<ReportEntry> ob_create_object_report(ObThis* from, std::u16string_view library, std::u16string_view name,
@@ -86,7 +86,7 @@ std::optional<ReportEntry> ob_create_object_report(ObThis* from, std::u16string_
   const BuildSession build(from, SessionMode::object_report);
   const OB_GROUP_DATA* group = ob_loader_open_group(build.s, library, ob_get_qualified_name(name, kind));
   if (!group) return {};
-  return Reporter(build.s, /*deep=*/false).ob_appl_report_walk_refs(group->id);
+  return Reporter(build, /*deep=*/false).ob_appl_report_walk_refs(group->id);
 }
 
 }  // namespace kx

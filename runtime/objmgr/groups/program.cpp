@@ -59,13 +59,12 @@ std::optional<ProgramTable> ob_read_exe_table(std::u16string_view path) {
 }
 
 // References within the program name a group by its index in the program's table. So each group gets its index as its
-// number. The groups of built-in classes have names with a '_' in front, and lie in the system library, the first of
-// every list.
+// number. The built-in classes lie in the system library, the first of every list, and all others in the program.
 bool number_groups(ObThis* s, std::u16string_view program, const std::vector<std::u16string>& names) {
   GroupLoader& loader = *s->group_loader;
   std::lock_guard lock(loader.mutex);
   for (size_t i = 0; i < names.size(); ++i) {
-    const bool built_in = names[i].starts_with(u'_');
+    const bool built_in = names[i] == builtin_group;
     GroupLibrary& library = built_in ? *s->liblist->nodes.front().library : loader.library(program);
     if (loader.number(library, names[i]) != i) return false;
   }
