@@ -54,10 +54,10 @@ int32_t RichText::current_row() const {
   return store->current_row();
 }
 
-int32_t RichText::scroll_to_row(int32_t row) {
+int32_t RichText::scroll_rows(ravelin::Scroll how, int32_t row) {
   const ravelin::StorePtr store = source();
   if (!store) return -1;
-  return store->scroll(ravelin::Scroll::to_row, row);
+  return store->scroll(how, row);
 }
 
 // The values of all fields that have a column or formula; empty ones for a row that doesn't exist.

@@ -17,6 +17,7 @@ class OB_OBJECT_BASE;
 namespace ravelin {
 class Store;
 class Listener;
+enum class Scroll;
 }  // namespace ravelin
 }  // namespace kx
 
@@ -62,8 +63,8 @@ class RichText : public Editor, public std::enable_shared_from_this<RichText> {
   void set_source(const std::shared_ptr<ravelin::Store>&);
   // The rows have got another store.
   virtual void follow(const std::shared_ptr<ravelin::Store>& store) { set_source(store); }
-  int32_t current_row() const;         // 0: none
-  int32_t scroll_to_row(int32_t row);  // the row that is reached, or -1
+  int32_t current_row() const;                            // 0: none
+  int32_t scroll_rows(ravelin::Scroll, int32_t row = 0);  // the row that is reached, or -1
   bool has_field(Text name) const;
   // Also in the row, if the value comes from there; without a bookmark, that is the row which is shown.
   bool change_field(Text name, Text value, const Bookmark& = nullptr);

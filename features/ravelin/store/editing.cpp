@@ -107,18 +107,21 @@ bool Store::move_to(int32_t row, int column) {
 
 // Without a window, all rows are one page.
 int32_t Store::scroll(Scroll how, int32_t row) {
+  if (how == Scroll::next_row || how == Scroll::prior_row) {
+    const int32_t wanted = current_row_ + (how == Scroll::next_row ? 1 : -1);
+    const bool is_there = row_id(wanted);
+    const int32_t reached = scroll(Scroll::to_row, wanted);  // shows the current row if there is no other one
+    if (is_there) return reached;
+    fail(u"there is no row %d", wanted);
+    return -1;
+  }
   if (const auto shown = view()) return shown->scroll(how, row);
   if (!row_count()) {
     fail(u"there are no rows");
     return -1;
   }
-  switch (how) {
-    case Scroll::to_row: break;
-    case Scroll::next_row: row = current_row_ + 1; break;
-    case Scroll::prior_row: row = current_row_ - 1; break;
-    case Scroll::next_page: row = row_count(); break;
-    case Scroll::prior_page: row = 1; break;
-  }
+  if (how == Scroll::next_page) row = row_count();
+  if (how == Scroll::prior_page) row = 1;
   if (!move_to(std::clamp(row, 1, row_count()), current_column_)) return -1;
   return current_row_;
 }

@@ -133,15 +133,15 @@ int32_t rtczqShareData(ObThis* s, uint32_t) {
 }
 
 int32_t rtcScrollNextRow(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s, [](RichText& t) { return t.scroll_to_row(t.current_row() + 1); });
+  return text_method<int32_t>(s, [](RichText& t) { return t.scroll_rows(ravelin::Scroll::next_row); });
 }
 
 int32_t rtcScrollPriorRow(ObThis* s, uint32_t) {
-  return text_method<int32_t>(s, [](RichText& t) { return t.scroll_to_row(t.current_row() - 1); });
+  return text_method<int32_t>(s, [](RichText& t) { return t.scroll_rows(ravelin::Scroll::prior_row); });
 }
 
 int32_t rtcScrollToRow(ObThis* s, uint32_t) {
-  return text_method<int16_t>(s, [](RichText& t, int32_t row) { return t.scroll_to_row(row); });
+  return text_method<int16_t>(s, [](RichText& t, int32_t row) { return t.scroll_rows(ravelin::Scroll::to_row, row); });
 }
 
 // ---- Scrolling and pages

@@ -1,5 +1,6 @@
 // What keys, the mouse and the clipboard do in the view. Telling the parent runs scripts, which may change the text. So
 // the parent is told first or last, and no place in the text is remembered from before.
+#include "features/ravelin/store/view.h"
 #include "features/richtext/formats/formats.h"
 #include "features/richtext/view/view.h"
 #include "platform/text/characters.h"
@@ -181,8 +182,7 @@ bool View::on_key(Key key) {
   // If the text's fields show a row of a data store, the page keys with Control go to the next row or the one before.
   const bool is_page_key = key.code == key_page_up || key.code == key_page_down;
   if (is_page_key && key.with.control && content_->source()) {
-    const int32_t direction = key.code == key_page_up ? -1 : 1;
-    content_->scroll_to_row(content_->current_row() + direction);
+    content_->scroll_rows(key.code == key_page_up ? ravelin::Scroll::prior_row : ravelin::Scroll::next_row);
     return true;
   }
   if (previewing()) return preview_key(key);

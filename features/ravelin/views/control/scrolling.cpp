@@ -295,8 +295,6 @@ int32_t Viewer::scroll(Scroll how, int32_t row) {
   }
   if (how == Scroll::next_page) return turn_page(1);
   if (how == Scroll::prior_page) return turn_page(-1);
-  if (how == Scroll::next_row) row = store->current_row() + 1;
-  if (how == Scroll::prior_row) row = store->current_row() - 1;
   if (!store->move_to(std::clamp(row, 1, store->row_count()), store->current_column())) return -1;
   reveal_ = Reveal::row;
   make_stale();

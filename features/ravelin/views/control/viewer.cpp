@@ -420,7 +420,7 @@ int32_t Viewer::answer(const Message& m) {
       make_stale();
       return 0;
     case ask_to_row ... ask_prior_page:  // in the order of Scroll
-      return scroll(Scroll(m.message - ask_to_row), m.lparam);
+      return store->scroll(Scroll(m.message - ask_to_row), m.lparam);
     case ask_any_rows:
     case ask_row_count: return store->row_count();
     case ask_home ... ask_line_end:
