@@ -241,9 +241,10 @@ struct Desktop::State final : MessageSource {
   void must_present();
   bool caret_lit = true;
   int32_t blinks_left = 0;  // how often the caret still blinks before it stays lit
-  // Widget::update() paints while a script runs, but only for a limited part of the time.
-  std::optional<std::chrono::steady_clock::time_point> busy_since;  // the first update() since the queue was empty
-  std::chrono::steady_clock::duration painting_time{};              // the time that update() has needed since then
+  // While a script runs, painting may only take a part of the time.
+  void present_meanwhile();
+  std::chrono::steady_clock::duration painting_time{};  // that is left; below 0 when the last picture has taken longer
+  std::chrono::steady_clock::time_point painting_checked{};  // when some was last added
   bool next_paint(Message&, bool remove) override;
   void restart_caret();
   void blink();
