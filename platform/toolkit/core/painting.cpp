@@ -102,7 +102,7 @@ void Widget::invalidate(std::optional<Rect> part) {
   }
   // A widget with a filter belongs to a script, which gets WM_PAINT for the damage.
   if (!filter_ || area.empty()) return;
-  if (damage_.empty()) state().unpainted.push_back(handle_);
+  if (damage_.empty()) state().unpainted.push_back({handle_, state().queue->next_arrival()});
   damage_ = damage_.united(area);
 }
 
@@ -129,9 +129,10 @@ void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) 
 
 // Scripts get all WM_PAINT messages first, since they may still change something. The pixels are painted after the last
 // of these messages.
-bool Desktop::State::next_paint(Message& message, bool remove) {
-  for (; !unpainted.empty(); unpainted.pop_front()) {
-    const Ref<Widget> w = Widget::find(unpainted.front());
+bool Desktop::State::next_paint(Message& message, bool remove, uint64_t until) {
+  const bool script_waits = until != any_time;
+  for (; !unpainted.empty() && unpainted.front().arrival < until; unpainted.pop_front()) {
+    const Ref<Widget> w = Widget::find(unpainted.front().widget);
     if (!w) continue;
     if (!w->showing()) {
       w->damage_ = {};
@@ -146,8 +147,10 @@ bool Desktop::State::next_paint(Message& message, bool remove) {
     }
     return true;
   }
-  if (damaged) present();  // present() runs no script, so it needs no message
-  painting_time = free_painting_time;
+  // This runs no script, so it needs no message.
+  if (script_waits && !test_user) present_meanwhile();
+  else if (damaged) present();
+  if (!script_waits) painting_time = free_painting_time;
   return false;
 }
 
