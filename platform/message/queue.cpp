@@ -40,8 +40,8 @@ const std::shared_ptr<MessageQueue>& MessageQueue::of_thread() {
 void MessageQueue::post(Message message) {
   message.time = ticks();
   std::lock_guard lock(mutex_);
-  std::deque<Message>& queue = message.from_person ? input_ : posted_;
-  queue.push_back(std::move(message));
+  std::deque<Arrived>& queue = message.from_person ? input_ : posted_;
+  queue.push_back({next_arrival(), std::move(message)});
   arrive();
 }
 
@@ -51,8 +51,8 @@ void MessageQueue::post_call(void (*call)(void*), void* argument) {
 
 void MessageQueue::cancel_calls(void* argument) {
   std::lock_guard lock(mutex_);
-  std::erase_if(posted_, [argument](const Message& m) {
-    const Call* const call = m.attached<Call>();
+  std::erase_if(posted_, [argument](const Arrived& one) {
+    const Call* const call = one.message.attached<Call>();
     return call && call->argument == argument;
   });
 }
@@ -63,15 +63,15 @@ void MessageQueue::post_quit(int32_t exit_code) {
   arrive();
 }
 
-bool MessageQueue::next_posted(Message& message, bool remove) {
+bool MessageQueue::next_posted(Message& message, bool remove, uint64_t until) {
   std::lock_guard lock(mutex_);
-  if (posted_.empty() && quit_) {
+  const bool takes_all = until == MessageSource::any_time;
+  if (posted_.empty() && quit_ && takes_all) {
     message = {.message = WM_QUIT, .wparam = uint32_t(*quit_)};
     if (remove) quit_.reset();
     return true;
   }
-  std::deque<Message>& from = posted_.empty() ? input_ : posted_;
-  if (from.empty()) {
+  if (posted_.empty() && input_.empty()) {
     // Nothing is here, so the thread may sleep until something arrives or a timer is due. The source is asked only
     // after this: if the source gets something in between, it wakes the thread again.
     if (sent_.empty()) {
@@ -81,7 +81,12 @@ bool MessageQueue::next_posted(Message& message, bool remove) {
     }
     return false;
   }
-  message = from.front();
+  const auto has_old = [until](const std::deque<Arrived>& list) {
+    return !list.empty() && list.front().number < until;
+  };
+  std::deque<Arrived>& from = has_old(posted_) ? posted_ : input_;
+  if (!has_old(from)) return false;
+  message = from.front().message;
   if (remove) from.pop_front();
   if (remove && message.from_person) note_keys(message);
   return true;
@@ -101,7 +106,23 @@ bool MessageQueue::next(Message& message, bool remove) {
   if (next_posted(message, remove)) return true;
   if (source_ && source_->next_input(message, remove)) return true;
   if (source_ && source_->next_paint(message, remove)) return true;
-  return next_timer(message, remove);
+  return next_timer(message, remove, now());
+}
+
+bool MessageQueue::take(Message& message, WaitingMessages& waiting) {
+  handle_sent();
+  ring();  // there may be others
+  if (next_posted(message, /*remove=*/true, waiting.posted)) return true;
+  if (source_ && source_->next_input(message, /*remove=*/false, waiting.until)) {
+    if (std::exchange(waiting.has_taken_input, false)) {
+      waiting.posted = next_arrival();
+      if (next_posted(message, /*remove=*/true, waiting.posted)) return true;
+    }
+    waiting.has_taken_input = true;
+    return source_->next_input(message, /*remove=*/true, waiting.until);
+  }
+  if (source_ && source_->next_paint(message, /*remove=*/true, waiting.until)) return true;
+  return next_timer(message, /*remove=*/true, waiting.due);
 }
 
 std::optional<int32_t> MessageQueue::take_quit() {
@@ -115,7 +136,7 @@ bool MessageQueue::take_paint(Message& message) { return source_ && source_->nex
 
 void MessageQueue::discard_input() {
   std::unique_lock lock(mutex_);
-  for (const Message& m : input_) note_keys(m);  // a key that was let go is up all the same
+  for (const Arrived& one : input_) note_keys(one.message);  // a key that was let go is up all the same
   input_.clear();
   lock.unlock();
   Message dropped;
@@ -279,8 +300,8 @@ bool MessageQueue::kill_timer(uint32_t window, uint32_t id) {
 }
 
 // A timer without a window brings its call along.
-bool MessageQueue::next_timer(Message& message, bool remove) {
-  if (due_.empty() || due_.begin()->first > now()) return false;
+bool MessageQueue::next_timer(Message& message, bool remove, int64_t due_by) {
+  if (due_.empty() || due_.begin()->first > due_by) return false;
   const TimerKey key = due_.begin()->second;
   const auto [window, id] = key;
   Timer& timer = timers_.at(key);

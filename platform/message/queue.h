@@ -35,12 +35,21 @@ struct SentMessage {
 using TimerProc = void (*)(uint32_t window, uint32_t timer, uint32_t time);
 
 // Where the queue gets the messages of the window system, which are made only when their turn has come. Both functions
-// answer whether there is a message; without `remove` the message stays, and comes again.
+// answer whether there is a message that has arrived before `until`; without `remove` it stays, and comes again.
 class MessageSource {
  public:
+  static constexpr uint64_t any_time = UINT64_MAX;
   virtual ~MessageSource() = default;
-  virtual bool next_input(Message&, bool remove) = 0;
-  virtual bool next_paint(Message&, bool remove) = 0;
+  virtual bool next_input(Message&, bool remove, uint64_t until = any_time) = 0;
+  virtual bool next_paint(Message&, bool remove, uint64_t until = any_time) = 0;
+};
+
+// The messages that wait in a queue at one moment.
+struct WaitingMessages {
+  uint64_t until;           // they have arrived before this
+  int64_t due;              // and the timers were due by then
+  uint64_t posted = until;  // the same as `until`, but for posted messages: see MessageQueue::take
+  bool has_taken_input = false;
 };
 
 // Each thread has a queue, made when it is first asked for.
@@ -58,17 +67,22 @@ class MessageQueue {
   // Drops the calls of post_call that still wait and have this argument.
   void cancel_calls(void* argument);
   void post_quit(int32_t exit_code);
-  void wake() { arrive(); }                      // for the MessageSource, when it has got something
-  uint32_t ticks() const;                        // milliseconds on the clock of the queue's timers
-  std::atomic<uint64_t> newest_deed = 0;         // of the person in front of the thread's windows; see work.h
-  std::atomic<uint32_t> last_key = 0;            // when that person has last pressed a key, by ticks()
-  void hand_over(std::shared_ptr<SentMessage>);  // for a sender, who then calls wait_for_result of his own queue
+  void wake() { arrive(); }                        // for the MessageSource, when it has got something
+  uint64_t next_arrival() { return ++arrivals_; }  // a number for what arrives now, higher than all before
+  uint32_t ticks() const;                          // milliseconds on the clock of the queue's timers
+  std::atomic<uint64_t> newest_deed = 0;           // of the person in front of the thread's windows; see work.h
+  std::atomic<uint32_t> last_key = 0;              // when that person has last pressed a key, by ticks()
+  void hand_over(std::shared_ptr<SentMessage>);    // for a sender, who then calls wait_for_result of his own queue
 
   // All the rest is only for the queue's own thread.
 
   // Gets the next message; false when there is none. What other threads have sent is handled at once, within this call.
   // The answer is the first of: posted messages, the request to quit, input, painting, and timers that are due.
   bool take(Message&);
+  // The same for a script that lets in what waits and then goes on: it takes only these messages, and not those that
+  // come by them. But what a key or click has posted comes before the next one, so that this finds its window.
+  bool take(Message&, WaitingMessages&);
+  WaitingMessages waiting() { return {.until = next_arrival(), .due = now()}; }
   bool peek(Message&);                 // the message stays in the queue
   std::optional<int32_t> take_quit();  // the exit code, if somebody has asked to quit; the request is then gone
   // Gets the next message for painting, and leaves all other messages for later. This is for a thread that waits in the
@@ -118,15 +132,20 @@ class MessageQueue {
   static void answer(SentMessage&, int32_t result);
   void note_keys(const Message&);
   void restart(const TimerKey&, Timer&);
-  bool next_timer(Message&, bool remove);
-  bool next_posted(Message&, bool remove);
+  bool next_timer(Message&, bool remove, int64_t due_by);
+  bool next_posted(Message&, bool remove, uint64_t until = MessageSource::any_time);
   int64_t now() const;
 
+  struct Arrived {
+    uint64_t number;  // see next_arrival()
+    Message message;
+  };
+  std::atomic<uint64_t> arrivals_ = 0;
   std::mutex mutex_;  // guards the next five
   std::deque<std::shared_ptr<SentMessage>> sent_;
   std::condition_variable sent_or_answered_;
-  std::deque<Message> posted_;
-  std::deque<Message> input_;  // what people have typed and clicked
+  std::deque<Arrived> posted_;
+  std::deque<Arrived> input_;  // what people have typed and clicked
   std::optional<int32_t> quit_;
   Event arrived_;
   std::atomic<int> bell_ = -1;                  // what descriptor() answers, once somebody has asked: a timerfd

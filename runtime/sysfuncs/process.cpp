@@ -255,10 +255,11 @@ int32_t fnYield(ObThis* s, uint32_t) {
   const OwnMessages messages(s);
   const size_t at_work = objects_at_work(s);
   bool has_worked = false;
+  WaitingMessages waiting = MessageQueue::of_thread()->waiting();
   bool more = false;
   do {
     // One request or, if none waits, one window message.
-    const int32_t result = ob_execute_single_message(s, /*allow_pump=*/true, more);
+    const int32_t result = ob_execute_single_message(s, /*allow_pump=*/true, more, &waiting);
     if (result != queue_idle) has_worked = true;
   } while (more && !s->engine.halt_flag());  // a script that was halted takes no more, so that the rest is told as lost
 

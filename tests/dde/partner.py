@@ -1,4 +1,5 @@
 """Talks to a serving application as docs/dde.md tells, then has another application do so and kills the server in a call.
+At last it serves one itself, and wakes up late.
 
 Usage, on a session bus of its own: partner.py KX"""
 import subprocess, sys, tempfile
@@ -8,7 +9,7 @@ import dbus, dbus.service
 from dbus.mainloop.glib import DBusGMainLoop
 from gi.repository import GLib
 
-ADVISE, ACK, DATA, POKE, EXECUTE, POSITIVE = 0x3E2, 0x3E4, 0x3E5, 0x3E7, 0x3E8, 0x8000
+END, ADVISE, ACK, DATA, REQUEST, POKE, EXECUTE, POSITIVE, ANSWER = 0x3E1, 0x3E2, 0x3E4, 0x3E5, 0x3E6, 0x3E7, 0x3E8, 0x8000, 0x1000
 kx, here, heard = sys.argv[1], Path(__file__).parent, []
 bus = dbus.SessionBus(mainloop=DBusGMainLoop())
 
@@ -17,6 +18,24 @@ class Client(dbus.service.Object):
     @dbus.service.method("kx.DDE1", "uuuuuuss")
     def Post(self, to, sender, kind, serial, format, flags, item, value):
         heard.append((kind, flags, value))
+
+
+class LateServer(dbus.service.Object):
+    """Answers its first client only when there is a second one. Then all that has waited gets its answer, in order."""
+    clients, waiting = 0, []
+
+    @dbus.service.method("kx.DDE1", "ssu", "u", sender_keyword="peer")
+    def Initiate(self, application, topic, client, peer):
+        self.clients += 1
+        return 42
+
+    @dbus.service.method("kx.DDE1", "uuuuuuss", sender_keyword="peer")
+    def Post(self, to, sender, kind, serial, format, flags, item, value, peer):
+        self.waiting.append((peer, sender, kind, serial, format, item))
+        while self.clients > 1 and self.waiting:
+            peer, sender, kind, serial, format, item = self.waiting.pop(0)
+            answer, flags = {REQUEST: (DATA, ANSWER), END: (END, 0x40000)}[kind]
+            bus.call_async(peer, "/kx/dde", "kx.DDE1", "Post", "uuuuuuss", (sender, 42, answer, serial, format, flags, item, f"={serial}"), None, None)
 
 
 def post(kind, item, value, me=7):
@@ -54,3 +73,11 @@ with tempfile.TemporaryDirectory() as folder:
     finally:
         server.kill()
     assert other.communicate()[0].split() == ["-2", "-1"]
+
+    client.remove_from_connection()
+    late, name = LateServer(bus, "/kx/dde"), dbus.service.BusName(f"kx.dde.x{b'late'.hex()}.x{b'prices'.hex()}", bus)
+    other = start("hurry")
+    GLib.timeout_add(100, lambda: True)  # looks whether it has ended
+    while other.poll() is None: GLib.MainContext.default().iteration(True)
+    said = other.stdout.read().split()
+    assert said == ["-2", "1=3", "1=5"], said

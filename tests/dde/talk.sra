@@ -9,6 +9,14 @@ event open
       messagebox("", "ready")
       return
    end if
+   if commandline = "hurry" then
+      int i
+      ddetimeout = 1
+      for i = 1 to 3
+         messagebox("", string(getremote("hinge", value, "late", "prices")) + value)
+      end for
+      return
+   end if
    ddetimeout = 600
    channel = openchannel("stock", "preise")
    messagebox("", string(getremote("hinge", value, channel)) + value)

@@ -36,6 +36,19 @@ TEST_F(Host, GetsSentMessagesAtOnceAndPostedOnesLater) {
   EXPECT_EQ(got, (std::vector<std::string>{"1026 41 now", "1024 1 a1", "1025 2 -3"}));
 }
 
+TEST_F(Host, GetsAllThatWaitsInOneYieldAndNothingThatComesByIt) {
+  int heard = 0;
+  std::vector<int> seen;
+  Endpoint echo([&](const Message& m) {
+    if (++heard <= 3) Endpoint::post({.window = m.window, .message = m.message});
+    return 0;
+  });
+  run("n = " + std::to_string(echo.handle()) +
+          "\npost(n, 1024, 0, 0); post(n, 1025, 0, 0); post(n, 1026, 0, 0)\n yield(); host(); yield(); host()",
+      [&](ObThis*) { seen.push_back(heard); });
+  EXPECT_EQ(seen, (std::vector<int>{3, 6}));
+}
+
 TEST_F(Host, InAnotherThreadAnswersWhileItSendsBack) {
   std::promise<uint32_t> handle;
   std::jthread other([&] {

@@ -435,5 +435,37 @@ TEST(Requests, MessagesComeInTheirOrder) {
   EXPECT_FALSE(queue.kill_timer(0, timer));
 }
 
+// A script yields: whatever it lets in posts, types and paints something else.
+TEST(Requests, WhoLetsInWhatWaitsIsNotHeldByWhatComesMeanwhile) {
+  struct Person final : MessageSource {
+    using List = std::deque<std::pair<uint64_t, uint32_t>>;  // when it has arrived, and its message
+    List input, paint;
+    static bool next(List& list, Message& m, bool remove, uint64_t until) {
+      if (list.empty() || list.front().first >= until) return false;
+      m = {.message = list.front().second};
+      if (remove) list.pop_front();
+      return true;
+    }
+    bool next_input(Message& m, bool remove, uint64_t until) override { return next(input, m, remove, until); }
+    bool next_paint(Message& m, bool remove, uint64_t until) override { return next(paint, m, remove, until); }
+  } person;
+  MessageQueue& queue = *MessageQueue::of_thread();
+  queue.set_source(&person);
+  const auto add = [&](uint32_t number) {
+    queue.post({.message = number + 1});
+    person.input.emplace_back(queue.next_arrival(), number + 2);
+    person.paint.emplace_back(queue.next_arrival(), number + 3);
+  };
+  add(0);
+  add(4);
+  WaitingMessages waiting = queue.waiting();
+  std::vector<uint32_t> order;
+  for (Message m; queue.take(m, waiting); order.push_back(m.message)) add(m.message * 10);
+  // The first key has posted 21, which comes before the next key, and with it what others have posted by then.
+  EXPECT_EQ(order, (std::vector<uint32_t>{1, 5, 2, 11, 51, 21, 6, 3, 7}));
+  for (Message rest; queue.take(rest);) {}
+  queue.set_source(nullptr);
+}
+
 }  // namespace
 }  // namespace kx

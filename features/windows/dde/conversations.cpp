@@ -149,12 +149,14 @@ bool Conversations::post(uint32_t window, uint32_t partner, Kind kind, Packet pa
 std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_t partner, Kind kind, Packet& packet) {
   packet.serial = ++last_serial_;
   if (!post(window, partner, kind, packet)) return {};
+  const bool as_server = packet.flags & Packet::as_server;
+  if (kind == WM_DDE_TERMINATE) endings_.push_back({window, partner, as_server, packet.serial});
   Wait wait{.window = window,
             .partner = partner,
             .serial = packet.serial,
             .asked = kind,
             .packet = packet,
-            .as_server = bool(packet.flags & Packet::as_server),
+            .as_server = as_server,
             .answer = {}};
   MessageQueue& queue = *MessageQueue::of_thread();
   const uint32_t patience = patience_of(s_);
@@ -174,7 +176,6 @@ std::optional<Conversations::Answer> Conversations::ask(uint32_t window, uint32_
 }
 
 bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server) {
-  // Removed first, so that take() doesn't answer when the partner confirms the end.
   if (!forget(all, window, partner, as_server)) return false;
   Packet packet = end_of(as_server);
   const bool done = ask(window, partner, WM_DDE_TERMINATE, packet) == ended;
@@ -182,15 +183,34 @@ bool Conversations::terminate(uint32_t window, uint32_t partner, bool as_server)
   return done;
 }
 
+bool Conversations::end_if_unused(uint32_t window, uint32_t partner) {
+  const Conversation* const conversation = find(window, partner);
+  const bool is_unused = conversation && !conversation->channel && conversation->links.empty();
+  return !is_unused || terminate(window, partner);
+}
+
+// The partner has ended the conversation in which the window is the server or, with `as_server` false, the client. Each
+// side says so once for each conversation. So if the window itself has ended one before, this belongs to that.
+void Conversations::take_end(uint32_t window, uint32_t partner, bool as_server, bool is_lost) {
+  const auto is_meant = [&](const auto& one) {
+    return one.window == window && one.partner == partner && one.as_server == as_server;
+  };
+  const auto confirmed = std::ranges::find_if(endings_, is_meant);
+  const uint32_t serial = confirmed == endings_.end() || is_lost ? 0 : confirmed->serial;
+  for (Wait* const wait : waits_) {
+    if (!is_meant(*wait) || wait->answer) continue;
+    if (!serial || wait->serial == serial) wait->answer = is_lost ? none : ended;
+  }
+  if (serial) endings_.erase(confirmed);
+  else if (forget(all, window, partner, as_server)) post(window, partner, WM_DDE_TERMINATE, end_of(as_server));
+  if (is_lost) std::erase_if(endings_, is_meant);
+}
+
 // True: the packet brought the data for which a call of ask() had asked.
 bool Conversations::answers_wait(uint32_t window, uint32_t partner, Kind kind, const Packet& packet) {
   bool taken = false;
   for (Wait* wait : waits_) {
     if (wait->window != window || wait->partner != partner || wait->answer) continue;
-    if (kind == WM_DDE_TERMINATE) {
-      if (ends_role(packet, wait->as_server)) wait->answer = packet.flags & Packet::lost ? none : ended;
-      continue;
-    }
     if (packet.serial != wait->serial) continue;
     if (kind == WM_DDE_ACK) {
       // A request is answered by data. An acknowledgement in place of data means that there are none.
@@ -262,13 +282,11 @@ std::optional<int32_t> Conversations::take(uint32_t window, const Message& m) {
     const Names names{.application = packet->item, .topic = packet->value};
     begin(all, {.window = window, .partner = partner, .names = names, .as_server = true, .links = {}});
   } else if (kind == WM_DDE_TERMINATE) {
-    // WM_DDE_TERMINATE is answered by another WM_DDE_TERMINATE. The window that has sent the first one has forgotten
-    // the conversation already, so it doesn't answer the second.
-    for (const bool as_server : {false, true}) {
-      if (!ends_role(*packet, as_server)) continue;
-      if (forget(all, window, partner, as_server)) post(window, partner, WM_DDE_TERMINATE, end_of(as_server));
-    }
-    if (std::ranges::count(all, partner, &Conversation::partner) == 0) stand_ins_.erase(from);
+    for (const bool as_server : {false, true})
+      if (ends_role(*packet, as_server)) take_end(window, partner, as_server, packet->flags & Packet::lost);
+    const bool is_known = std::ranges::count(all, partner, &Conversation::partner) != 0 ||
+                          std::ranges::count(endings_, partner, &Ending::partner) != 0;
+    if (!is_known) stand_ins_.erase(from);
   } else if (kind != WM_DDE_ACK) {
     serve(window, partner, kind, *packet);
     return 0;
@@ -284,6 +302,7 @@ void Conversations::window_ends(uint32_t window) {
   for (const Conversation& c : all)
     if (c.window == window) post(window, c.partner, WM_DDE_TERMINATE, end_of(c.as_server));
   all.remove_if([&](const Conversation& c) { return c.window == window; });
+  std::erase_if(endings_, [&](const Ending& ending) { return ending.window == window; });
   forget_on_bus(window);
   update_listening();
 }
@@ -291,6 +310,7 @@ void Conversations::window_ends(uint32_t window) {
 void Conversations::application_ends(ObThis*) {
   while (!services.empty()) window_ends(services.begin()->first);
   while (!all.empty()) window_ends(all.front().window);
+  endings_.clear();
   stand_ins_.clear();
   own_.reset();
 }

@@ -120,6 +120,9 @@ class Conversations final : public FeatureState, public WindowTalk {
   // packet. The result is empty, and not `none`, if the message couldn't be posted.
   std::optional<Answer> ask(uint32_t window, uint32_t partner, Kind, Packet&);
   bool terminate(uint32_t window, uint32_t partner, bool as_server = false);
+  // For a client that is done with the partner: ends the conversation, unless there is none, or a hot link or an open
+  // channel still needs it. False: the partner hasn't confirmed the end.
+  bool end_if_unused(uint32_t window, uint32_t partner);
   // To be called when conversations or services have come or gone. An application without a window keeps running as
   // long as another process can send it messages.
   void update_listening();
@@ -139,7 +142,16 @@ class Conversations final : public FeatureState, public WindowTalk {
     bool as_server;
     std::optional<Answer> answer;
   };
+  // A conversation that the window has ended. Its partner is still to confirm that, perhaps long after ask() has given
+  // up, and when the two have begun another conversation.
+  struct Ending {
+    uint32_t window;
+    uint32_t partner;
+    bool as_server;
+    uint32_t serial;
+  };
   uint32_t stand_in(const Address&);  // the handle by which this process knows the window
+  void take_end(uint32_t window, uint32_t partner, bool as_server, bool is_lost);
   // A message is either the answer for which a call of ask() waits, or a request. A request runs an event of the
   // window, if the window serves it.
   bool answers_wait(uint32_t window, uint32_t partner, Kind, const Packet&);
@@ -150,6 +162,7 @@ class Conversations final : public FeatureState, public WindowTalk {
   std::unique_ptr<Endpoint> own_;
   std::map<Address, std::unique_ptr<Endpoint>> stand_ins_;
   std::vector<Wait*> waits_;
+  std::vector<Ending> endings_;  // the oldest first
   uint32_t last_serial_ = 0;
   bool listening_ = false;
 };

@@ -112,8 +112,8 @@ int converse(Call& call, Kind kind, Packet& packet) {
     partner = uint32_t(ot_get_long_value(first));
   }
   const int code = exchange_with(call, partner, kind, packet);
-  if (existed || !call.talk.find(call.window, partner)) return code;
-  const bool ended = call.talk.terminate(call.window, partner);
+  if (existed) return code;
+  const bool ended = call.talk.end_if_unused(call.window, partner);
   if (code != success) return code;
   return ended ? success : not_ended;
 }
@@ -131,8 +131,10 @@ int32_t open_channel(Call call) {
 int32_t close_channel(Call call) {
   const uint32_t partner = uint32_t(call.whole());
   call.take_client();
-  const bool ended = !call.null && call.talk.terminate(call.window, partner);
-  return call.result(ended ? success : not_ended);
+  Conversation* const conversation = call.null ? nullptr : call.talk.find(call.window, partner);
+  const bool was_open = conversation && std::exchange(conversation->channel, false);
+  if (!was_open) return call.result(not_ended);
+  return call.result(call.talk.end_if_unused(call.window, partner) ? success : not_ended);
 }
 
 int32_t exec_remote(Call call) {
@@ -177,7 +179,7 @@ int32_t start_hot_link(Call call) {
   // The conversation may have ended before the answer came.
   Conversation* const now = client_conversation(call, names);
   if (now && code == success) now->links.push_back(item);
-  else if (!existed) call.talk.terminate(call.window, partner);
+  else if (!existed) call.talk.end_if_unused(call.window, partner);
   const bool lost = code == success && !now;
   return call.result(lost ? not_taken : code);
 }
@@ -186,7 +188,7 @@ int32_t stop_hot_link(Call call) {
   Packet packet = packet_of(call.text());
   const Names names = call.names();
   if (call.null || !call.has_window()) return call.result(no_window);
-  Conversation* known = client_conversation(call, names);
+  Conversation* const known = client_conversation(call, names);
   if (!known) return call.result(failed);
   const size_t removed = std::erase_if(known->links, [&](const auto& item) { return same_name(item, packet.item); });
   if (!removed) return call.result(failed);
@@ -194,13 +196,9 @@ int32_t stop_hot_link(Call call) {
   const auto answer = call.talk.ask(call.window, partner, WM_DDE_UNADVISE, packet);
   const bool taken = answer == Conversations::accepted || answer == Conversations::ended;
 
-  // When its last hot link has gone, the conversation ends, unless a script has opened it as a channel.
-  known = call.talk.find(call.window, partner);
-  const bool unused = known && !known->channel && known->links.empty();
-  bool hangs = false;
-  if (unused) hangs = !call.talk.terminate(call.window, partner);
+  const bool ended = call.talk.end_if_unused(call.window, partner);
   if (!taken) return call.result(not_taken);
-  return call.result(hangs ? not_ended : success);
+  return call.result(ended ? success : not_ended);
 }
 
 // ---- Servers

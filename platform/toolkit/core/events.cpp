@@ -101,8 +101,6 @@ void Desktop::State::Inbox::put(Event event) {
   if (!event.time) event.time = queue->ticks() - event.age;  // a key that an input method has seen brings its time
   {
     const std::lock_guard lock(mutex);
-    // A display that is lost answers no more for the key that an input method has.
-    std::deque<Event>& events = event.overtakes || event.kind == Event::lost ? answers : this->events;
     // Of several movements in a row, the last one is enough.
     const bool moves =
         event.kind == Event::pointer_move || event.kind == Event::configure || event.kind == Event::dragged_over;
@@ -110,7 +108,9 @@ void Desktop::State::Inbox::put(Event event) {
       const Event& last = events.back();
       if (last.kind == event.kind && last.window == event.window) events.pop_back();
     }
-    events.push_back(std::move(event));
+    // A display that is lost answers no more for the key that an input method has.
+    if (event.overtakes || event.kind == Event::lost) answers.push_back(std::move(event));
+    else events.push_back({std::move(event), queue->next_arrival()});
   }
   queue->wake();
 }
@@ -128,7 +128,7 @@ bool Desktop::State::Inbox::tells_of_leaving(uint32_t window, uint32_t awaited) 
 // The next message from the display. An event is translated only when it is removed. Without `remove`, the answer is an
 // empty message, which only says that there is an event. An event that means nothing to any widget also becomes an
 // empty message.
-bool Desktop::State::next_input(Message& message, bool remove) {
+bool Desktop::State::next_input(Message& message, bool remove, uint64_t until) {
   if (!next_messages.empty()) {
     message = next_messages.front();
     if (remove) next_messages.pop_front();
@@ -136,13 +136,19 @@ bool Desktop::State::next_input(Message& message, bool remove) {
   }
   std::unique_lock lock(inbox->mutex);
   const bool answered = !inbox->answers.empty();
-  std::deque<Event>& others = fingers->as_mouse.empty() ? inbox->events : fingers->as_mouse;
-  if (!answered && (method_has_key || others.empty())) return false;
+  const bool by_finger = !fingers->as_mouse.empty();
+  const bool waits = by_finger || (!inbox->events.empty() && inbox->events.front().number < until);
+  if (!answered && (method_has_key || !waits)) return false;
   message = {};
   if (!remove) return true;
-  std::deque<Event>& events = answered ? inbox->answers : others;
-  const Event event = std::move(events.front());
-  events.pop_front();
+  const auto take_from = [](auto& events) {
+    const Event first = std::move(events.front());
+    events.pop_front();
+    return first;
+  };
+  const Event event = answered    ? take_from(inbox->answers)
+                      : by_finger ? take_from(fingers->as_mouse)
+                                  : take_from(inbox->events);
   lock.unlock();
   const std::optional<Message> made = translate(event);
   if (!made) return true;

@@ -150,7 +150,10 @@ struct Desktop::State final : MessageSource {
     bool tells_of_leaving(uint32_t window, uint32_t awaited);
     Ref<MessageQueue> queue;
     std::mutex mutex;
-    std::deque<display::Event> events;
+    struct Arrived : display::Event {
+      uint64_t number;  // MessageQueue::next_arrival
+    };
+    std::deque<Arrived> events;
     std::deque<display::Event> answers;  // of the input method, which come first
   };
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
@@ -163,7 +166,7 @@ struct Desktop::State final : MessageSource {
   };
   std::map<int32_t, DesktopDialog> dialogs;
   uint32_t awaited_focus = 0;  // the active window, while the display is still to give it the keyboard
-  bool next_input(Message&, bool remove) override;
+  bool next_input(Message&, bool remove, uint64_t until) override;
   std::optional<Message> translate(const display::Event&);
   void handle(const display::Event&);
   int32_t deliver(Widget&, Message, Input);
@@ -236,15 +239,20 @@ struct Desktop::State final : MessageSource {
   const std::unique_ptr<Tips> tips;
 
   // ---- painting.cpp
-  std::deque<uint32_t> unpainted;  // widgets that are due for WM_PAINT
-  bool damaged = false;            // the display must be told of changes: set by must_present()
+  struct Unpainted {
+    uint32_t widget;
+    uint64_t arrival;  // MessageQueue::next_arrival
+  };
+  std::deque<Unpainted> unpainted;  // widgets that are due for WM_PAINT
+  bool damaged = false;             // the display must be told of changes: set by must_present()
   void must_present();
   bool caret_lit = true;
   int32_t blinks_left = 0;  // how often the caret still blinks before it stays lit
-  // Widget::update() paints while a script runs, but only for a limited part of the time.
-  std::optional<std::chrono::steady_clock::time_point> busy_since;  // the first update() since the queue was empty
-  std::chrono::steady_clock::duration painting_time{};              // the time that update() has needed since then
-  bool next_paint(Message&, bool remove) override;
+  // While a script runs, painting may only take a part of the time.
+  void present_meanwhile();
+  std::chrono::steady_clock::duration painting_time{};  // that is left; below 0 when the last picture has taken longer
+  std::chrono::steady_clock::time_point painting_checked{};  // when some was last added
+  bool next_paint(Message&, bool remove, uint64_t until) override;
   void restart_caret();
   void blink();
   void damage(Widget& top_level, Rect from_outer_corner);

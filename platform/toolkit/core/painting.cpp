@@ -10,8 +10,8 @@ namespace {
 
 using Clock = std::chrono::steady_clock;  // the real time, which no test sets
 constexpr size_t most_damaged_rects = 8;  // in a window; if there are more, they become a single one
-// For this long, a script may paint as often as it likes.
-constexpr auto free_painting_time = std::chrono::milliseconds(8);
+// For this long, a script may paint as often as it likes, and then a quarter of the time.
+constexpr auto free_painting_time = std::chrono::milliseconds(50);
 constexpr uint32_t blink_interval = 530;  // milliseconds
 constexpr int32_t blinks = 18;  // the caret blinks for ten seconds, so that an idle application can sleep afterwards
 
@@ -102,7 +102,7 @@ void Widget::invalidate(std::optional<Rect> part) {
   }
   // A widget with a filter belongs to a script, which gets WM_PAINT for the damage.
   if (!filter_ || area.empty()) return;
-  if (damage_.empty()) state().unpainted.push_back(handle_);
+  if (damage_.empty()) state().unpainted.push_back({handle_, state().queue->next_arrival()});
   damage_ = damage_.united(area);
 }
 
@@ -129,10 +129,10 @@ void Desktop::set_overlay(Widget& widget, std::function<void(Canvas&)> overlay) 
 
 // Scripts get all WM_PAINT messages first, since they may still change something. The pixels are painted after the last
 // of these messages.
-bool Desktop::State::next_paint(Message& message, bool remove) {
-  busy_since.reset();  // the queue has no other messages now, so the time that `update` may use begins anew
-  for (; !unpainted.empty(); unpainted.pop_front()) {
-    const Ref<Widget> w = Widget::find(unpainted.front());
+bool Desktop::State::next_paint(Message& message, bool remove, uint64_t until) {
+  const bool script_waits = until != any_time;
+  for (; !unpainted.empty() && unpainted.front().arrival < until; unpainted.pop_front()) {
+    const Ref<Widget> w = Widget::find(unpainted.front().widget);
     if (!w) continue;
     if (!w->showing()) {
       w->damage_ = {};
@@ -147,27 +147,32 @@ bool Desktop::State::next_paint(Message& message, bool remove) {
     }
     return true;
   }
-  if (damaged) present();  // present() runs no script, so it needs no message
+  // This runs no script, so it needs no message.
+  if (script_waits && !test_user) present_meanwhile();
+  else if (damaged) present();
+  if (!script_waits) painting_time = free_painting_time;
   return false;
 }
 
 void Desktop::paint_now() { state_->present(); }
 
 void Widget::update() {
-  Desktop::State& all = state();
-  if (all.test_user) return;  // what a test sees mustn't depend on how long anything takes
-  const bool has_no_display = all.display_tried && !all.display;
-  if (!all.damaged || has_no_display) return;
+  if (!state().test_user) state().present_meanwhile();  // what a test sees mustn't depend on how long anything takes
+}
+
+// A script runs, and may go on for long. The first picture of a window is always painted, and costs little beside the
+// window itself.
+void Desktop::State::present_meanwhile() {
+  const bool has_no_display = display_tried && !display;
+  if (!damaged || has_no_display) return;
   const Clock::time_point start = Clock::now();
-  if (!all.busy_since) {
-    all.busy_since = start;
-    all.painting_time = {};
-  }
-  // After the free time, painting may take up to a quarter of the time since the queue was last empty.
-  const bool has_used_its_quarter = all.painting_time * 4 > start - *all.busy_since;
-  if (all.painting_time > free_painting_time && has_used_its_quarter) return;
-  all.present();
-  all.painting_time += Clock::now() - start;
+  painting_time = std::min<Clock::duration>(painting_time + (start - painting_checked) / 4, free_painting_time);
+  painting_checked = start;
+  const bool has_new_window = std::ranges::any_of(
+      windows, [](const Ref<Widget>& window) { return window->visible_ && !Inside::pane(*window).surface; });
+  if (painting_time <= Clock::duration::zero() && !has_new_window) return;
+  present();
+  if (!has_new_window) painting_time -= Clock::now() - start;
 }
 
 // ---- The caret

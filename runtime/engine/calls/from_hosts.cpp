@@ -8,6 +8,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/slow.h"
+#include "runtime/events/dispatch.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/queue.h"
@@ -315,6 +316,7 @@ class PostedCall final : public ObRequest {
   // Without the object that it was meant for, or when the application has been ended, the call has nothing to do.
   int32_t execute(ObThis* s) override {
     s->debug_trace.write(debug_calls, u"Starting posted function or event\n");
+    const CurrentWindow current(s, object_.object);
     CallResult status = call_done;
     const bool ended = s->engine.halt_flag() && FN_RtSuspended(s);
     if (!ended && (!has_object_ || object_.object))
@@ -436,6 +438,7 @@ class PostedScript final : public ObRequest {
     const bool has_ended = s->engine.halt_flag() && FN_RtSuspended(s);
     if (has_ended || (!type_ && !object_.object)) return queue_done;
     const OutsideCall scope(s, /*outside=*/false);  // errors are shown as in any script
+    const CurrentWindow current(s, object_.object);
     OB_RUNTIME_CLASS* const type = runtime_class(s, {object_.object, type_});
     CallTarget* const script = type ? find_target(*type, slot_) : nullptr;
     if (!script) return queue_done;

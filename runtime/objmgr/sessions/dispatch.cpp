@@ -52,11 +52,11 @@ bool is_stranded(ObThis* s) {
 
 }  // namespace
 
-void FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop) {
+void FN_DispatchHandler::pumpOneMessage(bool& got_message, bool& stop, WaitingMessages* waiting) {
   AppInfo* const app = session ? session->app_info.get() : nullptr;
   MessageQueue& queue = *MessageQueue::of_thread();
   Message m;
-  got_message = queue.take(m);
+  got_message = waiting ? queue.take(m, *waiting) : queue.take(m);
   stop = false;
   if (!got_message) return;
   const bool is_host_stop = stop_on_user_ && !m.window && m.message == WM_USER;
@@ -155,17 +155,18 @@ struct Pass {
 };
 
 // Handles one window message. False when there is none.
-bool pump_message(ObThis* s, bool& exit) {
+bool pump_message(ObThis* s, bool& exit, WaitingMessages* waiting) {
   ObDispatchHandler* const handler = s->dispatch_handler;
   if (!handler) return false;
   bool got_message = false;
-  handler->pumpOneMessage(got_message, exit);
+  handler->pumpOneMessage(got_message, exit, waiting);
   if (!exit && !got_message) handler->onIdle();
   return got_message;
 }
 
-// With `exit`, window messages are left alone.
-Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit) {
+// With `exit`, window messages are left alone; with `waiting`, all but these.
+Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bool exit,
+                       WaitingMessages* waiting = nullptr) {
   std::optional<SessionStep> step(s);
   ObRequestQueue& queue = *s->request_queue;
   Pass pass;
@@ -176,7 +177,7 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
   bool has_pumped = false;
   if (mode != ObRequestQueue::nested && session && session->asksWindowsFirst()) {
     request = queue.takeQuestion();
-    has_pumped = !request && may_pump && pump_message(s, pass.exit);  // if a person sees them, a message asks
+    has_pumped = !request && may_pump && pump_message(s, pass.exit, waiting);  // if a person sees them, a message asks
   }
   if (!request && !has_pumped) request = queue.nextRequest(mode);
   RequestPtr end;  // for whose sender this request runs
@@ -200,22 +201,22 @@ Pass executeOneRequest(ObThis* s, ObRequestQueue::Mode mode, bool allow_pump, bo
       s->debug_trace.write(debug_requests, u"Queue(%08X) ExecutedRequest: (%08X) result(%08X)", uint32_t(uintptr_t(s)),
                            uint32_t(uintptr_t(request.get())), uint32_t(pass.result));
     if (!nesting_level(s)) collect_garbage_if_due(s);
-  } else if (may_pump && !has_pumped && !pump_message(s, pass.exit)) {
+  } else if (may_pump && !has_pumped && !pump_message(s, pass.exit, waiting)) {
     pass.result = queue_idle;
     pass.more = false;
   }
   step.reset();
   if (s->on_own_thread) end_when_done(s);
   if (!pass.exit && !pass.more) return pass;
-  pass.more = queue.hasRequests(mode);  // ob_run_dispatch_loop knows that further messages may wait, too
+  pass.more = waiting || queue.hasRequests(mode);  // ob_run_dispatch_loop knows that further messages may wait, too
   return pass;
 }
 
 }  // namespace
 
-int32_t ob_execute_single_message(ObThis* s, bool allow_pump, bool& more) {
+int32_t ob_execute_single_message(ObThis* s, bool allow_pump, bool& more, WaitingMessages* waiting) {
   send_changed_values(s);  // what the script has changed in objects of other sessions
-  const Pass pass = executeOneRequest(s, ObRequestQueue::everything, allow_pump, /*exit=*/false);
+  const Pass pass = executeOneRequest(s, ObRequestQueue::everything, allow_pump, /*exit=*/false, waiting);
   more = pass.more;
   return pass.result;
 }
@@ -224,7 +225,8 @@ bool run_waiting_work(ObThis* s) {
   const auto goes_on = [s] { return !s->engine.pending_exception && !s->engine.halt_flag(); };
   if (!goes_on()) return false;
   const ReentryMark mark(s);  // exceptions of this work don't reach the script that waits
-  for (bool more = true; more && goes_on();) ob_execute_single_message(s, /*allow_pump=*/true, more);
+  WaitingMessages waiting = MessageQueue::of_thread()->waiting();
+  for (bool more = true; more && goes_on();) ob_execute_single_message(s, /*allow_pump=*/true, more, &waiting);
   return goes_on();
 }
 

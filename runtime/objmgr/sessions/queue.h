@@ -15,6 +15,8 @@
 
 namespace kx {
 
+struct WaitingMessages;
+
 // How adding a request, running one or waiting for a reply has ended. A negative number is a failure.
 enum QueueStatus : int32_t {
   queue_done = 0,
@@ -207,8 +209,9 @@ class ObDispatchHandler {
  public:
   virtual ~ObDispatchHandler() = default;
   virtual void attach(ObThis* s) { session = s; }  // null: the session has another handler now
-  // Takes one message and carries it out. `got_message`: there was one. `stop`: the message has asked the loop to end.
-  virtual void pumpOneMessage(bool& got_message, bool& stop) = 0;
+  // Takes one message, if need be only of `waiting`, and carries it out. `got_message`: there was one. `stop`: the
+  // message has asked the loop to end.
+  virtual void pumpOneMessage(bool& got_message, bool& stop, WaitingMessages* waiting) = 0;
   virtual void onIdle() {}                       // there was neither a request nor a message
   virtual bool isDone() const { return false; }  // true: the loop is to end as soon as no request waits
   virtual void beforeWait() {}                   // the loop is about to wait until there is something to do
@@ -223,7 +226,7 @@ class FN_DispatchHandler final : public ObDispatchHandler {
   explicit FN_DispatchHandler(bool stop_on_user = false) : stop_on_user_(stop_on_user) {}
   // The loop ends when `done` holds, or when the scripts are halted.
   explicit FN_DispatchHandler(std::function<bool()> done) : done_(std::move(done)) {}
-  void pumpOneMessage(bool& got_message, bool& stop) override;
+  void pumpOneMessage(bool& got_message, bool& stop, WaitingMessages* waiting) override;
   bool isDone() const override;
   void beforeWait() override;
 
@@ -244,8 +247,9 @@ enum class DispatchLoop {
 // Carries out requests and window messages. Also ends after a request that has failed, and answers its QueueStatus.
 int32_t ob_run_dispatch_loop(ObThis*, DispatchLoop = DispatchLoop::until_closed);
 // Carries out one request or, if none waits and `allow_pump` is set, one window message. `more` tells whether there may
-// be something else to do at once.
-int32_t ob_execute_single_message(ObThis*, bool allow_pump, bool& more);
+// be something else to do at once. A script that lets in what waits, and then goes on, calls this in a loop with the
+// window messages that wait at its beginning; requests also run if they come by others.
+int32_t ob_execute_single_message(ObThis*, bool allow_pump, bool& more, WaitingMessages* waiting = nullptr);
 // For natives that work for long: carries out requests and window messages that wait, so that windows stay alive. False
 // when the native's own script is ending.
 bool run_waiting_work(ObThis*);
