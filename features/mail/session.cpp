@@ -119,6 +119,7 @@ Code log_on(ObThis* s, MailCall& call, mail::Profile profile, bool may_ask) {
     const mail::Outcome outcome = account->log_in();
     if (outcome == mail::Outcome::done && call.self()) {
       MailContext& context = state_of<MailContext>(s);
+      context.accounts.erase(call.id());  // of an earlier logon
       ++context.last_id;
       context.accounts[context.last_id] = account;
       ob_set_long_field(call.self(), ids::mailsession::sessionid, context.last_id);
@@ -268,6 +269,15 @@ int32_t fnmailLogoff(ObThis* s, uint32_t count) {
     ob_set_long_field(call.self(), ids::mailsession::sessionid, /*value=*/0);
     return mailreturnsuccess;
   });
+}
+
+// The event `destroy`.
+int32_t fnMailSessionEnds(ObThis* s, uint32_t) {
+  OB_OBJECT_BASE* const ending = ot_get_curr_obinst_expr(s);
+  MailContext* const context = find_state<MailContext>(s);  // null if nobody has logged on
+  if (ending && context) context->accounts.erase(ob_get_long_field(ending, ids::mailsession::sessionid));
+  ot_no_return_val(s);
+  return 1;
 }
 
 int32_t fnmailHandle(ObThis* s, uint32_t count) {

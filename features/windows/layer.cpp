@@ -77,7 +77,8 @@ void note_question(std::optional<bool> agreed) {
 
 // Other programs reach an application's windows only where the settings say so (docs/automation.md).
 void offer_to_programs(ObThis* s) {
-  if (s->app_info->hosted || get_setting(u"automation", u"windows", u"no") != u"yes") return;
+  const bool allowed = yes_or_no(get_setting(u"automation", u"windows", u"no")).value_or(false);
+  if (s->app_info->hosted || !allowed) return;
   void* const library = load_own_library("libkxole_containers.so");
   void* const function = library ? dlsym(library, "FNX_ClassObjectsCreate") : nullptr;
   if (!function) return;

@@ -13,6 +13,7 @@
 #include "platform/date/infinity.h"
 #include "platform/db/driver.h"
 #include "platform/library/modules.h"
+#include "platform/settings/settings.h"
 #include "platform/text/characters.h"
 #include "platform/text/text.h"
 
@@ -42,20 +43,34 @@ std::u16string_view take_until(std::u16string_view& text, std::u16string_view st
   return trimmed(part);
 }
 
-// Writes to the error output which options don't exist: each name once, and never a value, which can be secret.
-void tell_unknown_options(std::u16string_view dbparm) {
+// Writes a line to the error output, if it is a new one: connections are made again and again.
+void tell_once(const std::u16string& line) {
   static std::mutex lock;
   static std::set<std::u16string, NameLess> told;
+  const std::lock_guard guard(lock);
+  if (told.insert(line).second) std::fprintf(stderr, "%s\n", to_utf8(line).c_str());
+}
+
+// Names alone are written, since a value can be secret.
+void tell_unknown_options(std::u16string_view dbparm) {
   constexpr std::u16string_view known[] = {u"commitatdisconnect", u"connectstring", u"create",
                                            u"disablebind",        u"positioned",    u"scroll"};
   while (!dbparm.empty()) {
     std::u16string_view item = take_until(dbparm, u",");
-    const std::u16string name(take_until(item, u"="));
+    const std::u16string_view name = take_until(item, u"=");
     if (name.empty()) continue;
-    if (std::ranges::any_of(known, [&](auto one) { return same_name(one, name); })) continue;
-    const std::lock_guard guard(lock);
-    if (told.insert(name).second) std::fprintf(stderr, "dbparm has no option \"%s\"\n", to_utf8(name).c_str());
+    const bool is_known = std::ranges::any_of(known, [&](auto one) { return same_name(one, name); });
+    if (!is_known) tell_once(format_text(u"dbparm has no option \"%s\"", name));
   }
+}
+
+// Writes no more than the first word of the value: where a comma is missing, a password may follow.
+void tell_unclear(std::u16string_view key, std::u16string_view value) {
+  const auto end =
+      std::ranges::find_if_not(value, [](char16_t c) { return is_digit(c) || to_lower(c) != to_upper(c); });
+  std::u16string shown(value.begin(), end);
+  if (end != value.end()) shown += u"...";
+  tell_once(format_text(u"dbparm: \"%s=%s\" is neither yes nor no, so it is off", key, shown));
 }
 
 // If there is no such driver, `message` says why.
@@ -125,19 +140,21 @@ bool Settings::operator==(const Settings& other) const {
   return same(dbpass, other.dbpass) && same(logpass, other.logpass) && same(dbparm, other.dbparm);
 }
 
-std::optional<std::u16string> option(std::u16string_view dbparm, std::u16string_view key) {
+std::optional<std::u16string> option(std::u16string_view dbparm, std::u16string_view key, std::u16string_view alone) {
   while (!dbparm.empty()) {
     std::u16string_view item = take_until(dbparm, u",");
-    if (same_name(take_until(item, u"="), key)) return unquote(trimmed(item));
+    const bool is_alone = item.find(u'=') == item.npos;
+    if (same_name(take_until(item, u"="), key)) return is_alone ? std::u16string(alone) : unquote(trimmed(item));
   }
   return {};
 }
 
 bool is_on(std::u16string_view dbparm, std::u16string_view key) {
-  constexpr std::u16string_view negations[] = {u"no", u"off", u"false", u"0"};
-  const std::optional<std::u16string> value = option(dbparm, key);
+  const std::optional<std::u16string> value = option(dbparm, key, u"yes");
   if (!value) return false;
-  return std::ranges::none_of(negations, [&](std::u16string_view negation) { return same_name(*value, negation); });
+  const std::optional<bool> on = yes_or_no(*value);
+  if (!on) tell_unclear(key, *value);
+  return on.value_or(false);
 }
 
 void Connection::set_dbparm(std::u16string_view dbparm) {

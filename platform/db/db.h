@@ -111,9 +111,11 @@ struct Settings {
   bool operator==(const Settings& other) const;  // dbms, servername and lock in any case, the others exactly
 };
 
-// One option of `dbparm`: KEY=VALUE, separated by commas, keys in any case, values with or without quotes. A key alone
-// has the value "". `is_on` tells whether the option is given, with a value other than "no", "off", "false" and "0".
-std::optional<std::u16string> option(std::u16string_view dbparm, std::u16string_view key);
+// One option of `dbparm`: KEY=VALUE, separated by commas, keys in any case, values with or without quotes. A key
+// without a "=" has the value `alone`.
+std::optional<std::u16string> option(std::u16string_view dbparm, std::u16string_view key,
+                                     std::u16string_view alone = {});
+// Whether the option is there alone, or its value says yes. An unclear value is told, and means no.
 bool is_on(std::u16string_view dbparm, std::u16string_view key);
 
 // What a connection can do.

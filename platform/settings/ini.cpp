@@ -236,6 +236,16 @@ std::optional<std::string> contents(const std::string& path) {
 
 std::u16string settings_text(std::string_view bytes) { return IniText(bytes).text(); }
 
+std::optional<bool> yes_or_no(std::u16string_view word) {
+  constexpr std::u16string_view words[][2] = {{u"no", u"yes"}, {u"n", u"y"},    {u"false", u"true"},
+                                              {u"f", u"t"},    {u"off", u"on"}, {u"0", u"1"}};
+  for (const auto& [no, yes] : words) {
+    if (same_name(word, yes)) return true;
+    if (same_name(word, no)) return false;
+  }
+  return {};
+}
+
 std::optional<std::u16string> ini_get(const std::string& path, std::u16string_view section, std::u16string_view key) {
   const std::optional<std::string> bytes = despite_shortage([&] { return contents(path); });
   if (!bytes) return std::nullopt;

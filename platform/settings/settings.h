@@ -16,6 +16,10 @@
 
 namespace kx {
 
+// What a setting says that is on or off: yes, y, true, t, on and 1, or no, n, false, f, off and 0, in any case. Nothing
+// for any other text.
+std::optional<bool> yes_or_no(std::u16string_view word);
+
 // ---- ini.cpp. Sections and keys of INI files are found without regard to case. Of several with the same name, the
 // first one counts.
 

@@ -881,6 +881,12 @@ TEST(ComponentSettings, AreReadFromTheRepositoryAlone) {
     EXPECT_EQ(settings->package, u"a/b");
     EXPECT_EQ(settings->class_name, u"n_c");
   }
+  for (const auto& [word, is_transactional] : {std::pair("yes", "1"), {"N", "0"}, {"", "0"}, {"never", "refused"}}) {
+    write(place + ".props", good + prefix + "librarylist=" + root + "outside.kxl\n" + prefix + "transaction=" + word);
+    std::u16string why;
+    const auto settings = repository.load(u"a/b/c", why);
+    EXPECT_EQ(settings ? std::to_string(settings->transactional) : "refused", is_transactional) << word;
+  }
 }
 
 TEST(ComponentUsers, NeedAPasswordThatMatches) {

@@ -726,6 +726,10 @@ TEST(DatabaseSettings, OptionsAndDrivers) {
   EXPECT_FALSE(option(text, u"b"));
   EXPECT_TRUE(is_on(text, u"quiet"));
   EXPECT_FALSE(is_on(text, u"off"));
+  // What isn't clear must not store unfinished work.
+  for (const char16_t* word : {u"yes", u"'Y'", u"1"}) EXPECT_TRUE(is_on(u"a=" + std::u16string(word), u"a"));
+  for (const char16_t* word : {u"n", u"never", u"", u"yes b=1"})
+    EXPECT_FALSE(is_on(u"a=" + std::u16string(word), u"a"));
   for (const char16_t* dbms : {u"", u"nothing", u"../sqlite", u"sqlite/x"}) {
     Outcome outcome;
     Settings settings;

@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include "platform/file/whole_file.h"
+#include "platform/settings/settings.h"
 #include "platform/text/characters.h"
 #include "platform/text/text.h"
 
@@ -111,7 +112,13 @@ std::optional<ComponentSettings> Repository::load(std::u16string_view full_name,
   settings->class_name = text(u"class");
   settings->machine_code = is_true(find(u"machinecode"));
   settings->live_edit = is_true(find(u"live_edit"));
-  settings->transactional = is_true(find(u"transaction"));
+  const std::u16string transaction = text(u"transaction");
+  const std::optional<bool> transactional = yes_or_no(transaction.empty() ? u"no" : transaction);
+  if (!transactional) {
+    why = u"transaction=" + transaction + u" is neither yes nor no";
+    return std::nullopt;
+  }
+  settings->transactional = *transactional;
   settings->debug = is_true(find(u"debug"));
   int version = -1;  // that is the setting `cookie`; -1: there is none
   const std::string cookie = to_utf8(text(u"cookie"));
