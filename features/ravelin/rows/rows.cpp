@@ -469,8 +469,8 @@ void Rows::set(RowSlot slot, int column, const Value& value, int32_t row) {
 
 // Others learn what the database has made of a value. A key or default that completes a new row replaces nothing that
 // anybody has set.
-void Rows::fill_from_database(RowSlot slot, int column, const Value& value, bool is_proposed) {
-  const bool completes = is_proposed && is_new(status(slot)) && is_null(get(slot, column));
+void Rows::fill_from_database(RowSlot slot, int column, const Value& value) {
+  const bool completes = is_new(status(slot)) && is_null(get(slot, column));
   if (!completes && !same(get(slot, column), value)) {
     note_setting(slot, column, /*by_database=*/true);
     tell_other_stores(slot);

@@ -155,8 +155,7 @@ class Rows {
     if (id(slot)) forget_searches(column);  // a row without an id was never put, so no index has it
     columns_[size_t(column)].set(slot, value);
   }
-  // The same with what the database has there by now. `is_proposed`: it gives such a value to rows that have none.
-  void fill_from_database(RowSlot, int column, const Value&, bool is_proposed);
+  void fill_from_database(RowSlot, int column, const Value&);  // the same with what the database has there by now
   void set_id(RowSlot, int32_t id);                            // without it, the row gets the next id when it is put
   void put(Buffer, int32_t before, std::span<const RowSlot>);  // behind all others if no row has the number `before`
   void append_quietly(Buffer, RowSlot);                        // the caller has to tell() of the rows afterwards

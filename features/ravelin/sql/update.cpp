@@ -106,10 +106,6 @@ class RowOperation : protected Operation {
   }
   // Whether the database calculates the column.
   bool is_generated(int index) const { return names_.stored[size_t(index)].generated; }
-  // Whether the database completes new rows in this column by itself, without a trigger.
-  bool is_proposed(int index) const {
-    return column(index).key || column(index).automatic || !names_.stored[size_t(index)].default_text.empty();
-  }
   // Whether the table rounds or cuts the row's value in this column.
   bool rounds(RowSlot slot, int index) const {
     return !keeps(names_.stored[size_t(index)], column(index), rows_->get(slot, index));
@@ -388,7 +384,7 @@ void Update::finish(bool reset) {
                          .now = value,
                          .version = rows_->exchange.version(rows_->id(slot), index)});
     }
-    rows_->fill_from_database(slot, index, value, is_proposed(index));
+    rows_->fill_from_database(slot, index, value);
   }
   if (!reset) return rows_->tell({Change::rows});
 
@@ -763,7 +759,7 @@ class Reselection final : RowOperation {
     for (size_t i = 0; i < wanted.size(); ++i) {
       Value value = (*fresh)[i];
       fit(value, column(wanted[i]), unused);
-      rows_->fill_from_database(slot, wanted[i], value, is_proposed(wanted[i]));
+      rows_->fill_from_database(slot, wanted[i], value);
     }
     rows_->set_status(slot, Status::unchanged);
     rows_->tell({.kind = Change::item, .row = row, .count = 1});
