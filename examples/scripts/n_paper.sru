@@ -123,6 +123,10 @@ subroutine write_letters (richtextedit rte_letter, datastore ds_debtors)
    rte_letter.savedocument("reminders.pdf")             // one letter for each row
 end subroutine
 
+subroutine take_their_letter (datastore letters)
+   letters.modify('ravelin.document.file="/srv/shop/letter.rtf"')          // behind `dataobject`
+end subroutine
+
 subroutine archive ()
    olestorage file
    olestream note
