@@ -46,8 +46,8 @@ end subroutine
 
 subroutine print_texts (datastore items)
    long job
-   printsetprinter("PDF")                                 // writes Invoice.pdf; without this line it goes to the default printer
-   job = printopen("Invoice")
+   printsetprinter("PDF")                                 // writes Invoice 1027.pdf; without this line it goes to the default printer
+   job = printopen("Invoice 1027")
    printdefinefont(job, 1, "Serif", 250, 700, variable, roman, false, false)
    printsetfont(job, 1);  print(job, "Invoice")
    printsetfont(job, 0);  print(job, "Anvil", 5000);  print(job, "1,204.50")
@@ -121,6 +121,10 @@ subroutine write_letters (richtextedit rte_letter, datastore ds_debtors)
    rte_letter.insertdocument("reminder.rtf", true)      // with fields «name» and «amount»
    rte_letter.datasource(ds_debtors)                    // they show the current row
    rte_letter.savedocument("reminders.pdf")             // one letter for each row
+end subroutine
+
+subroutine take_their_letter (datastore letters)
+   letters.modify('ravelin.document.file="/srv/shop/letter.rtf"')          // behind `dataobject`
 end subroutine
 
 subroutine archive ()

@@ -27,7 +27,8 @@ typedef struct OBBuildRequest {
 
 /* A failure's text has a line for each message. */
 int ob_create_executable(FNRuntime*, const OBBuildRequest*); /* with every object that the application leads to */
-int ob_create_library(FNRuntime*, const OBBuildRequest*, const char* library); /* a copy without the sources */
+/* A copy without the sources, but with the files that its objects name. */
+int ob_create_library(FNRuntime*, const OBBuildRequest*, const char* library);
 
 enum OBTake {
   OB_SEPARATE = 0, /* built as a library of its own: app.kxd for app.kxl */

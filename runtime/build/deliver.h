@@ -41,7 +41,8 @@ struct BuildResult {
 // objects, and the files that these objects name.
 BuildResult ob_create_executable(ObThis*, const OB_BUILD_REQUEST&);
 
-// Builds a copy of a library without the sources.
+// Builds a copy of a library without the sources, but with the files that its objects name. What is missing of these
+// is a warning.
 BuildResult ob_create_library(ObThis*, const OB_BUILD_REQUEST&, const std::u16string& source);
 
 // A library that goes into a consolidated library, which has several libraries in one.
