@@ -51,6 +51,7 @@ struct SqlState : FeatureState {
   std::shared_ptr<db::Pool> pool;  // null but in the application's first session, whose pool all others use
   bool failed = false;             // an operation has failed
   bool lacks_connection = false;   // a connection wasn't there, or couldn't be made
+  bool has_earlier_work = false;   // see note_earlier_work()
   bool committed = false;          // work was committed, since begin_database_work()
 };
 
