@@ -14,9 +14,13 @@ namespace kx {
 // The slot of the object's script for the event; no_entry without an object or script.
 uint16_t event_slot(const OB_OBJECT_BASE*, SystemEvent);
 
-// Runs the object's script for a system event, and answers what it returned. Nothing when there is no script, or no
-// event may run now: while the application is suspended or halts, or an exception is on its way. The application's
-// message object gets the message's `wparam` and `lparam`.
+bool events_may_run(const ObThis*);  // false while the application is suspended or halts
+
+// Runs the object's script for a system event, and answers what it returned. Nothing when there is no script, no event
+// may run now, or the script was broken off. The application's message object gets the message's `wparam` and `lparam`.
+//
+// An exception that is on its way to the script which has caused the event waits meanwhile. What the event throws
+// counts less than it.
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, const Message&);
 // Does the same with these arguments, which the event takes over.
 std::optional<int32_t> FN_TriggerTokenEvent(ObThis*, OB_OBJECT_BASE*, SystemEvent, std::vector<OBDATA> arguments,

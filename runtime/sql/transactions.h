@@ -16,8 +16,9 @@ struct OpenStatement {
   std::u16string name;
   uint32_t identity = 0;  // of its declaration
   Declared kind = Declared::cursor;
-  db::StatementPtr result;  // null when there is none (any more)
-  size_t columns = 0;       // that a FETCH must have
+  const struct Frame* opener = nullptr;  // the frame in which it was opened
+  db::StatementPtr result;               // null when there is none (any more)
+  size_t columns = 0;                    // that a FETCH must have
   // What the last FETCH wanted: its variables and their types. The next FETCH fills both anew; they stay only so that
   // it needn't ask for memory again.
   std::vector<OutputVariable> outputs;
@@ -50,6 +51,7 @@ struct SqlState : FeatureState {
   std::shared_ptr<db::Pool> pool;  // null but in the application's first session, whose pool all others use
   bool failed = false;             // an operation has failed
   bool lacks_connection = false;   // a connection wasn't there, or couldn't be made
+  bool has_earlier_work = false;   // see note_earlier_work()
   bool committed = false;          // work was committed, since begin_database_work()
 };
 

@@ -1,6 +1,7 @@
 // The current item, and the text that is typed into it. Functions that raise events hold the definition first, since a
 // script may give the store another one.
 #include "features/ravelin/store/calculator.h"
+#include "features/ravelin/store/leave.h"
 #include "platform/date/order.h"
 #include "platform/message/queue.h"
 #include "runtime/h/rights.h"
@@ -367,7 +368,17 @@ bool Store::accept_pending() {
   std::u16string text_for_script = text;
   if (!is_null(value) && !reads_as(text, field, value)) text_for_script = plain_text(value, field.type);
   const bool changes = !same(value, current_value());
-  if (changes && raise_for_item(kxm_zqnitemchange, current_row_, field.name, text_for_script)) {
+  const int32_t answer = changes ? raise_for_item(kxm_zqnitemchange, current_row_, field.name, text_for_script) : 0;
+  if (answer == broken_off && attached_) {
+    // The old value is back, also where a timer has accepted a part of the text. Else the same error would keep the
+    // person in this item.
+    drop_pending_text();
+    const bool has_value = has_accepted_value();
+    const std::optional<Accepted> accepted = std::exchange(accepted_, {});
+    if (has_value) store_typed(item, accepted->before, accepted);
+    return !stopped();
+  }
+  if (answer) {
     select_refused();
     return fail(u"a script has refused the value");
   }
@@ -398,8 +409,8 @@ bool Store::take_back() {
   const DefinitionPtr definition = definition_;
   const ItemInWork item = current_item();
   const Field& field = definition->field(item.column - 1);
-  if (raise_for_item(kxm_zqnitemchange, current_row_, field.name, plain_text(before, field.type)))
-    return fail(u"a script has refused the value");
+  const int32_t answer = raise_for_item(kxm_zqnitemchange, current_row_, field.name, plain_text(before, field.type));
+  if (answer && answer != broken_off) return fail(u"a script has refused the value");
   const bool has_other_value = is_current(item) && !same(accepted->value, current_value());  // from that script
   if (!has_other_value) store_typed(item, before, accepted);
   return true;

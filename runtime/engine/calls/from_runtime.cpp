@@ -32,18 +32,23 @@ const Ins* exit_instruction() {
 
 namespace {
 
-// A native that calls scripts finds its arguments and result unchanged afterwards.
+// A native that calls scripts finds its arguments, object and result unchanged afterwards. But what these scripts have
+// destroyed is null then.
 class NativeScope {
  public:
-  explicit NativeScope(CallState& call)
-      : call_(call), arguments_(call.arguments), frame_(call.frame), object_(call.curr_rtinst), set_(call.return_set) {
-    if (set_) move_out(result_, call.result);
-    call.return_set = false;
+  explicit NativeScope(ObThis* s)
+      : call_(s->call), arguments_(call_.arguments), frame_(call_.frame), object_(s, call_.curr_rtinst),
+        set_(call_.return_set), kept_(s->objects.results) {
+    if (set_) move_out(result_, call_.result);
+    call_.return_set = false;
+    if (result_.node.is_object() && result_.node.object) result_.node.object->stacked = true;  // see KeptValue
+    kept_.push_back(&result_.node);
   }
   ~NativeScope() {
+    kept_.pop_back();
     call_.arguments = arguments_;
     call_.frame = frame_;
-    call_.curr_rtinst = object_;
+    call_.curr_rtinst = object_.value.object;
     if (set_) move_out(call_.result, result_);
     call_.return_set = set_;
   }
@@ -52,9 +57,10 @@ class NativeScope {
   CallState& call_;
   const ArgumentList arguments_;
   const Frame* const frame_;
-  OB_OBJECT_BASE* const object_;
+  const KeptValue object_;
   const bool set_;
   Slot result_;
+  std::vector<OBDATA*>& kept_;
 };
 
 // Turns a C++ exception of a native, such as that there is no more memory, into an error of the script. The exception
@@ -214,7 +220,7 @@ CallResult run_from_outside(ObThis* s, const Callee& callee, std::span<OBDATA> a
   CallResult ended = may_enter(s, place, arguments.size());
   if (ended == call_done) {
     if (place.outer == s->engine.frames) watch_trace(s);  // finds out whether a trace wants this run
-    const NativeScope scope(s->call);
+    const NativeScope scope(s);
     {
       SessionStep step(s, SessionStep::script);
       enter(s, place, arguments);

@@ -475,13 +475,13 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
 }
 
 // Runs a native with its own view of the session's call state, and releases the arguments. The result stays in
-// `call.result`.
+// `call.result`. The caller is a script and has no object in that state: a native that calls scripts gets its own back
+// from NativeScope.
 [[gnu::always_inline]] static inline bool run_native(ObThis* s, NativeFunction native, OB_OBJECT_BASE* object,
                                                      Slot* arguments, uint32_t count) {
   CallState& call = s->call;
   const ArgumentList outer_arguments = call.arguments;
   const Frame* outer_frame = call.frame;
-  OB_OBJECT_BASE* outer_object = call.curr_rtinst;
   call.arguments = {&arguments->node, sizeof(Slot), count, /*next=*/0};
   call.curr_rtinst = object;
   call.frame = s->engine.frame;
@@ -490,7 +490,7 @@ void prepare_targets(OB_RUNTIME_CLASS& type) {
   const int32_t status = native(s, count);
   call.arguments = outer_arguments;
   call.frame = outer_frame;
-  call.curr_rtinst = outer_object;
+  call.curr_rtinst = nullptr;
   release_arguments(s, arguments, count);
   if (!call.return_set) call.result.node = make_node(0, flag_in_use, type_void);
   call.return_set = false;

@@ -10,6 +10,7 @@
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/queue.h"
+#include "runtime/sql/sql.h"
 
 namespace kx {
 namespace {
@@ -85,6 +86,7 @@ void SessionStep::begin() {
   if (!is_seen_) return;
   outer_ = s_->links->step;
   s_->links->step = this;
+  if (!outer_) note_earlier_work(s_);
 }
 
 SessionStep::~SessionStep() {
@@ -95,6 +97,10 @@ SessionStep::~SessionStep() {
   if (const auto& session = links.session_object) session->awaitLook();
   if (!outer_) links.broken_off = false;
   if (!halted_) return;
+  // What a script has begun that waits around this one is in the same transaction, and can still be completed.
+  bool others_wait = false;
+  for (const SessionStep* step = outer_; step; step = step->outer_) others_wait |= step->is_script_;
+  if (!others_wait) end_broken_work(s_);
   // The session goes on, unless a script has halted it itself. What this script has thrown comes from the halt, which
   // breaks off waits.
   if (!s_->engine.skip_close_event) s_->engine.set_halt_flag(false);
