@@ -64,12 +64,7 @@ std::string free_stem(std::u16string_view name) {
   return stem;
 }
 
-// Writes the contents of the open file `from` to a path. `old` is the file that is there, open and locked, or -1.
-void copy_into(const std::string& path, int from, int old = -1) {
-  FileReplacement file(path, old);
-  copy_start(from, file.fd(), file_size(from));
-  file.commit();
-}
+void copy_into(FileReplacement& file, int from) { copy_start(from, file.fd(), file_size(from)); }
 
 // Prints as the printer `PDF` does: the pages, in the open file `pdf`, become a .pdf, and the raw bytes a .prn. Without
 // pages, `pdf` is -1. Answers the path of the .pdf, or "".
@@ -82,7 +77,9 @@ std::string write_to_folder(std::u16string_view name, std::string_view raw, int 
     try {
       const std::string stem = free_stem(name);
       if (pdf >= 0 && written.empty()) {
-        copy_into(stem + ".pdf", pdf);
+        FileReplacement file(stem + ".pdf");
+        copy_into(file, pdf);
+        file.commit();
         written = stem + ".pdf";
       }
       if (raw.empty()) return written;
@@ -144,12 +141,7 @@ struct Job::Inside {
   // Throws the reason of a failure.
   void deliver() {
     const int pdf = pages > 0 ? ::fileno(file) : -1;
-    if (path) {
-      FileDescriptor old;
-      const bool exists = ::access(path->c_str(), F_OK) == 0;
-      if (exists) old = open_locked(*path, O_RDWR);
-      return copy_into(*path, pdf, old.get());
-    }
+    if (path) return replace_or_make(*path, [&](FileReplacement& file) { copy_into(file, pdf); });
     if (!pages && raw.empty()) return;
     if (same_name(settings.printer, pdf_printer)) written = write_to_folder(name, raw, pdf);
     else spool(name.empty() ? u"Document" : name, settings, first_paper, raw, pdf);

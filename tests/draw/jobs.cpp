@@ -2,8 +2,12 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <atomic>
+#include <barrier>
 #include <csignal>
 #include <filesystem>
+#include <thread>
+#include <vector>
 
 #include "platform/print/print.h"
 
@@ -33,6 +37,28 @@ TEST(PrintJobs, FailWhenTheDiskIsFull) {
   setrlimit(RLIMIT_FSIZE, &before);
   std::signal(SIGXFSZ, handler);
   EXPECT_EQ(printed, "");
+  std::filesystem::remove(path);
+}
+
+// As the clients of a server do that write the same report.
+TEST(PrintJobs, CanMakeTheSameFileAtTheSameTime) {
+  const std::string path = testing::TempDir() + "same" + std::to_string(getpid()) + ".pdf";
+  std::atomic<int> printed = 0;
+  constexpr int rounds = 20, people = 8;
+  for (int round = 0; round < rounds; ++round) {
+    std::filesystem::remove(path);
+    std::barrier ready(people);
+    std::vector<std::jthread> crowd;
+    for (int i = 0; i < people; ++i) {
+      crowd.emplace_back([&] {
+        const std::shared_ptr<Job> job = Job::to_file(path);
+        job->begin_page({500, 500});
+        ready.arrive_and_wait();
+        printed += job->close();
+      });
+    }
+  }
+  EXPECT_EQ(printed, rounds * people);
   std::filesystem::remove(path);
 }
 
