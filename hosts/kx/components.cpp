@@ -114,14 +114,14 @@ uint32_t offer(const char* class_name, bool running) {
 std::atomic<bool> asked_to_end = false;
 void await_end() {
   static EndSignals& signals = *new EndSignals({SIGTERM, SIGINT});  // they may come until the process has ended
-  start_thread("stop", [](std::stop_token) {
+  start_loose_thread("stop", [] {
     signals.wait();
     asked_to_end = true;
     object_sessions().hurry();
     // Components without scripts can't be halted, and have the same time.
     if (object_sessions().awaitEnd()) std::this_thread::sleep_for(2 * time_to_finish);
     end_process_with_hanging_call();
-  }).detach();
+  });
 }
 
 }  // namespace

@@ -28,7 +28,7 @@ class Connection {
                                             "org.freedesktop.DBus", "NameOwnerChanged", owner_changed, this);
     if (matched < 0) return;
     alive = true;
-    start_thread("bus", [this](std::stop_token) { serve(); }).detach();
+    start_loose_thread("bus", [this] { serve(); });
   }
 
   void post(Work work) {

@@ -148,12 +148,12 @@ std::shared_ptr<std::atomic<bool>> start_program(std::vector<std::string> words)
   posix_spawn_file_actions_destroy(&files);
   auto failed = std::make_shared<std::atomic<bool>>(!started);
   if (started) {
-    const auto wait_for_end = [child, failed](std::stop_token) {
+    const auto wait_for_end = [child, failed] {
       int status = 0;
       while (waitpid(child, &status, 0) < 0 && errno == EINTR) {}
       *failed = status != 0;
     };
-    start_thread("server", wait_for_end).detach();
+    start_loose_thread("server", wait_for_end);
   }
   return failed;
 }

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <latch>
 #include <memory>
 #include <utility>
 
@@ -155,6 +156,17 @@ std::jthread start_thread(const std::string& name, std::function<void(std::stop_
     ::pthread_setname_np(::pthread_self(), name.c_str());
     body(stop);
   });
+}
+
+// The C library's pthread_detach() still looks at the thread after it has let it go. If the thread has ended by then,
+// its memory is gone.
+void start_loose_thread(const std::string& name, std::function<void()> body) {
+  const auto is_loose = std::make_shared<std::latch>(1);
+  start_thread(name, [is_loose, body = std::move(body)](std::stop_token) {
+    is_loose->wait();
+    body();
+  }).detach();
+  is_loose->count_down();
 }
 
 }  // namespace kx

@@ -71,5 +71,7 @@ int64_t thread_cpu_nano();           // nanoseconds that the processors have wor
 
 // The name shows in debuggers and process lists (15 characters).
 std::jthread start_thread(const std::string& name, std::function<void(std::stop_token)> body);
+// A thread that nobody waits for. Unlike start_thread().detach(), it may end at once.
+void start_loose_thread(const std::string& name, std::function<void()> body);
 
 }  // namespace kx

@@ -118,9 +118,9 @@ Client::~Client() {
     clients().names.erase(process_);
   }
   try {
-    start_thread("child", [process = process_](std::stop_token) {
+    start_loose_thread("child", [process = process_] {
       while (::waitpid(process, nullptr, 0) < 0 && errno == EINTR) {}
-    }).detach();
+    });
   } catch (const std::system_error&) {
     // There can't be a further thread: the record stays until this program ends.
   }

@@ -105,11 +105,11 @@ bool start_program(std::vector<std::string> words, std::promise<bool> succeeded)
   // The system keeps the exit status of a program until somebody asks for it, so a thread does that.
   try {
     const auto answer = std::make_shared<std::promise<bool>>(std::move(succeeded));
-    start_thread("child", [child, answer](std::stop_token) {
+    start_loose_thread("child", [child, answer] {
       int status = -1;
       while (::waitpid(child, &status, 0) < 0 && errno == EINTR) {}
       answer->set_value(status == 0);
-    }).detach();
+    });
   } catch (const std::system_error&) {
     // No thread could be started. The new program runs all the same, and the system drops its exit status when this
     // process ends.

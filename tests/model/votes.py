@@ -3,7 +3,8 @@
 
     votes.py KX [SEED [COUNT [HOW]]]     tries COUNT programs (10), made from the numbers SEED, SEED + 1 and so on
 
-HOW: "killed" kills a client in the midst of its work, "ended" tells the host to end.
+HOW: "killed" kills a client in the midst of its work, "ended" tells the host to end, "crowded" has clients make more objects
+than they can keep.
 
 In a program several clients call components with and without transactions, pooled and not, which post, vote, fail, and call
 each other and back. A model knows what each client hears, and what must be in the databases when all have ended: what was
@@ -11,9 +12,9 @@ done is there once and whole, what was undone isn't. When a call ends otherwise,
 part of it must never be there, and nothing at all if the client hears that it has failed. The first failing program is
 printed with the fewest steps that still fail. The status is 0 if none did.
 
-Steps: `n` makes an object, `b` and `t` begin and end a client's transaction. Components insert (i), vote (v), post (p), call
-(c), make another component and call it (n), commit (s), roll back (r), ask for roles (q), fail (x), throw an exception of
-their own (e), and catch what fails within (k).
+Steps: `n` makes an object, `m` a thousand, `g` calls one that may have had to go for them, `b` and `t` begin and end a client's
+transaction. Components insert (i), vote (v), post (p), call (c), make another component and call it (n), commit (s), roll
+back (r), ask for roles (q), fail (x), throw an exception of their own (e), and catch what fails within (k).
 """
 import collections, copy, itertools, os, random, re, shutil, sqlite3, subprocess, sys, tempfile, time
 from pathlib import Path
@@ -136,6 +137,7 @@ class Model:
         """What the client hears."""
         if step.kind in "bt" and bool(self.current) != (step.kind == "t"): raise Undefined
         if step.kind == "n": self.things[step.word] = Thing(step.inner)
+        elif step.kind == "m": return "0"
         elif step.kind == "b": self.current = Transaction()
         elif step.kind == "t":
             current, self.current = self.current, None
@@ -149,8 +151,9 @@ class Model:
 
 
 class Program:
-    def __init__(self, seed):
-        self.random = r = random.Random(seed)
+    def __init__(self, seed, how):
+        self.random, self.is_crowded = random.Random(seed), how == "crowded"
+        r = self.random
         self.marks = r.choice(["-", "CADP", "CAdP", "CADp", "".join(c for c in "CADP" if r.random() < 0.5) or "-"])
         self.clients = [self.steps_of(client) for client in range(1, r.randint(2, 4))]
 
@@ -174,8 +177,11 @@ class Program:
 
     def unit(self):
         r, call = self.random, lambda: Step("c", self.id(), self.random.randint(1, 4), self.steps(0))
-        if r.random() < 0.75: return [call()]
-        return [Step("b", self.id()), *(call() for _ in range(r.randint(1, 4))), Step("t", self.id(), r.choice(["commit"] * 3 + ["undo"]))]
+        crowd = []
+        if self.is_crowded and r.random() < 0.1: crowd = [Step("m", self.id()), *(Step("g", self.id(), place) for place in range(1, 5))]
+        if r.random() < 0.75: return crowd + [call()]
+        begin, first, *others = [Step("b", self.id()), *(call() for _ in range(r.randint(1, 4)))]
+        return [begin, first, *crowd, *others, Step("t", self.id(), r.choice(["commit"] * 3 + ["undo"]))]
 
     def steps(self, depth):
         return [self.step(depth) for _ in range(self.random.randint(1, 3 if depth else 4))]
@@ -245,7 +251,7 @@ class Trial:
             for step, wanted, count in steps:
                 came = heard.get(step.id, "nothing")
                 if came != wanted:  # the client has ended then
-                    if not self.how: wrong.append(f"{step} heard {came}, not {wanted}")
+                    if self.how in ("", "crowded"): wrong.append(f"{step} heard {came}, not {wanted}")
                     is_unknown = came in ("nothing", "corbacommfailure", "-5", "-6")
                     may = [rows for rows, is_own in parts[before:count] if is_unknown or not is_own]
                     parts = parts[:before]
@@ -268,7 +274,7 @@ class Trial:
                     if host.poll() is not None: return host.returncode
                     time.sleep(0.01)
                 clients = [begin("run", "votes.kxl", "client", address[1], f"steps{i}") for i in range(len(program.clients))]
-                if self.how:
+                if self.how in ("ended", "killed"):
                     size = program.random.randint(500, 60000)  # of what they have said by then
                     while os.path.getsize(self.folder / "said") < size and any(client.poll() is None for client in clients): time.sleep(0.002)
                     host.terminate() if self.how == "ended" else program.random.choice(clients).kill()
@@ -294,7 +300,7 @@ def main():
     with tempfile.TemporaryDirectory() as folder:
         trial = Trial(Path(sys.argv[1]).resolve(), Path(folder), sys.argv[4] if len(sys.argv) > 4 else "")
         for seed in range(first, first + count):
-            program = Program(seed)
+            program = Program(seed, trial.how)
             if not (wrong := trial.wrong(program)): continue
             print(f"seed {seed} fails: {wrong[0]}", flush=True)  # what follows takes minutes
             at = 0
