@@ -100,6 +100,8 @@ Value convert_number(const Value& number, uint16_t type, bool& too_large) {
   if (is_null(number)) return {};
   if (type == type_real || type == type_double) return floating_result(to_double(number), type, too_large);
   Value result = number;
+  const auto* const floating = std::get_if<double>(&number);
+  if (floating && type == type_decimal) result = without_noise(*floating);
   std::u16string no_text;  // where fit() would put a new text, but this is a number
   return fit(result, {type}, no_text) ? result : no_room(too_large);
 }
