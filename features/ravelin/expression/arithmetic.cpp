@@ -143,6 +143,12 @@ Value calculate(Op op, uint16_t type, const Value& a, bool& too_large) {
 // ---- Comparing
 
 bool relation_holds(Op op, const Value& a, const Value& b) {
+  if (a.index() != b.index()) {  // a decimal and a double
+    double x = to_double(a);
+    double y = to_double(b);
+    ignore_noise(x, y);
+    return comparison_holds(op, (x > y) - (x < y));
+  }
   if (const auto* moment = std::get_if<DateTime>(&a)) {
     const int64_t x = pack(*moment) >> fraction_bits;
     const int64_t y = pack(get<DateTime>(b)) >> fraction_bits;
