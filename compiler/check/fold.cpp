@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "compiler/check/check.h"
+#include "platform/number/floating.h"
 #include "runtime/values/relation.h"
 #include "runtime/values/values.h"
 
@@ -50,7 +51,8 @@ bool convert_number(Constant& number, const Type& to) {
   }
   if (to.id == type_decimal) {
     if (is_whole(number.type.id)) number.decimal = dec_from_longlong(number.whole);
-    else if (number.type.id != type_decimal && !dec_from_double(number.decimal, number.real)) return false;
+    else if (number.type.id != type_decimal && !dec_from_double(number.decimal, without_noise(number.real)))
+      return false;
     return to.places == any_places || dec_round(number.decimal, number.decimal, to.places);
   }
   number.real = as_double(number);

@@ -490,8 +490,14 @@ void CodeWriter::join_top(const Type& type, Hold left, Hold right) {
 
 namespace {
 // The type to which both sides of a comparison are converted.
-Type compared_as(const Type& a, const Type& b) {
+Type compared_as(const Expr& left, const Expr& right) {
+  const Type& a = left.type;
+  const Type& b = right.type;
   if (a.is_any() || b.is_any()) return type_any;
+  // A decimal that was made of a double has lost the noise of a calculation. The instruction for any types allows for
+  // that; beside a constant the quicker one will do.
+  const auto is_made = [](const Expr& e) { return e.type.id == type_decimal && !e.constant; };
+  if ((is_made(left) && b.id == type_double) || (is_made(right) && a.id == type_double)) return type_any;
   if (a.same(b)) return a;
   if (a.is_numeric()) return promoted(a.id, b.id);
   if (a.is_text() && !b.is_array) return type_string;
@@ -505,7 +511,7 @@ Type compared_as(const Type& a, const Type& b) {
 CodeWriter::Hold CodeWriter::compare(Expr& e) {
   const Type& a = e.left->type;
   const Type& b = e.right->type;
-  const Type common = compared_as(a, b);
+  const Type common = compared_as(*e.left, *e.right);
   const bool keep_types = common.is_any() || common.is_object();  // each side keeps its own type
   const bool free_left = push(*e.left, keep_types ? a : common) == Hold::temporary;
   const bool free_right = push(*e.right, keep_types ? b : common) == Hold::temporary;

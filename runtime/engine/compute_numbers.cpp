@@ -183,20 +183,25 @@ uint32_t compare(const OBDATA& x, const OBDATA& y, int, Slot& result) {
 
 // ---- Rounding. With `half_up` to the nearest number, halves away from zero; else the places behind are cut off.
 
-// Rounds a double itself instead of the decimal that people would write for it. The two differ by so little that it
-// only matters close to an edge, where the result changes. False there, and for large numbers or many places.
+// Whether a fraction, from 0 to 1, lies so close in front of an edge, where the result changes, that the noise of a
+// calculation could have brought it there (without_noise).
+template <bool half_up>
+bool is_at_edge(double fraction) {
+  constexpr double close = 0x1p-10;
+  constexpr double edge = half_up ? 0.5 : 1;
+  return fraction < edge && fraction > edge - close;
+}
+
+// Rounds a double itself instead of the decimal that it would become. The two differ by so little that it only matters
+// at an edge. False there, and for large numbers or many places.
 template <bool half_up>
 bool round_double(Decimal& result, double value, int places) {
-  constexpr double close = 0x1p-10;
   if (size_t(places) > 4) return false;
   const double scaled = std::fabs(value) * double(int32_t(scales[places]));
   if (!(scaled < 0x1p40)) return false;  // or too few of its 53 bits would be left for the fraction
   const uint64_t whole = uint64_t(int64_t(scaled));
   const double rest = scaled - double(whole);
-  const double from_half = std::fabs(rest - 0.5);
-  const bool at_edge = half_up ? from_half < close : from_half > 0.5 - close;
-  // Without places the edges are doubles themselves, so the decimal lies on the same side of them.
-  if (places && at_edge) return false;
+  if (is_at_edge<half_up>(rest)) return false;
   result = Decimal::make(value < 0, places, whole + (half_up && rest >= 0.5));
   return true;
 }
@@ -304,9 +309,11 @@ uint32_t rounded_as(const OBDATA& x, const OBDATA&, int places, Slot& result) {
   if (to_whole && is_single(x, type_double) && std::fabs(x.d) < 0x1p31) [[likely]] {
     const int64_t cut = int64_t(x.d);  // without the fraction
     const int64_t away = x.d < 0 ? cut - 1 : cut + 1;
-    const bool rounds_up = half_up && std::fabs(x.d - double(cut)) >= 0.5;
-    result.node = make(T(rounds_up ? away : cut));
-    return 0;
+    const double rest = std::fabs(x.d - double(cut));
+    if (!is_at_edge<half_up>(rest)) {
+      result.node = make(T(half_up && rest >= 0.5 ? away : cut));
+      return 0;
+    }
   }
   Decimal value{};
   if (!null) round<half_up>(value, x, places);

@@ -361,10 +361,24 @@ std::optional<bool> relate_values(const OBDATA& x, const OBDATA& y) {
   }
 }
 
+// Whether one is a decimal and the other a double.
+bool are_mixed(const OBDATA& x, const OBDATA& y) {
+  const bool has_both =
+      (x.type == type_decimal && y.type == type_double) || (x.type == type_double && y.type == type_decimal);
+  return has_both && is_plain(x) && is_plain(y);
+}
+
 template <Relation relation>
 bool relate(const OBDATA& x, const OBDATA& y, OBDATA& result) {
   if (is_real(x) && is_real(y)) {
     result = node_boolean(are_related<relation>(real(x), real(y)));
+    return true;
+  }
+  if (are_mixed(x, y) && stays(x, result) && stays(y, result)) {
+    double a = ot_get_double_value(x);
+    double b = ot_get_double_value(y);
+    ignore_noise(a, b);
+    result = node_boolean(are_related<relation>(a, b));
     return true;
   }
   const std::optional<bool> answer = relate_values<relation>(x, y);

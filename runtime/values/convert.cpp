@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/number/floating.h"
 #include "platform/text/text.h"
 #include "runtime/values/internal.h"
 #include "runtime/values/text.h"
@@ -67,7 +68,7 @@ Decimal ot_get_dec_value(const OBDATA& n) {
   switch (n.type) {
     case type_decimal: return decimal_of(n);
     case type_real: return dec_from_real(result, n.real()) ? result : Decimal{};
-    case type_double: return dec_from_double(result, n.d) ? result : Decimal{};
+    case type_double: return dec_from_double(result, without_noise(n.d)) ? result : Decimal{};
     default: return dec_from_longlong(ot_get_longlong_value(n));
   }
 }

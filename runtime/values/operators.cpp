@@ -3,6 +3,7 @@
 #include <cfloat>
 #include <cmath>
 
+#include "platform/number/floating.h"
 #include "runtime/values/internal.h"
 #include "runtime/values/relation.h"
 
@@ -291,13 +292,15 @@ namespace {
 // Whether the relation is "equal" or "not equal". Only these work for values that have no order.
 bool is_equality(Relation r) { return r == Relation::eq || r == Relation::ne; }
 
-// Compares two numbers in the type in which they would be added.
+// Compares two numbers in the type in which they would be added. A decimal that was made of a double equals it.
 Answer compare_any_numbers(OT_EXPR_STACK_SLOT& result, Relation r, const OBDATA& a, const OBDATA& b) {
   const uint16_t type = ot_math_type_convert(a.type, b.type);
   if (type == type_real || type == type_double) {
     const bool real = type == type_real;
-    const double x = real ? ot_get_float_value(a) : ot_get_double_value(a);
-    const double y = real ? ot_get_float_value(b) : ot_get_double_value(b);
+    double x = real ? ot_get_float_value(a) : ot_get_double_value(a);
+    double y = real ? ot_get_float_value(b) : ot_get_double_value(b);
+    const bool has_decimal = a.type == type_decimal || b.type == type_decimal;
+    if (has_decimal && !real) ignore_noise(x, y);
     const bool is_no_number = std::isnan(x) || std::isnan(y);  // which differs from everything, even from itself
     if (is_no_number) return give(result, node_boolean(r == Relation::ne));
     return give(result, node_boolean(holds(r, sign_of(x, y))));

@@ -1,5 +1,8 @@
 // The six ways in which scripts compare two values.
 #pragma once
+#include <cmath>
+
+#include "platform/number/floating.h"
 
 namespace kx {
 
@@ -18,7 +21,16 @@ constexpr bool holds(Relation relation, int order) {
   return false;
 }
 
-// The same for an operator of scripts or of a grid's expressions. Both lists of operators have these six in this order,
+// Takes the noise from a double and a decimal that are to be compared, so that a decimal that was made of a double
+// equals it. This makes no difference unless they are close together.
+inline void ignore_noise(double& x, double& y) {
+  constexpr double far = 0x1p-48;  // more than 8 doubles, for numbers of the size 1
+  if (x == y || std::fabs(x - y) > std::fabs(x) * far) return;
+  x = without_noise(x);
+  y = without_noise(y);
+}
+
+// holds() for an operator of scripts or of a grid's expressions. Both lists of operators have these six in this order,
 // beginning with `equal`.
 template <class Operator>
 constexpr bool comparison_holds(Operator op, int order) {

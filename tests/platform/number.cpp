@@ -159,6 +159,7 @@ TEST(Decimal, ConvertsNumbers) {
                     {2.0 / 3, 2.0 / 3},   {4000000000000002, 4000000000000002},
                     {1e-20, 1e-20},       {-0.0, 0}};
   for (const auto& c : calculated) EXPECT_EQ(without_noise(c.value), c.meant);
+  EXPECT_EQ(sum_without_noise(4984621.489999999), 4984621.49);
   for (const double price : {0.0, -19.99, 9.8, 1e10, 123456.79, 1e-7, 16777216.0})
     EXPECT_EQ(widened(float(price)), price);
   EXPECT_EQ(widened(std::numeric_limits<float>::infinity()), std::numeric_limits<double>::infinity());

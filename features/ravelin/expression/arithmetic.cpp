@@ -100,6 +100,8 @@ Value convert_number(const Value& number, uint16_t type, bool& too_large) {
   if (is_null(number)) return {};
   if (type == type_real || type == type_double) return floating_result(to_double(number), type, too_large);
   Value result = number;
+  const auto* const floating = std::get_if<double>(&number);
+  if (floating && type == type_decimal) result = without_noise(*floating);
   std::u16string no_text;  // where fit() would put a new text, but this is a number
   return fit(result, {type}, no_text) ? result : no_room(too_large);
 }
@@ -141,6 +143,12 @@ Value calculate(Op op, uint16_t type, const Value& a, bool& too_large) {
 // ---- Comparing
 
 bool relation_holds(Op op, const Value& a, const Value& b) {
+  if (a.index() != b.index()) {  // a decimal and a double
+    double x = to_double(a);
+    double y = to_double(b);
+    ignore_noise(x, y);
+    return comparison_holds(op, (x > y) - (x < y));
+  }
   if (const auto* moment = std::get_if<DateTime>(&a)) {
     const int64_t x = pack(*moment) >> fraction_bits;
     const int64_t y = pack(get<DateTime>(b)) >> fraction_bits;

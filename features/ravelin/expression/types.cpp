@@ -28,6 +28,14 @@ Value calculate_constant(const Expression& e, std::u16string& text, bool& too_la
   return calculate(e.op, e.type, a, b, too_large);
 }
 
+// Whether a comparison is one of a decimal with a double, which keep their types: a decimal that was made of a double
+// equals it. Constants become doubles, which is quicker.
+bool keeps_types(Op op, const Expression& a, const Expression& b) {
+  const bool is_mixed =
+      (a.type == type_decimal && b.type == type_double) || (a.type == type_double && b.type == type_decimal);
+  return is_comparison(op) && is_mixed && a.op != Op::constant && b.op != Op::constant;
+}
+
 // What people call a type; all numbers are "a number" to them.
 std::u16string words(uint16_t type) { return type_words({is_numeric(type) ? uint16_t(type_double) : type}); }
 
@@ -94,6 +102,7 @@ uint16_t unify(std::span<Expression> all, size_t at) {
 }
 
 Expression make_binary(Op op, Expression left, Expression right, size_t at) {
+  if (keeps_types(op, left, right)) return make_node(op, type_boolean, list_of(left, right), at);
   std::vector<Expression> both = list_of(left, right);
   uint16_t type = unify(both, at);
   if (op == Op::both || op == Op::either) {

@@ -49,6 +49,8 @@ bool is_of_kind(const OBDATA& node, uint16_t type) {
 }
 
 Value item_value(const OBDATA& node, uint16_t type, std::u16string& buffer) {
+  const bool is_calculated = type == type_decimal && node.type == type_double && !node.is_null();
+  if (is_calculated) return without_noise(node.d);
   return value_of(node, buffer);
 }
 

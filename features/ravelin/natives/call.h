@@ -44,8 +44,8 @@ class Call : public Arguments {
 
 // Whether a script's value may become an item of the type.
 bool is_of_kind(const OBDATA&, uint16_t type);
-// The value that is to be the item; `buffer` may hold its text. A real becomes a decimal by the digits that people see
-// of it: 0.1, and not the nearest binary fraction. Whether the column has room for the value, fit() tells.
+// The value that is to be the item; `buffer` may hold its text. A double becomes a decimal without the noise of its
+// calculation, as in a script. Whether the column has room for the value, fit() tells.
 Value item_value(const OBDATA&, uint16_t type, std::u16string& buffer);
 
 }  // namespace kx::ravelin

@@ -73,10 +73,13 @@ int32_t fnGetItemNumber(ObThis* s, uint32_t count) {
   return call.answer(node_double(to_double(value)));
 }
 
-// Any number can be had as a decimal, unless it is too large for one.
+// Any number can be had as a decimal, unless it is too large for one. That of a column stays as it is, to be found
+// again in the database, while a formula may have calculated with doubles.
 int32_t fnGetItemDecimal(ObThis* s, uint32_t count) {
   ItemCall call(s, count, type_decimal);
   Value value = call.read();
+  auto* const number = std::get_if<double>(&value);
+  if (number && !call->has_column(call.number)) *number = without_noise(*number);
   std::u16string new_text;  // fit() would need it for a text, which a decimal isn't
   if (!fit(value, {type_decimal}, new_text)) {
     value = {};

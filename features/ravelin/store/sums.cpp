@@ -45,8 +45,10 @@ Value Total::result() const {
   if (is_lowest_or_highest()) return best_;
   bool unused = false;  // a count always has room
   if (!count_) return op_ == Op::sum ? convert_number(int64_t(0), type_, unused) : Value();
-  if (op_ != Op::average) return sum_;
-  return calculate(Op::divide, type_, sum_, convert_number(count_, type_, unused), unused);
+  Value sum = sum_;
+  if (auto* const floating = std::get_if<double>(&sum)) *floating = sum_without_noise(*floating);
+  if (op_ != Op::average) return sum;
+  return calculate(Op::divide, type_, sum, convert_number(count_, type_, unused), unused);
 }
 
 void Sums::set(size_t index, const Total& total) {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/db/sqlite/sqlite.h"
+#include "platform/number/floating.h"
 #include "platform/text/text.h"
 
 namespace kx::db {
@@ -184,6 +185,9 @@ const Outcome& SqliteStatement::deliver() {
     const bool is_bound = i < types_.size();
     if (is_bound && types_[i] == Type::none) continue;
     const Type type = is_bound ? types_[i] : columns_[i].type;
+    auto* const number = std::get_if<double>(&row_[i]);
+    const bool is_calculated = columns_[i].origin.empty();
+    if (number && is_calculated && group_of(type) == Group::decimal) *number = sum_without_noise(*number);
     const bool is_refused = group_of(type) == Group::text && changes_as_text(row_[i], columns_[i]);
     if (is_refused || !convert(row_[i], columns_[i], type, buffers_[i])) {
       if (misfits_.empty()) connection_->fail(code_conversion, conversion_message(columns_[i], type));
