@@ -107,13 +107,15 @@ void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
   else if (!s->server_component) rt_error_message_box(s, with_details(e), caption);
 }
 
-struct ErrorEvent : FeatureState {
-  size_t marks = 0;  // how many `reentry_marks` there were when the innermost `systemerror` that runs began
+// What is remembered of errors that nobody has caught.
+struct UncaughtErrors : FeatureState {
+  ErrorStruct ending;  // the one that has ended the run
+  size_t marks = 0;    // how many `reentry_marks` there were when the innermost `systemerror` that runs began
 };
 
 // Errors in `systemerror` don't run it once more. What runs while it waits, say for a message box, is no part of it.
 bool runs_in_systemerror(const ObThis* s) {
-  return s->engine.in_error_event && find_state<ErrorEvent>(s)->marks == s->engine.reentry_marks.size();
+  return s->engine.in_error_event && find_state<UncaughtErrors>(s)->marks == s->engine.reentry_marks.size();
 }
 
 // A debugger stops at every error, even one that a script is going to catch.
@@ -340,10 +342,6 @@ class ToldError {
   std::optional<ErrorStruct> outer_;
 };
 
-struct EndingError : FeatureState {
-  ErrorStruct error;
-};
-
 // Reports the error and ends the run. Under a debugger the scripts only stop: the application's windows and objects
 // stay to be looked at.
 void end_run(ObThis* s, const ErrorStruct& e) {
@@ -353,7 +351,7 @@ void end_run(ObThis* s, const ErrorStruct& e) {
   FN_RtSuspend(s, /*on=*/true);
   if (rt_call_error_handler(s, e, /*may_halt=*/!s->engine.outside_call)) rt_show_error_message(s, e);
   s->ended_by_error = true;
-  state_of<EndingError>(s).error = e;
+  state_of<UncaughtErrors>(s).ending = e;
   s->debug_trace.write(debug_end, u"Initiating shutdown code");
   if (debugged) return s->engine.set_halt_flag(true);
   FN_RtTerminate(s);
@@ -381,7 +379,7 @@ ErrorStruct take_thrown_error(ObThis* s) {
   return e;
 }
 
-ErrorStruct ending_error(ObThis* s) { return state_of<EndingError>(s).error; }
+ErrorStruct ending_error(ObThis* s) { return state_of<UncaughtErrors>(s).ending; }
 
 // The application's event `systemerror` gets the error. The run ends instead if the application has no script for that
 // event, if the error has happened in that event, if the error is fatal, or if it comes from a host's own call.
@@ -394,11 +392,11 @@ void rt_handle_uncaught_exception(ObThis* s) {
   } else if (may_tell && has_systemerror_script(s)) {
     const ToldError told(s, e);
     const bool other_waits = std::exchange(engine.in_error_event, true);
-    const size_t outer_marks = std::exchange(state_of<ErrorEvent>(s).marks, engine.reentry_marks.size());
+    const size_t outer_marks = std::exchange(state_of<UncaughtErrors>(s).marks, engine.reentry_marks.size());
     run_systemerror(s);
     rt_call_error_handler(s, e, /*may_halt=*/true);
     engine.in_error_event = other_waits;
-    state_of<ErrorEvent>(s).marks = outer_marks;
+    state_of<UncaughtErrors>(s).marks = outer_marks;
   } else {
     end_run(s, e);
   }
