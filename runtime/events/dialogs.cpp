@@ -8,6 +8,7 @@
 #include "platform/text/text.h"
 #include "runtime/events/desktop_services.h"
 #include "runtime/objmgr/sessions/process.h"
+#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx {
 namespace {
@@ -60,6 +61,7 @@ MessageBoxButton open_message_box(ObThis* s, std::u16string_view title, std::u16
   if (button == default_button) return default_of_box(style);
   if (button != ask_person) return button;
   if (DesktopServices* const desktop = desktop_in_use(s)) {
+    const ReentryMark mark(s);  // what events throw when the box opens, waits and closes doesn't reach the script
     const std::optional<MessageBoxButton> pressed = desktop->message_box(title, text, style);
     if (pressed) return *pressed;
   }
@@ -78,7 +80,10 @@ bool ask_for_color(ObThis* s, ColorChoice& choice) {
   const ColorResponder answer = current(color_responder);
   if (answer) return answer(s, choice);
   DesktopServices* const desktop = desktop_in_use(s);
-  if (desktop && desktop->has_display()) return desktop->choose_color(choice);
+  if (desktop && desktop->has_display()) {
+    const ReentryMark mark(s);
+    return desktop->choose_color(choice);
+  }
   print(stderr, u"nobody is there to choose a colour");
   return false;
 }

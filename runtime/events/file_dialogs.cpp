@@ -5,6 +5,7 @@
 
 #include "platform/text/text.h"
 #include "runtime/events/desktop_services.h"
+#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx {
 namespace {
@@ -27,7 +28,10 @@ FileAnswer ask_for_files(ObThis* s, const FileQuestion& question) {
   }
   if (responder) return responder(s, question);
   DesktopServices* const desktop = desktop_in_use(s);
-  if (desktop && desktop->has_display()) return desktop->choose_files(question);
+  if (desktop && desktop->has_display()) {
+    const ReentryMark mark(s);  // what events throw meanwhile doesn't reach the script
+    return desktop->choose_files(question);
+  }
   std::fprintf(stderr, "[%s] nobody is there to choose a file\n", to_utf8(question.title).c_str());
   return {};
 }

@@ -71,8 +71,10 @@ int32_t fnMessageBox(ObThis* s, uint32_t count) {
   if (default_place == 3) style |= box_third_default;
   OB_OBJECT_BASE* const application = s->appl_object.object;
   if (application && ob_get_int_field(application, ids::application::righttoleft)) style |= box_right_to_left;
-  const ReentryMark mark(s);  // what others throw when the box opens, waits and closes doesn't reach the script
-  if (any_window_open(s)) desktop_in_use(s)->cancel_modes();  // ends drags and the like, which the box interrupts
+  if (any_window_open(s)) {
+    const ReentryMark mark(s);          // as for the box itself
+    desktop_in_use(s)->cancel_modes();  // ends drags and the like, which the box interrupts
+  }
   const BoxGuard guard;
   const MessageBoxButton button = open_message_box(s, title, FN_FormatData(text).value_or(u""), style);
   return arguments.answer(node_integer(place_of(button, box)));

@@ -315,7 +315,9 @@ bool complete(ObThis* s, OB_OBJECT_LOCAL* o, OB_OBJECT_BASE* parent) {
     o->destroy();
     return false;
   }
-  if (created.has_thrown) o->destructor = OB_OBJECT_BASE::omitted;  // the object isn't complete
+  // The object isn't complete, so its own destructor doesn't run. What the built-in class has begun still ends, such as
+  // a connection.
+  if (created.has_thrown) o->destructor = OB_OBJECT_BASE::has_run;
   return true;
 }
 
