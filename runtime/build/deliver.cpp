@@ -234,7 +234,8 @@ bool LinkedApplication::ob_build_collect_resources(BuildResult& result) {
     OB_GROUP_DATA* const group = ob_group_data_srch(s_, uint16_t(id));
     if (group) ob_collect_object_resources(s_, *group, resources_);
   }
-  result.messages.insert(result.messages.end(), resources_.messages.begin(), resources_.messages.end());
+  for (const auto& missing : {resources_.messages, resources_.warnings})
+    result.messages.insert(result.messages.end(), missing.begin(), missing.end());
   return resources_.messages.empty();
 }
 
@@ -447,7 +448,8 @@ class FilesOfLibraries {
 
  private:
   void add(const NamesUsed& names) {
-    for (const std::u16string& file : names.files) collect_file(build_.s, file, found_);
+    for (const auto& files : {names.files, names.letters})
+      for (const std::u16string& file : files) collect_file(build_.s, file, found_);
   }
   void add_object(const std::u16string& path, const std::u16string& entry) {
     if (OB_GROUP_DATA* const group = ob_loader_open_group(build_.s, path, entry)) add(names_used_by(build_.s, *group));

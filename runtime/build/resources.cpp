@@ -18,19 +18,10 @@ namespace kx {
 namespace {
 
 // Fields of built-in classes that name files.
-constexpr std::u16string_view file_fields[] = {u"animationname",
-                                               u"disabledname",
-                                               u"dragicon",
-                                               u"icon",
-                                               u"init_pointer",
-                                               u"picturefilename",
-                                               u"largepicturename",
-                                               u"picturename",
-                                               u"pointer",
-                                               u"smallpicturename",
-                                               u"statepicturename",
-                                               u"toolbaritemdownname",
-                                               u"toolbaritemname"};
+constexpr std::u16string_view file_fields[] = {
+    u"animationname",    u"disabledname",        u"dragicon",       u"icon",    u"init_pointer",
+    u"picturefilename",  u"largepicturename",    u"picturename",    u"pointer", u"smallpicturename",
+    u"statepicturename", u"toolbaritemdownname", u"toolbaritemname"};
 
 // Looks at the values with which the fields of the class's objects begin.
 void add_field_names(ObThis* s, const ClassPlace& type, NamesUsed& names) {
@@ -52,11 +43,34 @@ void add_field_names(ObThis* s, const ClassPlace& type, NamesUsed& names) {
   }
 }
 
+void add_once(std::vector<std::u16string>& messages, const std::u16string& message) {
+  if (!std::ranges::count(messages, message)) messages.push_back(message);
+}
+
+// False if there is no such file.
+bool take_file(ObThis* s, std::u16string_view name, Resources& found) {
+  if (std::ranges::count(found.files, name)) return true;
+  if (!resource_path(s, name).empty()) {
+    found.files.emplace_back(name);
+    return true;
+  }
+  const std::u16string library = ob_find_lib_of_group(s, name);
+  if (!library.empty()) found.carried_files.push_back({library, std::u16string(name)});
+  return !library.empty();
+}
+
+// Pictures have other names.
+bool is_letter(std::u16string_view file) {
+  return same_name(entry_extension(file), u".rtf") || same_name(entry_extension(file), u".txt");
+}
+
 // Adds what a definition names. Global functions that it calls are linked, so that the program carries them.
 void collect_definition_resources(ObThis* s, std::u16string_view entry, Resources& found) {
   const std::vector<uint8_t> bytes = read_entry_along_list(s, entry).value_or(std::vector<uint8_t>());
   const NamesUsed names = names_used_by(s, std::as_bytes(std::span(bytes)));
   for (const std::u16string& name : names.files) collect_file(s, name, found);
+  for (const std::u16string& name : names.letters)
+    if (!take_file(s, name, found)) add_once(found.warnings, format_message(err_unresolved_file, name));
   for (const std::u16string& name : names.data_objects) ob_collect_data_object(s, name, found);
   for (const std::u16string& name : names.functions)
     ob_link_group_refs(s, ob_group_reference(s, /*library=*/{}, name, kind_function));
@@ -79,7 +93,7 @@ NamesUsed names_used_by(ObThis* s, std::span<const std::byte> definition) {
   for (const std::u16string& name : engine->names_used(s, definition)) {
     if (same_name(entry_extension(name), u".zqo")) names.data_objects.emplace_back(object_name(name));
     else if (same_name(entry_extension(name), u".fun")) names.functions.emplace_back(object_name(name));
-    else names.files.push_back(name);
+    else (is_letter(name) ? names.letters : names.files).push_back(name);
   }
   return names;
 }
@@ -99,15 +113,7 @@ std::string resource_path(ObThis* s, std::u16string_view name) {
 void collect_file(ObThis* s, std::u16string_view name, Resources& found) {
   const bool is_stock = name.ends_with(u'!');  // a picture or pointer that belongs to the runtime
   if (name.empty() || is_stock) return;
-  if (std::ranges::count(found.files, name)) return;
-  if (!resource_path(s, name).empty()) {
-    found.files.emplace_back(name);
-  } else if (std::u16string library = ob_find_lib_of_group(s, name); !library.empty()) {
-    found.carried_files.push_back({std::move(library), std::u16string(name)});
-  } else if (std::u16string message = format_message(err_unresolved_file, name);
-             !std::ranges::count(found.messages, message)) {
-    found.messages.push_back(std::move(message));
-  }
+  if (!take_file(s, name, found)) add_once(found.messages, format_message(err_unresolved_file, name));
 }
 
 // A name that ends in .vqr is the name of a file. Any other name is searched for in the session's libraries.

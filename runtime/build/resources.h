@@ -18,11 +18,12 @@ struct Resources {
   std::vector<Entry> carried_files;   // that no folder has, but a library that was built with them
   std::vector<Entry> data_objects;
   std::vector<std::u16string> messages;  // what is missing
+  std::vector<std::u16string> warnings;  // missing letters: people or the program itself may write them later
 };
 
 // What an object names in its fields, or the definition of a data store in its text.
 struct NamesUsed {
-  std::vector<std::u16string> files, data_objects, functions, pipelines;
+  std::vector<std::u16string> files, letters, data_objects, functions, pipelines;
 };
 NamesUsed names_used_by(ObThis*, OB_GROUP_DATA&);
 NamesUsed names_used_by(ObThis*, std::span<const std::byte> definition);  // throws if no library can read definitions
