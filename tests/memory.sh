@@ -104,3 +104,25 @@ timeout 8 bash -c 'until grep -q listening said; do sleep 0.1; done'
 kill $server
 wait $server
 server=
+
+# A large application has room, too: 270,000 variables that all sessions of a server could have.
+{
+  printf '%s\n' '-- large.sra --' 'global type large from application' 'end type' 'event open' 'n_base part' \
+    'long i, sum' 'for i = 1 to 1200' 'part = create using "n_" + string(mod(i, 600))' 'sum += part.count()' 'end for' \
+    'messagebox("", sum)' 'end event' '-- n_base.sru --' 'global type n_base from nonvisualobject' 'end type' \
+    'function long count ()' 'return 0' 'end function'
+  for ((i = 0; i < 600; ++i)); do
+    printf '%s\n' "-- n_$i.sru --" "global type n_$i from n_base" 'end type' 'shared variables'
+    printf 'long v%d\n' {1..450}
+    printf '%s\n' 'end variables' 'function long count ()'
+    printf 'v%d++\n' {1..450}
+    printf '%s\n' 'return v1 + v450' 'end function'
+  done
+} >large.kxs
+"$kx" compile -o large.kxl large.kxs
+(ulimit -v 300000 -c 0 && exec "$kx" serve pipe:large large.kxl large "PipeFolder=$folder") >said 2>&1 & server=$!
+until grep -q listening said; do kill -0 $server; sleep 0.1; done
+grep -qx 3600 said  # each object counts to 1 in the first round, and to 2 in the second
+kill $server
+wait $server
+server=

@@ -139,6 +139,7 @@ struct DecodedRoutine {
   uint16_t parameters = 0;
   uint16_t return_type = 0;
   uint16_t sig = 0;            // the signature of its parameters
+  uint32_t links_end = 0;      // the links in its code have numbers below this one
   bool is_expression = false;  // the code ends with a value on the stack, which is its result
   // If there are finally parts: the words at which statements begin, and those at which such a part ends. There a part
   // can go on when a statement has failed.

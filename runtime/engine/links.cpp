@@ -1,11 +1,13 @@
 // The numbers under which code refers to variables, classes and functions, and what each session finds behind them.
 #include "runtime/engine/links.h"
 
+#include <algorithm>
+#include <compare>
 #include <map>
 #include <mutex>
 #include <shared_mutex>
+#include <utility>
 
-#include "platform/memory/reserve.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_scripts.h"
 #include "runtime/engine/engine.h"
@@ -16,6 +18,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/array.h"
 #include "runtime/h/error.h"
+#include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/typedef/typedef.h"
@@ -23,38 +26,55 @@
 
 namespace kx {
 
-// Each session reserves addresses for a table of so many pointers. Addresses are short in a process whose address space
-// has a limit.
-size_t most_links() {
-  static const size_t count = addresses_are_short() ? 1 << 18 : 1 << 20;
-  return count;
+// The code of the built-in classes has the numbers below this one, and that of each loader those from here on.
+constexpr uint32_t first_of_loaders = 256;
+
+class LinkNumbers {
+ public:
+  // What a link leads to, for all sessions: each session has a copy of the group, under the same number.
+  struct Key {
+    Link::Kind kind;
+    uint16_t group;
+    uint16_t number;
+    uint16_t slot;
+    uint16_t type;
+    auto operator<=>(const Key&) const = default;
+  };
+
+  explicit LinkNumbers(uint32_t first, uint32_t end = INT32_MAX) : first_(first), end_(end) {}
+  uint32_t number(const Key&);
+  Key key(uint32_t number) {
+    const std::shared_lock lock(mutex_);
+    return keys_[number - first_];
+  }
+
+ private:
+  const uint32_t first_, end_;  // the numbers that it can give out: from the first one up to `end_`
+  std::shared_mutex mutex_;
+  std::vector<Key> keys_;
+  std::map<Key, uint32_t> numbers_;
+};
+
+uint32_t LinkNumbers::number(const Key& key) {
+  const std::lock_guard lock(mutex_);
+  if (const auto known = numbers_.find(key); known != numbers_.end()) return known->second;
+  const uint32_t number = first_ + uint32_t(keys_.size());
+  if (number == end_) throw BadCode("too many references to variables and classes");
+  keys_.push_back(key);
+  numbers_[key] = number;
+  return number;
 }
+
+std::shared_ptr<LinkNumbers> new_link_numbers() { return std::make_shared<LinkNumbers>(first_of_loaders); }
 
 namespace {
 
-// What a link leads to, for all sessions: each session has a copy of the group, under the same number.
-struct Key {
-  Link::Kind kind;
-  uint16_t group;
-  uint16_t number;
-  uint16_t slot;
-  uint16_t type;
-  auto operator<=>(const Key&) const = default;
-};
+using Key = LinkNumbers::Key;
 
-struct LinkTable {
-  std::shared_mutex mutex;
-  std::vector<Key> links;
-  std::map<Key, uint32_t> numbers;
-};
-LinkTable& link_table() {
-  static LinkTable* const all = new LinkTable;  // never freed: threads may still decode while the process ends
-  return *all;
-}
-
-Key key_of(uint32_t number) {
-  std::shared_lock lock(link_table().mutex);
-  return link_table().links[number];
+LinkNumbers& numbers_of(ObThis* s, bool built_in) {
+  // Never freed: threads may still decode while the process ends.
+  static auto* const of_built_in_classes = new LinkNumbers(0, first_of_loaders);
+  return built_in ? *of_built_in_classes : *s->group_loader->links;
 }
 
 // The function that a class calls by a symbol of its own, or null.
@@ -86,29 +106,26 @@ void* find_linked(ObThis* s, Key link) {
 
 }  // namespace
 
-uint32_t link_number(const Link& link) {
+uint32_t link_number(ObThis* s, const Link& link) {
   const Key key{link.kind, link.group->id, link.number, link.slot, link.type};
-  LinkTable& table = link_table();
-  std::lock_guard lock(table.mutex);
-  if (const auto known = table.numbers.find(key); known != table.numbers.end()) return known->second;
-  if (table.links.size() >= most_links()) throw BadCode("too many references to variables and classes");
-  const uint32_t number = uint32_t(table.links.size());
-  table.links.push_back(key);
-  table.numbers[key] = number;
-  return number;
+  return numbers_of(s, key.group == s->typedef_group_id).number(key);
 }
 
-void* resolve_link(ObThis* s, uint32_t number) {
-  void* const found = find_linked(s, key_of(number));
+void* follow_link(ObThis* s, uint32_t number) {
+  CallRecords& calls = *s->engine.calls;
+  const bool has_place = number < calls.link_places;
+  if (void* const known = has_place ? s->engine.links[number] : nullptr) return known;
+  void* const found = find_linked(s, numbers_of(s, number < first_of_loaders).key(number));
   if (!found && !s->engine.pending_exception) rt_error(s, err_bad_routine);
+  if (!found || !has_place) return found;
   s->engine.links[number] = found;
+  calls.links_end = std::max<size_t>(calls.links_end, number + 1);
   return found;
 }
 
 // All links are forgotten, and looked up again: groups are seldom rebuilt, and a link may lead through several groups.
 void forget_links(ObThis* s) {
-  std::shared_lock lock(link_table().mutex);
-  std::fill_n(s->engine.links, link_table().links.size(), nullptr);
+  std::fill_n(s->engine.links, std::exchange(s->engine.calls->links_end, 0), nullptr);
   s->engine.calls->by_name.clear();
   s->engine.calls->events.clear();
   s->engine.calls->classes = {};

@@ -1,6 +1,8 @@
 // What code refers to but each session resolves for itself: shared and global variables, classes, global functions.
-// Instructions name them by one number for the whole process; each session has a table of addresses.
+// Instructions name them by numbers, and each session has a table of addresses.
 #pragma once
+#include <memory>
+
 #include "runtime/engine/code.h"
 
 namespace kx {
@@ -21,16 +23,23 @@ struct Link {
   uint16_t type = no_class;
 };
 
+// The numbers of links in the code that the sessions of a loader run. They belong to the loader and end with it. Only
+// the code of the built-in classes has numbers that stay: there is one copy of it for the process.
+class LinkNumbers;
+std::shared_ptr<LinkNumbers> new_link_numbers();
+
 // The number of a link. It stays the same when its group is loaded again, as long as the group gets the same number.
 // Throws BadCode when there are too many links.
-uint32_t link_number(const Link&);
-size_t most_links();  // how many links a session's table has room for
-// Finds what the link leads to in this session, and enters it in the session's table. Null after an error.
-void* resolve_link(ObThis*, uint32_t number);
-inline void* follow_link(ObThis* s, uint32_t number) {
-  void* const known = s->engine.links[number];
-  return known ? known : resolve_link(s, number);
-}
+uint32_t link_number(ObThis*, const Link&);
+
+// Every session has a table with so many places for what it finds behind links, from the beginning. The loop calls only
+// routines whose links have a place there. All others are entered by push_frame, which makes the table larger first.
+size_t usual_link_places();
+void make_link_table(EngineState&, size_t places);  // an empty one, in place of the one before
+void free_link_table(EngineState&);
+
+// What the link leads to in this session; null after an error.
+void* follow_link(ObThis*, uint32_t number);
 // Has the session look up everything again: it has dropped or rebuilt a group, or names may lead elsewhere.
 void forget_links(ObThis*);
 

@@ -35,6 +35,8 @@ struct CallRecords {
   std::vector<NamedClass> named_classes;  // of objects that scripts make by `create using`
   // Of objects that are made in other ways than by the instruction CREATE.
   std::array<std::pair<OB_CLASS_HNDL, SessionClass*>, 16> classes{};
+  size_t link_places = 0;  // how many EngineState::links has
+  size_t links_end = 0;    // the links behind which something was found have numbers below this one
 };
 
 // Copies a node in two halves, as nodes are written: a move of all 16 bytes would wait until both halves are stored.

@@ -38,22 +38,38 @@ void release(T*& memory, size_t count) {
 
 }  // namespace
 
+// Addresses are short in a process whose address space has a limit.
+size_t usual_link_places() {
+  static const size_t count = addresses_are_short() ? 1 << 16 : 1 << 20;
+  return count;
+}
+
+void make_link_table(EngineState& e, size_t places) {
+  void** const table = reserve<void*>(places);
+  free_link_table(e);
+  e.links = table;
+  e.calls->link_places = places;
+  e.calls->links_end = 0;
+}
+
+void free_link_table(EngineState& e) { release(e.links, e.calls->link_places); }
+
 void ot_init_expr_stack(ObThis* s) {
   EngineState& e = s->engine;
   e.expr_stack = e.expr_stack_top = reserve<Slot>(stack_slots());
   e.frames = e.frame = reserve<Frame>(stack_slots());
-  e.links = reserve<void*>(most_links());  // addresses of what code refers to: shared variables, classes, functions
   e.real_limit = reinterpret_cast<std::byte*>(e.expr_stack + stack_slots() - spare_slots);
   e.limit = e.real_limit;  // `limit` is null while something asks the interpreter for attention, `real_limit` never
   *e.frame = {.ip = nullptr, .base = e.expr_stack, .routine = nullptr};  // the host's frame: no script runs yet
   e.calls = std::make_shared<CallRecords>();
+  make_link_table(e, usual_link_places());
 }
 
 void ot_free_expr_stack(ObThis* s) {
   EngineState& e = s->engine;
   release(e.expr_stack, stack_slots());
   release(e.frames, stack_slots());
-  release(e.links, most_links());
+  free_link_table(e);
   e.expr_stack_top = nullptr;
   e.frame = nullptr;
   e.limit = e.real_limit = nullptr;

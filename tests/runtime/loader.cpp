@@ -167,6 +167,20 @@ TEST_F(Libraries, SessionsShareGroupsButNotVariables) {
   EXPECT_EQ(class_place(second.get(), u"n_count"), a);
 }
 
+// A host may make runtimes for ever, each with a loader of its own.
+TEST_F(Libraries, LoadersEndWithTheirLastSession) {
+  const std::u16string library = path("app.kxl");
+  add(library, u"n_base.udo", u"nonvisualobject", function(u"of_base"));
+  add(library, u"n_child.udo", u"n_base");
+  auto first = session({library}), second = session({library});
+  EXPECT_TRUE(class_place(first.get(), u"n_child"));
+  const std::weak_ptr<LinkNumbers> numbers = first->group_loader->links;
+  first.reset();
+  EXPECT_EQ(numbers.lock(), second->group_loader->links);
+  second.reset();
+  EXPECT_TRUE(numbers.expired());
+}
+
 // An ancestor that was compiled again has other slots than its descendant knows.
 TEST_F(Libraries, ClassesFollowTheirAncestors) {
   const std::u16string library = path("app.kxl");

@@ -4,6 +4,7 @@
 
 #include "runtime/classes/declare.h"
 #include "runtime/classes/groups.h"
+#include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/objmgr.h"
 
 namespace kx {
@@ -57,6 +58,9 @@ TestSession::TestSession() : group_(std::make_unique<OB_GROUP_DATA>()), session_
   session_->current_group = session_->group_table[0].data = group_.get();
   session_->typedef_group = session_->group_table[1].data = built_in_classes();
   session_->typedef_group_id = 1;
+  // Code has numbers from the loader for what it refers to.
+  session_->liblist = std::make_shared<LibraryList>();
+  session_->group_loader = std::make_shared<GroupLoader>(GroupLoader::Names{u""}, /*common=*/false);
   session_->host_error_callback = note_error;
   session_->gc_interval = UINT32_MAX;  // tests keep objects that no variable holds
   uncaught = 0;

@@ -115,7 +115,7 @@ void publish(CallTarget& target, const DecodedRoutine& routine) {
   std::lock_guard lock(decoding);
   if (target.routine) return;
   target.code = routine.lean.code.data();
-  target.bytes = routine.frame.bytes;
+  if (routine.links_end <= usual_link_places()) target.bytes = routine.frame.bytes;  // else the loop can't call it
   target.parameters = routine.parameters;
   target.routine = &routine;
   target.sig.store(routine.sig, std::memory_order_release);
@@ -430,6 +430,7 @@ CallResult push_frame(ObThis* s, const DecodedRoutine& routine, OB_OBJECT_BASE* 
     rt_error(s, err_no_memory);
     return call_failed;
   }
+  if (routine.links_end > e.calls->link_places) make_link_table(e, routine.links_end + routine.links_end / 4);
   const bool watched = e.attention & (attention_debugger | attention_trace | attention_routines);
   const Ins* code = watched ? watched_code(s, routine) : routine.lean.code.data();
   if (object) ++object->holder_count;

@@ -332,6 +332,7 @@ class Decoder {
   void after_general_call(size_t first);
   void take_result(size_t drop);
   void free_argument(const uint16_t* op);
+  int32_t link(const Link&);  // its number
   uint16_t signature(size_t arguments) const;
   void keep_operands(size_t holders = 0, size_t end = SIZE_MAX);
   void keep_result();

@@ -45,6 +45,13 @@ uint16_t Decoder::signature(size_t arguments) const {
   return has_number ? number : no_match;
 }
 
+int32_t Decoder::link(const Link& to) {
+  const uint32_t number = link_number(session_, to);
+  // Code for those who watch has the same links, and is made while others may run the routine.
+  if (kind_ == Decoding::lean) routine_.links_end = std::max(routine_.links_end, number + 1);
+  return int32_t(number);
+}
+
 // Before a call, each value that stays on the stack is made safe: it may belong to a variable that the called routine
 // changes, so KEEP gives the operand a value of its own. Operands from `end` on don't stay.
 //
@@ -178,7 +185,7 @@ void Decoder::call_object(const uint16_t* op) {
     emit(is_own_object ? ins_CALL_OWN : ins_CALL, offset(first), call.slot, sig, offset(target));
   } else {
     emit(ins_CALL_CLASS, offset(first), call.slot, sig, offset(target));
-    emit_number(int32_t(link_number({Link::object_class, group(), call.type})));
+    emit_number(link({Link::object_class, group(), call.type}));
   }
   result_call_ = int32_t(code_.code.size() - 1);  // will be marked if the result is then read as a number
   if (quick) quick_calls_.push_back({*quick, uint32_t(result_call_)});
@@ -390,12 +397,12 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
     argument.slot = to;
   }
   keep_operands(begin);
-  const Link link{.kind = Link::function,
-                  .group = routine_.group,
-                  .number = uint16_t(function),
-                  .slot = op[1],
-                  .type = routine_.class_id};
-  result_call_ = int32_t(emit(ins_CALL_GLOBAL, offset(first), sig, int32_t(link_number(link))));
+  const Link target{.kind = Link::function,
+                    .group = routine_.group,
+                    .number = uint16_t(function),
+                    .slot = op[1],
+                    .type = routine_.class_id};
+  result_call_ = int32_t(emit(ins_CALL_GLOBAL, offset(first), sig, link(target)));
   after_call(first, unknown_type);
 }
 
@@ -416,7 +423,7 @@ void Decoder::create(const uint16_t* op) {
   const bool is_assigned = next && next[0] == SM_ASSIGN_OBINST;
   const bool goes_into_variable = is_assigned && !stack_.empty() && top().where == Operand::variable;
   emit(ins_CREATE, offset(next_slot()), /*stays_in_temporary=*/!goes_into_variable,
-       int32_t(link_number({Link::object_class, group(), type})));
+       link({Link::object_class, group(), type}));
   push_fixed_result(known_object);
 }
 

@@ -8,6 +8,7 @@
 #include <unordered_set>
 
 #include "platform/file/paths.h"
+#include "runtime/engine/links.h"
 #include "runtime/typedef/typedef.h"
 
 namespace kx {
@@ -86,7 +87,7 @@ std::shared_ptr<GroupLoader> GroupLoader::getLoader(const Names& libraries, bool
 }
 
 GroupLoader::GroupLoader(const Names& libraries, bool common, bool machine_code)
-    : names_(libraries), common_(common), machine_code_(machine_code) {
+    : links(new_link_numbers()), names_(libraries), common_(common), machine_code_(machine_code) {
   for (const std::u16string& path : libraries) library(path);
   // A running application keeps the libraries as they are now. The first one has the built-in classes.
   for (size_t i = 1; common && i < libraries_.size(); ++i) libraries_[i]->open();
@@ -142,6 +143,7 @@ void GroupLoader::take_over(GroupLoader& old) {
   // The session goes on using its groups. Those in rings must stay whole when the old loader ends, so this loader keeps
   // the old list of rings alive.
   rings_ = old.rings_;
+  links = old.links;
 }
 
 std::vector<std::shared_ptr<OB_GROUP_DATA>> with_ancestors(const std::shared_ptr<OB_GROUP_DATA>& group) {

@@ -85,6 +85,9 @@ class GroupLoader {
   void refresh();                   // looks for changed libraries; a common loader keeps what it has
 
   std::recursive_mutex mutex;
+  // For what code refers to (runtime/engine/links.h). A loader that has taken over another one's numbers of groups goes
+  // on with these, too, since the code of the groups has them.
+  std::shared_ptr<class LinkNumbers> links;
 
  private:
   bool serves(const Names& libraries);

@@ -67,7 +67,6 @@ void move_groups(ObThis* s, GroupLoader& loader) {
     if (!only_here) loader.info(id)->data = slot.share;
     slot.globals.clear();  // the group's references are resolved again, along the new list
   }
-  forget_links(s);
 }
 
 std::vector<LibraryNode> nodes_of(GroupLoader& loader, const Names& names) {
@@ -110,6 +109,7 @@ bool ob_set_liblist(ObThis* s, std::span<const std::u16string> libraries, std::s
   }
   const SessionLock lock(s);
   s->group_loader = loader;
+  forget_links(s);  // names may lead elsewhere, and the new loader numbers them anew
   return true;
 }
 
