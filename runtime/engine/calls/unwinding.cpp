@@ -14,6 +14,7 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/process.h"
 #include "runtime/sql/sql.h"
 #include "runtime/values/values.h"
 #include "platform/memory/reserve.h"
@@ -123,6 +124,9 @@ const Ins* rt_dispatch_exception(ObThis* s, const Ins* behind) {
 const Ins* unwind(ObThis* s, const Ins* behind) {
   const MemoryEmergency emergency;  // clearing up may need memory before it frees any
   EngineState& e = s->engine;
+  // Others have halted the script. The destructors of its objects run below, and may say `commit`.
+  const bool is_broken_off = e.halt_flag() && s->links->broken_off;
+  if (is_broken_off && !s->links->entries) end_broken_work(s);
   bool stop = std::exchange(e.run_stopped, false);  // if so, no try statement is asked
   for (;;) {
     if (e.halt_flag() || !e.pending_exception) stop = true;

@@ -91,15 +91,14 @@ void SessionStep::begin() {
 
 SessionStep::~SessionStep() {
   SessionLinks& links = *s_->links;
+  // What a script has begun that waits around this one is in the same transaction, and can still be completed.
+  const bool others_wait = links.entries;
   links.entries = outer_entries_;
   if (!is_seen_) return;
   links.step = outer_;
   if (const auto& session = links.session_object) session->awaitLook();
   if (!outer_) links.broken_off = false;
   if (!halted_) return;
-  // What a script has begun that waits around this one is in the same transaction, and can still be completed.
-  bool others_wait = false;
-  for (const SessionStep* step = outer_; step; step = step->outer_) others_wait |= step->is_script_;
   if (!others_wait) end_broken_work(s_);
   // The session goes on, unless a script has halted it itself. What this script has thrown comes from the halt, which
   // breaks off waits.
