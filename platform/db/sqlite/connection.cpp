@@ -251,6 +251,7 @@ bool SqliteConnection::reads_fractions() {
 }
 
 std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
+  reads_.clear();  // known statements add to it, too: SQLite prepares them again when tables have changed
   if (auto known = cache_.take(text)) {
     known->has_row_id = false;  // prepare_cursor sets it anew
     return known;
@@ -259,7 +260,6 @@ std::unique_ptr<Prepared> SqliteConnection::prepare(std::u16string_view text) {
   prepared->text = text;
   sqlite3_stmt* handle = nullptr;
   const void* rest = nullptr;
-  reads_.clear();
   changes_ = {};
   const int bytes = int(std::min<size_t>(text.size() * sizeof(char16_t), INT32_MAX - 1));  // must fit an int
   if (sqlite3_prepare16_v3(database_, prepared->text.c_str(), bytes, SQLITE_PREPARE_PERSISTENT, &handle, &rest)) {
