@@ -660,7 +660,12 @@ event destructor
 end event
 function long sell (string what)
    insert into sold values (:what) using db;
+   if what = "cid" then halt
    return db.sqlcode
+end function
+function string page ()
+   long none = sell("web")
+   return string(1 / none)
 end function
 subroutine wait_long ()
    messagebox("", "waits")
@@ -677,11 +682,15 @@ def what_clients_leave():
     Path("left.kxs").write_text(LEFT)
     with contextlib.closing(sqlite3.connect("till.db")) as db: db.execute("create table sold (what text)")
     with Server(kx, "left.kxs") as server:
-        for user in "ann", "bob", "eve":
+        gateway = Peer(server.port)
+        gateway.send(127, text("n_till") + text("page") + bytes(8))
+        while gateway.socket.recv(4096): pass
+        for user in "ann", "bob", "cid", "eve":
             client = Peer(server.port)
             client.login(user)
             till = client.create("n_till")
-            assert client.call(till, "sell", string(user)) == 0
+            try: assert client.call(till, "sell", string(user)) == 0 and user != "cid"
+            except Refused: assert user == "cid"                           # the function has halted his session
             if user == "ann": client.socket.close()
             elif user == "bob": client.disconnect()
             if user != "eve": server.await_lines(user + " has gone")
@@ -689,7 +698,7 @@ def what_clients_leave():
             client.send(INVOKE_ASYNC, text(QUEUE) + struct.pack(">I", till) + text(function) + text("") + b"\0\0")
         server.await_lines("waits")
     assert server.status == 1 and server.lines[-1] == "eve has gone", server.lines
-    assert [line.split()[0] for line in server.log] == ["n_till.wait_long", "n_till.never"], server.log
+    assert [line.split()[0] for line in server.log] == ["Divide", "n_till.wait_long", "n_till.never"], server.log
     with contextlib.closing(sqlite3.connect("till.db")) as db: assert db.execute("select * from sold").fetchall() == [("bob",)]
 
 

@@ -137,7 +137,10 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
   // The session ends if the script has halted it. Behind this request its queue takes no answers any more, which the
   // event may need.
   const bool has_halted = s->engine.halt_flag() && !s->links->broken_off && !nesting_level(s);
-  if (connection_->listener && has_halted) (void)state_of<ServedClient>(s).leave(s);
+  if (connection_->listener && has_halted) {
+    end_left_work(s);  // as for any client that doesn't leave in order
+    (void)state_of<ServedClient>(s).leave(s);
+  }
 
   // When no other posted call waits, the objects that the peer has given back aren't needed any more. They are taken
   // from its exports, and then the session lets go of those that no other peer has.

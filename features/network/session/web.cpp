@@ -26,6 +26,7 @@
 #include "runtime/objmgr/sessions/errors.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/sql/host.h"
+#include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/application.h"
 #include "runtime/values/values.h"
 
@@ -268,6 +269,7 @@ void WebRequest::call(ObThis* s, OB_OBJECT_BASE& object) {
     if (!called.succeeded()) {
       // The gateway doesn't hear what the error was.
       if (s->engine.pending_exception) write_log_sparingly(with_details(take_thrown_error(s)));
+      end_left_work(s);  // else the last scripts might commit half of it
       return refuse(u"Runtime error calling method '%s' in object '%s'", method_, class_);
     } else if (returned == type_string) {
       reply.initReply(session_service_id, answered_);
