@@ -50,10 +50,11 @@ bool convert_number(Constant& number, const Type& to) {
     return true;
   }
   if (to.id == type_decimal) {
+    bool fits = true;
     if (is_whole(number.type.id)) number.decimal = dec_from_longlong(number.whole);
-    else if (number.type.id != type_decimal && !dec_from_double(number.decimal, without_noise(number.real)))
-      return false;
-    return to.places == any_places || dec_round(number.decimal, number.decimal, to.places);
+    else if (number.type.id == type_real) fits = dec_from_real(number.decimal, float(number.real));
+    else if (number.type.id == type_double) fits = dec_from_double(number.decimal, without_noise(number.real));
+    return fits && (to.places == any_places || dec_round(number.decimal, number.decimal, to.places));
   }
   number.real = as_double(number);
   if (to.id == type_real) number.real = float(number.real);
