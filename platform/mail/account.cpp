@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
+#include <fstream>
 #include <sstream>
 
 #include "platform/mail/mail.h"
@@ -34,8 +36,7 @@ size_t give(char* room, size_t size, size_t count, void* source) {
   return given;
 }
 
-// Whether an address leads to this machine, to which mail may travel without TLS.
-bool is_on_this_machine(const std::string& address) {
+std::string host_of(const std::string& address) {
   CURLU* url = curl_url();
   char* part = nullptr;
   curl_url_set(url, CURLUPART_URL, address.c_str(), 0);
@@ -43,9 +44,31 @@ bool is_on_this_machine(const std::string& address) {
   const std::string host = part ? part : "";
   curl_free(part);
   curl_url_cleanup(url);
+  return host;
+}
+
+// Whether an address leads to this machine, to which mail may travel without TLS.
+bool is_on_this_machine(const std::string& address) {
+  const std::string host = host_of(address);
   if (host == "localhost" || host == "[::1]") return true;
   in_addr number;  // all of 127.x.x.x is this machine
   return inet_pton(AF_INET, host.c_str(), &number) == 1 && ntohl(number.s_addr) >> 24 == 127;
+}
+
+// The password in the person's .netrc. libcurl looks there only for those who name no user.
+std::string known_password(const std::string& host, const std::string& user) {
+  const char* const home = std::getenv("HOME");
+  std::ifstream file(home ? std::string(home) + "/.netrc" : "");
+  std::string word, value, machine, login;
+  while (file >> word) {
+    if (word == "default") machine = host;
+    if (word != "machine" && word != "login" && word != "password") continue;
+    file >> value;
+    if (word == "machine") machine = value;
+    else if (word == "login") login = value;
+    else if (machine == host && login == user) return value;
+  }
+  return "";
 }
 
 bool is_number(std::string_view text) { return !text.empty() && text.find_first_not_of("0123456789") == text.npos; }
@@ -94,8 +117,10 @@ class Account::Link {
     set(CURLOPT_PROXY, "");  // the proxies that the environment names are meant for the web
     if (!profile.authorities.empty()) set(CURLOPT_CAINFO, profile.authorities.c_str());
     if (!profile.user.empty()) set(CURLOPT_USERNAME, profile.user.c_str());
-    if (!profile.password.empty()) set(CURLOPT_PASSWORD, profile.password.c_str());
-    else set(CURLOPT_NETRC, long(CURL_NETRC_OPTIONAL));  // the user's .netrc may have a password
+    const std::string password =
+        profile.password.empty() ? known_password(host_of(address), profile.user) : profile.password;
+    if (!password.empty()) set(CURLOPT_PASSWORD, password.c_str());
+    else set(CURLOPT_NETRC, long(CURL_NETRC_OPTIONAL));  // it may also name the user
     set(CURLOPT_NOSIGNAL, 1L);                           // time-outs by signals don't go with threads
     set(CURLOPT_ERRORBUFFER, complaint_);
 
