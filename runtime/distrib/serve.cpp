@@ -6,9 +6,7 @@
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/errors.h"
-#include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/sessions.h"
-#include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
@@ -177,8 +175,6 @@ int32_t ObInprocRequest::execute(ObThis* s) {
     channel->sendReply(s);
     return queue_done;
   }
-  // The caller can't roll back what has failed here, and the next call's COMMIT would store half of it.
-  if (!s->links->entries && has_open_work(s)) end_broken_work(s);
   if (!isSync() && s->engine.pending_exception) report_failed_post(s);
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
   const bool sent = exception && isSync() && channel->sendException(s, *exception);

@@ -689,8 +689,6 @@ def what_clients_leave():
             client = Peer(server.port)
             client.login(user)
             till = client.create("n_till")
-            try: assert not client.call(till, "page")
-            except Refused: pass                                           # of which nothing is stored later
             try: assert client.call(till, "sell", string(user)) == 0 and user != "cid"
             except Refused: assert user == "cid"                           # the function has halted his session
             if user == "ann": client.socket.close()
