@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <fstream>
+#include <iomanip>
 #include <sstream>
 
 #include "platform/mail/mail.h"
@@ -61,9 +62,10 @@ std::string known_password(const std::string& host, const std::string& user) {
   std::ifstream file(home ? std::string(home) + "/.netrc" : "");
   std::string word, value, machine, login;
   while (file >> word) {
+    if (word.starts_with('#')) std::getline(file, word);  // a comment
     if (word == "default") machine = host;
     if (word != "machine" && word != "login" && word != "password") continue;
-    file >> value;
+    file >> std::quoted(value);  // those with spaces stand in quotes
     if (word == "machine") machine = value;
     else if (word == "login") login = value;
     else if (machine == host && login == user) return value;
@@ -95,7 +97,7 @@ std::vector<uint32_t> numbers_found(const std::string& answer) {
 
 // Puts a text into quotes for a command of IMAP. Such a command ends with its line, so line breaks in the text become
 // blanks.
-std::string quoted(std::string_view text) {
+std::string imap_string(std::string_view text) {
   std::string result = "\"";
   for (const char c : text) {
     if (c == '"' || c == '\\') result += '\\';
@@ -282,7 +284,7 @@ std::optional<std::string> Account::find(std::string_view id, Access access) {
 std::optional<std::vector<std::string>> Account::list(std::string_view type, bool unread_only) {
   if (!open_inbox(Access::read)) return {};
   std::string wanted = unread_only ? " UNDELETED UNSEEN" : " UNDELETED";
-  if (!type.empty()) wanted += " HEADER X-Message-Type " + quoted("<" + std::string(type) + ">");
+  if (!type.empty()) wanted += " HEADER X-Message-Type " + imap_string("<" + std::string(type) + ">");
   std::vector<std::string> ids;
   uint64_t first = 1;  // the lasting numbers with which the range begins and ends
   uint64_t last = 0;

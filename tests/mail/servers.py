@@ -144,7 +144,7 @@ try:
                                     f"[mail false]\nfrom=boss@example.org\nuser=ann\ncafile=cert.pem\n{servers}"
                                     f"[mail nightly]\nuser=jobs@office\ncafile=cert.pem\n{servers}"
                                     f"[mail wary]\nuser=ann\n{servers}[mail addresses]\nBob Baker=bob@example.org\nBonnie Berg=bonnie@example.org\n")
-    Path(".netrc").write_text("machine 127.0.0.1 login eve password no\nlogin jobs@office password s3cret\n")
+    Path(".netrc").write_text("# the password\nmachine 127.0.0.1 login eve password no\nlogin jobs@office password \"s3cret\"\n")
     Path("data.bin").write_bytes(bytes(range(256)) * 20000)
     env = {k: v for k, v in os.environ.items() if k not in ("DISPLAY", "WAYLAND_DISPLAY")}
     env.update(KX_SETTINGS=f"{folder}/settings.ini", TMPDIR=folder, HOME=folder, LC_ALL="C.UTF-8")
