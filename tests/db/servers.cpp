@@ -447,9 +447,11 @@ TEST_P(Postgres, CallsProcedures) {
   Decimal start;
   dec_from_string(start, std::string_view("1.50"));
   run(u"create function half(a numeric) returns numeric language sql as 'select a / 2'");
-  Argument five{5.0, Type::real64}, half{{}, Type::real64};
-  ASSERT_TRUE(connection_->call(u"half", {&five, 1}, &half).ok()) << testing::PrintToString(connection_->outcome());
-  EXPECT_EQ(std::get<double>(half.value), 2.5);
+  for (const double whole : {5.0, 19.5, 19.75}) {
+    Argument given{whole, Type::real64}, half{{}, Type::real64};
+    ASSERT_TRUE(connection_->call(u"half", {&given, 1}, &half).ok()) << testing::PrintToString(connection_->outcome());
+    EXPECT_EQ(std::get<double>(half.value), whole / 2);
+  }
 
   std::vector<Argument> add = {{int64_t(5), Type::int32}, {start, Type::decimal, true}};
   ASSERT_TRUE(connection_->call(u"add_item", add).ok()) << testing::PrintToString(connection_->outcome());

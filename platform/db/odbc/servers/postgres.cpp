@@ -460,9 +460,10 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   // Numbers and moments go as texts. The driver would write them, too, but slower, and with some of its settings it
   // adds types that it thinks fit. A whole number must look like one: 100000, not 1e+05.
   Slot::Parameter set_parameter(Slot& slot, const Value& value) override {
+    constexpr size_t longest = 40;  // characters. A text of five, such as 19.99, would be a truth for the driver
     const auto* number = std::get_if<double>(&value);
     if (number && std::isfinite(*number)) {
-      char digits[40];
+      char digits[longest];
       const bool is_whole = std::abs(*number) <= INT32_MAX && *number == std::trunc(*number);
       std::to_chars_result end;
       if (is_whole) end = std::to_chars(digits, std::end(digits), int64_t(*number));
@@ -477,7 +478,7 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
     }
     slot.kind = SQL_C_CHAR;
     slot.length = SQLLEN(slot.encoded.size());
-    return {.type = SQL_VARCHAR, .size = slot.encoded.size(), .digits = 0, .data = slot.encoded.c_str()};
+    return {.type = SQL_VARCHAR, .size = longest, .data = slot.encoded.c_str()};
   }
 
   void refine(Column& column, SQLHSTMT, size_t) override {
