@@ -220,15 +220,14 @@ void find_keys(db::Connection& connection, Definition& d) {
 void analyse_source(db::Connection& connection, Definition& d) {
   // All arguments are null here, since only the columns are wanted, not the rows.
   const std::vector<Argument> nulls(d.parameters.size());
-  std::vector<db::Value> no_moments;
-  std::u16string statement = bind_arguments(connection, d, nulls, no_moments);
+  std::u16string statement = bind_arguments(connection, d, nulls).text;
   std::vector<db::Column> columns = result_columns(connection, statement);
   check_count(columns.size());
   std::vector<db::Column> blobs;
   std::ranges::copy_if(columns, std::back_inserter(blobs), is_blob);
   if (!blobs.empty() && !calls_procedure(statement)) {
     d.statement = without_blobs(connection, d.statement, columns);
-    statement = bind_arguments(connection, d, nulls, no_moments);
+    statement = bind_arguments(connection, d, nulls).text;
     columns = result_columns(connection, statement);
   }
   // A statement without a result has the same error as one whose columns don't suit.

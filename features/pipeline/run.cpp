@@ -128,8 +128,8 @@ std::vector<Argument> Run::ask_arguments() {
 // so may scripts that run meanwhile.
 void Run::open_source(std::span<const Argument> arguments, Place place) {
   db::Connection& source = connection(Side::source);
-  std::vector<db::Value> moments;
-  const std::u16string statement = bind_arguments(source, definition_, arguments, moments);
+  const BoundStatement bound = bind_arguments(source, definition_, arguments);
+  const std::u16string& statement = bound.text;
   const std::vector<Column>& targets = definition_.destination.columns;
   if (definition_.makes_table()) place.columns.clear();  // those of the old table
   std::vector<bool> keeps_zone;
@@ -147,10 +147,10 @@ void Run::open_source(std::span<const Argument> arguments, Place place) {
   };
   const bool may_have_zones = source.capabilities().zones && std::ranges::count(keeps_zone, true) > 0;
   if (may_have_zones && !calls_procedure(statement) && source.describe(statement, columns_).ok() && find_zones())
-    source.execute(rows_in_utc(source, statement, zoned_), {}, &result_);
+    source.execute(rows_in_utc(source, statement, zoned_), bound.values, &result_);
   is_in_utc_ = result_ != nullptr;
   if (!is_in_utc_) {
-    result_ = open_result(source, statement, moments);
+    result_ = open_result(source, statement, bound.values);
     columns_ = result_->columns();
     find_zones();
   }

@@ -59,23 +59,6 @@ OwnedValue as_declared(const OwnedValue& given, const Parameter& parameter) {
   throw Failure{bad_arguments, format_message(says_bad_arguments, parameter.name)};
 }
 
-// The argument as it stands in the statement: its values with commas between, or NULL.
-std::u16string literals(db::Connection& connection, const Argument& argument, const Parameter& parameter,
-                        std::vector<db::Value>& moments) {
-  std::u16string list;
-  for (const OwnedValue& given : argument) {
-    const OwnedValue item = as_declared(given, parameter);
-    std::vector<db::Value> left = {item.get()};  // afterwards empty, unless the value has no form in SQL
-    if (!list.empty()) list += u',';
-    list += connection.with_literals(u"?", left);
-    if (left.empty()) continue;
-    const std::u16string refusal = connection.refusal(left[0]);
-    if (!refusal.empty() || !std::holds_alternative<DateTime>(left[0])) throw Failure{bad_arguments, refusal};
-    moments.push_back(left[0]);
-  }
-  return list.empty() ? u"NULL" : list;
-}
-
 bool begins_name(char16_t c) {
   const bool is_latin = to_lower(c) >= u'a' && to_lower(c) <= u'z';
   return is_latin || c > 127;
@@ -99,13 +82,12 @@ Argument parse_argument(std::u16string_view text, const Parameter& parameter) {
   }
 }
 
-std::u16string bind_arguments(db::Connection& connection, const Definition& d, std::span<const Argument> arguments,
-                              std::vector<db::Value>& moments) {
+BoundStatement bind_arguments(db::Connection& connection, const Definition& d, std::span<const Argument> arguments) {
   const std::u16string_view text = d.statement;
-  if (d.parameters.empty()) return d.statement;
+  if (d.parameters.empty()) return {.text = d.statement};
   const Failure wrong{bad_arguments, format_message(says_bad_arguments, text)};
   if (arguments.size() < d.parameters.size()) throw wrong;
-  std::u16string bound;
+  BoundStatement bound;
   size_t copied = 0;  // how much of the text is in `bound`
   db::Tokens tokens(text, connection.syntax(text));
   db::Token token;
@@ -118,11 +100,24 @@ std::u16string bind_arguments(db::Connection& connection, const Definition& d, s
     const auto found = std::ranges::find_if(d.parameters, is_named);
     if (found == d.parameters.end()) throw wrong;
     const size_t colon = at - 1;
-    bound.append(text.substr(copied, colon - copied)).append(u" ");  // no value may run into the word in front
-    bound += literals(connection, arguments[size_t(found - d.parameters.begin())], *found, moments);
+    bound.text.append(text.substr(copied, colon - copied));
+    const Argument& argument = arguments[size_t(found - d.parameters.begin())];
+    if (argument.empty()) bound.text += u" NULL";
+    for (size_t i = 0; i < argument.size(); ++i) {
+      bound.text += i ? u",?" : u"?";
+      bound.owners.push_back(as_declared(argument[i], *found));
+    }
     copied = at + token.text.size();
   }
-  return bound.append(text.substr(copied));
+  bound.text.append(text.substr(copied));
+  for (const OwnedValue& owner : bound.owners) {
+    const db::Value value = owner.get();
+    const std::u16string refusal = connection.refusal(value);
+    if (!refusal.empty()) throw Failure{bad_arguments, refusal};
+    bound.values.push_back(value);
+  }
+  bound.text = connection.with_literals(bound.text, bound.values);
+  return bound;
 }
 
 bool calls_procedure(std::u16string_view statement) {

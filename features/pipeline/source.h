@@ -11,10 +11,13 @@ using Argument = std::vector<OwnedValue>;
 // commas.
 Argument parse_argument(std::u16string_view text, const Parameter&);
 
-// The statement with the values in place of ":NAME". Where the database has no single form for a moment, that gets a
-// marker there, and joins `moments`.
-std::u16string bind_arguments(db::Connection&, const Definition&, std::span<const Argument>,
-                              std::vector<db::Value>& moments);
+// The statement with the arguments in place of ":NAME". A value that has no form in its text has a marker there.
+struct BoundStatement {
+  std::u16string text;
+  std::vector<db::Value> values;   // of the markers
+  std::vector<OwnedValue> owners;  // of their texts
+};
+BoundStatement bind_arguments(db::Connection&, const Definition&, std::span<const Argument>);
 bool calls_procedure(std::u16string_view statement);  // "execute NAME ...", or "2 execute ..." for its second result
 // A query for the same rows, in the same order, with the moments of some columns as the clocks of UTC show them.
 std::u16string rows_in_utc(db::Connection&, std::u16string_view query, const std::vector<bool>& columns);

@@ -459,6 +459,16 @@ TEST_P(Pipeline, TakesArgumentsAsValues) {
                                     "(many,String array),(none,String))")),
       "0 4/4/0")
       << record_.message;
+
+  // 19.99 is another number in four bytes than in eight.
+  run(u"create table parcel (id integer primary key, weight float(24))");
+  run(u"insert into parcel values (1, 19.99), (2, 20.5)");
+  const char* weight = "19.99";
+  DP_SetArguments(pipe_, &weight, 1);
+  EXPECT_EQ(start(text("type=replace", "\"select id from parcel where weight = :weight\",arguments((weight,Number))",
+                       "COLUMN(type=long,name=id))")),
+            "0 1/1/0")
+      << record_.message;
 }
 
 // The definition is made from the database itself.
