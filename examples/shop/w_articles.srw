@@ -9,6 +9,15 @@ event open
    move(48, 40)
 end event
 
+// The list is sorted anew, so the reader's article may have another row now.
+subroutine refresh ()
+   long id, row = rows.getrow()
+   if row > 0 then id = rows.getitemnumber(row, "id")
+   super.refresh()
+   row = rows.find("id = " + string(id), 1, rows.rowcount())
+   if row > 0 then rows.setrow(row)
+end subroutine
+
 function boolean save ()
    string problem
    if rows.update(true, false) = 1 then       // false: it remembers what has changed, until that is stored
