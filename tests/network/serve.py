@@ -1146,6 +1146,9 @@ subroutine hear ()
       way[i].connecttoserver()
       way[i].createinstance(far[i])
    end for
+   way[1].disconnectserver()
+   way[1].connecttoserver()
+   way[1].createinstance(far[1])
    messagebox("", "connected")
 end subroutine
 -- client.sra --
@@ -1165,7 +1168,8 @@ end event
 
 
 def a_client_ends_that_connects_meanwhile():
-    """While one connection ends, the server of the other one calls, and that script connects once more."""
+    """While one connection ends, the server of the other one calls, and that script connects once more. It also
+    disconnects, and the server's last script asks the shared object that is just calling."""
     Path("at_the_end.kxs").write_text(AT_THE_END)
     subprocess.run([kx, "compile", "-o", "at_the_end.kxl", "at_the_end.kxs"], check=True)
     with Server(kx, "at_the_end.kxl", "shop") as server:

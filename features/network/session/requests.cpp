@@ -114,7 +114,10 @@ int32_t DKX_SessionRequest::execute(ObThis* s) {
   if (comesTooLate()) return queue_done;
   switch (kind_) {
     case create_session: service_->begin(s, sequence()); break;
-    case disconnect_session: service_->end(s, sequence()); break;
+    case disconnect_session:
+      if (message_) s->request_queue->setId(id);  // the client waits for what the last scripts call
+      service_->end(s, sequence());
+      break;
     case create_instance: service_->createInstance(s, sequence(), reader_); break;
     case release_instance: {
       const uint32_t instance = reader_.readULong();
