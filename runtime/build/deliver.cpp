@@ -429,8 +429,7 @@ class FilesOfLibraries {
  public:
   FilesOfLibraries(const ObThis* from, BuildResult& result) : build_(from, SessionMode::building), result_(result) {}
 
-  void add(const std::u16string& path, const std::vector<std::u16string>& entries) {
-    const Library library(native_path(path));
+  void add(const std::u16string& path, const Library& library, const std::vector<std::u16string>& entries) {
     for (const std::u16string& entry : entries) {
       if (same_name(entry_extension(entry), u".zqo")) add(names_used_by(build_.s, library.read(entry).bytes));
       else if (has_resources(entry)) add_object(path, entry);
@@ -497,7 +496,7 @@ BuildResult ob_create_library(ObThis* from_session, const OB_BUILD_REQUEST& requ
     LibraryCode code(from_session, request, {&source, 1});
     const Library from(native_path(source));
     FilesOfLibraries named(from_session, result);
-    named.add(source, delivered_entries(from));
+    named.add(source, from, delivered_entries(from));
     FileReplacement draft = FileReplacement::made_by_others(output_path(request, {source}));
     Library::create(draft.path(), from.comment());
     Library out(draft.path(), Library::read_write);
@@ -553,7 +552,7 @@ BuildResult ob_create_consolidated_library(ObThis* from, const OB_BUILD_REQUEST&
         const std::u16string_view taken = input.what == What::everything ? u"" : u".zqo";
         const std::vector<std::u16string> names = delivered_entries(library, taken);
         consolidation.copy(input.library, library, names);
-        named.add(input.library, names);
+        named.add(input.library, library, names);
       }
       for (const ConsolidatedInput& input : inputs) {
         if (!takes_what_is_used(input)) continue;

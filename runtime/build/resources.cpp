@@ -64,16 +64,19 @@ bool is_letter(std::u16string_view file) {
   return same_name(entry_extension(file), u".rtf") || same_name(entry_extension(file), u".txt");
 }
 
-// Adds what a definition names. Global functions that it calls are linked, so that the program carries them.
-void collect_definition_resources(ObThis* s, std::u16string_view entry, Resources& found) {
-  const std::vector<uint8_t> bytes = read_entry_along_list(s, entry).value_or(std::vector<uint8_t>());
-  const NamesUsed names = names_used_by(s, std::as_bytes(std::span(bytes)));
+void collect(ObThis* s, const NamesUsed& names, Resources& found) {
   for (const std::u16string& name : names.files) collect_file(s, name, found);
   for (const std::u16string& name : names.letters)
     if (!take_file(s, name, found)) add_once(found.warnings, format_message(err_unresolved_file, name));
   for (const std::u16string& name : names.data_objects) ob_collect_data_object(s, name, found);
+  // Global functions are linked, so that the program carries them.
   for (const std::u16string& name : names.functions)
     ob_link_group_refs(s, ob_group_reference(s, /*library=*/{}, name, kind_function));
+  // All pipelines are delivered with a program, so it is enough that there is one of that name.
+  for (const std::u16string& name : names.pipelines) {
+    if (!name.empty() && ob_find_lib_of_group(s, name + u".srp").empty())
+      found.messages.push_back(format_message(err_unresolved_data_object, name));
+  }
 }
 
 }  // namespace
@@ -128,18 +131,13 @@ void ob_collect_data_object(ObThis* s, std::u16string_view name, Resources& foun
   found.data_objects.push_back({library, entry});
   // A report of what an application uses (report.cpp) lists only the definitions that its objects name. A program that
   // is being built also needs what these definitions name.
-  if (s->mode == SessionMode::building) collect_definition_resources(s, entry, found);
+  if (s->mode != SessionMode::building) return;
+  const std::vector<uint8_t> bytes = read_entry_along_list(s, entry).value_or(std::vector<uint8_t>());
+  collect(s, names_used_by(s, std::as_bytes(std::span(bytes))), found);
 }
 
 void ob_collect_object_resources(ObThis* s, OB_GROUP_DATA& group, Resources& found) {
-  const NamesUsed names = names_used_by(s, group);
-  for (const std::u16string& name : names.files) collect_file(s, name, found);
-  for (const std::u16string& name : names.data_objects) ob_collect_data_object(s, name, found);
-  // All pipelines are delivered with a program, so it is enough that there is one of that name.
-  for (const std::u16string& name : names.pipelines) {
-    if (!name.empty() && ob_find_lib_of_group(s, name + u".srp").empty())
-      found.messages.push_back(format_message(err_unresolved_data_object, name));
-  }
+  collect(s, names_used_by(s, group), found);
 }
 
 }  // namespace kx

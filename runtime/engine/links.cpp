@@ -2,7 +2,6 @@
 #include "runtime/engine/links.h"
 
 #include <algorithm>
-#include <compare>
 #include <map>
 #include <mutex>
 #include <shared_mutex>
@@ -31,45 +30,33 @@ constexpr uint32_t first_of_loaders = 256;
 
 class LinkNumbers {
  public:
-  // What a link leads to, for all sessions: each session has a copy of the group, under the same number.
-  struct Key {
-    Link::Kind kind;
-    uint16_t group;
-    uint16_t number;
-    uint16_t slot;
-    uint16_t type;
-    auto operator<=>(const Key&) const = default;
-  };
-
   explicit LinkNumbers(uint32_t first, uint32_t end = INT32_MAX) : first_(first), end_(end) {}
-  uint32_t number(const Key&);
-  Key key(uint32_t number) {
+  uint32_t number(const Link&);
+  Link link(uint32_t number) {
     const std::shared_lock lock(mutex_);
-    return keys_[number - first_];
+    return links_[number - first_];
   }
 
  private:
   const uint32_t first_, end_;  // the numbers that it can give out: from the first one up to `end_`
   std::shared_mutex mutex_;
-  std::vector<Key> keys_;
-  std::map<Key, uint32_t> numbers_;
+  std::vector<Link> links_;
+  std::map<Link, uint32_t> numbers_;
 };
 
-uint32_t LinkNumbers::number(const Key& key) {
+uint32_t LinkNumbers::number(const Link& link) {
   const std::lock_guard lock(mutex_);
-  if (const auto known = numbers_.find(key); known != numbers_.end()) return known->second;
-  const uint32_t number = first_ + uint32_t(keys_.size());
+  if (const auto known = numbers_.find(link); known != numbers_.end()) return known->second;
+  const uint32_t number = first_ + uint32_t(links_.size());
   if (number == end_) throw BadCode("too many references to variables and classes");
-  keys_.push_back(key);
-  numbers_[key] = number;
+  links_.push_back(link);
+  numbers_[link] = number;
   return number;
 }
 
 std::shared_ptr<LinkNumbers> new_link_numbers() { return std::make_shared<LinkNumbers>(first_of_loaders); }
 
 namespace {
-
-using Key = LinkNumbers::Key;
 
 LinkNumbers& numbers_of(ObThis* s, bool built_in) {
   // Never freed: threads may still decode while the process ends.
@@ -78,7 +65,7 @@ LinkNumbers& numbers_of(ObThis* s, bool built_in) {
 }
 
 // The function that a class calls by a symbol of its own, or null.
-CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
+CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Link link) {
   OB_CLASS_ENTRY* type = ob_get_class_entry(s, group, link.type);
   const ClassPlace caller{group, type};
   uint16_t symbol = link.number;
@@ -92,7 +79,7 @@ CallTarget* global_function(ObThis* s, OB_GROUP_DATA* group, Key link) {
   return &found->targets[*slot];
 }
 
-void* find_linked(ObThis* s, Key link) {
+void* find_linked(ObThis* s, Link link) {
   OB_GROUP_DATA* group = ob_group_data_srch(s, link.group);
   if (!group) return nullptr;
   switch (link.kind) {
@@ -107,15 +94,14 @@ void* find_linked(ObThis* s, Key link) {
 }  // namespace
 
 uint32_t link_number(ObThis* s, const Link& link) {
-  const Key key{link.kind, link.group->id, link.number, link.slot, link.type};
-  return numbers_of(s, key.group == s->typedef_group_id).number(key);
+  return numbers_of(s, link.group == s->typedef_group_id).number(link);
 }
 
 void* follow_link(ObThis* s, uint32_t number) {
   CallRecords& calls = *s->engine.calls;
   const bool has_place = number < calls.link_places;
   if (void* const known = has_place ? s->engine.links[number] : nullptr) return known;
-  void* const found = find_linked(s, numbers_of(s, number < first_of_loaders).key(number));
+  void* const found = find_linked(s, numbers_of(s, number < first_of_loaders).link(number));
   if (!found && !s->engine.pending_exception) rt_error(s, err_bad_routine);
   if (!found || !has_place) return found;
   s->engine.links[number] = found;

@@ -1,6 +1,7 @@
 // What code refers to but each session resolves for itself: shared and global variables, classes, global functions.
 // Instructions name them by numbers, and each session has a table of addresses.
 #pragma once
+#include <compare>
 #include <memory>
 
 #include "runtime/engine/code.h"
@@ -17,10 +18,11 @@ struct Link {
     function          // number: a symbol of the class `type`; slot: the routine's; leads to the CallTarget
   };
   Kind kind;
-  OB_GROUP_DATA* group;
+  uint16_t group;  // each session has a copy of it, under the same number
   uint16_t number;
   uint16_t slot = 0;
   uint16_t type = no_class;
+  auto operator<=>(const Link&) const = default;
 };
 
 // The numbers of links in the code that the sessions of a loader run. They belong to the loader and end with it. Only

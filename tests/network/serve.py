@@ -9,6 +9,17 @@ from peer import *
 kx, radio, here = Path(sys.argv[1]).resolve(), Path(sys.argv[2]).resolve(), Path(__file__).resolve().parent
 
 
+def write_library(name, source):
+    Path(f"{name}.kxs").write_text(source)
+    subprocess.run([kx, "compile", "-o", f"{name}.kxl", f"{name}.kxs"], check=True)
+
+
+def client_says(expected, library, application):
+    with Server(kx, library, application) as server:
+        said = subprocess.check_output([kx, "run", library, "client", server.port], text=True, timeout=120)
+    assert said == expected, said
+
+
 def every_kind_of_value():
     expected = re.findall(r"// expect: ?(.*)", (here / "values.kxs").read_text())
     for address in "0", f"pipe:values{os.getpid()}", f"radio@{radio}:socket":
@@ -281,8 +292,7 @@ end function
 
 def administrators():
     """They see all clients, end one and at last the server; others see themselves."""
-    Path("shop.kxs").write_text(SHOP)
-    subprocess.run([kx, "compile", "-o", "shop.kxl", "shop.kxs"], check=True)
+    write_library("shop", SHOP)
     with Server(kx, "shop.kxl", "shop") as server:
         said = subprocess.check_output([kx, "run", "shop.kxl", "boss", server.port], text=True, timeout=300).splitlines()
         assert said == ["2annof ann1", "5050", "500", "00"] and server.process.wait(300) == 0, said
@@ -432,8 +442,7 @@ end event
 
 def leaving():
     """A client can connect anew when a call has failed, and a call back end the connection that it came by."""
-    Path("leaving.kxs").write_text(LEAVING)
-    subprocess.run([kx, "compile", "-o", "leaving.kxl", "leaving.kxs"], check=True)
+    write_library("leaving", LEAVING)
     with Server(kx, "leaving.kxl", "server") as server:
         said = subprocess.check_output([kx, "run", "leaving.kxl", "client", server.port], text=True, timeout=300).splitlines()
         assert said == ["1 00 02", "true0false", "5757 0"], said
@@ -787,8 +796,7 @@ end event
 
 def functions_end_before_their_session():
     """Also when they let other work in, and what they need of their client meanwhile still works."""
-    Path("working.kxs").write_text(WORKING)
-    subprocess.run([kx, "compile", "-o", "working.kxl", "working.kxs"], check=True)
+    write_library("working", WORKING)
     with Server(kx, "working.kxl", "server") as server:
         said = subprocess.check_output([kx, "run", "working.kxl", "client", "p" + server.port], text=True, timeout=300)
         assert said == "7\n", said                                     # of a function that answers decimals
@@ -948,10 +956,8 @@ def posts_reach_a_client_that_waits_elsewhere():
     """What a client has posted calls it back, while its other connection waits for the shared object that does so, but
     not in the midst of a server's own function. And so does what a server asks of others for a client that has gone on.
     What a server posts to an object that it then destroys doesn't wait until the client's script has ended."""
-    Path("hub.kxs").write_text(HUB)
-    subprocess.run([kx, "compile", "-o", "hub.kxl", "hub.kxs"], check=True)
-    with Server(kx, "hub.kxl", "hub") as server:
-        assert subprocess.check_output([kx, "run", "hub.kxl", "client", server.port], text=True, timeout=120) == "599\ndone\n"
+    write_library("hub", HUB)
+    client_says("599\ndone\n", "hub.kxl", "hub")
 
 
 LAST = """
@@ -1051,11 +1057,8 @@ end event
 
 def objects_work_before_they_end():
     """Also if they are destroyed while their session calls the client back, or in that very call, and call it themselves."""
-    Path("last.kxs").write_text(LAST)
-    subprocess.run([kx, "compile", "-o", "last.kxl", "last.kxs"], check=True)
-    with Server(kx, "last.kxl", "shop") as server:
-        said = subprocess.check_output([kx, "run", "last.kxl", "client", server.port], text=True, timeout=120)
-    assert said.split() == ["100", "111", "211"], said
+    write_library("last", LAST)
+    client_says("100\n111\n211\n", "last.kxl", "shop")
 
 
 def vanished_gateway():
@@ -1170,11 +1173,8 @@ end event
 def a_client_ends_that_connects_meanwhile():
     """While one connection ends, the server of the other one calls, and that script connects once more. It also
     disconnects, and the server's last script asks the shared object that is just calling."""
-    Path("at_the_end.kxs").write_text(AT_THE_END)
-    subprocess.run([kx, "compile", "-o", "at_the_end.kxl", "at_the_end.kxs"], check=True)
-    with Server(kx, "at_the_end.kxl", "shop") as server:
-        said = subprocess.check_output([kx, "run", "at_the_end.kxl", "client", server.port], text=True, timeout=60)
-    assert said == "connected\nconnected\n", said
+    write_library("at_the_end", AT_THE_END)
+    client_says("connected\nconnected\n", "at_the_end.kxl", "shop")
 
 
 def kept_connections():

@@ -1,7 +1,6 @@
 // The current item, and the text that is typed into it. Functions that raise events hold the definition first, since a
 // script may give the store another one.
 #include "features/ravelin/store/calculator.h"
-#include "features/ravelin/store/leave.h"
 #include "platform/date/order.h"
 #include "platform/message/queue.h"
 #include "runtime/h/rights.h"

@@ -198,7 +198,9 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool update(bool accept, bool reset);
 
   // ---- Events (events.cpp). The functions that raise an event answer what its script has returned, 0 without a
-  // script, and -1 when stopped().
+  // script, -1 when stopped(), and `broken_off` if the script was to agree to something and failed.
+
+  static constexpr int32_t broken_off = INT32_MIN;
 
   OB_OBJECT_BASE* object() const;
   bool right_to_left() const;  // the field of the store's control; pages and files follow it, too

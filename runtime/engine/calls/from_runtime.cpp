@@ -305,7 +305,7 @@ CallTarget* function_target(ObThis* s, uint16_t symbol, uint16_t type, uint16_t 
     return target;
   }
   const DecodedRoutine& here = *s->engine.frame->routine;
-  const uint32_t link = link_number(s, {Link::function, here.group, symbol, routine, here.class_id});
+  const uint32_t link = link_number(s, {Link::function, here.group->id, symbol, routine, here.class_id});
   return static_cast<CallTarget*>(follow_link(s, link));
 }
 

@@ -261,7 +261,7 @@ void Decoder::begin_variable(uint16_t number) {
   const OBDATA& node = frame_.initial[number];
   const uint16_t slot = frame_.variable_slot[number];
   if (node.is_object() && node.flags & flag_autoinstantiate) {
-    emit(ins_CREATE, offset(first_temp_), 0, link({Link::object_class, routine_.group, node.type}));
+    emit(ins_CREATE, offset(first_temp_), 0, link({Link::object_class, routine_.group->id, node.type}));
     emit(ins_ASSIGN_OBJECT, offset(slot), offset(first_temp_));
   } else if (node.is_array() || (node.type == type_blob && node.style() == style_long)) {
     emit(ins_INIT, offset(slot), 0, number);

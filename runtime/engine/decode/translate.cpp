@@ -248,7 +248,7 @@ void Decoder::push_link(const uint16_t* op, Link::Kind variable, char kind) {
   const bool shared = variable == Link::shared_variable;
   const size_t variables = shared ? group()->shared.entries.size() : group()->globals.size();
   if (op[1] >= variables) throw BadCode("a shared or global variable that doesn't exist");
-  const int32_t number = link({variable, group(), op[1]});
+  const int32_t number = link({variable, group()->id, op[1]});
   const uint16_t type = shared ? known_type(group()->shared.entries[op[1]].node) : unknown_type;
   if (kind == 'v') {
     emit(ins_GET_VARIABLE, offset(next_slot()), 0, number);

@@ -185,7 +185,7 @@ void Decoder::call_object(const uint16_t* op) {
     emit(is_own_object ? ins_CALL_OWN : ins_CALL, offset(first), call.slot, sig, offset(target));
   } else {
     emit(ins_CALL_CLASS, offset(first), call.slot, sig, offset(target));
-    emit_number(link({Link::object_class, group(), call.type}));
+    emit_number(link({Link::object_class, group()->id, call.type}));
   }
   result_call_ = int32_t(code_.code.size() - 1);  // will be marked if the result is then read as a number
   if (quick) quick_calls_.push_back({*quick, uint32_t(result_call_)});
@@ -398,7 +398,7 @@ void Decoder::call_global(const uint16_t* op, uint32_t function) {
   }
   keep_operands(begin);
   const Link target{.kind = Link::function,
-                    .group = routine_.group,
+                    .group = routine_.group->id,
                     .number = uint16_t(function),
                     .slot = op[1],
                     .type = routine_.class_id};
@@ -423,7 +423,7 @@ void Decoder::create(const uint16_t* op) {
   const bool is_assigned = next && next[0] == SM_ASSIGN_OBINST;
   const bool goes_into_variable = is_assigned && !stack_.empty() && top().where == Operand::variable;
   emit(ins_CREATE, offset(next_slot()), /*stays_in_temporary=*/!goes_into_variable,
-       link({Link::object_class, group(), type}));
+       link({Link::object_class, group()->id, type}));
   push_fixed_result(known_object);
 }
 

@@ -77,7 +77,7 @@ int32_t push_linked_package(ObThis* s, Slot* top, const uint16_t* op) {
     rt_error(s, err_damaged_code);
     return 0;
   }
-  auto* place = static_cast<OBDATA*>(follow_link(s, link_number(s, {kind, group, op[1]})));
+  auto* place = static_cast<OBDATA*>(follow_link(s, link_number(s, {kind, group->id, op[1]})));
   // If a global symbol names a variable, its `type_id` is the type.
   const uint16_t type = shared ? group->shared.entries[op[1]].node.type : group->globals[op[1]].type_id;
   return push_package(s, top, place, type);
