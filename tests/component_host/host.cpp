@@ -794,6 +794,18 @@ TEST_F(ComponentHost, EndsObjectsSideBySide) {
   EXPECT_EQ(booked, open);
 }
 
+// The last of them has its turn when the host has been ending for five seconds. What it posts then isn't too late.
+TEST_F(ComponentHost, GivesEachObjectTimeForItsEnd) {
+  add_component("demo/n_slow", "leaver", "tests/component_host/leaver.kxs", "leaver.database=:memory:\n");
+  start();
+  const orb::Ref login = ask(manager(), "createSession", {"ann", "word"});
+  const orb::Ref slow = ask(login, "lookup", {"demo/n_slow"});
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(call(ask(slow, "create", {}), "marks", {}), "0 0 0");
+  orb::Stream s;
+  EXPECT_EQ(orb::invoke(login, "disconnect", s, /*one_way=*/true), orb::fine);
+  stop();
+}
+
 // TRANSIENT would mean that they haven't run.
 TEST_F(ComponentHost, TellsClientsOfCallsThatItHalts) {
   add_component("demo/n_calc", "calc", calc);

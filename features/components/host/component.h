@@ -117,7 +117,7 @@ class Instance final : public std::enable_shared_from_this<Instance>, public Hos
   void drop_work();            // its client has gone: rolls back all that it has left open
   void halt();                 // from any thread: the running call fails
   void hurry();                // nobody waits for its last scripts
-  void calm();                 // it goes on, unless the host ends
+  void calm();                 // it needn't hurry; if the host ends, its time begins anew
 
   const std::shared_ptr<Component> component;
   // Transactions that its scripts have begun and set aside, by the handles that scripts have for them.

@@ -191,6 +191,9 @@ struct Server::Seat : std::enable_shared_from_this<Seat> {
     close();
     return true;
   }
+  bool close_if_empty() {  // it keeps nothing for the client
+    return close_if([&] { return objects().empty(); });
+  }
   void close() {
     ended = true;  // for a call that is already on its way
     orb::withdraw(reference);
@@ -211,7 +214,8 @@ struct Server::Seat : std::enable_shared_from_this<Seat> {
       if (instance) all.push_back(std::move(instance));
     }
     for (const auto& one : all) {
-      if (!client_waits) one->hurry();
+      if (client_waits) one->calm();
+      else one->hurry();
       // Another call may still hold up the end of its transaction, and the last scripts would store a part of that.
       if (one->transaction_of_others()) one->drop_work();
       component->take_back(one);
@@ -272,7 +276,7 @@ struct Server::Login {
     for (const auto& seat : seats) all.emplace_back(seat->last_use.when(), seat);
     std::ranges::sort(all);
     for (const auto& [last_used, seat] : all) {
-      if (!seat->close_if([&] { return seat->objects().empty(); })) continue;
+      if (!seat->close_if_empty()) continue;
       std::erase(seats, seat);
       return true;
     }
@@ -432,13 +436,14 @@ bool Server::add(const std::shared_ptr<Login>& login) {
   return false;
 }
 
+// The host ends only after all that is among the endings, and so after a client's last object, too.
 void Server::remove(const std::shared_ptr<Login>& login, bool has_gone) {
-  if (!has_gone) end(login, /*client_leaves=*/true);
+  const std::future<void> done = endings().add([=, this] { end(login, /*client_leaves=*/!has_gone); });
   {
     const std::lock_guard lock(mutex_);
     std::erase(logins_, login);
   }
-  if (has_gone) endings().add([this, login] { end(login, /*client_leaves=*/false); });
+  if (!has_gone) done.wait();
 }
 
 // ---- What a login can reach
@@ -577,6 +582,7 @@ void Server::end(const std::shared_ptr<Login>& login, bool client_leaves) {
     if (login->transactions_reference) orb::withdraw(login->transactions_reference);
     orb::withdraw(login->client.session);
   }
+  std::erase_if(seats, [](const auto& seat) { return seat->close_if_empty(); });
   for (const auto& seat : seats) {
     seat->close();  // from here on the last scripts wait until all that is open has been rolled back
     if (client_leaves && seat->is_busy()) seat->halt();  // another call of the client

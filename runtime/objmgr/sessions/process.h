@@ -139,7 +139,7 @@ class WatchedSessions {
   void add(std::shared_ptr<ObSession>);
   std::vector<std::shared_ptr<ObSession>> all();
   void hurry();           // also those that are added later
-  void calm(ObSession&);  // it needn't end after all, unless all have to
+  void calm(ObSession&);  // it needn't end after all; if all have to, its time begins anew
   bool awaitEnd();        // false: those that are left hang outside of scripts
   bool onlyHang();        // whether there are such, and no others
 

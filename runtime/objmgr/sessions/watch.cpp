@@ -270,7 +270,8 @@ void WatchedSessions::hurry() {
 
 void WatchedSessions::calm(ObSession& session) {
   const std::lock_guard lock(mutex_);
-  if (!hurries_) session.calm();
+  session.calm();
+  if (hurries_) session.hurry();
 }
 
 bool WatchedSessions::awaitEnd() {
