@@ -463,8 +463,12 @@ TEST_P(Postgres, CallsProcedures) {
   Argument blob{Bytes(four), Type::blob};
   EXPECT_FALSE(connection_->call(u"twice", {&blob, 1}, &result).ok());
   run(u"create function size_of(a bytea) returns integer language sql as 'select length(a)'");
-  EXPECT_TRUE(connection_->call(u"size_of", {&blob, 1}, &result).ok());
-  EXPECT_EQ(narrow(std::get<std::u16string_view>(result.value)), "4");
+  const std::vector<uint8_t> photo(9000);
+  for (const Bytes bytes : {Bytes(four), Bytes(photo)}) {
+    blob.value = bytes;
+    EXPECT_TRUE(connection_->call(u"size_of", {&blob, 1}, &result).ok());
+    EXPECT_EQ(narrow(std::get<std::u16string_view>(result.value)), std::to_string(bytes.size()));
+  }
 }
 
 TEST_P(Postgres, ReadsTheResultsOfProcedures) {

@@ -538,7 +538,8 @@ class Postgres final : public OdbcConnection, public PatientServer, public Guard
   std::u16string plain_name(std::u16string_view name) { return stored_name(name.substr(name.rfind(u'.') + 1)); }
 
   SQLSMALLINT argument_type(Type type, SQLSMALLINT usual) override {
-    return type == Type::boolean ? SQL_VARCHAR : usual;  // this type fits the server's booleans and its numbers
+    if (usual == SQL_LONGVARBINARY) return SQL_VARBINARY;  // else a function's only blob has no type
+    return type == Type::boolean ? SQL_VARCHAR : usual;    // this type fits the server's booleans and its numbers
   }
 
   // Without its type, the server would take a blob of four bytes for a whole number.
