@@ -248,13 +248,15 @@ std::optional<CodePlace> place_of_throw(ObThis* s, const OB_OBJECT_BASE* excepti
 // Describes an exception of a class that doesn't descend from `runtimeerror`. All such errors have the same text, so
 // people also get the exception's class, message and place, as `details`.
 ErrorStruct describe_own_exception(ObThis* s, OB_OBJECT_BASE* exception) {
-  ErrorStruct e = rt_fill_error_struct(s, err_not_handled, message_text(err_not_handled));
+  // The place is that of the throw. The script that runs now only waits, say for a message box.
+  const std::optional<CodePlace> thrown = place_of_throw(s, exception);
+  ErrorStruct e{.text = std::u16string(message_text(err_not_handled)),
+                .number = int16_t(rt_normalize_error_id(err_not_handled))};
+  fill_place(s, e, thrown);
   if (!exception) return e;
   std::u16string what(exception->getClassName());
   const std::u16string_view text = string_field(exception, ids::runtimeerror::text);
   if (!text.empty()) what.append(u": ").append(text);
-  const std::optional<CodePlace> thrown = place_of_throw(s, exception);
-  if (thrown) fill_place(s, e, thrown);
   e.details = with_place(what, thrown, s->engine.thrown.line);
   return e;
 }
