@@ -60,6 +60,11 @@ class Model:
     def __init__(self):
         self.things, self.current, self.depth = {}, None, 0
         self.parts = []    # the rows that were committed together, and whether that was the end of the client's own step
+        self.gone = set()  # the places whose objects may have had to go, until a step `g`
+
+    def at(self, place):
+        if place in self.gone: raise Undefined
+        return self.things[place]
 
     def commit(self, *things, is_own=False):
         rows = {row for thing in things for row in thing.open}
@@ -73,7 +78,7 @@ class Model:
         for step in steps:
             if step.kind == "i": thing.open.append(step.id)
             elif step.kind == "p": thing.posts.append(step)
-            elif step.kind == "c": self.call(self.things[step.word], step, within)
+            elif step.kind == "c": self.call(self.at(step.word), step, within)
             elif step.kind == "n": self.call(Thing(step.word), step, within)
             elif step.kind == "x": raise Failed("error")
             elif step.kind == "e": raise Failed("refuse")
@@ -137,14 +142,15 @@ class Model:
         """What the client hears."""
         if step.kind in "bt" and bool(self.current) != (step.kind == "t"): raise Undefined
         if step.kind == "n": self.things[step.word] = Thing(step.inner)
-        elif step.kind == "m": return "0"
+        elif step.kind == "m": self.gone = set(self.things)
         elif step.kind == "b": self.current = Transaction()
         elif step.kind == "t":
             current, self.current = self.current, None
             if step.word == "commit" and current.is_spoiled(): self.forget(*current.members); return "-1" if current.bad else "-4"
             self.commit(*current.members, is_own=True) if step.word == "commit" else self.forget(*current.members)
         else:
-            try: self.call(self.things[step.word], step, self.current)
+            if step.kind == "g": self.gone.discard(step.word)
+            try: self.call(self.at(step.word), step, self.current)
             except Failed as e: return str(e)
             return "done"
         return "true" if step.kind == "b" else "0"
