@@ -122,7 +122,6 @@ struct EngineState {
   bool has_closed = false;        // the application's event `close` has begun, and doesn't run once more
   bool skip_close_event = false;  // the application ends without its event `close`
   bool outside_call = false;      // a host's call, whose errors don't stop in the debugger or show messages
-  bool in_error_event = false;    // `systemerror` runs, which gets no errors of its own
   bool error_quiet = false;       // errors are dropped
   bool evaluating = false;        // an expression of the debugger, which doesn't see what happens meanwhile
   uint32_t entry_frames = 0;      // how many of the frames have no routine, but stand for code that has called a script

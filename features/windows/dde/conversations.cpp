@@ -37,17 +37,17 @@ SystemEvent event_of(Kind kind) {
 }
 
 // Two windows may serve each other. Then each of them has two conversations: one as the server, and one as the client.
+auto is_between(uint32_t window, uint32_t partner, bool as_server) {
+  return [=](const auto& one) { return one.window == window && one.partner == partner && one.as_server == as_server; };
+}
+
 Conversation* in_role(std::list<Conversation>& all, uint32_t window, uint32_t partner, bool as_server) {
-  const auto found = std::ranges::find_if(all, [&](const Conversation& c) {
-    return c.window == window && c.partner == partner && c.as_server == as_server;
-  });
+  const auto found = std::ranges::find_if(all, is_between(window, partner, as_server));
   return found == all.end() ? nullptr : &*found;
 }
 
 bool forget(std::list<Conversation>& all, uint32_t window, uint32_t partner, bool as_server) {
-  const size_t removed = all.remove_if(
-      [&](const Conversation& c) { return c.window == window && c.partner == partner && c.as_server == as_server; });
-  return removed > 0;
+  return all.remove_if(is_between(window, partner, as_server)) > 0;
 }
 
 // The message that ends a conversation says whether the sender was the server or the client in it.
@@ -192,9 +192,7 @@ bool Conversations::end_if_unused(uint32_t window, uint32_t partner) {
 // The partner has ended the conversation in which the window is the server or, with `as_server` false, the client. Each
 // side says so once for each conversation. So if the window itself has ended one before, this belongs to that.
 void Conversations::take_end(uint32_t window, uint32_t partner, bool as_server, bool is_lost) {
-  const auto is_meant = [&](const auto& one) {
-    return one.window == window && one.partner == partner && one.as_server == as_server;
-  };
+  const auto is_meant = is_between(window, partner, as_server);
   const auto confirmed = std::ranges::find_if(endings_, is_meant);
   const uint32_t serial = confirmed == endings_.end() || is_lost ? 0 : confirmed->serial;
   for (Wait* const wait : waits_) {

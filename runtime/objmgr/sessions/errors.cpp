@@ -110,12 +110,14 @@ void rt_show_error_message(ObThis* s, const ErrorStruct& e) {
 // What is remembered of errors that nobody has caught.
 struct UncaughtErrors : FeatureState {
   ErrorStruct ending;  // the one that has ended the run
-  size_t marks = 0;    // how many `reentry_marks` there were when the innermost `systemerror` that runs began
+  // How many `reentry_marks` there were when the innermost `systemerror` that runs began.
+  std::optional<size_t> systemerror_marks;
 };
 
 // Errors in `systemerror` don't run it once more. What runs while it waits, say for a message box, is no part of it.
 bool runs_in_systemerror(const ObThis* s) {
-  return s->engine.in_error_event && find_state<UncaughtErrors>(s)->marks == s->engine.reentry_marks.size();
+  const auto* const known = find_state<UncaughtErrors>(s);
+  return known && known->systemerror_marks == s->engine.reentry_marks.size();
 }
 
 // A debugger stops at every error, even one that a script is going to catch.
@@ -329,7 +331,7 @@ ErrorStruct read_global_error(ObThis* s, OB_OBJECT_BASE* error) {
 class ToldError {
  public:
   ToldError(ObThis* s, const ErrorStruct& e) : s_(s) {
-    const bool other_waits = s->engine.in_error_event && !runs_in_systemerror(s);
+    const bool other_waits = state_of<UncaughtErrors>(s).systemerror_marks && !runs_in_systemerror(s);
     OB_OBJECT_BASE* const error = other_waits && has_application(s) ? global_object(s, u"error") : nullptr;
     if (error) outer_ = read_global_error(s, error);
     fill_global_error(s, e);
@@ -393,12 +395,11 @@ void rt_handle_uncaught_exception(ObThis* s) {
     if (s->mode != SessionMode::idle && s->mode != SessionMode::no_scripts) end_run(s, e);
   } else if (may_tell && has_systemerror_script(s)) {
     const ToldError told(s, e);
-    const bool other_waits = std::exchange(engine.in_error_event, true);
-    const size_t outer_marks = std::exchange(state_of<UncaughtErrors>(s).marks, engine.reentry_marks.size());
+    std::optional<size_t>& marks = state_of<UncaughtErrors>(s).systemerror_marks;
+    const auto outer_marks = std::exchange(marks, engine.reentry_marks.size());
     run_systemerror(s);
     rt_call_error_handler(s, e, /*may_halt=*/true);
-    engine.in_error_event = other_waits;
-    state_of<UncaughtErrors>(s).marks = outer_marks;
+    marks = outer_marks;
   } else {
     end_run(s, e);
   }
