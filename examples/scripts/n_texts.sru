@@ -7,6 +7,14 @@ function string base64 (blob data, longlong length) library "libglib-2.0.so.0" a
 function string checksum (long kind, blob data, longlong length) library "libglib-2.0.so.0" alias for "g_compute_checksum_for_data;ansi"
 end prototypes
 
+function datetime later (datetime start, long minutes)
+   datetime finish
+   long seconds
+   seconds = secondsafter(time("0:00"), time(start)) + minutes * 60
+   finish = datetime(relativedate(date(start), seconds / 86400), relativetime(time("0:00"), mod(seconds, 86400)))
+   return finish
+end function
+
 function string in_turkish (string text)
    string capitals, small
    capitals = upper(f_replace(f_replace(text, "i", "İ"), "ı", "I"))         // "iğne ısı" becomes "İĞNE ISI"
