@@ -94,14 +94,15 @@ GtkWidget* newest_file_dialog() {
   return newest;
 }
 
-// GTK wants more height for its dialog than a small screen has. Xfce would leave the buttons below the edge.
+// GTK wants more room for its dialog than a small screen has. Xfce would leave the buttons beyond the edge.
 void fit_on_screen(GtkWidget* dialog) {
   GdkWindow* const window = gtk_widget_get_window(dialog);
   GdkRectangle free{};  // without the desktop's panels
   gdk_monitor_get_workarea(gdk_display_get_monitor_at_window(gdk_window_get_display(window), window), &free);
   int width, height;
   gtk_window_get_size(GTK_WINDOW(dialog), &width, &height);
-  gtk_window_resize(GTK_WINDOW(dialog), width, std::min(height, free.height * 9 / 10));  // the rest is for the frame
+  // The rest is for the frame.
+  gtk_window_resize(GTK_WINDOW(dialog), std::min(width, free.width * 9 / 10), std::min(height, free.height * 9 / 10));
 }
 
 GdkRGBA rgba_of(Color c) { return {c.red / 255., c.green / 255., c.blue / 255., 1}; }
