@@ -156,7 +156,8 @@ def a_whole_server():
         head, order = "Orders|Order|Customer|Day", "Lund|2027-04-05"
         lost = "[Orders] The request caused an abnormal termination. The connection has been closed.\n"
         # Who has never had any orders has none to keep, and begins anew.
-        expect(lost, kx, "run", "till.kxl:desk.kxl", "person", way_that_loses_an_answer(port, "orders"), "ann", "secret")
+        nothing = "[Orders] There is nothing to go on with yet. Please try again later.\n"
+        expect(lost + nothing, kx, "run", "till.kxl:desk.kxl", "person", way_that_loses_an_answer(port, "orders"), "ann", "secret")
         for way, password, expected in ((port, "secret", f"{head}|1|{order}|New|Save\n"),
                                         (way_that_loses_an_answer(port), "secret", f"{lost}{head}|1|{order}|{order}|New|Save\n"),
                                         (port, "secret", f"{head}|1|{order}|2|{order}|3|{order}|New|Save\n"),

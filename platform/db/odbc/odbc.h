@@ -68,6 +68,8 @@ struct Slot {
 // A statement ready to run, and what is known of it.
 struct OdbcPrepared {
   explicit OdbcPrepared(const Link& link, std::u16string_view text = {}) : text(text), handle(link.handle()) {}
+  // Of one that never ran, PostgreSQL's driver frees what it knows of the columns only when it is closed.
+  ~OdbcPrepared() { SQLFreeStmt(handle, SQL_CLOSE); }
   std::u16string text;  // by which the cache finds it; empty: it isn't kept for another use
   OdbcHandle<SQL_HANDLE_STMT> handle;
   bool ran = false;
