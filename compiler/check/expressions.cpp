@@ -150,7 +150,14 @@ bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view taker) {
   }
   if (e->constant && !type.is_any() && !type.is_array) {
     Constant converted = *e->constant;
-    if (convert(converted, type)) e = literal(e->place, converted);
+    if (convert(converted, type)) {
+      // Into types without a sign, negative numbers are put on purpose.
+      const bool is_cut = given.is_whole() && type.is_whole() && converted.whole != e->constant->whole;
+      if (is_cut && e->constant->whole > 0)
+        errors_.warn(e->place.line, u"%lld is too large for %s, and becomes %lld", e->constant->whole, type_text(type),
+                     converted.whole);
+      e = literal(e->place, converted);
+    }
   }
   return true;
 }

@@ -136,7 +136,7 @@ void CodeWriter::sql_declare(const SqlStatement& s) {
 // first one refers.
 void CodeWriter::sql_select(SqlStatement& s) {
   if (s.outputs.empty()) {
-    errors_.add(s.place.line, u"this select has no 'into' and variables for what it finds");
+    errors_.add(s.place.line, u"this select has no 'into' and variables with a colon for what it finds: into :name");
     return;
   }
   SqlRecord outer;

@@ -317,6 +317,12 @@ bool CodeWriter::check_for_loop(ForLoop& s, Type& range) {
   if (!s.by) s.by = check_.number(s.variable->place, 1);
   // The last value as it stands in the script, before it is converted.
   const Constant* last = check_.value(s.last).is_whole() ? s.last->constant : nullptr;
+  if (last && type.is_whole()) {
+    // Conversion cuts off what the type can't hold. Counting down may end below 0, also for a variable without a sign.
+    Constant held = *last;
+    check_.convert(held, last->whole < 0 ? range : type);
+    if (held.whole != last->whole) return refuse(u"'%s' is %s and can't hold the last value of the loop");
+  }
   Expr* converted = s.last;
   bool ok = s.last->type.known() && check_.value_for(converted, range, u"the last value of the loop");
   // What isn't known to be whole, or to fit, is converted when the loop begins.
@@ -325,11 +331,6 @@ bool CodeWriter::check_for_loop(ForLoop& s, Type& range) {
   ok &= check_.value_for(s.by, type.is_whole() ? Type(type_longlong) : type, u"'step'");
   if (!ok || !type.is_whole()) return ok;
   if (s.by->constant && !s.by->constant->whole) return refuse(u"'%s' is %s, so this step is 0 and the loop never ends");
-  if (!last) return true;
-  // Conversion cuts off what the type can't hold. Counting down may end below 0, also for a variable without a sign.
-  Constant held = *last;
-  check_.convert(held, last->whole < 0 ? range : type);
-  if (held.whole != last->whole) return refuse(u"'%s' is %s and can't hold the last value of the loop");
   return true;
 }
 

@@ -46,6 +46,7 @@ class SqlReader {
   [[noreturn]] void missing_end();
   void add_blank();
   std::u16string_view peek_word(uint32_t at) const;
+  bool begins_line() const;
   char16_t look(uint32_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
   void step() {
     if (text_[at_] == u'\n') ++line_;
@@ -278,6 +279,13 @@ std::u16string_view SqlReader::peek_word(uint32_t at) const {
   return text_.substr(at, stop - at);
 }
 
+// Whether only blanks are in front of the next character in its line.
+bool SqlReader::begins_line() const {
+  uint32_t before = at_;
+  while (before && is_line_blank(text_[before - 1])) --before;
+  return !before || text_[before - 1] == u'\n';
+}
+
 // Reports the missing ';' at the first word of the statement, since nobody knows where the ';' should be.
 void SqlReader::missing_end() {
   p_.move_to(s_.place.at, s_.place.line);
@@ -322,6 +330,9 @@ void SqlReader::word() {
     const std::u16string_view next = peek_word(after);
     for (const char16_t* closer : {u"if", u"while", u"for", u"try", u"function", u"subroutine", u"event"})
       if (same_name(next, closer)) missing_end();
+  } else if ((same_name(word, u"commit") || same_name(word, u"rollback")) && look(uint32_t(word.size())) == u';' &&
+             begins_line()) {
+    missing_end();  // that is the next statement
   } else if (has_outputs && depth_ == 0 && s_.outputs.empty() && same_name(word, u"into")) {
     to_words(word.size());
     if (p_.at(Tok::colon)) {

@@ -247,6 +247,8 @@ bool Job::close() {
   try {
     job.finish_pages();
     job.deliver();
+  } catch (const std::system_error& problem) {
+    job.error = to_utf16(job.path ? *job.path + " can't be written: " + problem.code().message() : problem.what());
   } catch (const std::runtime_error& problem) {
     job.error = to_utf16(problem.what());
   }

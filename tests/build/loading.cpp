@@ -104,6 +104,8 @@ TEST_F(Loading, ClassesFollowAnAncestorThatWasCompiledAlone) {
   EXPECT_EQ(run("app.kxl:new.kxl:old.kxl"), "b2moreb|");
   ASSERT_TRUE(ob_delete_group_with_name(editor.get(), u"old.kxl", u"n_root", kind_user_object));
   EXPECT_NE(run("app.kxl:old.kxl").find("Unresolvable external n_root "), std::string::npos) << printed;
+  std::filesystem::remove("old.kxl");
+  EXPECT_NE(run("app.kxl:old.kxl").find("the library old.kxl is missing"), std::string::npos) << printed;
 }
 
 TEST_F(Loading, LibrariesStayWhileTheyAreNeeded) {

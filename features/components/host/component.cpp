@@ -302,6 +302,8 @@ bool Instance::initialize(const Client& client) {
     object_sessions().add(session_);
     const Visit visit(*this);
     OB_OBJECT_BASE* const object = rt_create_obinst(s_, settings.class_name);
+    if (!object && !s_->engine.pending_exception && !call_.error)
+      log_line(u"KX Unable to create %s: its libraries have no such class", settings.class_name);
     if (object && !s_->engine.pending_exception) refer_from_outside(s_, &object_, object);
     made = end_event() && object_.object;
     if (made && !methods_) learn_methods(*object);

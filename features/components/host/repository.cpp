@@ -66,6 +66,20 @@ const std::u16string* ComponentSettings::property(std::u16string_view wanted) co
   return found;
 }
 
+std::vector<std::u16string> ComponentSettings::misspelt() const {
+  std::vector<std::u16string> found;
+  for (const auto& [name, value] : properties) {
+    const std::u16string_view ours = std::u16string_view(name).substr(0, settings_prefix.size());
+    if (!same_name(ours, settings_prefix)) continue;
+    bool known = false;
+    for (const char16_t* setting :
+         {u"appname", u"class", u"librarylist", u"cookie", u"transaction", u"machinecode", u"live_edit", u"debug"})
+      known |= same_name(std::u16string_view(name).substr(ours.size()), setting);
+    if (!known) found.push_back(name);
+  }
+  return found;
+}
+
 fs::path Repository::path_of(std::u16string_view full_name) const {
   if (!stays_below(full_name)) return {};
   return folder_ / "Repository" / "Component" / to_utf8(full_name);

@@ -31,6 +31,7 @@ struct ComponentSettings {
 
   bool operator==(const ComponentSettings&) const = default;
   const std::u16string* property(std::u16string_view name) const;  // capitals don't matter; the last one counts
+  std::vector<std::u16string> misspelt() const;                    // names that begin like ours, but mean nothing
 };
 
 struct User {

@@ -81,8 +81,9 @@ class TcpListener final : public SocketListener {
     if (!has_service(given, error)) return false;
     const Addresses found(given, AI_PASSIVE);
     if (!found.list) {
-      const std::u16string why = server_name(given) + u": " + to_utf16(::gai_strerror(found.failure));
-      return set_error(error, SMI_DRIVER_ERROR::other, why);
+      const bool wrong_port = found.failure == EAI_SERVICE;  // the system speaks of "ai_socktype" then
+      const char* const why = wrong_port ? "There is no such port" : ::gai_strerror(found.failure);
+      return set_error(error, SMI_DRIVER_ERROR::other, server_name(given) + u": " + to_utf16(why));
     }
 
     // Takes the first address at which we can listen.

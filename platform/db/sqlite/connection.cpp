@@ -3,6 +3,7 @@
 #include <odbcinst.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <thread>
 
 #include "platform/db/sqlite/moments.h"
@@ -87,7 +88,9 @@ ConnectionPtr SqliteConnection::open(const Settings& settings, Outcome& outcome)
   std::unique_ptr<SqliteConnection> connection(new SqliteConnection(settings, database));
   // Whether the file is a database shows only when it is read.
   if (result != SQLITE_OK || sqlite3_exec(database, "select count(*) from sqlite_schema", nullptr, nullptr, nullptr)) {
-    const std::u16string reason = text16(sqlite3_errmsg16(database));
+    std::u16string reason = text16(sqlite3_errmsg16(database));
+    std::error_code unknown;
+    if (!(flags & SQLITE_OPEN_CREATE) && !std::filesystem::exists(file, unknown)) reason = u"there is no such file";
     return refuse(-sqlite3_extended_errcode(database), format_text(u"%s: %s", name, reason));
   }
   outcome = connection->succeed();

@@ -13,6 +13,14 @@ bool last_was_outdated(const ObThis* s) {
   return s->last_error == group_too_old || s->last_error == group_not_for_mode;
 }
 
+// Somebody may have forgotten to deliver a library, or hasn't the right to read it.
+std::u16string unreadable_library(ObThis* s) {
+  std::lock_guard lock(s->group_loader->mutex);
+  for (const LibraryNode& node : library_list(s).nodes)
+    if (node.kind == LibraryNode::listed && !node.library->open()) return node.path;
+  return {};
+}
+
 }  // namespace
 
 // ---- One reference
@@ -39,7 +47,11 @@ static bool ob_link_report_unresolved(ObThis* s, std::u16string_view name) {
   if (s->engine.halt_flag()) return false;
   if (!s->running || (s->liblist && s->liblist->linking)) return true;
   // An object that is there but can't be loaded has an error of its own, which says why.
-  if (!report_unusable_group(s, name)) rt_error(s, err_unresolved, name);
+  if (report_unusable_group(s, name)) return false;
+  std::u16string text = format_message(int(err_unresolved), name);
+  if (const std::u16string library = unreadable_library(s); !library.empty())
+    text += format_text(u" (the library %s is missing or can't be read)", library);
+  raise_error_text(s, err_unresolved, text);
   return false;
 }
 
