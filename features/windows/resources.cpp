@@ -3,9 +3,7 @@
 
 #include <sys/stat.h>
 
-#include <cstdio>
 #include <map>
-#include <set>
 
 #include "platform/draw/stock.h"
 #include "platform/file/paths.h"
@@ -37,7 +35,6 @@ struct PictureCache : FeatureState {
     auto operator<=>(const Key&) const = default;
   };
   std::map<Key, std::weak_ptr<const Image>> pictures;
-  std::set<std::u16string> missing;  // those of which standard error has told
 };
 
 ImageRef read_picture(const std::string& file, std::u16string_view entry) {
@@ -55,13 +52,6 @@ ImageRef read_picture(const std::string& file, std::u16string_view entry) {
   }
 }
 
-// People see an empty place, and nothing else says why. A name with "!" can still be that of a stock pointer.
-ImageRef tell_missing(ObThis* s, std::u16string_view name) {
-  if (!name.ends_with(u'!') && state_of<PictureCache>(s).missing.emplace(name).second)
-    std::fprintf(stderr, "the picture '%s' is missing or can't be read\n", to_utf8(name).c_str());
-  return nullptr;
-}
-
 // A picture of the application's libraries, else of a file: what was built into a program comes before files that
 // happen to lie around it.
 ImageRef stored_picture(ObThis* s, std::u16string_view name) {
@@ -70,8 +60,8 @@ ImageRef stored_picture(ObThis* s, std::u16string_view name) {
   const bool in_library = !library.empty();
   const std::string file = in_library ? native_path(library) : resource_path(s, name);
   struct stat about;
-  if (stat(file.c_str(), &about) != 0) return tell_missing(s, name);
-  if (!in_library && about.st_size > largest_file) return tell_missing(s, name);
+  if (stat(file.c_str(), &about) != 0) return nullptr;
+  if (!in_library && about.st_size > largest_file) return nullptr;
 
   auto& pictures = state_of<PictureCache>(s).pictures;
   const std::u16string entry(in_library ? name : u"");
@@ -82,8 +72,7 @@ ImageRef stored_picture(ObThis* s, std::u16string_view name) {
   }
   std::erase_if(pictures, [](const auto& old) { return old.second.expired(); });
   ImageRef picture = read_picture(file, key.entry);
-  if (!picture) return tell_missing(s, name);
-  pictures[key] = picture;
+  if (picture) pictures[key] = picture;
   return picture;
 }
 
