@@ -283,7 +283,10 @@ Value call_global(ObThis* s, const Expression& call, std::span<const Value> valu
   for (size_t i = 0; i < values.size(); ++i) arguments.add(node_of(s, values[i], call.operands[i].type));
   const CallReceiver function{.instance = nullptr, .type = call.function_class};  // a global function has no object
   const CallOutcome called = rtRoutineExec(s, function, uint16_t(call.index), arguments, {.check_arguments = true});
-  if (called.status != call_done) return {};
+  if (!called.succeeded()) {
+    too_large = true;  // the value isn't known, and neither is a total of it
+    return {};
+  }
   return take_result(called.value(), call.type, text, too_large);
 }
 

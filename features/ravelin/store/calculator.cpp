@@ -5,6 +5,10 @@
 
 #include "platform/format/picture.h"
 #include "platform/format/typed.h"
+#include "runtime/objmgr/sessions/errors.h"
+#include "runtime/objmgr/sessions/sessions.h"
+#include "runtime/typedef/ids/throwable.h"
+#include "runtime/values/values.h"
 
 namespace kx::ravelin {
 namespace {
@@ -242,7 +246,21 @@ Value Calculator::call(const Expression& e) {
   const bool is_clock = e.op == Op::built_in && e.operands.empty();  // only today() and now() have no arguments
   if (is_clock && e.type == type_date) Moment::ask_for_date();
   else if (is_clock || e.op == Op::global) Moment::ask_for_more();
-  return call_function(store_.session, e, values, room, too_large_);
+  if (e.op == Op::built_in) return call_function(store_.session, e, values, room, too_large_);
+
+  ObThis* const s = store_.session;
+  const RtLevelGuard outside(s);  // its end tells of an error that no script can catch
+  const Value value = call_function(s, e, values, room, too_large_);
+  if (!for_screen || !outside.is_outermost()) return value;
+  // The screen asks again and again. It tells an error once, and anew only after the item that has met it was right.
+  const std::pair item(&e, at_.slot);
+  if (OB_OBJECT_BASE* const error = s->engine.pending_exception) {
+    const bool is_new = store_.told_errors_.emplace(string_field(error, ids::throwable::text), item).second;
+    if (!is_new) take_thrown_error(s);
+  } else {
+    std::erase_if(store_.told_errors_, [&](const auto& told) { return told.second == item; });
+  }
+  return value;
 }
 
 // Formulas within formats may ask how other items are displayed, but not without end.

@@ -69,7 +69,8 @@ class Calculator {
   Value field(int index, Place);           // a column or formula, from 0
   std::u16string shown(int index, Place);  // the text that people see
 
-  // Whether something in the last calculation was too large, so that the value, or a part of it, isn't known.
+  // Whether something in the last calculation was too large, or a global function has failed, so that the value, or a
+  // part of it, isn't known.
   bool too_large() const { return too_large_; }
 
   // What somebody has typed into a column (platform/format/typed.h), as plain text; nothing when the meaning isn't
@@ -94,6 +95,7 @@ class Calculator {
   bool originals = false;  // columns have their original values, from before any change
   // A new value that is being checked, and its column, from 0. Expressions see this value in the column.
   std::optional<std::pair<int, Value>> candidate;
+  bool for_screen = true;            // false: a value is about to be stored, so each error of a global function is told
   std::span<const Value> variables;  // the values of Scope::variables, in the same order
   // The rows that a graph shows in one value. Sums of all rows then only count these rows.
   std::optional<std::span<const int32_t>> subset;

@@ -302,6 +302,7 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
   // the value is allowed.
   const Expression* const check = field.block->expression(u"check");
   calculator.candidate = {current_column_ - 1, value};
+  calculator.for_screen = false;
   const Value passed = check ? calculator(*check, calculator.place(current_row_)) : Value();
   if (is_null(passed) || is_true(passed)) return {};
   const Text complaint = field.block->text(u"complaint");

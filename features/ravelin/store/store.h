@@ -320,6 +320,8 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   };
   std::vector<GroupStarts> group_starts_;  // by level
   ColumnsRead group_columns_;
+  // The errors of global functions that the screen has told, by their texts, each with the call and row that met it.
+  std::map<std::u16string, std::pair<const Expression*, RowSlot>> told_errors_;
   int formatting_ = 0;  // how many formats are at work: a formula in a format may ask how another item is displayed
 
   std::unique_ptr<Pages> pages_;

@@ -201,13 +201,17 @@ void ob_leave_critical_section(ObThis* s) { root_session(s)->critical_section.un
 
 ReentryMark::ReentryMark(ObThis* s) : session_(s) { s->engine.reentry_marks.push_back(nesting_level(s)); }
 
+// While a window waits inside a script, the events that run at the level of its mark are outermost calls, too.
+bool RtLevelGuard::is_outermost() const {
+  const uint32_t level = nesting_level(session_) - 1;  // around the guard
+  const std::vector<uint32_t>& marks = session_->engine.reentry_marks;
+  return !level || (!marks.empty() && marks.back() == level);
+}
+
 RtLevelGuard::~RtLevelGuard() {
-  EngineState& e = session_->engine;
-  --e.call_level;
-  const uint32_t level = nesting_level(session_);
-  // While a window waits inside a script, the events that run at the level of its mark are outermost calls, too.
-  const bool is_outermost = !level || (!e.reentry_marks.empty() && e.reentry_marks.back() == level);
-  if (is_outermost) rt_hit_level_0(session_);
+  const bool was_outermost = is_outermost();
+  --session_->engine.call_level;
+  if (was_outermost) rt_hit_level_0(session_);
 }
 
 void rt_start_run(ObThis* s) {

@@ -85,6 +85,7 @@ class RtLevelGuard {
   ~RtLevelGuard();
   RtLevelGuard(const RtLevelGuard&) = delete;
   RtLevelGuard& operator=(const RtLevelGuard&) = delete;
+  bool is_outermost() const;  // no script can catch what is thrown now
 
  private:
   ObThis* const session_;
