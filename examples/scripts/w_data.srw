@@ -1,4 +1,4 @@
-// The short scripts of docs/recipes/data.md, databases.md and language.md that need a database
+// The short scripts of docs/recipes/data.md, databases.md, language.md and servers.md that need a database
 global type w_data from window
    string folder
 end type
@@ -39,6 +39,24 @@ subroutine limit_time ()                                // of PostgreSQL
    statement = "set lock_timeout = '5s'"               // for rows that others are changing; MariaDB: set innodb_lock_wait_timeout = 5
    execute immediate :statement;
    commit;
+end subroutine
+
+subroutine save_order (blob changes)                    // a function of a server
+   try
+      store_order(changes)                              // says `commit` at its end
+   catch (throwable e)
+      rollback;
+      throw e                                           // the client hears of it
+   end try
+end subroutine
+
+subroutine store_order (blob changes)
+   rows.setchanges(changes)
+   if rows.update() = 1 then
+      commit;
+   else
+      rollback;
+   end if
 end subroutine
 
 type mle_sql from multilineedit within w_data

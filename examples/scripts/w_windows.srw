@@ -19,6 +19,15 @@ subroutine open_all ()
    if isvalid(w_customers) then close(w_customers)     // if it is still open
 end subroutine
 
+subroutine open_several (long numbers[])
+   long i
+   w_order order, none
+   for i = 1 to upperbound(numbers)
+      order = none
+      openwithparm(order, numbers[i])
+   end for
+end subroutine
+
 subroutine refresh ()
    if isvalid(w_search) then w_search.cb_search.event clicked()   // the list shows what this form has saved
 end subroutine
