@@ -26,10 +26,9 @@ CallTarget* find_target(OB_RUNTIME_CLASS& type, uint16_t slot) {
 
 OBDATA take_result(ObThis* s, Slot& slot) {
   const OBDATA value = std::exchange(slot.node, {});
-  // A decimal needs memory of its own now.
-  const bool lies_in_slot = value.type == type_decimal && !value.is_array() && !value.is_null();
-  if (lies_in_slot) return node_decimal(s, decimal_of(value));
-  return value;
+  if (value.type != type_decimal || value.is_array()) return value;
+  // It lies in the slot, to which a null one must not point any more. Others need memory of their own now.
+  return value.is_null() ? node_null(type_decimal) : node_decimal(s, decimal_of(value));
 }
 
 // ---- Arguments
