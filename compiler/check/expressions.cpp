@@ -151,9 +151,9 @@ bool Checker::value_for(Expr*& e, const Type& type, std::u16string_view taker) {
   if (e->constant && !type.is_any() && !type.is_array) {
     Constant converted = *e->constant;
     if (convert(converted, type)) {
-      // Into types without a sign, negative numbers are put on purpose.
+      // Negative numbers are put into types without a sign on purpose, and so is a long's mask of all bits.
       const bool is_cut = given.is_whole() && type.is_whole() && converted.whole != e->constant->whole;
-      if (is_cut && e->constant->whole > 0)
+      if (is_cut && e->constant->whole > 0 && e->constant->whole != 0xFFFFFFFF)
         errors_.warn(e->place.line, u"%lld is too large for %s, and becomes %lld", e->constant->whole, type_text(type),
                      converted.whole);
       e = literal(e->place, converted);

@@ -46,6 +46,7 @@ class SqlReader {
   [[noreturn]] void missing_end();
   void add_blank();
   std::u16string_view peek_word(uint32_t at) const;
+  uint32_t past_blanks(size_t at) const;
   bool begins_line() const;
   char16_t look(uint32_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
   void step() {
@@ -279,6 +280,11 @@ std::u16string_view SqlReader::peek_word(uint32_t at) const {
   return text_.substr(at, stop - at);
 }
 
+uint32_t SqlReader::past_blanks(size_t at) const {
+  while (at < text_.size() && is_line_blank(text_[at])) ++at;
+  return uint32_t(at);
+}
+
 // Whether only blanks are in front of the next character in its line.
 bool SqlReader::begins_line() const {
   uint32_t before = at_;
@@ -325,14 +331,13 @@ void SqlReader::word() {
     --cases_;
   } else if (same_name(word, u"end")) {
     // The end of a block of the script shows that the ';' is missing.
-    uint32_t after = at_ + uint32_t(word.size());
-    while (after < text_.size() && is_line_blank(text_[after])) ++after;
-    const std::u16string_view next = peek_word(after);
+    const std::u16string_view next = peek_word(past_blanks(at_ + word.size()));
     for (const char16_t* closer : {u"if", u"while", u"for", u"try", u"function", u"subroutine", u"event"})
       if (same_name(next, closer)) missing_end();
-  } else if ((same_name(word, u"commit") || same_name(word, u"rollback")) && look(uint32_t(word.size())) == u';' &&
-             begins_line()) {
-    missing_end();  // that is the next statement
+  } else if ((same_name(word, u"commit") || same_name(word, u"rollback")) && begins_line()) {
+    const uint32_t after = past_blanks(at_ + word.size());
+    const bool is_statement = text_.substr(after, 1) == u";" || same_name(peek_word(after), u"using");
+    if (is_statement) missing_end();
   } else if (has_outputs && depth_ == 0 && s_.outputs.empty() && same_name(word, u"into")) {
     to_words(word.size());
     if (p_.at(Tok::colon)) {

@@ -63,6 +63,7 @@ TEST(Parser, OneMessageForEachFault) {
       {"select a into :b from c\nif a then\nend if\nx = 12abc", {
        "2: the SQL statement that begins here has no ';' at its end", "5: '12abc': a name can't begin with a digit"}},
       {"update b set a = 1\n  commit;", {"2: the SQL statement that begins here has no ';' at its end"}},
+      {"update b set a = 1\nrollback using c;", {"2: the SQL statement that begins here has no ';' at its end"}},
       {"a = \"abc\nb = '~q'", {"2: '\"abc': this text has no end: \" is missing",
        "3: ~q has no meaning in a text; write ~~ for the sign ~ itself"}},
       {"a = 99999999999999999999", {"2: 99999999999999999999 is too large for a whole number; write "
