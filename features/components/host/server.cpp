@@ -608,12 +608,7 @@ void Server::end(const std::shared_ptr<Login>& login, bool client_leaves) {
 
 // Ends what nobody has used for so long: free objects, transactions, objects of clients, and whole logins.
 void Server::end_unused(SteadyClock::duration unused_for) {
-  std::vector<std::shared_ptr<Component>> components;
-  {
-    const std::lock_guard lock(mutex_);
-    for (const auto& [name, component] : components_) components.push_back(component);
-  }
-  for (const auto& component : components) component->end_free_ones(unused_for);
+  for (const auto& component : loaded_components()) component->end_free_ones(unused_for);
 
   for (const std::shared_ptr<Login>& login : logins()) {
     const bool is_unused = login->last_use.ago() > unused_for;
@@ -645,6 +640,14 @@ void Server::end_unused(SteadyClock::duration unused_for) {
     }
     remove(login, /*has_gone=*/true);
   }
+}
+
+// A client may just be looking for one, also while the host ends.
+std::vector<std::shared_ptr<Component>> Server::loaded_components() {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::shared_ptr<Component>> all;
+  for (const auto& [name, component] : components_) all.push_back(component);
+  return all;
 }
 
 std::vector<std::shared_ptr<Server::Login>> Server::logins() {
@@ -704,7 +707,7 @@ bool Server::close() {
   // The objects end side by side.
   for (const std::shared_ptr<Login>& login : logins)
     endings().add([this, login] { end(login, /*client_leaves=*/false); });
-  for (const auto& [name, component] : components_) component->retire();  // no call is left that could change the list
+  for (const auto& component : loaded_components()) component->retire();
   while (!endings().all_done()) {
     if (object_sessions().onlyHang()) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(5));

@@ -41,6 +41,7 @@ class Server {
   bool add(const std::shared_ptr<Login>&);                    // false: there are too many
   void remove(const std::shared_ptr<Login>&, bool has_gone);  // ends it; a client who has gone doesn't wait for that
   std::vector<std::shared_ptr<Login>> logins();
+  std::vector<std::shared_ptr<Component>> loaded_components();
   void serve_session(const std::shared_ptr<Login>&, orb::Stream&, std::string_view operation);
   void serve_repository(orb::Stream&, std::string_view operation) const;
   orb::Ref factory(const std::shared_ptr<Login>&, const std::string& component);
