@@ -286,8 +286,8 @@ struct Server::Login {
   Client client;
   LastUse last_use;
   Callers callers;
-  std::mutex mutex;  // guards all that follows
-  bool ended = false;
+  std::atomic<bool> ended = false;  // also by the host, while a call is in progress
+  std::mutex mutex;                 // guards all that follows
   std::map<std::string, std::pair<std::shared_ptr<Component>, orb::Ref>> factories;  // by the names of components
   std::vector<std::shared_ptr<Seat>> seats;
   orb::Ref repository;
@@ -453,7 +453,11 @@ void Server::serve_session(const std::shared_ptr<Login>& login, orb::Stream& str
   const std::string name = stream.get<std::string>();
   if (operation != "lookup" && operation != "create") return stream.fail(orb::bad_operation);
   if (stream.status) return;
-  if (operation == "lookup") return stream.put(factory(login, name));
+  if (operation == "lookup") {
+    const orb::Ref found = factory(login, name);
+    if (!found && login->ended) return stream.fail(orb::transient);
+    return stream.put(found);
+  }
 
   // `create` is for two objects of the host itself, which are made when a client first asks for them.
   if (name == transactions_name) {
@@ -536,7 +540,7 @@ orb::Ref Server::factory(const std::shared_ptr<Login>& login, const std::string&
                            if (operation != "create" && !operation.starts_with("create__"))
                              return s.fail(orb::bad_operation);
                            const orb::Ref made = create(login, wanted);
-                           if (!made) return s.fail(orb::no_resources);
+                           if (!made) return s.fail(login->ended ? orb::transient : orb::no_resources);
                            s.put(made);
                          });
   return reference;
