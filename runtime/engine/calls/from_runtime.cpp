@@ -18,6 +18,7 @@
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
+#include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/sql/sql.h"
 #include "runtime/typedef/ids/throwable.h"
 #include "runtime/typedef/ids/types.h"
@@ -202,12 +203,9 @@ void leave(ObThis* s, const EntryPlace& place, size_t count, Slot& result) {
 }
 
 // At the end of an outermost call nobody is left who could catch an exception, so it is reported. And garbage is
-// collected, since the session may wait for a long time now. While a window waits inside a script, its events are
-// outermost calls, too: `reentry_marks` has the levels at which they begin.
+// collected, since the session may wait for a long time now.
 void settle_outermost(ObThis* s, Slot& result) {
-  const uint32_t level = nesting_level(s);
-  const std::vector<uint32_t>& marks = s->engine.reentry_marks;
-  if (level && (marks.empty() || marks.back() != level)) return;
+  if (!is_outermost(s)) return;
   s->objects.results.push_back(&result.node);  // keeps the result's object from the collector
   rt_hit_level_0(s);
   s->objects.results.pop_back();
