@@ -10,6 +10,7 @@ function long wait_for (string command) library "libc.so.6" alias for "system;an
 end prototypes
 
 event open
+   long customers
    if commandline = "rates" then                     // a job at night, when nobody can log in
       sqlca.dbms = "odbc"
       sqlca.servername = "shop"
@@ -29,6 +30,13 @@ event open
       if message.stringparm <> "yes" then return     // it was closed
    end if
    if not f_tables() then return
+   if commandline = "try" then                       // with a few customers to begin with
+      select count(*) into :customers from customer;
+      if customers = 0 then
+         insert into customer (name, city) values ('Berg', 'Oslo'), ('Dahl', 'Molde'), ('Lund', 'Bergen');
+      end if
+      commit;
+   end if
    idle(600)
    open(w_office)
 end event

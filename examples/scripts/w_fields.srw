@@ -21,7 +21,7 @@ end subroutine
 subroutine ask ()
    string path, name
    long color = rgb(255, 255, 255)
-   if messagebox("Orders", "Delete this order?", question, yesno, 2) <> 1 then return      // 2: Enter means No
+   if messagebox("Orders", "Delete this order?", question, yesno, 2) = 1 then rows.deleterow(0)     // 2: Enter means No
    if getfilesavename("Save as", path, name, "csv", "Tables,*.csv", "", 8192) <> 1 then return      // cancelled. 8192: asks before a file is replaced
    if getfolder("Where to?", path) <> 1 then return
    if choosecolor(color) <> 1 then return

@@ -229,7 +229,11 @@ class Import {
   // A person may have copied a value, the label of a value, or the text in which a value is shown.
   bool read(Text text, int index, Value& value) {
     const Field& field = definition_.field(index);
-    if (!pasted_) return parse(text, field, value);
+    if (!pasted_) {
+      if (parse(text, field, value)) return true;
+      // Spreadsheets write 0.125 as 12.5% where they show it so.
+      return text.ends_with(u'%') && parse(std::u16string(text.substr(0, text.size() - 1)) + u"e-2", field, value);
+    }
     if (has_values_ && parse(text, field, value)) return true;
     if (const auto labelled = store_.value_labelled(index + 1, text)) {
       kept_ = *labelled;

@@ -108,7 +108,7 @@ Ref<ui::Edit> Viewer::editor_for(const Item& item) {
 const Item* Viewer::item_to_edit() const {
   const Layout* const layout = scene_.layout.get();
   if (!store_ || !layout || layout->definition != store_->hold_definition()) return nullptr;
-  if (scene_.locked || focused_button()) return nullptr;
+  if (scene_.locked || focused_button() || work_ == Work::beside) return nullptr;
   if (!store_->current_row() || !store_->current_column()) return nullptr;
   const Block& column = *layout->definition->field(store_->current_column() - 1).block;  // its part of the definition
   return layout->item_of(column);
@@ -118,12 +118,14 @@ const Item* Viewer::item_to_edit() const {
 void Viewer::follow_with_editor() {
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;  // holds the item
+  // A script may have put another row in the place of the current one, without moving there.
+  if (edited_.item.row && store && store->row_of(edited_.item.row) != store->current_row()) work_ = Work::none;
   const Item* const item = item_to_edit();
   Ref<ui::Edit> wanted;
   if (item) wanted = editor_for(*item);
   const Ref<ui::Edit> before = std::exchange(editor_, wanted);
   if (editor_) load_editor(*item);
-  else edited_ = {};
+  else if (work_ != Work::beside) edited_ = {};
   if (const Ref<ui::Edit> edit = editor_) {
     place_editor();
     edit->set_visible(true);
@@ -158,10 +160,8 @@ void Viewer::load_editor(const Item& item) {
   if (same_item && !same_text && writable && !waits)
     same_text = store->is_typed(edited_.text, item.mask ? Author::program : Author::person);
 
-  // A script may have put another row under the editor without moving there. Then the word that an input method
-  // composes and `work_` are still those of the old row.
+  // The word that an input method composes is still that of the old item.
   if (!same_item && edit->focused()) ui::desktop().drop_composed();
-  if (edited_.item.row && store->row_of(edited_.item.row) != row) work_ = Work::none;
   loading_ = true;
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);

@@ -80,6 +80,7 @@ bool Viewer::move_to(int32_t row, int column, Reveal how) {
   const bool types_next = row == store->current_row() || store->can_take_back();
   if (!store->move_to(row, column) || !shows(store)) return false;
   leave_button();
+  if (work_ == Work::beside) work_ = Work::none;
   reveal_ = how;
   // What was clicked (Reveal::item) is seen already, and where nobody can edit, no column is the current one.
   reveal_across_ = !scene_.locked && how == Reveal::row;
@@ -439,6 +440,10 @@ bool Viewer::use_key(Key key) {
   }
   if (focused_button()) {
     if (!key.with.alt && key_for_button(key)) return true;
+  } else if (work_ == Work::beside) {
+    // The keys that lead through a row first lead back to its current cell.
+    const bool is_across = key.code == ui::key_tab || key.code == ui::key_left || key.code == ui::key_right;
+    if (is_across && !key.with.control) return move_to(store->current_row(), store->current_column());
   } else if (key_for_choice(key)) {
     return true;
   }
@@ -536,7 +541,7 @@ void Viewer::on_character(char16_t c) {
     if (const Ref<CtlData> record = FN_GetWindowRecord(this)) FN_MnemonicKey(*record, c);
     return;
   }
-  const bool has_choices = editor >= Editor::radio && editor <= Editor::lookup;
+  const bool has_choices = editor >= Editor::radio && editor <= Editor::lookup && work_ != Work::beside;
   if (has_choices && store_->current_row()) choose_by_letter(c);
 }
 

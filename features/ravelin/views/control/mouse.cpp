@@ -147,6 +147,7 @@ void Viewer::press(const Mouse& mouse) {
   Found found = target.found;
   const SystemEvent event = mouse.action == Mouse::down ? kxm_zqnlbuttonclk : kxm_zqnlbuttondblclk;
   dragged_ = nullptr;
+  column_chosen_ = false;
   if (raise_for_mouse(event, mouse.at)) return;  // the script wants nothing else to happen
   if (!shows(store) || !found.band) return;
   if (found.row) {  // scripts may have moved rows, or fetched them anew
@@ -176,6 +177,15 @@ void Viewer::press(const Mouse& mouse) {
   const bool on_row = found.row && found.row == store->current_row();
   const bool on_item = on_row && found.column() && found.column() == store->current_column();
   if (on_item && !selecting && !scene_.locked) work_item(found, mouse, was_current);
+  // Who clicks a formula and types doesn't mean another cell of the row. But Space may be meant for its check box.
+  const bool is_beside = on_row && !on_item && !column_chosen_ && !found.layout->form;
+  if (is_beside && item_to_edit() && current_editor() != Editor::check) {
+    end_word();
+    if (!store->accept_text() || !shows(store)) return;
+    work_ = Work::beside;
+    edited_ = {.item = store->current_item()};  // as long as this row is the current one
+    make_stale();
+  }
   const bool has_opened_list = list_ != nullptr;
   if (found.row && root.on(u"selected.mouse") && !has_opened_list && !mouse.with.control)
     begin_drag(Drag::rows, found, target.row);

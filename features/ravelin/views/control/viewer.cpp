@@ -82,6 +82,7 @@ void Viewer::changed(const Change& change) {
     case Change::current:
       button_ = {};
       work_ = Work::none;
+      column_chosen_ |= change.row == store_->current_row();
       reveal_ = Reveal::row;
       if (change.column != store_->current_column()) reveal_across_ = true;
       if (!store_->is_current(type_ahead_item_)) type_ahead_.end();
@@ -102,6 +103,7 @@ void Viewer::replaced(const StorePtr& store) {
   aimed_ = {};
   drag_ = {};
   button_ = {};
+  work_ = Work::none;
   clicked_row_ = 0;
   clicked_column_ = 0;
   anchor_ = nullptr;
