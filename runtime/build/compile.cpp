@@ -188,8 +188,11 @@ std::string locked_file(std::u16string_view library) {
 LibrariesInWork::LibrariesInWork(ObThis* s, std::span<const LibraryObject* const> given, std::u16string_view only) {
   if (only.empty())
     for (const std::u16string& path : ob_get_liblist(s)) open_[locked_file(path)];
-  for (const LibraryObject* object : given)
+  std::unordered_set<std::u16string_view> seen;  // finding a file that doesn't exist yet takes long in a full folder
+  for (const LibraryObject* object : given) {
+    if (!seen.insert(object->library).second) continue;
     if (only.empty() || same_name(object->library, only)) open_[locked_file(object->library)].is_new = true;
+  }
   for (auto& [path, open] : open_) {
     std::error_code ignored;
     for (const auto& [other, opened] : open_) {  // this one would wait for itself
