@@ -9,7 +9,10 @@ cat >hello.sra <<'END'
 global type hello from application
 end type
 event open
-   messagebox("", "started")
+   string name = "n_late"
+   nonvisualobject late
+   late = create using name
+   messagebox("", "started " + late.classname())
    sqlca.dbms = "sqlite"
    sqlca.database = ":memory:"
    connect;
@@ -18,14 +21,15 @@ event open
    messagebox("", "windows")
 end event
 END
+printf 'global type n_late from nonvisualobject\nend type\n' >n_late.sru
 cmake --install "$1" --prefix "$folder/tools" >/dev/null
-tools/bin/kx compile -o hello.kxl hello.sra
+tools/bin/kx compile -o hello.kxl *.sr*
 mkdir shipped
-tools/bin/kx build -o shipped/hello hello.kxl hello
-[ "$(shipped/hello | xargs)" = "started 0 windows" ]
+tools/bin/kx build -o shipped/hello hello.kxl hello *.sr*  # only the script names n_late
+[ "$(shipped/hello | xargs)" = "started n_late 0 windows" ]
 rm -r tools
 cmake --install "$1" --component runtime --prefix "$folder/shipped" >/dev/null
-[ "$(shipped/hello | xargs)" = "started 0 windows" ]
+[ "$(shipped/hello | xargs)" = "started n_late 0 windows" ]
 mkdir older  # has a runtime without the function that programs call
 cc -shared -o older/libkxvm100.so -x c /dev/null
 { LD_LIBRARY_PATH=older shipped/hello 2>&1 || true; } | grep 'newer version'

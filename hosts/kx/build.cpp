@@ -3,10 +3,13 @@
 
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <utility>
 
 #include "hosts/kx/commands.h"
 #include "platform/text/text.h"
+#include "runtime/build/compile.h"
+#include "runtime/build/definitions.h"
 #include "runtime/build/deliver.h"
 #include "runtime/build/launcher.h"
 #include "runtime/objmgr/groups/entries.h"
@@ -78,10 +81,17 @@ int build_command(Words words) {
   }
 
   // With an application it is a program. Further words are objects that the program needs although no source names
-  // them.
+  // them, or their sources.
   const LocalLauncher launcher;  // the program begins with it, and it starts the application at the end of the file
   request.launcher = launcher.path();
-  for (const char* object : words.subspan(4)) request.objects.push_back(to_utf16(object));
+  for (const char* const word : words.subspan(4)) {
+    const std::u16string name = to_utf16(std::filesystem::path(word).filename().string());
+    const std::u16string_view kind = entry_extension(name);
+    const bool is_there = same_name(kind, u".sra") || same_name(kind, u".srp");  // one application, and all pipelines
+    if (is_there) continue;
+    const bool is_source = !compiled_entry_name(name).empty() || is_definition(name);
+    request.objects.push_back(is_source ? std::u16string(object_name(name)) : to_utf16(word));
+  }
   ob_set_default_appl(session.get(), /*library=*/{}, to_utf16(words[3]));
   return tell(ob_create_executable(session.get(), request));
 }

@@ -59,7 +59,6 @@ class CompilePlanner {
     if (!have_faces && used.stamp > user.group->compile_time) return true;
     return has_changed_for(*used.group, *user.group);
   }
-  Node* application_of(const Node& user);
   void look_at_ancestors(Node&);
   void look_at_references(Node&);
   void list(Node&);
@@ -135,16 +134,6 @@ void CompilePlanner::look_at_ancestors(Node& node) {
   else if (everything_) node.reason = CompileReason::version;
 }
 
-// The application with whose variables the object was compiled. If this application is edited or gone, the answer is
-// the application whose variables scripts use now.
-CompilePlanner::Node* CompilePlanner::application_of(const Node& user) {
-  for (Node& node : nodes_) {
-    if (!node.entry.ends_with(u".apl") || !node.group) continue;
-    if (group_knows(*user.group, *node.group)) return &node;
-  }
-  return find(object_name(library_list(s_).appl_entry));
-}
-
 void CompilePlanner::look_at_references(Node& node) {
   if (node.reason != CompileReason::up_to_date || !node.has_source) return;
   if (!dependents_.changed_for(*node.group).empty()) {
@@ -156,8 +145,9 @@ void CompilePlanner::look_at_references(Node& node) {
     const std::u16string_view name = node.group->constants.text(symbol.name);
     const bool variable = symbol.kind() == GlobalSymbol::variable;
     if (variable && is_global_of_every_application(name)) continue;
-    Node* used = find(name);                             // objects are variables, too
-    if (!used && variable) used = application_of(node);  // the application declares all other global variables
+    Node* used = find(name);  // objects are variables, too
+    // The application declares all other global variables.
+    if (!used && variable) used = find(object_name(dependents_.application_of(object_name(node.entry))));
     if (used == &node) continue;
     if (!used && (!with_lacking_ || is_built_in(name))) continue;
     if (used) {

@@ -1,6 +1,7 @@
 #include "runtime/build/dependents.h"
 
 #include <algorithm>
+#include <functional>
 #include <unordered_set>
 
 #include "platform/file/paths.h"
@@ -9,12 +10,22 @@
 #include "runtime/classes/faces.h"
 #include "runtime/classes/groups.h"
 #include "runtime/objmgr/groups/entries.h"
+#include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
+#include "runtime/typedef/typedef.h"
 
 namespace kx {
 
 Dependents::Dependents(ObThis* s) : libraries_(ob_get_liblist(s)) {
   for (const std::u16string& path : libraries_) add_library(path);
+  for (const Object& object : objects_)
+    if (object.head && object.entry.ends_with(u".apl")) applications_.push_back(&object);
+  const auto importance = [&](const Object* application) {
+    const auto uses_it = [&](const Object& one) { return one.head && group_knows(*one.head, *application->head); };
+    const bool is_chosen = same_name(application->entry, library_list(s).appl_entry);
+    return std::pair(std::ranges::count_if(objects_, uses_it), is_chosen);
+  };
+  std::ranges::stable_sort(applications_, std::greater(), importance);
 }
 
 void Dependents::add_library(const std::u16string& path) try {
@@ -52,6 +63,15 @@ void Dependents::provide(size_t library, std::u16string_view name, const Face& f
 const Dependents::Object* Dependents::find(std::u16string_view name) const {
   const auto found = by_name_.find(name.substr(0, name.find(u'`')));
   return found == by_name_.end() ? nullptr : found->second;
+}
+
+std::u16string_view Dependents::application_of(std::u16string_view name) const {
+  const Object* const object = find(name);
+  for (const Object* application : applications_) {
+    if (!object || !object->head) break;
+    if (application == object || group_knows(*object->head, *application->head)) return application->entry;
+  }
+  return applications_.empty() ? default_application : applications_.front()->entry;
 }
 
 void Dependents::declare(const LibraryObject& object, const OB_GROUP_DATA& group) {

@@ -36,6 +36,8 @@ class Dependents {
   // The first object of that name along the library list, which is the one that others use. Classes within an object
   // belong to the object.
   const Object* find(std::u16string_view name) const;
+  // The application whose global variables the object uses, or would use: "shop.apl".
+  std::u16string_view application_of(std::u16string_view name) const;
 
   // From now on, others use this form of the object. The group has its face.
   void declare(const LibraryObject&, const OB_GROUP_DATA&);
@@ -62,6 +64,7 @@ class Dependents {
 
   std::vector<std::u16string> libraries_;
   std::deque<Object> objects_;
+  std::vector<const Object*> applications_;  // the one whose global variables most objects use comes first
   std::vector<Definition> definitions_;
   std::unordered_map<std::u16string, const Object*, NameHash, NameEqual> by_name_;
   std::unordered_map<uint64_t, Provider> providers_;  // by the keys of their faces
