@@ -79,6 +79,7 @@ TEST(Parser, OneMessageForEachFault) {
        "update b set c = (select max(d) from e) returning c\ninto :d;\n"
        "declare c cursor for with a as (select 1)\ninsert into b select * from a returning id;\n"
        "select open, close into :a, :b from c where close > open order by\nopen desc\nfor update;", {}},
+      {"select event,\nfunction as a,\nevent\ninto :b, :c, :d from\nevent e\nwhere\nevent like 'f';", {}},
       {"a = \"abc\nb = '~q'", {"2: '\"abc': this text has no end: \" is missing",
        "3: ~q has no meaning in a text; write ~~ for the sign ~ itself"}},
       {"a = 99999999999999999999", {"2: 99999999999999999999 is too large for a whole number; write "
