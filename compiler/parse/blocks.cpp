@@ -95,6 +95,12 @@ bool interrupts(const Opening& s, SourceKind open) {
   return !next.is_event || open != SourceKind::type;
 }
 
+// Whether the statement is SQL, which may have more lines, unlike a call such as close(parent).
+bool begins_sql(const Opening& s) {
+  const Name first = s.words[0].name;
+  return first && first->sql && (s.words[1].name || first->kind == Tok::kw_select);
+}
+
 // Whether the line that begins at `at` is blank. Then `stop` is where the next line begins.
 bool blank_line(std::u16string_view text, size_t at, size_t& stop) {
   for (stop = at; stop < text.size(); ++stop) {
@@ -121,6 +127,7 @@ class Splitter {
       Opening s;
       for (; !ends_statement(t); t = scanner_.next()) s.add(t);
       if (s.count) statement(s);
+      in_sql_ = t.kind != Tok::semicolon && open_ && (in_sql_ || begins_sql(s));
       if (t.kind != Tok::end) t = scanner_.next();
     }
     finish();
@@ -133,7 +140,7 @@ class Splitter {
     if (open_ && closes(s, block_.kind)) {
       const size_t line_end = std::min(text_.find(u'\n', s.words[0].at), text_.size() - 1) + 1;
       close(uint32_t(line_end), s.words[0].line);
-    } else if (!open_ || interrupts(s, block_.kind)) {
+    } else if (!open_ || (!in_sql_ && interrupts(s, block_.kind))) {
       SourceBlock next;
       if (!opens(s, next)) return;
       if (open_) {
@@ -209,6 +216,7 @@ class Splitter {
   uint32_t start_ = 0;
   uint32_t first_line_ = 1;
   bool open_ = false;
+  bool in_sql_ = false;  // within an SQL statement, where a line may begin with a column that is called `event`
 };
 
 }  // namespace

@@ -51,6 +51,9 @@ def furnish(folder, database):
     """Puts the office's sources there, and what they need to connect."""
     others = [root / "tests/scripts/windows/n_user.sru", *(root / "examples/scripts" / name for name in ("w_data.srw", "w_rows.srw"))]
     for file in [*office.iterdir(), *here.glob("*.srf"), *others]:
+        if file.suffix == ".png":
+            shutil.copy(file, folder)
+            continue
         source = file.read_text()
         for old, new in DIALECTS[database].items():
             source = source.replace(old, new)
