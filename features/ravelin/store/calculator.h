@@ -95,7 +95,7 @@ class Calculator {
   bool originals = false;  // columns have their original values, from before any change
   // A new value that is being checked, and its column, from 0. Expressions see this value in the column.
   std::optional<std::pair<int, Value>> candidate;
-  bool for_screen = true;            // false: a value is about to be stored, so each error of a global function is told
+  bool for_screen = true;  // false: the value is about to be stored, so each error of a global function is told
   std::span<const Value> variables;  // the values of Scope::variables, in the same order
   // The rows that a graph shows in one value. Sums of all rows then only count these rows.
   std::optional<std::span<const int32_t>> subset;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <atomic>
+#include <deque>
 
 #include "runtime/objmgr/sessions/errors.h"
 
@@ -112,6 +113,7 @@ struct UncaughtErrors : FeatureState {
   ErrorStruct ending;  // the one that has ended the run
   // How many `reentry_marks` there were when the innermost `systemerror` that runs began.
   std::optional<size_t> systemerror_marks;
+  std::deque<ErrorStruct> posted;  // see post_thrown_error()
 };
 
 // Errors in `systemerror` don't run it once more. What runs while it waits, say for a message box, is no part of it.
@@ -387,9 +389,8 @@ ErrorStruct ending_error(ObThis* s) { return state_of<UncaughtErrors>(s).ending;
 
 // The application's event `systemerror` gets the error. The run ends instead if the application has no script for that
 // event, if the error has happened in that event, if the error is fatal, or if it comes from a host's own call.
-void rt_handle_uncaught_exception(ObThis* s) {
+static void tell_uncaught(ObThis* s, const ErrorStruct& e) {
   EngineState& engine = s->engine;
-  const ErrorStruct e = take_thrown_error(s);
   const bool may_tell = !is_fatal(e) && !runs_in_systemerror(s);
   if (engine.outside_call) {
     if (s->mode != SessionMode::idle && s->mode != SessionMode::no_scripts) end_run(s, e);
@@ -403,6 +404,31 @@ void rt_handle_uncaught_exception(ObThis* s) {
   } else {
     end_run(s, e);
   }
+}
+
+void rt_handle_uncaught_exception(ObThis* s) { tell_uncaught(s, take_thrown_error(s)); }
+
+namespace {
+
+// Tells one after the other, also where `systemerror` shows a box and lets in other work.
+class PostedErrors final : public ObRequest {
+ public:
+  bool isLocal() const override { return true; }
+  int32_t execute(ObThis* s) override {
+    std::deque<ErrorStruct>& errors = state_of<UncaughtErrors>(s).posted;
+    for (; !errors.empty() && !s->engine.halt_flag(); errors.pop_front()) tell_uncaught(s, errors.front());
+    errors.clear();
+    return queue_done;
+  }
+  void cancel(ObThis* s) override { state_of<UncaughtErrors>(s).posted.clear(); }
+};
+
+}  // namespace
+
+void post_thrown_error(ObThis* s) {
+  std::deque<ErrorStruct>& errors = state_of<UncaughtErrors>(s).posted;
+  errors.push_back(take_thrown_error(s));
+  if (errors.size() == 1) ob_add_request(s, std::make_shared<PostedErrors>());
 }
 
 // ---- Errors that scripts make up and signal themselves, for the global error object

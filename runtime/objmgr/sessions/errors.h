@@ -36,6 +36,8 @@ std::u16string with_details(const ErrorStruct&);  // the error's text and, in a 
 
 // Takes the pending exception, so that none is pending afterwards: code outside of scripts has caught it.
 ErrorStruct take_thrown_error(ObThis*);
+// Takes it, too, and tells it as if nobody had caught it, but not in the midst of a script to which it doesn't belong.
+void post_thrown_error(ObThis*);
 ErrorStruct ending_error(ObThis*);  // the error that has last ended a run of the session (ended_by_error)
 
 // What a session's host_error_callback can ask for. Any other number means: halt after the application's event `close`.

@@ -144,6 +144,7 @@ void Viewer::follow_with_editor() {
 // accepted: somebody may be in the middle of a number.
 void Viewer::load_editor(const Item& item) {
   const StorePtr store = store_;
+  const Asking asking(store->session);
   const Ref<ui::Edit> edit = editor_;
   const int32_t row = store->current_row();
   const bool writable = store->can_be_typed_in(row, item.column());

@@ -16,6 +16,8 @@
 #include "platform/toolkit/frames/window.h"
 #include "platform/toolkit/lists/drop_down.h"
 #include "platform/toolkit/lists/items.h"
+#include "runtime/objmgr/objects/objects.h"
+#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx::ravelin {
 
@@ -288,6 +290,13 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
     bool& flag;
   };
   bool composing_ = false;
+  // While the viewer asks formulas, a script may be at work that has opened the window or moved the focus. What global
+  // functions throw isn't its error.
+  struct Asking {
+    explicit Asking(ObThis* s) : aside(s), mark(s) {}
+    const ExceptionAside aside;
+    const ReentryMark mark;
+  };
   std::map<int, std::shared_ptr<LookupWatch>> lookups_;  // by column
   Ref<Widget> document_;                                 // in place of everything else
 
