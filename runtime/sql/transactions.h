@@ -32,6 +32,8 @@ struct Transaction {
   bool autocommit = false;
   bool pooled = false;  // the connection goes back to the pool
   uint32_t handle = 0;  // of the database library's own connection, once a script has asked for it
+  // Whether the work has ended that was open when the outermost script began; null if there was none.
+  std::shared_ptr<const bool> end_of_earlier_work;
   std::list<OpenStatement> statements;
   std::vector<std::weak_ptr<ConnectionUser>> users;  // are told before the connection ends
 };
@@ -51,7 +53,6 @@ struct SqlState : FeatureState {
   std::shared_ptr<db::Pool> pool;  // null but in the application's first session, whose pool all others use
   bool failed = false;             // an operation has failed
   bool lacks_connection = false;   // a connection wasn't there, or couldn't be made
-  bool has_earlier_work = false;   // see note_earlier_work()
   bool committed = false;          // work was committed, since begin_database_work()
 };
 

@@ -316,26 +316,13 @@ void fill_global_error(ObThis* s, const ErrorStruct& e) {
   ob_set_int_field(error, ids::error::line, int16_t(e.line));
 }
 
-ErrorStruct read_global_error(ObThis* s, OB_OBJECT_BASE* error) {
-  ErrorStruct e;
-  e.session = s;
-  e.number = int16_t(ob_get_long_field(error, ids::error::number));
-  e.line = uint16_t(ob_get_long_field(error, ids::error::line));
-  e.text = string_field(error, ids::error::text);
-  e.group_name = string_field(error, ids::error::windowmenu);
-  e.class_name = string_field(error, ids::error::object);
-  e.routine_name = string_field(error, ids::error::objectevent);
-  return e;
-}
-
 // The global variable `error` has this one while `systemerror` runs. If another `systemerror` waits meanwhile, say for
 // a message box, that finds its own error there again.
 class ToldError {
  public:
   ToldError(ObThis* s, const ErrorStruct& e) : s_(s) {
     const bool other_waits = state_of<UncaughtErrors>(s).systemerror_marks && !runs_in_systemerror(s);
-    OB_OBJECT_BASE* const error = other_waits && has_application(s) ? global_object(s, u"error") : nullptr;
-    if (error) outer_ = read_global_error(s, error);
+    if (other_waits) outer_ = _rt_get_current_error_struct(s);
     fill_global_error(s, e);
   }
   ~ToldError() {
@@ -473,7 +460,15 @@ bool rt_user_error(ObThis* s, int32_t number, std::u16string_view text, bool run
 std::optional<ErrorStruct> _rt_get_current_error_struct(ObThis* s) {
   OB_OBJECT_BASE* error = has_application(s) ? global_object(s, u"error") : nullptr;
   if (!error || !ob_get_long_field(error, ids::error::number)) return {};
-  return read_global_error(s, error);
+  ErrorStruct e;
+  e.session = s;
+  e.number = int16_t(ob_get_long_field(error, ids::error::number));
+  e.line = uint16_t(ob_get_long_field(error, ids::error::line));
+  e.text = string_field(error, ids::error::text);
+  e.group_name = string_field(error, ids::error::windowmenu);
+  e.class_name = string_field(error, ids::error::object);
+  e.routine_name = string_field(error, ids::error::objectevent);
+  return e;
 }
 
 }  // namespace kx

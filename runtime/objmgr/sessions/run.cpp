@@ -304,6 +304,7 @@ int32_t ot_halt(ObThis* s, bool run_close) {
   if (run_close) {
     engine.skip_close_event = false;
     engine.set_halt_flag(false);  // or the event couldn't run
+    const ReentryMark mark(s);    // the script that has said `halt` ends, and can't catch what the event throws
     run_close_event(s);
   }
   engine.skip_close_event = true;  // it has run, or isn't wanted
