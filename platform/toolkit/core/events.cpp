@@ -241,6 +241,7 @@ void Desktop::State::handle(const Event& event) {
   if (!window || !window->visible()) return;
   switch (event.kind) {
     case Event::focus_in:
+      alt_alone = false;  // on X11, the desktop has had the keyboard for a shortcut
       if (!is_echo(event, awaited_focus) && !to_activate && !never_active(*window)) focus_in(window);
       return;
     case Event::focus_out:
