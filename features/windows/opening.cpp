@@ -165,6 +165,11 @@ void bring_to_top(WindowRecord& window) {
   if (window.top_level() && is_seen) ui::desktop().activate(*window.widget);
 }
 
+void bring_up(WindowRecord& window) {
+  for (Ref<WindowRecord> one = window.self(); one; one = one->owner.lock()) one->window_widget().restore();
+  bring_to_top(window);
+}
+
 void FN_ShowOpenedWindow(WindowRecord& window) {
   if (window.top_level()) ui::desktop().comes_up(*window.widget);
   const bool has_place = window.kind == WindowKind::sheet;  // sheets get their place before the event `open`

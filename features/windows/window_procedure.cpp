@@ -112,14 +112,13 @@ bool agrees_to_close(WindowRecord& window) {
   return !refusal.value_or(0) && window.may_close();
 }
 
-// Asks the sheets or child windows within the window. One that refuses comes to the front, or nobody would see why the
-// others stay. So a minimized one is restored.
+// Asks the sheets or child windows within the window. One that refuses comes up, or nobody would see why the others
+// stay.
 bool owned_windows_agree(WindowRecord& window) {
   for (const Ref<WindowRecord>& owned : Windows::of(window.runtime).owned_by(window)) {
     if (!window.widget->contains(*owned->widget)) continue;  // it is a top-level window
     if (owned->widget->send(WM_QUERYENDSESSION) || owned->widget->ended()) continue;
-    owned->window_widget().restore();
-    bring_to_top(*owned);
+    bring_up(*owned);
     return false;
   }
   return true;

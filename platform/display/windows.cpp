@@ -331,12 +331,6 @@ void forget_picture(WindowId id) {
   if (!find_window(id)) pictures.erase(id);
 }
 
-void end_leaving() {
-  g_clear_handle_id(&leaving_timer, g_source_remove);
-  const std::vector<std::unique_ptr<Window>> gone = std::exchange(leaving, {});
-  for (const auto& w : gone) forget_picture(w->id);
-}
-
 void end_leaving_after(guint milliseconds) {
   g_clear_handle_id(&leaving_timer, g_source_remove);
   const auto waited = [](void*) {
@@ -376,6 +370,12 @@ void let_go(std::unique_ptr<Window> window) {
 }
 
 }  // namespace
+
+void end_leaving() {
+  g_clear_handle_id(&leaving_timer, g_source_remove);
+  const std::vector<std::unique_ptr<Window>> gone = std::exchange(leaving, {});
+  for (const auto& w : gone) forget_picture(w->id);
+}
 
 // With the last menu the pointer is let go (see map_popup), or no title bar that GTK draws could be dragged. But X11
 // would tell nobody that a finger comes up which has closed the menu, so that still has the pointer.

@@ -136,16 +136,12 @@ class MessageQueue {
   bool next_posted(Message&, bool remove, uint64_t until = MessageSource::any_time);
   int64_t now() const;
 
-  struct Arrived {
-    uint64_t number;  // see next_arrival()
-    Message message;
-  };
   std::atomic<uint64_t> arrivals_ = 0;
   std::mutex mutex_;  // guards the next five
   std::deque<std::shared_ptr<SentMessage>> sent_;
   std::condition_variable sent_or_answered_;
-  std::deque<Arrived> posted_;
-  std::deque<Arrived> input_;  // what people have typed and clicked
+  std::deque<Message> posted_;
+  std::deque<Message> input_;  // what people have typed and clicked
   std::optional<int32_t> quit_;
   Event arrived_;
   std::atomic<int> bell_ = -1;                  // what descriptor() answers, once somebody has asked: a timerfd

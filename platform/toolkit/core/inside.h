@@ -150,10 +150,7 @@ struct Desktop::State final : MessageSource {
     bool tells_of_leaving(uint32_t window, uint32_t awaited);
     Ref<MessageQueue> queue;
     std::mutex mutex;
-    struct Arrived : display::Event {
-      uint64_t number;  // MessageQueue::next_arrival
-    };
-    std::deque<Arrived> events;
+    std::deque<display::Event> events;
     std::deque<display::Event> answers;  // of the input method, which come first
   };
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);

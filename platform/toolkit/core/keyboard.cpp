@@ -162,6 +162,12 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
     const bool without_others = !with.shift && !with.control;
     alt_alone = code == key_alt && still_alone && without_others;
   }
+  // Of a shortcut that the desktop takes, such as Alt+F10, only the release comes. If Alt came up first, that has led
+  // to the menu.
+  if (!down && !was_held && code != key_alt) {
+    alt_alone = false;
+    if (!key_grab.expired()) return call_message([this] { desktop.cancel_modes(); });
+  }
 
   // While a person drags a frame or works a scroll bar with the mouse, Escape cancels that, and all other keys do
   // nothing.
