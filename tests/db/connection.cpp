@@ -402,6 +402,25 @@ TEST_P(AnySqlite, ReadsWhatOthersWrote) {
   EXPECT_EQ(query(u"select name from invoice")->fetch().status, -1);
 }
 
+// A quotient has more digits than the database keeps, which only matters where it is stored.
+TEST_P(AnySqlite, ComparesWithAllDigits) {
+  run(u"create table work (pay decimal(10, 2))");
+  run(u"insert into work values (3), (4)");
+  Decimal third;
+  ASSERT_TRUE(dec_from_string(third, u"3.333333333333333333333333333"));
+  const std::pair<const char16_t*, bool> cases[] = {
+      {u"update work set pay = pay + 1 where pay > ?", true},
+      {u"with low as (select ? as x) select pay from work, low where pay > x", true},
+      {u"insert into work select pay from work where pay < ?", true},
+      {u"delete from work where pay < ?", true},
+      {u"update work set pay = ?", false},
+      {u"insert into work select ? from work", false},
+      {u"insert into work values (:1)", false}};
+  for (const auto& [text, works] : cases)
+    EXPECT_EQ(connection_->execute(text, std::vector<Value>{third}).ok(), works) << narrow(text);
+  EXPECT_EQ(all(u"select pay from work"), "5");
+}
+
 // In a column of a type that the database doesn't know, it would make a number of a text.
 TEST_P(AnySqlite, KeepsDigitsThatAreTexts) {
   run(u"create table customer (id integer primary key, twice integer as (id * 2), name text, zip phone, flags bit(8))");
