@@ -110,12 +110,7 @@ BoundStatement bind_arguments(db::Connection& connection, const Definition& d, s
     copied = at + token.text.size();
   }
   bound.text.append(text.substr(copied));
-  for (const OwnedValue& owner : bound.owners) {
-    const db::Value value = owner.get();
-    const std::u16string refusal = connection.refusal(value);
-    if (!refusal.empty()) throw Failure{bad_arguments, refusal};
-    bound.values.push_back(value);
-  }
+  for (const OwnedValue& owner : bound.owners) bound.values.push_back(owner.get());
   bound.text = connection.with_literals(bound.text, bound.values);
   return bound;
 }

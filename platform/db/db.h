@@ -310,7 +310,7 @@ class Connection {
   // The columns that a statement would give; it doesn't run.
   virtual const Outcome& describe(std::u16string_view text, std::vector<Column>& columns) = 0;
 
-  // Why the database can't take a value without changing it; "" when it can. Statements with such a value fail.
+  // Why the database can't take a value without changing it; "" when it can. Statements that store it fail.
   virtual std::u16string refusal(const Value& value);
   virtual Syntax syntax(std::u16string_view /*text*/) { return {}; }  // may ask the server how it reads the text
   std::vector<size_t> markers(std::u16string_view text);  // the places of those "?" that are no part of anything else

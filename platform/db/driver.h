@@ -28,8 +28,8 @@ constexpr Group group_of(Type type) {
 // a missing part of a date and time is filled in. A new text is written to `buffer`. False when it doesn't fit.
 bool convert(Value& value, Type type, std::u16string& buffer);
 // The same for a value from a column. Two things differ where a whole number is wanted. A fraction in a column of whole
-// numbers, which some databases allow, doesn't fit. And 28.999999999999996 becomes 29, since a calculation with
-// floating numbers can be that imprecise.
+// numbers, which SQLite allows, is rounded, as servers do when they store it, but doesn't fit if it was calculated. And
+// 28.999999999999996 becomes 29, since a calculation with floating numbers can be that imprecise.
 bool convert(Value& value, const Column& column, Type type, std::u16string& buffer);
 std::u16string conversion_message(const Column& column, Type type);
 // Why the database can't take the value for this column (Connection::refusal); "" if it can.

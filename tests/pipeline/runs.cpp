@@ -401,6 +401,14 @@ TEST_P(Pipeline, CopiesWhatSqliteHoldsAsItIs) {
                                 "COLUMN(type=long,name=id) COLUMN(type=date,name=day))");
   EXPECT_EQ(start(days), "0 3/2/1") << record_.message;
   EXPECT_EQ(all(u"select id, day from copy order by id"), "1,null;3,null");
+  // A real has 64 bits there, and a column of whole numbers can have a fraction.
+  run(u"create table load (kg real, hours integer)");
+  run(u"insert into load values (1234567.891, 7.5), (0, 9223372036854775807)");
+  EXPECT_EQ(start(text("type=create", "\"select kg, hours from load\"",
+                       "COLUMN(type=real,name=kg) COLUMN(type=long,name=hours))", "loads")),
+            "0 2/2/0")
+      << record_.message;
+  EXPECT_EQ(all(u"select kg, cast(hours as text) from loads"), "1234567.891,7.5;0,9223372036854775807");
 }
 
 // A moment is the same key and the same argument, however SQLite has it.

@@ -243,10 +243,7 @@ bool OdbcConnection::admit(std::u16string_view text, std::span<const Value> valu
     return false;
   }
   std::u16string reason;
-  for (const Value& value : values) {
-    if (reason.empty()) reason = refusal(value);
-  }
-  if (reason.empty()) reason = refusal_in(text, values);
+  for (size_t i = 0; i < values.size() && reason.empty(); i++) reason = refusal_in(text, i, values[i]);
   if (!reason.empty()) {
     fail(code_conversion, std::move(reason));
     return false;

@@ -171,8 +171,10 @@ class OdbcConnection : public Connection {
   } manners_;
   // Before each statement: readies the link for it. False after a failure.
   virtual bool make_ready(std::u16string_view text);
-  // Why the server would store one of the values as another one; "" if it stores all as they are.
-  virtual std::u16string refusal_in(std::u16string_view /*statement*/, std::span<const Value>) { return {}; }
+  // Why the statement can't have this value for a marker; "" when it can.
+  virtual std::u16string refusal_in(std::u16string_view /*statement*/, size_t /*marker*/, const Value& value) {
+    return refusal(value);
+  }
   // After a failure within a transaction: whether the server has undone all of it.
   virtual bool gave_up(const Diagnostic& failure);
   // Whether the last statement has failed since the server had no room: it may succeed later. The standard has a class
