@@ -88,22 +88,28 @@ END_OF_SOURCE
 "$kx" compile -o hungry.kxl:larder.kxl hungry.kxs
 "$kx" build -o hungry hungry.kxl:larder.kxl hungry
 within() { (ulimit -v "$1" -c 0 && exec "${@:2}"); }  # KILOBYTES COMMAND ...
+start() {  # KILOBYTES COMMAND ...
+  : >said  # now: the server begins later, and what the one before has said isn't meant
+  (ulimit -v "$1" -c 0 && exec "${@:2}") >said 2>&1 & server=$!
+  until grep -q listening said; do kill -0 $server; sleep 0.1; done
+}
+stop() {
+  kill $server
+  wait $server
+  server=
+}
 for size in 150000 190000; do
   [ "$(within $size "$kx" run hungry.kxl:larder.kxl hungry)" = 30 ]
   [ "$(within $size ./hungry)" = 30 ]
 done
-(ulimit -v 900000 -c 0 && exec "$kx" serve pipe:larder larder.kxl larder "PipeFolder=$folder") >said 2>&1 & server=$!
-until grep -q listening said; do kill -0 $server; sleep 0.1; done
+start 900000 "$kx" serve pipe:larder larder.kxl larder "PipeFolder=$folder"
 [ "$("$kx" run hungry.kxl:larder.kxl hungry larder)" = 11 ]
-kill $server
-wait $server
-server=
+stop
 # While there is room, a host doesn't wait for others to make some.
-(ulimit -v 900000 -c 0 && exec "$kx" host 127.0.0.1:0 "$folder") >said 2>&1 & server=$!
-timeout 8 bash -c 'until grep -q listening said; do sleep 0.1; done'
-kill $server
-wait $server
-server=
+SECONDS=0
+start 900000 "$kx" host 127.0.0.1:0 "$folder"
+[ $SECONDS -le 8 ]
+stop
 
 # A large application has room, too: 270,000 variables that all sessions of a server could have.
 {
@@ -120,9 +126,6 @@ server=
   done
 } >large.kxs
 "$kx" compile -o large.kxl large.kxs
-(ulimit -v 300000 -c 0 && exec "$kx" serve pipe:large large.kxl large "PipeFolder=$folder") >said 2>&1 & server=$!
-until grep -q listening said; do kill -0 $server; sleep 0.1; done
+start 300000 "$kx" serve pipe:large large.kxl large "PipeFolder=$folder"
 grep -qx 3600 said  # each object counts to 1 in the first round, and to 2 in the second
-kill $server
-wait $server
-server=
+stop

@@ -22,7 +22,7 @@ UnreadOutput::~UnreadOutput() {
 }
 
 int serve_application(Words words) {
-  fit_into_limit();
+  use_memory_sparingly();
   const UnreadOutput output;
   // A message box on the server's screen would hold up the client.
   for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);

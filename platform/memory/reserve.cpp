@@ -38,7 +38,7 @@ std::atomic<int> held = 0;             // how many pieces there are now
 std::atomic<int> wanted = 0;           // how many pieces there was room for at the start
 thread_local bool emergency = false;   // this thread may use up the reserve
 thread_local bool takes_much = false;  // the script that allocates on this thread has more than a piece
-bool address_space_limited = false;    // fit_into_limit has found a limit
+bool address_space_limited = false;    // use_memory_sparingly has found a limit
 
 // False when the reserve is used up.
 bool give_a_piece() {
@@ -160,8 +160,9 @@ void keep_freed_memory() {
 
 bool addresses_are_short() { return address_space_limited; }
 
-void fit_into_limit() {
-  constexpr size_t stack_bytes = 1 << 20;
+void use_memory_sparingly() {
+  mallopt(M_ARENA_MAX, int(std::thread::hardware_concurrency()));  // heaps; else there could be eight for each core
+  mallopt(M_TRIM_THRESHOLD, 16 << 20);                             // bytes
   rlimit limit{};
   if (::getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return;
   address_space_limited = true;
@@ -171,6 +172,7 @@ void fit_into_limit() {
   // The C library's usual values, in bytes. Once they are set, the library no longer raises them by itself.
   mallopt(M_MMAP_THRESHOLD, 128 << 10);
   mallopt(M_TRIM_THRESHOLD, 128 << 10);
+  constexpr size_t stack_bytes = 1 << 20;
   pthread_attr_t threads;
   pthread_attr_init(&threads);
   pthread_attr_setstacksize(&threads, stack_bytes);

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstdlib>
+#include <map>
 
 #include "platform/file/whole_file.h"
 #include "platform/settings/settings.h"
@@ -55,28 +56,12 @@ bool stays_below(std::u16string_view name) {
   return std::ranges::none_of(name, [](char16_t c) { return c < u' ' || c == u'\\' || c == u':'; });
 }
 
-bool is_true(const std::u16string* value) { return value && same_name(*value, u"true"); }
-
 }  // namespace
 
 const std::u16string* ComponentSettings::property(std::u16string_view wanted) const {
   const std::u16string* found = nullptr;
   for (const auto& [name, value] : properties)
     if (same_name(name, wanted)) found = &value;
-  return found;
-}
-
-std::vector<std::u16string> ComponentSettings::misspelt() const {
-  std::vector<std::u16string> found;
-  for (const auto& [name, value] : properties) {
-    const std::u16string_view ours = std::u16string_view(name).substr(0, settings_prefix.size());
-    if (!same_name(ours, settings_prefix)) continue;
-    bool known = false;
-    for (const char16_t* setting :
-         {u"appname", u"class", u"librarylist", u"cookie", u"transaction", u"machinecode", u"live_edit", u"debug"})
-      known |= same_name(std::u16string_view(name).substr(ours.size()), setting);
-    if (!known) found.push_back(name);
-  }
   return found;
 }
 
@@ -115,31 +100,32 @@ std::optional<ComponentSettings> Repository::load(std::u16string_view full_name,
     why = u"there is no such component";
     return std::nullopt;
   }
-  const auto find = [&](std::u16string_view name) {
-    return settings->property(std::u16string(settings_prefix).append(name));
+  // Each setting that is read leaves this list, so what stays is unknown.
+  std::map<std::u16string, std::u16string, NameLess> ours;
+  for (const auto& [name, value] : settings->properties)
+    if (same_name(std::u16string_view(name).substr(0, settings_prefix.size()), settings_prefix)) ours[name] = value;
+  const auto take = [&](std::u16string_view name) {
+    const auto found = ours.find(std::u16string(settings_prefix).append(name));
+    return found == ours.end() ? std::u16string() : ours.extract(found).mapped();
   };
-  const auto text = [&](std::u16string_view name) {
-    const std::u16string* const value = find(name);
-    return value ? *value : std::u16string();
-  };
-  settings->application = text(u"appname");
-  settings->class_name = text(u"class");
-  settings->machine_code = is_true(find(u"machinecode"));
-  settings->live_edit = is_true(find(u"live_edit"));
-  const std::u16string transaction = text(u"transaction");
+  settings->application = take(u"appname");
+  settings->class_name = take(u"class");
+  settings->machine_code = same_name(take(u"machinecode"), u"true");
+  settings->live_edit = same_name(take(u"live_edit"), u"true");
+  settings->debug = same_name(take(u"debug"), u"true");
+  const std::u16string transaction = take(u"transaction");
   const std::optional<bool> transactional = yes_or_no(transaction.empty() ? u"no" : transaction);
   if (!transactional) {
     why = u"transaction=" + transaction + u" is neither yes nor no";
     return std::nullopt;
   }
   settings->transactional = *transactional;
-  settings->debug = is_true(find(u"debug"));
   int version = -1;  // that is the setting `cookie`; -1: there is none
-  const std::string cookie = to_utf8(text(u"cookie"));
+  const std::string cookie = to_utf8(take(u"cookie"));
   std::from_chars(cookie.data(), cookie.data() + cookie.size(), version);
 
   // A "$" stands for the folder of the component's version; all other libraries lie where the settings say.
-  for (std::u16string library : split(text(u"librarylist"), u';')) {
+  for (std::u16string library : split(take(u"librarylist"), u';')) {
     std::ranges::replace(library, u'\\', u'/');
     if (version >= 0 && library[0] == u'$') {
       library.erase(0, 1);
@@ -156,6 +142,7 @@ std::optional<ComponentSettings> Repository::load(std::u16string_view full_name,
     }
     settings->libraries.push_back(std::move(library));
   }
+  for (const auto& [name, value] : ours) settings->unknown.push_back(name);
   if (settings->application.empty() || settings->class_name.empty() || settings->libraries.empty()) {
     why = u"appname, class or librarylist is missing";
     return std::nullopt;

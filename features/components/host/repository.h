@@ -28,10 +28,10 @@ struct ComponentSettings {
   bool transactional = false;  // calls run in a transaction
   bool debug = false;          // a library that debugs components is told of each object
   std::vector<std::pair<std::u16string, std::u16string>> properties;  // as the file has them
+  std::vector<std::u16string> unknown;                                // names that begin like ours, but mean nothing
 
   bool operator==(const ComponentSettings&) const = default;
   const std::u16string* property(std::u16string_view name) const;  // capitals don't matter; the last one counts
-  std::vector<std::u16string> misspelt() const;                    // names that begin like ours, but mean nothing
 };
 
 struct User {
