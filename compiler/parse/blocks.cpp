@@ -98,7 +98,7 @@ bool interrupts(const Opening& s, SourceKind open) {
 // Whether the statement is SQL, which may have more lines, unlike a call such as close(parent).
 bool begins_sql(const Opening& s) {
   const Name first = s.words[0].name;
-  return first && first->sql && (s.words[1].name || first->kind == Tok::kw_select);
+  return first && first->sql && (s.kind(1) != Tok::open_round || first->kind == Tok::kw_select);
 }
 
 // Whether the line that begins at `at` is blank. Then `stop` is where the next line begins.
