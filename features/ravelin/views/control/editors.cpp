@@ -87,6 +87,10 @@ Ref<ui::Edit> Viewer::editor() {
   return editor_;
 }
 
+bool Viewer::can_be_changed() const {
+  return !store_->is_current(spared_) && store_->can_be_typed_in(store_->current_row(), store_->current_column());
+}
+
 // Null for an item that isn't typed.
 Ref<ui::Edit> Viewer::editor_for(const Item& item) {
   if (!is_typed(item.editor) || layout_->definition->field(item.field).type == type_blob) return nullptr;
@@ -108,7 +112,7 @@ Ref<ui::Edit> Viewer::editor_for(const Item& item) {
 const Item* Viewer::item_to_edit() const {
   const Layout* const layout = scene_.layout.get();
   if (!store_ || !layout || layout->definition != store_->hold_definition()) return nullptr;
-  if (scene_.locked || focused_button() || work_ == Work::beside) return nullptr;
+  if (scene_.locked || focused_button()) return nullptr;
   if (!store_->current_row() || !store_->current_column()) return nullptr;
   const Block& column = *layout->definition->field(store_->current_column() - 1).block;  // its part of the definition
   return layout->item_of(column);
@@ -118,14 +122,12 @@ const Item* Viewer::item_to_edit() const {
 void Viewer::follow_with_editor() {
   const StorePtr store = store_;
   const LayoutPtr layout = scene_.layout;  // holds the item
-  // A script may have put another row in the place of the current one, without moving there.
-  if (edited_.item.row && store && store->row_of(edited_.item.row) != store->current_row()) work_ = Work::none;
   const Item* const item = item_to_edit();
   Ref<ui::Edit> wanted;
   if (item) wanted = editor_for(*item);
   const Ref<ui::Edit> before = std::exchange(editor_, wanted);
   if (editor_) load_editor(*item);
-  else if (work_ != Work::beside) edited_ = {};
+  else edited_ = {};
   if (const Ref<ui::Edit> edit = editor_) {
     place_editor();
     edit->set_visible(true);
@@ -147,7 +149,7 @@ void Viewer::load_editor(const Item& item) {
   const Asking asking(store->session);
   const Ref<ui::Edit> edit = editor_;
   const int32_t row = store->current_row();
-  const bool writable = store->can_be_typed_in(row, item.column());
+  const bool writable = can_be_changed();
   const bool waits = store->pending_text().has_value();
   // A mask gets the plain text, and adds its own signs. Any other editor gets the text in the form that people type, or
   // if they can't change it, the text that the cell shows.
@@ -161,8 +163,10 @@ void Viewer::load_editor(const Item& item) {
   if (same_item && !same_text && writable && !waits)
     same_text = store->is_typed(edited_.text, item.mask ? Author::program : Author::person);
 
-  // The word that an input method composes is still that of the old item.
+  // A script may have put another row under the editor without moving there. Then the word that an input method
+  // composes and `work_` are still those of the old row.
   if (!same_item && edit->focused()) ui::desktop().drop_composed();
+  if (edited_.item.row && store->row_of(edited_.item.row) != row) work_ = Work::none;
   loading_ = true;
   if (edit->read_only() == writable) edit->set_read_only(!writable);
   if (!same_item || edited_.layout != scene_.layout) fit_editor(item, same_item);
@@ -366,7 +370,7 @@ Viewer::Choices Viewer::choices() {
 // A chosen value is accepted at once. A refused value can't be corrected by typing, so it is dropped.
 void Viewer::choose(const Value& value) {
   const StorePtr store = store_;
-  if (!shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
+  if (!shows(store) || !can_be_changed()) return;
   const std::u16string text = plain_text(value, store->definition().field(store->current_column() - 1).type);
   if (!store->set_text(text, Author::program) || store->accept_text()) return;
   if (store->pending_text() == text) store->drop_pending_text();
@@ -390,7 +394,8 @@ void Viewer::choose_from(const Choices& all, size_t index) {
 
 void Viewer::open_list() {
   const StorePtr store = store_;
-  if (list_ || !shows(store) || !store->can_be_typed_in(store->current_row(), store->current_column())) return;
+  spared_ = {};  // who opens the list sees what would change
+  if (list_ || !shows(store) || !can_be_changed()) return;
   if (!raise(kxm_zqndropdown) && shows(store)) show_list();
 }
 
@@ -459,6 +464,7 @@ void Viewer::choose_by_letter(char16_t letter) {
   const StorePtr store = store_;
   const auto all = choices();
   if (!shows(store) || all.empty()) return;
+  if (!can_be_changed()) return ui::beep();
   const Value now = store->item(store->current_row(), store->current_column());
   const auto index_of = [&](const Value& value) {
     const auto found = std::ranges::find_if(all, [&](const auto& one) { return same(one.first, value); });

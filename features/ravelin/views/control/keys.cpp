@@ -80,7 +80,7 @@ bool Viewer::move_to(int32_t row, int column, Reveal how) {
   const bool types_next = row == store->current_row() || store->can_take_back();
   if (!store->move_to(row, column) || !shows(store)) return false;
   leave_button();
-  if (work_ == Work::beside) work_ = Work::none;
+  spared_ = {};
   reveal_ = how;
   // What was clicked (Reveal::item) is seen already, and where nobody can edit, no column is the current one.
   reveal_across_ = !scene_.locked && how == Reveal::row;
@@ -440,13 +440,11 @@ bool Viewer::use_key(Key key) {
   }
   if (focused_button()) {
     if (!key.with.alt && key_for_button(key)) return true;
-  } else if (work_ == Work::beside) {
-    // The keys that lead through a row first lead back to its current cell.
-    const bool is_across = key.code == ui::key_tab || key.code == ui::key_left || key.code == ui::key_right;
-    if (is_across && !key.with.control) return move_to(store->current_row(), store->current_column());
   } else if (key_for_choice(key)) {
     return true;
   }
+  const bool leads_into_text = key.code == ui::key_f2 || editor_wants(key);
+  if (leads_into_text && store->is_current(spared_)) move_to(store->current_row(), store->current_column());
   if (key.with.alt || editor_wants(key)) return false;
   const bool control = key.with.control;
   // Escape, Home and End are sent as messages (ask_...), since scripts have events for these.
@@ -541,7 +539,7 @@ void Viewer::on_character(char16_t c) {
     if (const Ref<CtlData> record = FN_GetWindowRecord(this)) FN_MnemonicKey(*record, c);
     return;
   }
-  const bool has_choices = editor >= Editor::radio && editor <= Editor::lookup && work_ != Work::beside;
+  const bool has_choices = editor >= Editor::radio && editor <= Editor::lookup;
   if (has_choices && store_->current_row()) choose_by_letter(c);
 }
 

@@ -177,14 +177,16 @@ void Viewer::press(const Mouse& mouse) {
   const bool on_row = found.row && found.row == store->current_row();
   const bool on_item = on_row && found.column() && found.column() == store->current_column();
   if (on_item && !selecting && !scene_.locked) work_item(found, mouse, was_current);
-  // Who clicks a formula and types doesn't mean another cell of the row. But Space may be meant for its check box.
-  const bool is_beside = on_row && !on_item && !column_chosen_ && !found.layout->form;
-  if (is_beside && item_to_edit() && current_editor() != Editor::check) {
+  // Who clicks a formula and types doesn't mean another cell of the row, whose value would be lost. But Space may be
+  // meant for its check box.
+  if (on_row && !on_item && found.cell) {
     end_word();
     if (!store->accept_text() || !shows(store)) return;
-    work_ = Work::beside;
-    edited_ = {.item = store->current_item()};  // as long as this row is the current one
-    make_stale();
+    const bool has_value = !store->text().empty() && current_editor() != Editor::check;
+    if (has_value && !column_chosen_) {
+      spared_ = store->current_item();
+      make_stale();
+    }
   }
   const bool has_opened_list = list_ != nullptr;
   if (found.row && root.on(u"selected.mouse") && !has_opened_list && !mouse.with.control)

@@ -168,7 +168,7 @@ std::pair<const Strip*, const Piece*> Viewer::current_piece() const {
   const bool is_in_rows = button_.band == &Layout::detail;  // each row shows the button, and the current one's is meant
   const auto has_keys = [&](const Strip& strip, const Piece& piece) {
     if (button) return piece.block == button->block && (strip.current || !is_in_rows);
-    if (!strip.current || piece.caption || work_ == Work::beside) return false;
+    if (!strip.current || piece.caption || store_->is_current(spared_)) return false;
     return scene_.column && piece.column() == scene_.column;
   };
   std::pair<const Strip*, const Piece*> found;

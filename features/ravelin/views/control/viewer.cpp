@@ -82,6 +82,7 @@ void Viewer::changed(const Change& change) {
     case Change::current:
       button_ = {};
       work_ = Work::none;
+      spared_ = {};
       column_chosen_ |= change.row == store_->current_row();
       reveal_ = Reveal::row;
       if (change.column != store_->current_column()) reveal_across_ = true;
@@ -103,7 +104,7 @@ void Viewer::replaced(const StorePtr& store) {
   aimed_ = {};
   drag_ = {};
   button_ = {};
-  work_ = Work::none;
+  spared_ = {};
   clicked_row_ = 0;
   clicked_column_ = 0;
   anchor_ = nullptr;
@@ -329,7 +330,10 @@ void Viewer::focus_moved() {
   // A click that comes back to the cell is the first one again. After a box, work goes on where it was.
   const bool by_click = MessageQueue::of_thread()->key_down(ui::key_left_button);
   if (news && by_click) work_ = Work::none;
-  if (news) make_stale();
+  if (news) {
+    spared_ = {};
+    make_stale();
+  }
   if (within && stale_) refresh();
   else if (within) follow_with_editor();
   // A script may have moved the focus meanwhile. Then that move has told scripts already.

@@ -221,6 +221,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void fit_editor(const Item&, bool same_item);
   void place_editor();
   void typed();
+  bool can_be_changed() const;  // the current item, by a person
   void note_typing(bool has_text);
   void watch_typing(bool leads_on = false);
   bool end_typing();
@@ -322,9 +323,11 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
     std::u16string text;  // the text that the editor was given, or that was typed since
   } edited_;
   // How far a person has come in the text of the current cell, which begins selected: each click does something else
-  // there, and arrows leave it until somebody works within the text. `all_selected`: by Ctrl+A just now. `beside`: a
-  // cell of the row was clicked that is never the current one, so there is no editor until a person or script leads on.
-  enum class Work : uint8_t { none, clicked, within, all_selected, beside } work_ = Work::none;
+  // there, and arrows leave it until somebody works within the text.
+  enum class Work : uint8_t { none, clicked, within, all_selected } work_ = Work::none;  // the last: by Ctrl+A just now
+  // The current item if a cell of its row was clicked that is never the current one. Its value can't be typed over, and
+  // the editor is out of sight, until a person or script leads on.
+  ItemInWork spared_;
   bool column_chosen_ = false;  // since the last press, as by its script
   // Where somebody is in the middle of typing, or of choosing by letters, or may type next, having led on.
   struct {
