@@ -65,12 +65,13 @@ const Dependents::Object* Dependents::find(std::u16string_view name) const {
   return found == by_name_.end() ? nullptr : found->second;
 }
 
-std::u16string_view Dependents::application_of(std::u16string_view name) const {
+std::u16string_view Dependents::application_of(std::u16string_view name, std::u16string_view otherwise) const {
   const Object* const object = find(name);
   for (const Object* application : applications_) {
     if (!object || !object->head) break;
     if (application == object || group_knows(*object->head, *application->head)) return application->entry;
   }
+  if (!otherwise.empty()) return otherwise;
   return applications_.empty() ? default_application : applications_.front()->entry;
 }
 

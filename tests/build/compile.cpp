@@ -229,12 +229,13 @@ TEST_F(Compile, ObjectsStayWithTheirApplication) {
     std::vector<ObjectSource> sources;
     int result;  // of the shop
   } steps[] = {
-      {"all", {shop, checks, function("f_sum", "RATE + n.value()"), one}, 21},
+      {"all", {shop, checks, function("f_sum", "RATE + n.value()"), function("f_plain", "f_sum()"), one}, 21},
       {"what it uses", {other}, 23},
       {"together with the tests",
        {application("checks", "constant long RATE = 60"), function("f_sum", "RATE + 1")},
        21},
       {"a new function", {function("f_rate", "RATE")}, 21},
+      {"one that has used no application yet", {checks, function("f_plain", "late")}, 21},
       {"its user", {function("f_sum", "f_rate() + n.value()")}, 23},
       {"a new function with its tests", {checks, function("f_late", "RATE")}, 23},
       {"again, with both applications", {shop, checks, function("f_late", "RATE + 0")}, 23},

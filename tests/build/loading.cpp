@@ -131,6 +131,9 @@ TEST_F(Loading, LibrariesStayWhileTheyAreNeeded) {
     EXPECT_EQ(run("app.kxl:one.kxl"), c.printed) << c.what;
     std::filesystem::current_path(here);
   }
+  compile("app.kxl:one.kxl",
+          application(kid + "messagebox(\"\", setlibrarylist(getlibrarylist()))\n" + who) + object("n_kid", "n_base"));
+  EXPECT_EQ(run("./app.kxl:one.kxl"), "1|one|");
 }
 
 // Two libraries were compiled apart, so nobody has seen that their structures hold each other.

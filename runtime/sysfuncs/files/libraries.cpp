@@ -96,7 +96,8 @@ int32_t answer_directory(ObThis* s, bool kinds_too) {
 }
 
 // The libraries that a script names, separated by commas and blanks. They are found where those are that the program
-// itself names; under `kx run`, the first library counts as the program. With `keep_empty`, an empty name counts if a
+// itself names; under `kx run`, the first library counts as the program. Those that the application uses already keep
+// their names, since a class in use belongs to the library of that name. With `keep_empty`, an empty name counts if a
 // comma follows.
 std::vector<std::u16string> libraries_in(ObThis* s, std::u16string_view list, bool keep_empty) {
   const std::vector<std::u16string> own = ob_get_liblist(s);
@@ -105,8 +106,9 @@ std::vector<std::u16string> libraries_in(ObThis* s, std::u16string_view list, bo
   while (!list.empty()) {
     const size_t comma = std::min(list.find(u','), list.size());
     const std::u16string_view name = trimmed(list.substr(0, comma), u" ");
+    const bool is_known = std::ranges::any_of(own, [&](const auto& one) { return same_name(one, name); });
     if (!name.empty() || (keep_empty && comma < list.size()))
-      names.push_back(delivered_library(program, std::u16string(name)));
+      names.push_back(is_known ? std::u16string(name) : delivered_library(program, std::u16string(name)));
     list.remove_prefix(std::min(comma + 1, list.size()));
   }
   return names;
