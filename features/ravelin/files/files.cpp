@@ -206,8 +206,7 @@ class Import {
     for (const int index : columns_) {
       const Block& block = *definition_.field(index).block;
       const Expression* const rule = block.expression(u"check");
-      const Value passed = rule ? (*reader_)(*rule, {.slot = slot}) : Value();
-      if (is_null(passed) || is_true(passed)) continue;
+      if (!rule || reader_->allows(*rule, {.slot = slot})) continue;
       const Text complaint = block.text(u"complaint");
       if (!complaint.empty()) throw_file_problem(u"line %lld: %s", line_, complaint);
       throw_file_problem(u"line %lld: the value of %s isn't allowed", line_, definition_.field(index).name);

@@ -68,6 +68,11 @@ Value Calculator::operator()(const Expression& expression, Place place) {
   return run(expression);
 }
 
+bool Calculator::allows(const Expression& check, Place place) {
+  const Value passed = (*this)(check, place);
+  return is_null(passed) ? !too_large_ : is_true(passed);
+}
+
 Value Calculator::field(int index, Place place) {
   begin(place);
   if (index < definition_->column_count()) return column(index);

@@ -72,6 +72,8 @@ class Calculator {
   // Whether something in the last calculation was too large, or a global function has failed, so that the value, or a
   // part of it, isn't known.
   bool too_large() const { return too_large_; }
+  // Whether a column's `check` allows what it sees. A rule that gives null does, but not one that fails.
+  bool allows(const Expression& check, Place);
 
   // What somebody has typed into a column (platform/format/typed.h), as plain text; nothing when the meaning isn't
   // clear.
