@@ -373,6 +373,18 @@ TEST_P(Database, EndsTheTransactionOfAStatement) {
   EXPECT_EQ(all(u"select id from item"), "1");
 }
 
+// Unlike another new table, which some servers commit at once with all that was written before.
+TEST_P(Database, KeepsTheTransactionAtATemporaryTable) {
+  connection_->begin();
+  run(u"insert into item values (1, 'a')");
+  const std::shared_ptr<const bool> end = connection_->end_of_transaction();
+  run(u"create temporary table pick (id integer)");
+  EXPECT_FALSE(*end);
+  connection_->rollback();
+  EXPECT_TRUE(*end);
+  EXPECT_EQ(all(u"select count(*) from item"), "0");
+}
+
 TEST_P(Database, FindsMarkersAsTheServerDoes) {
   std::u16string text = u"select '?''?', /* ? */ ? -- ?\n";
   if (is("mariadb")) text += u", 'it\\'s ?', 1 # ?\n";
