@@ -429,6 +429,8 @@ TEST_P(AnySqlite, ComparesWithAllDigits) {
       {u"delete from work where pay < ?", true},
       {u"update work set pay = ?", false},
       {u"insert into work select ? from work", false},
+      {u"update work set pay = pay - ? where pay > 0", false},
+      {u"update work set pay = case when pay in (select pay from work where pay > 0) then ? end", false},
       {u"insert into work values (:1)", false}};
   for (const auto& [text, works] : cases)
     EXPECT_EQ(connection_->execute(text, std::vector<Value>{third}).ok(), works) << narrow(text);
