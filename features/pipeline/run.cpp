@@ -155,9 +155,6 @@ void Run::open_source(std::span<const Argument> arguments, Place place) {
     find_zones();
   }
 
-  // A fraction that SQLite has in a column of whole numbers stays in another one.
-  const bool keeps_fractions =
-      source.capabilities().loose_types && connection(Side::destination).capabilities().loose_types;
   const std::vector<db::Column>& found = columns_;
   std::vector<db::Type> types;
   for (size_t i = 0; i < found.size() && i < width_; i++) {
@@ -168,7 +165,9 @@ void Run::open_source(std::span<const Argument> arguments, Place place) {
     if (is_moment) types.push_back(source.capabilities().loose_types ? db::Type::text : found[i].type);
     else if (is_untyped(found[i]) && db::group_of(defined) == db::Group::text) types.push_back(db::Type::none);
     else types.push_back(fetched_as(defined));
-    if (keeps_fractions && types.back() == db::Type::int64) types.back() = db::Type::decimal;
+    // In a column of whole numbers, a fraction stays as it is, or a server rounds it. In a key it is refused.
+    const bool may_have_fractions = source.capabilities().loose_types && !found[i].in_key;
+    if (may_have_fractions && types.back() == db::Type::int64) types.back() = db::Type::decimal;
     // A decimal may have more digits than a Decimal, and then goes on as a text.
     const bool is_decimal = found[i].type == db::Type::decimal && types.back() == db::Type::decimal;
     decimals_.push_back(is_decimal && keeps_decimals(source));

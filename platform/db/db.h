@@ -159,6 +159,7 @@ struct Column {
   int32_t scale = 0;
   bool nullable = true;
   bool generated = false;       // of a table: the database calculates its values, and takes no others
+  bool in_key = false;          // belongs to the primary key of its table; only known of SQLite
   bool zoned = false;           // its moments come and go in the time zone of the session
   std::u16string table;         // where a result's column comes from, "" for an expression
   std::u16string owner;         // of that table

@@ -156,12 +156,16 @@ const Outcome& OdbcConnection::begin() {
 bool OdbcConnection::gave_up(const Diagnostic& failure) { return failure.state.starts_with(u"40"); }
 
 // A server that can't make tables within a transaction commits before it makes one. It may do so before other
-// statements, too, but not before the `harmless` ones.
+// statements, too, but not before the `harmless` ones, nor before "create temporary table".
 bool OdbcConnection::commits_first(std::u16string_view text) {
   const std::initializer_list<std::u16string_view> harmless = {
-      u"select", u"with", u"insert", u"update",    u"delete",  u"replace",  u"set",
-      u"show",   u"call", u"do",     u"savepoint", u"release", u"rollback", u"("};
-  return !capabilities_.transactional_ddl && !begins_with(text, harmless);
+      u"select", u"with", u"insert",    u"update",  u"delete",   u"replace", u"set", u"show",
+      u"call",   u"do",   u"savepoint", u"release", u"rollback", u"explain", u"("};
+  Tokens tokens(text);
+  Token second;
+  tokens.next(second);
+  tokens.next(second);
+  return !capabilities_.transactional_ddl && !second.is(u"temporary") && !begins_with(text, harmless);
 }
 
 // Outside a transaction the driver is to commit each statement by itself, within one to wait.

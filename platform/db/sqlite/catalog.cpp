@@ -27,13 +27,15 @@ void SqliteConnection::describe_columns(Prepared& prepared) {
         column.owner.clear();
       // Only columns of tables are declared as "not null". Calculated ones may always be null.
       int not_null = 0;
+      int in_key = 0;
       if (!column.table.empty()) {
         sqlite3_table_column_metadata(database_, sqlite3_column_database_name(handle, i),
                                       sqlite3_column_table_name(handle, i), sqlite3_column_origin_name(handle, i),
-                                      /*type=*/nullptr, /*collation=*/nullptr, &not_null, /*in_key=*/nullptr,
+                                      /*type=*/nullptr, /*collation=*/nullptr, &not_null, &in_key,
                                       /*autoincrement=*/nullptr);
       }
       column.nullable = !not_null;
+      column.in_key = in_key;
       sqlite::take_declaration(text16(sqlite3_column_decltype16(handle, i)), column);
       prepared.columns.push_back(std::move(column));
     }

@@ -155,10 +155,10 @@ bool table_columns(Connection& connection, const TableName& table, std::vector<C
   const std::u16string schema = schema_of(connection, table);
   StatementPtr found;
   connection.execute(
-      u"select name, type, \"notnull\", dflt_value, hidden from pragma_table_xinfo(?, ?) where hidden <> 1",
+      u"select name, type, \"notnull\", dflt_value, hidden, pk from pragma_table_xinfo(?, ?) where hidden <> 1",
       std::vector<Value>{table.name, schema}, &found);
   if (!found) return false;
-  found->bind(std::vector{Type::text, Type::text, Type::integer, Type::text, Type::integer});
+  found->bind(std::vector{Type::text, Type::text, Type::integer, Type::text, Type::integer, Type::integer});
   while (found->fetch().ok()) {
     Column column;
     column.name = std::get<std::u16string_view>(found->row()[0]);
@@ -170,6 +170,7 @@ bool table_columns(Connection& connection, const TableName& table, std::vector<C
     column.nullable = std::get<int64_t>(found->row()[2]) == 0;
     if (!is_null(found->row()[3])) column.default_text = std::get<std::u16string_view>(found->row()[3]);
     column.generated = std::get<int64_t>(found->row()[4]) > 1;
+    column.in_key = std::get<int64_t>(found->row()[5]) > 0;
     columns.push_back(std::move(column));
   }
   return !connection.outcome().has_failed();

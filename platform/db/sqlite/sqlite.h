@@ -77,7 +77,6 @@ class SqliteStatement final : public Statement {
   const Outcome& deliver_kept();  // the next row of `kept_`
   const Outcome& deliver();       // the row that was just read, in the types that the caller wants
   const Outcome& end();           // tells that there is no row, or why none could be read
-  bool changes_as_key(const Value&, const Column&);
 
   SqliteConnection* connection_;  // null once this result or the connection is closed
   std::unique_ptr<Prepared> prepared_;
@@ -94,8 +93,6 @@ class SqliteStatement final : public Statement {
   // new id was deleted.
   std::map<int64_t, std::optional<int64_t>> new_ids_;
   std::vector<std::u16string> buffers_;  // the texts and blobs of the row delivered last
-  TableName key_of_;                     // the table whose key was asked for last
-  std::vector<std::u16string> key_;      // its columns
 };
 
 class SqliteConnection final : public Connection {

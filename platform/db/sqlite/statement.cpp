@@ -188,8 +188,7 @@ const Outcome& SqliteStatement::deliver() {
     auto* const number = std::get_if<double>(&row_[i]);
     const bool is_calculated = columns_[i].origin.empty();
     if (number && is_calculated && group_of(type) == Group::decimal) *number = sum_without_noise(*number);
-    const bool is_refused = (group_of(type) == Group::text && changes_as_text(row_[i], columns_[i])) ||
-                            (group_of(type) == Group::whole && changes_as_key(row_[i], columns_[i]));
+    const bool is_refused = group_of(type) == Group::text && changes_as_text(row_[i], columns_[i]);
     if (is_refused || !convert(row_[i], columns_[i], type, buffers_[i])) {
       if (misfits_.empty()) connection_->fail(code_conversion, conversion_message(columns_[i], type));
       misfits_.push_back(i);
@@ -197,21 +196,6 @@ const Outcome& SqliteStatement::deliver() {
     }
   }
   return connection_->outcome();
-}
-
-// A column of whole numbers may hold a fraction, which is rounded. But a key of 7.5 would then pass for that of another
-// row, 8.
-bool SqliteStatement::changes_as_key(const Value& value, const Column& column) {
-  const auto* const number = std::get_if<double>(&value);
-  if (!number || *number == std::trunc(*number) || group_of(column.type) != Group::whole) return false;
-  const TableName table{column.table, column.owner};
-  if (table != key_of_) {
-    key_of_ = table;
-    const Outcome before = connection_->outcome();
-    connection_->key_columns(table, key_);
-    connection_->outcome_ = before;
-  }
-  return std::ranges::count(key_, column.origin) > 0;
 }
 
 // An earlier change by way of this cursor may have given the row another id than it was read with, or deleted it.

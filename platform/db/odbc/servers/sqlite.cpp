@@ -217,6 +217,7 @@ class SqliteOdbc final : public OdbcConnection {
     column.length = stored->length;
     column.scale = stored->scale;
     column.nullable = stored->nullable;
+    column.in_key = stored->in_key;
   }
 
   void forget_catalog() override {
