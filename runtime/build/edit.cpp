@@ -260,7 +260,7 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
       const std::u16string text = ob_read_source_entry(file, one.name).value();
       std::u16string changed = with_other_name(text, old, name);
       const bool mentions_it = changed != text;
-      if (!mentions_it && !same_name(dependents.application_of(object_name(one.name)), entry)) continue;
+      if (!mentions_it && !same_name(dependents.application_of(object_name(one.name)), old)) continue;
       if (mentions_it && with_other_name(text, name, old) != text) return Renaming::name_in_use;
       const bool is_the_object = same_name(one.name, source) && path == library;
       const std::u16string new_source = is_the_object ? ob_src_entry_name(new_entry) : std::u16string(one.name);
