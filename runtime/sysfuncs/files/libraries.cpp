@@ -105,10 +105,10 @@ std::vector<std::u16string> libraries_in(ObThis* s, std::u16string_view list, bo
   std::vector<std::u16string> names;
   while (!list.empty()) {
     const size_t comma = std::min(list.find(u','), list.size());
-    const std::u16string_view name = trimmed(list.substr(0, comma), u" ");
+    const std::u16string name(trimmed(list.substr(0, comma), u" "));
     const bool is_known = std::ranges::any_of(own, [&](const auto& one) { return same_name(one, name); });
     if (!name.empty() || (keep_empty && comma < list.size()))
-      names.push_back(is_known ? std::u16string(name) : delivered_library(program, std::u16string(name)));
+      names.push_back(is_known ? name : delivered_library(program, name));
     list.remove_prefix(std::min(comma + 1, list.size()));
   }
   return names;
