@@ -14,7 +14,6 @@
 #include "runtime/build/launcher.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
-#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx {
 namespace {

@@ -30,7 +30,6 @@
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
-#include "runtime/values/values.h"
 
 namespace kx {
 

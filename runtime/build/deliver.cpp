@@ -22,8 +22,6 @@
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/groups/program.h"
-#include "runtime/objmgr/sessions/sessions.h"
-#include "runtime/values/values.h"
 
 namespace kx {
 namespace {

@@ -12,7 +12,6 @@
 #include "runtime/classes/classes.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
-#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx {
 namespace {

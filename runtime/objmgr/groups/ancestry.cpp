@@ -5,9 +5,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
 #include "runtime/classes/internal.h"
-#include "runtime/engine/links.h"
 #include "runtime/h/error.h"
-#include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/ids/types.h"
 
