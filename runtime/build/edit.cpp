@@ -451,7 +451,7 @@ class InheritedMenu {
     if (group) group_ = group->id;
   }
   ~InheritedMenu() {
-    if (group_ != no_group) ob_restore_group(s_, group_);
+    if (group_ != no_group) ob_remove_group(s_, group_);
     s_->image_rebuild = image_rebuild_;
   }
   const ClassPlace& type() const { return type_; }  // empty unless the menu inherits from another one
