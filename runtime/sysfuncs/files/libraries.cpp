@@ -1,11 +1,11 @@
 // Built-in functions that work on library files, and on the list of libraries that the application uses.
 #include <algorithm>
-#include <cstring>
 
 #include "platform/file/paths.h"
 #include "platform/format/format.h"
 #include "platform/library/library.h"
 #include "platform/text/characters.h"
+#include "runtime/build/compile.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/groups/program.h"
 #include "runtime/sysfuncs/arguments.h"
@@ -176,12 +176,7 @@ int32_t fnLibraryExport(ObThis* s, uint32_t) {
   if (type < std::size(export_letters) - 1) entry += export_letters[type];
   if (arguments.null) return arguments.answer_text({});
   return arguments.answer_text(attempt(/*failed=*/std::u16string(), [&] {
-    const Library file(native_path(library));
-    if (!file.find(entry)) return std::u16string();
-    const LibraryData data = file.read(entry);
-    std::u16string text(data.bytes.size() / sizeof(char16_t), u'\0');
-    std::memcpy(text.data(), data.bytes.data(), text.size() * sizeof(char16_t));
-    return text;
+    return ob_read_source_entry(Library(native_path(library)), entry).value_or(u"");
   }));
 }
 
