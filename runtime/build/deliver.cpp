@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <memory>
 
 #include "platform/file/paths.h"
 #include "platform/file/safe_update.h"

@@ -1,6 +1,5 @@
 // Whether classes still have the ancestors with which they were compiled: libraries are delivered apart from each
 // other. If a group is in order, the session's slot of the group remembers this (GroupSlot::validated).
-#include <algorithm>
 
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
