@@ -68,9 +68,8 @@ int16_t OpenRequest::run(const std::function<int32_t(OB_OBJECT_BASE*)>& open) {
   }
   if (shown) {
     // A timer may open it again and again while somebody has minimized it and types elsewhere.
-    const bool is_wanted = ui::desktop().active() && Work::is_asked_for();
-    if (is_wanted) bring_up(*shown);
-    else bring_to_top(*shown);
+    if (ui::desktop().active() && Work::is_asked_for()) restore_window(*shown);
+    bring_to_top(*shown);
     return 1;
   }
 

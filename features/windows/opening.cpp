@@ -165,9 +165,8 @@ void bring_to_top(WindowRecord& window) {
   if (window.top_level() && is_seen) ui::desktop().activate(*window.widget);
 }
 
-void bring_up(WindowRecord& window) {
+void restore_window(WindowRecord& window) {
   for (Ref<WindowRecord> one = window.self(); one; one = one->owner.lock()) one->window_widget().restore();
-  bring_to_top(window);
 }
 
 void FN_ShowOpenedWindow(WindowRecord& window) {

@@ -156,7 +156,7 @@ void FN_CloseWindow(WindowRecord&);  // without asking: its close event and thos
 void end_desktop_session(ObThis*, bool logout);  // the user logs out, or the process is to end: closes all windows
 void center_window(WindowRecord&);
 void bring_to_top(WindowRecord&);
-void bring_up(WindowRecord&);  // the same, and restores it and what it belongs to if they were minimized
+void restore_window(WindowRecord&);  // and those to which it belongs, as far as they are minimized
 
 // ---- The focus
 

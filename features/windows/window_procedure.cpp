@@ -118,7 +118,8 @@ bool owned_windows_agree(WindowRecord& window) {
   for (const Ref<WindowRecord>& owned : Windows::of(window.runtime).owned_by(window)) {
     if (!window.widget->contains(*owned->widget)) continue;  // it is a top-level window
     if (owned->widget->send(WM_QUERYENDSESSION) || owned->widget->ended()) continue;
-    bring_up(*owned);
+    restore_window(*owned);
+    bring_to_top(*owned);
     return false;
   }
   return true;

@@ -162,7 +162,6 @@ bool addresses_are_short() { return address_space_limited; }
 
 void use_memory_sparingly() {
   mallopt(M_ARENA_MAX, int(std::thread::hardware_concurrency()));  // heaps; else there could be eight for each core
-  mallopt(M_TRIM_THRESHOLD, 16 << 20);                             // bytes
   rlimit limit{};
   if (::getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY) return;
   address_space_limited = true;

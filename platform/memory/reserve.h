@@ -31,9 +31,8 @@ bool memory_is_short();  // a part of the reserve is used, or this thread may us
 void keep_freed_memory();
 
 // For servers, before they start threads. Each client's thread would keep what its calls have freed, also while the
-// client is quiet for hours. So the threads share a few heaps from now on, and these keep less. Where the address space
-// is limited (`ulimit -v`), what threads and sessions only reserve counts, too: there they share one heap, and reserve
-// less.
+// client is quiet for hours. So the threads share a few heaps from now on. Where the address space is limited
+// (`ulimit -v`), what threads and sessions only reserve counts, too: there they share one heap, and reserve less.
 void use_memory_sparingly();
 bool addresses_are_short();  // whether use_memory_sparingly() has found a limit
 

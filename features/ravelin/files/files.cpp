@@ -200,13 +200,11 @@ class Import {
     return range_.last_line < 0 || line_ < range_.last_line;
   }
 
-  // Applies the checks of the columns to a row, so that nobody can paste a value that he couldn't type. An item passes
-  // if its check gives true or null.
+  // Applies the checks of the columns to a row, so that nobody can paste a value that he couldn't type.
   void check(RowSlot slot) {
     for (const int index : columns_) {
       const Block& block = *definition_.field(index).block;
-      const Expression* const rule = block.expression(u"check");
-      if (!rule || reader_->allows(*rule, {.slot = slot})) continue;
+      if (reader_->allows(block, {.slot = slot})) continue;
       const Text complaint = block.text(u"complaint");
       if (!complaint.empty()) throw_file_problem(u"line %lld: %s", line_, complaint);
       throw_file_problem(u"line %lld: the value of %s isn't allowed", line_, definition_.field(index).name);

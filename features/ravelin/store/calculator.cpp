@@ -68,8 +68,10 @@ Value Calculator::operator()(const Expression& expression, Place place) {
   return run(expression);
 }
 
-bool Calculator::allows(const Expression& check, Place place) {
-  const Value passed = (*this)(check, place);
+bool Calculator::allows(const Block& column, Place place) {
+  const Expression* const check = column.expression(u"check");
+  if (!check) return true;
+  const Value passed = (*this)(*check, place);
   return is_null(passed) ? !too_large_ : is_true(passed);
 }
 
@@ -263,7 +265,7 @@ Value Calculator::call(const Expression& e) {
   const std::pair item(&e, at_.slot);
   if (OB_OBJECT_BASE* const error = s->engine.pending_exception) {
     const bool is_new = store_.told_errors_.emplace(string_field(error, ids::throwable::text), item).second;
-    if (is_new || !for_screen) post_thrown_error(s);
+    if (is_new || tells_each_error) post_thrown_error(s);
     else take_thrown_error(s);
   } else {
     std::erase_if(store_.told_errors_, [&](const auto& told) { return told.second == item; });

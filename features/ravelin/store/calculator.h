@@ -72,8 +72,8 @@ class Calculator {
   // Whether something in the last calculation was too large, or a global function has failed, so that the value, or a
   // part of it, isn't known.
   bool too_large() const { return too_large_; }
-  // Whether a column's `check` allows what it sees. A rule that gives null does, but not one that fails.
-  bool allows(const Expression& check, Place);
+  // Whether the column's `check` allows the value there. A rule that gives null does, but not one that fails.
+  bool allows(const Block& column, Place);
 
   // What somebody has typed into a column (platform/format/typed.h), as plain text; nothing when the meaning isn't
   // clear.
@@ -97,7 +97,7 @@ class Calculator {
   bool originals = false;  // columns have their original values, from before any change
   // A new value that is being checked, and its column, from 0. Expressions see this value in the column.
   std::optional<std::pair<int, Value>> candidate;
-  bool for_screen = true;  // false: the value is about to be stored, so each error of a global function is told
+  bool tells_each_error = false;     // of a global function, not only new ones: the value is about to be stored
   std::span<const Value> variables;  // the values of Scope::variables, in the same order
   // The rows that a graph shows in one value. Sums of all rows then only count these rows.
   std::optional<std::span<const int32_t>> subset;

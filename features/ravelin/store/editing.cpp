@@ -300,8 +300,7 @@ std::optional<std::u16string> Store::objection(Text text, Value& value) {
 
   // The definition may have a rule for the column (`check`), which sees the new value there.
   calculator.candidate = {current_column_ - 1, value};
-  const Expression* const check = field.block->expression(u"check");
-  if (!check || calculator.allows(*check, calculator.place(current_row_))) return {};
+  if (calculator.allows(*field.block, calculator.place(current_row_))) return {};
   const Text complaint = field.block->text(u"complaint");
   if (complaint.empty()) return format_text(u"'%s' isn't allowed for %s.", text, label);
   return std::u16string(complaint);

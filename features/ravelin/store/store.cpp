@@ -199,7 +199,7 @@ RowSlot Store::make_row() {
 // The formulas see the plain initial values of all columns.
 void Store::calculate_initial_values(std::span<const RowSlot> slots, std::span<const int> known) {
   Calculator calculator(*this);
-  calculator.for_screen = false;
+  calculator.tells_each_error = true;
   const Definition& definition = calculator.definition();
   std::u16string buffer;
   for (const RowSlot slot : slots) {

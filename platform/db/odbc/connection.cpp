@@ -161,11 +161,7 @@ bool OdbcConnection::commits_first(std::u16string_view text) {
   const std::initializer_list<std::u16string_view> harmless = {
       u"select", u"with", u"insert",    u"update",  u"delete",   u"replace", u"set", u"show",
       u"call",   u"do",   u"savepoint", u"release", u"rollback", u"explain", u"("};
-  Tokens tokens(text);
-  Token second;
-  tokens.next(second);
-  tokens.next(second);
-  return !capabilities_.transactional_ddl && !second.is(u"temporary") && !begins_with(text, harmless);
+  return !capabilities_.transactional_ddl && !begins_with(text, harmless) && !TokenList(text, {}).is(1, u"temporary");
 }
 
 // Outside a transaction the driver is to commit each statement by itself, within one to wait.

@@ -29,17 +29,18 @@ class Writing {
   }
   std::u16string_view table() const { return table_; }  // perhaps with its schema; "" where nothing is stored
 
-  // Whether the marker stands in a condition, so that its value is only compared.
-  bool compares(size_t marker) const {
-    if (marker >= count_) return false;  // it is no "?"
+  // Whether the marker's value, or what is calculated with it, may be stored. In a condition it is only compared.
+  bool stores(size_t marker) const {
+    if (table_.empty()) return false;
+    if (marker >= count_) return true;  // it is no "?"
     size_t i = size_t(std::ranges::upper_bound(numbers_, marker) - numbers_.begin()) - 1;
     for (int depth = tokens_[i].depth; i > 0; i--) {
       if (tokens_[i].depth > depth) continue;  // of parentheses that end in front of the marker
       depth = tokens_[i].depth;
-      if (is_any(i, {u"where", u"having", u"on"})) return true;
-      if (is_any(i, {u"select", u"values", u"set"})) return false;
+      if (is_any(i, {u"where", u"having", u"on"})) return false;
+      if (is_any(i, {u"select", u"values", u"set"})) return true;
     }
-    return false;
+    return true;
   }
 
   // For each marker the column that gets its value as it is, or "". `all` are the table's columns, for a statement that
@@ -198,10 +199,8 @@ std::u16string NumericColumns::refusal(Connection& connection, std::u16string_vi
   const std::u16string reason = connection.refusal(value);
   const auto* const real = std::get_if<double>(&value);
   const bool has_digits = std::holds_alternative<Decimal>(value) || (real && std::isfinite(*real));
-  if (has_digits && !reason.empty()) {  // they may be too many for storing the number, but not for comparing it
-    const Writing writing(statement);
-    return writing.table().empty() || writing.compares(marker) ? u"" : reason;
-  }
+  // They may be too many for storing the number, but not for comparing it.
+  if (has_digits && !reason.empty() && !Writing(statement).stores(marker)) return {};
   if (!reason.empty() || !may_change(value) || !may_store(statement)) return reason;
   auto known = known_.find(statement);
   if (known == known_.end()) {

@@ -1,6 +1,6 @@
 // SQLite takes a column for one of numbers when it doesn't know the declared type, such as "phone" or "string". The
-// text "01234" would be stored there as 1234, so a statement that writes such a text is refused. So is a change
-// that does more than compare a number with more digits than SQLite keeps.
+// text "01234" would be stored there as 1234, so a statement that writes such a text is refused. So is one that
+// writes a number with more digits than SQLite keeps; others may compare it.
 #pragma once
 #include <map>
 

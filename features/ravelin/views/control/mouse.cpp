@@ -180,7 +180,6 @@ void Viewer::press(const Mouse& mouse) {
   // Who clicks a formula and types doesn't mean another cell of the row, whose value would be lost. But Space may be
   // meant for its check box.
   if (on_row && !on_item && found.cell) {
-    end_word();
     if (!store->accept_text() || !shows(store)) return;
     const bool has_value = !store->text().empty() && current_editor() != Editor::check;
     if (has_value && !column_chosen_) {

@@ -328,7 +328,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   // The current item if a cell of its row was clicked that is never the current one. Its value can't be typed over, and
   // the editor is out of sight, until a person or script leads on.
   ItemInWork spared_;
-  bool column_chosen_ = false;  // since the last press, as by its script
+  bool column_chosen_ = false;  // since the last press, as by its script, which may choose the same one
   // Where somebody is in the middle of typing, or of choosing by letters, or may type next, having led on.
   struct {
     ItemInWork item;
