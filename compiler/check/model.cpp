@@ -1,7 +1,6 @@
 #include "compiler/check/model.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "runtime/classes/faces.h"
 #include "runtime/objmgr/groups/entries.h"

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "compiler/declare/declare.h"
-#include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"
 
 namespace kx::compiler {

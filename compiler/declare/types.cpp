@@ -5,7 +5,6 @@
 #include <ctime>
 
 #include "runtime/objmgr/groups/entries.h"
-#include "runtime/values/values.h"
 
 namespace kx::compiler {
 

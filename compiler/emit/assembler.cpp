@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "runtime/classes/declare.h"
 #include "runtime/engine/decode/verify.h"
 
 namespace kx::compiler {

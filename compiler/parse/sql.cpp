@@ -52,7 +52,7 @@ class SqlReader {
   [[noreturn]] void missing_end(Place next = {});
   std::u16string_view last_word() const;
   void add_blank();
-  std::u16string_view peek_word(uint32_t at) const;
+  std::u16string_view peek_word(size_t at) const;
   char16_t look(uint32_t ahead = 0) const { return at_ + ahead < text_.size() ? text_[at_ + ahead] : u'\0'; }
   void step() {
     if (text_[at_] == u'\n') ++line_;
@@ -281,20 +281,19 @@ void SqlReader::add_blank() {
 }
 
 // The name that begins at `at`; empty when there is none.
-std::u16string_view SqlReader::peek_word(uint32_t at) const {
-  uint32_t stop = at;
+std::u16string_view SqlReader::peek_word(size_t at) const {
+  size_t stop = at;
   while (stop < text_.size() && continues_name(text_[stop])) ++stop;
   return text_.substr(at, stop - at);
 }
 
 // The last word or sign of the text so far.
 std::u16string_view SqlReader::last_word() const {
-  size_t stop = out_.size();
-  while (stop && is_blank(out_[stop - 1])) --stop;
-  size_t start = stop;
-  while (start && continues_name(out_[start - 1])) --start;
-  if (start == stop && start) --start;
-  return std::u16string_view(out_).substr(start, stop - start);
+  const std::u16string_view text = trimmed(out_);
+  size_t start = text.size();
+  while (start && continues_name(text[start - 1])) --start;
+  if (start && start == text.size()) --start;
+  return text.substr(start);
 }
 
 // Whether these words and signs come next. A * is any name, and a ; also stands for `using`.
@@ -303,7 +302,7 @@ bool SqlReader::has_words(std::u16string_view words) const {
   for (const auto part : std::views::split(words, u' ')) {
     const std::u16string_view wanted(part.begin(), part.end());
     while (at < text_.size() && is_blank(text_[at])) ++at;
-    const std::u16string_view name = peek_word(uint32_t(at)), word = name.empty() ? text_.substr(at, 1) : name;
+    const std::u16string_view name = peek_word(at), word = name.empty() ? text_.substr(at, 1) : name;
     const bool is_using = wanted == u";" && same_name(word, u"using");
     if (wanted == u"*" ? name.empty() : !is_using && !same_name(word, wanted)) return false;
     at += word.size();
@@ -409,7 +408,7 @@ void SqlReader::word() {
       add_blank();
       return;
     }
-  } else if (same_name(word, u"into") && select_.line && has_words(u"into :")) {
+  } else if (select_.line && has_words(u"into :")) {
     missing_end(select_);
   } else if (begins_next(word)) {
     missing_end({line_, at_});

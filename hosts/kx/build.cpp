@@ -14,7 +14,6 @@
 #include "runtime/build/launcher.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
-#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx {
 namespace {
@@ -87,8 +86,7 @@ int build_command(Words words) {
   for (const char* const word : words.subspan(4)) {
     const std::u16string name = to_utf16(std::filesystem::path(word).filename().string());
     const std::u16string_view kind = entry_extension(name);
-    const bool is_there = same_name(kind, u".sra") || same_name(kind, u".srp");  // one application, and all pipelines
-    if (is_there) continue;
+    if (same_name(kind, u".sra") || same_name(kind, u".srp")) continue;  // it has one application, and all pipelines
     const bool is_source = !compiled_entry_name(name).empty() || is_definition(name);
     request.objects.push_back(is_source ? std::u16string(object_name(name)) : to_utf16(word));
   }

@@ -5,7 +5,6 @@
 #include <filesystem>
 
 #include "hosts/kx/commands.h"
-#include "platform/text/text.h"
 
 namespace kx {
 

@@ -5,7 +5,6 @@
 #include "runtime/engine/engine.h"
 #include "runtime/h/extensions.h"
 #include "runtime/objmgr/groups/loader.h"
-#include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/foreign.h"
 
 using namespace kx;

@@ -1,13 +1,8 @@
 #include "runtime/build/compile_list.h"
 
 #include <algorithm>
-#include <array>
 #include <deque>
-#include <memory>
-#include <optional>
 
-#include "platform/file/paths.h"
-#include "platform/library/library.h"
 #include "platform/text/text.h"
 #include "platform/trace/levels.h"
 #include "runtime/build/compile.h"
@@ -15,9 +10,7 @@
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
 #include "runtime/objmgr/groups/entries.h"
-#include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
-#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx {
 namespace {
@@ -147,7 +140,7 @@ void CompilePlanner::look_at_references(Node& node) {
     if (variable && is_global_of_every_application(name)) continue;
     Node* used = find(name);  // objects are variables, too
     // The application declares all other global variables.
-    if (!used && variable) used = find(object_name(dependents_.application_of(object_name(node.entry))));
+    if (!used && variable) used = find(dependents_.application_of(object_name(node.entry)));
     if (used == &node) continue;
     if (!used && (!with_lacking_ || is_built_in(name))) continue;
     if (used) {

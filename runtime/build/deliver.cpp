@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <memory>
 
 #include "platform/file/paths.h"
 #include "platform/file/safe_update.h"
@@ -22,8 +21,6 @@
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/groups/program.h"
-#include "runtime/objmgr/sessions/sessions.h"
-#include "runtime/values/values.h"
 
 namespace kx {
 namespace {

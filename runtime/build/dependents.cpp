@@ -69,10 +69,10 @@ std::u16string_view Dependents::application_of(std::u16string_view name, std::u1
   const Object* const object = find(name);
   for (const Object* application : applications_) {
     if (!object || !object->head) break;
-    if (application == object || group_knows(*object->head, *application->head)) return application->entry;
+    if (application == object || group_knows(*object->head, *application->head)) return object_name(application->entry);
   }
   if (!otherwise.empty()) return otherwise;
-  return applications_.empty() ? default_application : applications_.front()->entry;
+  return object_name(applications_.empty() ? default_application : applications_.front()->entry);
 }
 
 void Dependents::declare(const LibraryObject& object, const OB_GROUP_DATA& group) {

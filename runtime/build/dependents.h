@@ -36,8 +36,8 @@ class Dependents {
   // The first object of that name along the library list, which is the one that others use. Classes within an object
   // belong to the object.
   const Object* find(std::u16string_view name) const;
-  // The application whose global variables the object uses: "shop.apl". If it uses none yet, the answer is `otherwise`,
-  // or the application of most others.
+  // The application whose global variables the object uses. If it uses none yet, the answer is `otherwise`, or the
+  // application of most others.
   std::u16string_view application_of(std::u16string_view name, std::u16string_view otherwise = {}) const;
 
   // From now on, others use this form of the object. The group has its face.

@@ -12,7 +12,6 @@
 #include "runtime/classes/classes.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
-#include "runtime/objmgr/sessions/sessions.h"
 
 namespace kx {
 namespace {
@@ -260,7 +259,7 @@ Renaming ob_rename_group(ObThis* s, uint16_t group, std::u16string_view name) {
       const std::u16string text = ob_read_source_entry(file, one.name).value();
       std::u16string changed = with_other_name(text, old, name);
       const bool mentions_it = changed != text;
-      if (!mentions_it && !same_name(dependents.application_of(object_name(one.name)), entry)) continue;
+      if (!mentions_it && !same_name(dependents.application_of(object_name(one.name)), old)) continue;
       if (mentions_it && with_other_name(text, name, old) != text) return Renaming::name_in_use;
       const bool is_the_object = same_name(one.name, source) && path == library;
       const std::u16string new_source = is_the_object ? ob_src_entry_name(new_entry) : std::u16string(one.name);
@@ -452,7 +451,7 @@ class InheritedMenu {
     if (group) group_ = group->id;
   }
   ~InheritedMenu() {
-    if (group_ != no_group) ob_restore_group(s_, group_);
+    if (group_ != no_group) ob_remove_group(s_, group_);
     s_->image_rebuild = image_rebuild_;
   }
   const ClassPlace& type() const { return type_; }  // empty unless the menu inherits from another one

@@ -47,9 +47,6 @@ bool ob_add_property(ObThis*, OB_CLASS_HNDL, PropertyOwner, std::u16string_view 
 OB_GROUP_DATA* ob_copy_group(ObThis*, uint16_t group, std::u16string_view name, std::u16string_view library);
 OB_GROUP_DATA* ob_move_group(ObThis*, uint16_t group, std::u16string_view library);  // the copy replaces the old group
 
-// Drops all changes of the group. When it is needed next time, it is loaded from its library.
-inline void ob_restore_group(ObThis* s, uint16_t group) { ob_remove_group(s, group); }
-
 // ---- Menus whose ancestor has lost items that they changed. The classes of these items are orphans
 
 enum class Orphans { none, own, of_ancestor };  // of_ancestor: the ancestor has orphans, too

@@ -12,7 +12,6 @@
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/ids/types.h"
-#include "runtime/values/values.h"
 
 namespace kx {
 namespace {

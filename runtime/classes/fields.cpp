@@ -8,7 +8,6 @@
 
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
-#include "runtime/classes/stored/stored.h"
 #include "runtime/typedef/ids/types.h"
 #include "runtime/values/values.h"
 

@@ -3,7 +3,6 @@
 //
 // A group has a symbol, a reference, for each class of another group that it uses. What it leads to depends on the
 // session's library list, so each session resolves its own copies of the symbols (session_symbol).
-#include <algorithm>
 
 #include "platform/text/text.h"
 #include "runtime/classes/class_ids.h"

@@ -8,7 +8,6 @@
 #include "runtime/classes/internal.h"
 #include "runtime/engine/debug/debugger.h"
 #include "runtime/engine/engine.h"
-#include "runtime/events/events.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/values/values.h"

@@ -4,7 +4,6 @@
 // `vtable` says for each slot, inherited ones included, which class implements it with which prototype.
 #include <algorithm>
 
-#include "platform/text/text.h"
 #include "runtime/classes/internal.h"
 #include "runtime/objmgr/groups/loader.h"
 

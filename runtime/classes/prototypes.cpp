@@ -8,7 +8,6 @@
 
 #include "platform/text/text.h"
 #include "runtime/classes/internal.h"
-#include "runtime/classes/stored/stored.h"
 #include "runtime/events/events.h"
 #include "runtime/h/compile.h"
 #include "runtime/h/hooks.h"

@@ -8,7 +8,6 @@
 #include "runtime/classes/stored/stored.h"
 #include "runtime/h/object.h"
 #include "runtime/h/session.h"
-#include "runtime/values/values.h"
 
 namespace kx {
 

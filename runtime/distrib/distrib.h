@@ -67,7 +67,7 @@ class OB_MARSHALING {
     return status;
   }
 
-  // ---- The serving side. Its work ends with sendReply, sendErrorReply or sendException, also when no reply is wanted.
+  // ---- The serving side. Its work ends with sendReply or sendErrorReply, also when no reply is wanted.
 
   virtual bool beginServing() { return true; }                      // false: the caller has given up
   virtual OB_OBJECT_BASE* getTarget(ObThis*) { return nullptr; }    // null: the object was destroyed
@@ -78,8 +78,6 @@ class OB_MARSHALING {
   // end them as soon as it has the answer.
   virtual void sendReply(ObThis*) {}
   virtual void sendErrorReply(ObThis*, const ErrorStruct&) {}
-  // Answers with the exception itself, where objects of that kind can travel. False: the caller gets its description.
-  virtual bool sendException(ObThis*, OB_OBJECT_BASE&) { return false; }
 
   const RemoteCall call;
   uint32_t sequence = 0;       // of the request that carries it

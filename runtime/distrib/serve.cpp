@@ -177,10 +177,8 @@ int32_t ObInprocRequest::execute(ObThis* s) {
   }
   if (!isSync() && s->engine.pending_exception) report_failed_post(s);
   OB_OBJECT_BASE* const exception = std::exchange(s->engine.pending_exception, nullptr);
-  const bool sent = exception && isSync() && channel->sendException(s, *exception);
   const ErrorStruct error = describe_exception(s, exception, channel->call.kind);
   if (exception) release_object(s, exception);
-  if (sent) return queue_done;
   channel->sendErrorReply(s, error);
   return queue_done;
 }

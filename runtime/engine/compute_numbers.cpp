@@ -10,7 +10,6 @@
 
 #include "platform/number/wide.h"
 #include "runtime/engine/handlers/handlers.h"
-#include "runtime/h/error.h"
 #include "runtime/values/values.h"
 
 namespace kx {

@@ -3,7 +3,6 @@
 
 #include <cfloat>
 #include <cmath>
-#include <functional>
 #include <optional>
 
 #include "platform/number/number.h"

@@ -9,7 +9,6 @@
 
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_scripts.h"
-#include "runtime/engine/engine.h"
 #include "runtime/engine/calls/external.h"
 #include "runtime/engine/decode/decode.h"
 #include "runtime/engine/handlers/handlers.h"

@@ -10,7 +10,6 @@
 #include "runtime/h/error.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/typedef/ids/types.h"
-#include "runtime/values/values.h"
 
 namespace kx {
 namespace {

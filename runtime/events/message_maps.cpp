@@ -1,5 +1,4 @@
 // Which system event a message runs.
-#include <algorithm>
 #include <array>
 
 #include "platform/message/message.h"

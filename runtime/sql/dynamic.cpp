@@ -4,7 +4,6 @@
 
 #include "platform/text/errors.h"
 #include "platform/text/text.h"
-#include "runtime/engine/code.h"
 #include "runtime/sql/statements.h"
 #include "runtime/typedef/ids/dynamicdescriptionarea.h"
 #include "runtime/typedef/ids/dynamicstagingarea.h"

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "platform/number/floating.h"
-#include "runtime/engine/code.h"
 #include "runtime/engine/engine.h"
 #include "runtime/values/values.h"
 

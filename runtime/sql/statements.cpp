@@ -5,7 +5,6 @@
 
 #include "platform/db/driver.h"
 #include "platform/text/errors.h"
-#include "runtime/values/values.h"
 
 namespace kx {
 

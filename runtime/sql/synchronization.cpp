@@ -13,7 +13,6 @@
 
 #include "platform/file/paths.h"
 #include "platform/thread/thread.h"
-#include "runtime/classes/declare.h"
 #include "runtime/engine/engine.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/queue.h"

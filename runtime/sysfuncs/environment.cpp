@@ -9,7 +9,6 @@
 #include "runtime/sysfuncs/arguments.h"
 #include "runtime/trace/trace.h"
 #include "runtime/typedef/ids/application.h"
-#include "runtime/typedef/ids/enums.h"
 #include "runtime/typedef/ids/environment.h"
 #include "runtime/typedef/ids/types.h"
 

@@ -20,7 +20,6 @@
 #include "runtime/engine/code.h"
 #include "runtime/engine/engine.h"
 #include "runtime/events/desktop_services.h"
-#include "runtime/events/dialogs.h"
 #include "runtime/objmgr/sessions/queue.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"

@@ -2,8 +2,6 @@
 // and the functions by which a host makes the objects that tell about it.
 #include "runtime/objmgr/objects/objects.h"
 
-#include <array>
-
 #include "runtime/classes/class_ids.h"
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"

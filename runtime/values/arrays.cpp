@@ -1,7 +1,6 @@
 // Arrays: making, growing, copying and freeing them. Values can nest as deep as a script likes, so nothing here calls
 // itself for an inner array.
 #include <algorithm>
-#include <cstring>
 
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/values/internal.h"

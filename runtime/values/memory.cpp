@@ -4,7 +4,6 @@
 
 #include "platform/trace/levels.h"
 #include "runtime/h/feature.h"
-#include "runtime/values/values.h"
 
 namespace kx {
 namespace {

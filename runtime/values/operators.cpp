@@ -3,7 +3,6 @@
 #include <cfloat>
 #include <cmath>
 
-#include "platform/number/floating.h"
 #include "runtime/values/internal.h"
 #include "runtime/values/relation.h"
 

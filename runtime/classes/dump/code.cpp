@@ -1,6 +1,5 @@
 // Code, constants and values in dumps.
 #include <algorithm>
-#include <cstring>
 #include <map>
 
 #include "platform/date/date.h"

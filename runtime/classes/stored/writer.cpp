@@ -1,6 +1,5 @@
 // Writes compiled groups. Live values become constants on the way. They are added to copies of the group's pools of
 // constants, so that nothing changes in a group that is running.
-#include <cstring>
 #include <stdexcept>
 
 #include "platform/text/text.h"

@@ -9,7 +9,6 @@
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_runtime.h"
 #include "runtime/engine/decode/known_type.h"
-#include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/rebind.h"
 #include "runtime/engine/references.h"

@@ -11,7 +11,6 @@
 #include "platform/library/modules.h"
 #include "platform/text/errors.h"
 #include "runtime/classes/classes.h"
-#include "runtime/engine/calls/from_runtime.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/values/foreign.h"
 #include "runtime/values/values.h"

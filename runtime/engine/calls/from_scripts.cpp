@@ -11,11 +11,9 @@
 #include <map>
 #include <mutex>
 
-#include "platform/memory/reserve.h"
 #include "platform/trace/levels.h"
 #include "runtime/classes/classes.h"
 #include "runtime/engine/decode/decode.h"
-#include "runtime/engine/engine.h"
 #include "runtime/engine/calls/external.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"

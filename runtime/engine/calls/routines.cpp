@@ -5,7 +5,6 @@
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/objmgr/objects/objects.h"
-#include "runtime/objmgr/sessions/run.h"
 #include "runtime/typedef/binding.h"
 #include "runtime/typedef/ids/kxxruntimeerror.h"
 #include "runtime/typedef/ids/types.h"

@@ -16,7 +16,6 @@
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/sql/sql.h"
-#include "runtime/values/values.h"
 #include "platform/memory/reserve.h"
 
 namespace kx {

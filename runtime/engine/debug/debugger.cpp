@@ -15,7 +15,6 @@
 #include "runtime/h/compile.h"
 #include "runtime/h/extensions.h"
 #include "runtime/h/hooks.h"
-#include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/trace/trace.h"

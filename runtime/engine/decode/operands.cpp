@@ -1,6 +1,5 @@
 // What the decoder knows of the values that instructions take and leave. The verifier has only made sure that they are
 // values, and no places or references; so code that is damaged in other ways is refused here.
-#include <algorithm>
 
 #include "runtime/engine/decode/decode.h"
 

@@ -1,6 +1,5 @@
 // From p-code to the loop's instructions: values, arithmetic, comparisons, jumps.
 #include <algorithm>
-#include <cstring>
 
 #include "runtime/classes/classes.h"
 #include "runtime/engine/calls/from_scripts.h"

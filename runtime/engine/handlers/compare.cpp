@@ -1,5 +1,4 @@
 // Comparisons of everything but plain numbers, which the loop compares itself. Temporary operands are released here.
-#include "platform/text/text.h"
 #include "runtime/engine/compute_values.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"

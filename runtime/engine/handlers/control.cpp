@@ -3,7 +3,6 @@
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
-#include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/run.h"
 #include "runtime/typedef/ids/runtimeerror.h"
 #include "runtime/typedef/ids/types.h"

@@ -2,7 +2,6 @@
 #include "runtime/engine/engine.h"
 #include "runtime/engine/handlers/handlers.h"
 #include "runtime/engine/links.h"
-#include "runtime/engine/slow.h"
 #include "runtime/h/error.h"
 #include "runtime/values/values.h"
 

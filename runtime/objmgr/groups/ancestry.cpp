@@ -1,13 +1,10 @@
 // Whether classes still have the ancestors with which they were compiled: libraries are delivered apart from each
 // other. If a group is in order, the session's slot of the group remembers this (GroupSlot::validated).
-#include <algorithm>
 
 #include "runtime/classes/classes.h"
 #include "runtime/classes/faces.h"
 #include "runtime/classes/internal.h"
-#include "runtime/engine/links.h"
 #include "runtime/h/error.h"
-#include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/typedef/ids/types.h"
 

@@ -13,7 +13,6 @@
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/sessions/sessions.h"
 #include "runtime/typedef/binding.h"
-#include "runtime/typedef/typedef.h"
 
 namespace kx {
 

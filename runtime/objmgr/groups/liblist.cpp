@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "runtime/classes/classes.h"
-#include "runtime/engine/engine.h"
 #include "runtime/engine/links.h"
 #include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"

@@ -1,7 +1,6 @@
 // Finds what a group refers to by name, while an application runs and while one is built.
 #include "runtime/classes/classes.h"
 #include "runtime/h/error.h"
-#include "runtime/objmgr/groups/entries.h"
 #include "runtime/objmgr/groups/group_loader.h"
 #include "runtime/objmgr/groups/loader.h"
 

@@ -1,7 +1,6 @@
 // Finds what the objects of an application declare for each other: types, global variables and global functions. Each
 // of these has the name of the library entry that declares it, so a search only loads entries with the name that is
 // sought. Only the application's own group may declare things with other names.
-#include <algorithm>
 
 #include "runtime/classes/classes.h"
 #include "runtime/objmgr/groups/entries.h"

@@ -160,7 +160,6 @@ bool pump_message(ObThis* s, bool& exit, WaitingMessages* waiting) {
   if (!handler) return false;
   bool got_message = false;
   handler->pumpOneMessage(got_message, exit, waiting);
-  if (!exit && !got_message) handler->onIdle();
   return got_message;
 }
 

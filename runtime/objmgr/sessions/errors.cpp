@@ -351,6 +351,38 @@ void end_run(ObThis* s, const ErrorStruct& e) {
   s->debug_trace.write(debug_end, u"Terminating shutdown code");
 }
 
+// The application's event `systemerror` gets the error. The run ends instead if the application has no script for that
+// event, if the error has happened in that event, if the error is fatal, or if it comes from a host's own call.
+void tell_uncaught(ObThis* s, const ErrorStruct& e) {
+  EngineState& engine = s->engine;
+  const bool may_tell = !is_fatal(e) && !runs_in_systemerror(s);
+  if (engine.outside_call) {
+    if (s->mode != SessionMode::idle && s->mode != SessionMode::no_scripts) end_run(s, e);
+  } else if (may_tell && has_systemerror_script(s)) {
+    const ToldError told(s, e);
+    std::optional<size_t>& marks = state_of<UncaughtErrors>(s).systemerror_marks;
+    const auto outer_marks = std::exchange(marks, engine.reentry_marks.size());
+    run_systemerror(s);
+    rt_call_error_handler(s, e, /*may_halt=*/true);
+    marks = outer_marks;
+  } else {
+    end_run(s, e);
+  }
+}
+
+// Tells one after the other, also where `systemerror` shows a box and lets in other work.
+class PostedErrors final : public ObRequest {
+ public:
+  bool isLocal() const override { return true; }
+  int32_t execute(ObThis* s) override {
+    std::deque<ErrorStruct>& errors = state_of<UncaughtErrors>(s).posted;
+    for (; !errors.empty() && !s->engine.halt_flag(); errors.pop_front()) tell_uncaught(s, errors.front());
+    errors.clear();
+    return queue_done;
+  }
+  void cancel(ObThis* s) override { state_of<UncaughtErrors>(s).posted.clear(); }
+};
+
 }  // namespace
 
 std::optional<int16_t> run_error_event(ObThis* s, OB_OBJECT_BASE* object, uint16_t slot, CallArguments about,
@@ -374,43 +406,7 @@ ErrorStruct take_thrown_error(ObThis* s) {
 
 ErrorStruct ending_error(ObThis* s) { return state_of<UncaughtErrors>(s).ending; }
 
-// The application's event `systemerror` gets the error. The run ends instead if the application has no script for that
-// event, if the error has happened in that event, if the error is fatal, or if it comes from a host's own call.
-static void tell_uncaught(ObThis* s, const ErrorStruct& e) {
-  EngineState& engine = s->engine;
-  const bool may_tell = !is_fatal(e) && !runs_in_systemerror(s);
-  if (engine.outside_call) {
-    if (s->mode != SessionMode::idle && s->mode != SessionMode::no_scripts) end_run(s, e);
-  } else if (may_tell && has_systemerror_script(s)) {
-    const ToldError told(s, e);
-    std::optional<size_t>& marks = state_of<UncaughtErrors>(s).systemerror_marks;
-    const auto outer_marks = std::exchange(marks, engine.reentry_marks.size());
-    run_systemerror(s);
-    rt_call_error_handler(s, e, /*may_halt=*/true);
-    marks = outer_marks;
-  } else {
-    end_run(s, e);
-  }
-}
-
 void rt_handle_uncaught_exception(ObThis* s) { tell_uncaught(s, take_thrown_error(s)); }
-
-namespace {
-
-// Tells one after the other, also where `systemerror` shows a box and lets in other work.
-class PostedErrors final : public ObRequest {
- public:
-  bool isLocal() const override { return true; }
-  int32_t execute(ObThis* s) override {
-    std::deque<ErrorStruct>& errors = state_of<UncaughtErrors>(s).posted;
-    for (; !errors.empty() && !s->engine.halt_flag(); errors.pop_front()) tell_uncaught(s, errors.front());
-    errors.clear();
-    return queue_done;
-  }
-  void cancel(ObThis* s) override { state_of<UncaughtErrors>(s).posted.clear(); }
-};
-
-}  // namespace
 
 void post_thrown_error(ObThis* s) {
   std::deque<ErrorStruct>& errors = state_of<UncaughtErrors>(s).posted;

@@ -4,7 +4,6 @@
 #include "runtime/engine/engine.h"
 #include "runtime/events/desktop_services.h"
 #include "runtime/h/rights.h"
-#include "runtime/h/servers.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/process.h"
 #include "runtime/objmgr/sessions/queue.h"

@@ -208,11 +208,10 @@ class ObDataRequest : public ObOutsideRequest {
 class ObDispatchHandler {
  public:
   virtual ~ObDispatchHandler() = default;
-  virtual void attach(ObThis* s) { session = s; }  // null: the session has another handler now
+  void attach(ObThis* s) { session = s; }  // null: the session has another handler now
   // Takes one message, if need be only of `waiting`, and carries it out. `got_message`: there was one. `stop`: the
   // message has asked the loop to end.
   virtual void pumpOneMessage(bool& got_message, bool& stop, WaitingMessages* waiting) = 0;
-  virtual void onIdle() {}                       // there was neither a request nor a message
   virtual bool isDone() const { return false; }  // true: the loop is to end as soon as no request waits
   virtual void beforeWait() {}                   // the loop is about to wait until there is something to do
 

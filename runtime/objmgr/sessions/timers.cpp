@@ -5,7 +5,6 @@
 #include <unordered_map>
 #include <utility>
 
-#include "runtime/engine/engine.h"
 #include "runtime/objmgr/sessions/events.h"
 #include "runtime/objmgr/objects/objects.h"
 #include "runtime/objmgr/sessions/sessions.h"

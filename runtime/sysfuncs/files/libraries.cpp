@@ -1,11 +1,11 @@
 // Built-in functions that work on library files, and on the list of libraries that the application uses.
 #include <algorithm>
-#include <cstring>
 
 #include "platform/file/paths.h"
 #include "platform/format/format.h"
 #include "platform/library/library.h"
 #include "platform/text/characters.h"
+#include "runtime/build/compile.h"
 #include "runtime/objmgr/groups/loader.h"
 #include "runtime/objmgr/groups/program.h"
 #include "runtime/sysfuncs/arguments.h"
@@ -105,10 +105,10 @@ std::vector<std::u16string> libraries_in(ObThis* s, std::u16string_view list, bo
   std::vector<std::u16string> names;
   while (!list.empty()) {
     const size_t comma = std::min(list.find(u','), list.size());
-    const std::u16string_view name = trimmed(list.substr(0, comma), u" ");
+    const std::u16string name(trimmed(list.substr(0, comma), u" "));
     const bool is_known = std::ranges::any_of(own, [&](const auto& one) { return same_name(one, name); });
     if (!name.empty() || (keep_empty && comma < list.size()))
-      names.push_back(is_known ? std::u16string(name) : delivered_library(program, std::u16string(name)));
+      names.push_back(is_known ? name : delivered_library(program, name));
     list.remove_prefix(std::min(comma + 1, list.size()));
   }
   return names;
@@ -176,12 +176,7 @@ int32_t fnLibraryExport(ObThis* s, uint32_t) {
   if (type < std::size(export_letters) - 1) entry += export_letters[type];
   if (arguments.null) return arguments.answer_text({});
   return arguments.answer_text(attempt(/*failed=*/std::u16string(), [&] {
-    const Library file(native_path(library));
-    if (!file.find(entry)) return std::u16string();
-    const LibraryData data = file.read(entry);
-    std::u16string text(data.bytes.size() / sizeof(char16_t), u'\0');
-    std::memcpy(text.data(), data.bytes.data(), text.size() * sizeof(char16_t));
-    return text;
+    return ob_read_source_entry(Library(native_path(library)), entry).value_or(u"");
   }));
 }
 
