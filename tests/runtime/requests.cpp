@@ -186,7 +186,7 @@ TEST(RequestThreads, ACallComesBackThroughAPeer) {
   const Helper a, b, c;
   const int peer = 0;
   for (const bool directly : {true, false}) {
-    std::latch begun(1), done(2);
+    std::latch begun(1), done(directly ? 2 : 3);
     const Work ask_peer = [&](ObThis* in_b) {
       begun.wait();
       const uint32_t question = Reply().sequence;
@@ -194,7 +194,10 @@ TEST(RequestThreads, ACallComesBackThroughAPeer) {
       const Work answer = [=, &peer](ObThis*) {
         in_b->request_queue->addRequest(std::make_shared<ObDataRequest>(question, &peer));
       };
-      const Work pass_on = [&a, answer](ObThis* in_c) { EXPECT_EQ(call(in_c, a, answer), 0); };
+      const Work pass_on = [&a, &done, answer](ObThis* in_c) {
+        EXPECT_EQ(call(in_c, a, answer), 0);
+        done.count_down();
+      };
       const CallId id = ob_get_queue_id(in_b);
       if (directly) ob_add_request(a, std::make_shared<FromPeer>(&peer, answer, id));
       else ob_add_request(c, std::make_shared<FromPeer>(&peer, pass_on, id));
