@@ -261,6 +261,7 @@ int32_t FN_ControlCommand(const Message&);                   // WM_COMMAND, WM_N
 bool FN_ControlPreProcessMessage(CtlData&, const Message&);  // tab, mnemonics, dragging; true: used up
 bool FN_ControlKeyNavigate(CtlData&, const Message&);        // WM_KEYDOWN: Tab, else the window's keys; true: used up
 void tab_from(CtlData&, bool backward);
+bool finish_entry(CtlData&);  // by Enter, which then presses a button; false: the event `modified` has taken the key
 bool FN_MnemonicKey(CtlData& from, char16_t);
 bool FN_HasDefaultButton(const CtlData&);  // a button that Enter would press now
 void add_tab_stops_within(CtlData& container,

@@ -38,21 +38,25 @@ int32_t RichRecord::procedure(const Message& m) {
   switch (m.message) {
     case WM_KILLFOCUS: end_entry(); break;
     case WM_KEYDOWN:
-      if (is_enter) enter_is_text_ = ui::desktop().modifiers().shift || !FN_HasDefaultButton(*this);
-      if (is_enter && enter_is_text_) return dispatch(m);
+      if (is_enter) {
+        enter_is_text_ = ui::desktop().modifiers().shift || !FN_HasDefaultButton(*this);
+        if (*enter_is_text_) return dispatch(m);
+        if (!writes_enter() && !finish_entry(*this)) return 0;
+      }
       if (FN_ControlKeyNavigate(*this, m)) return 0;
       if (!live) return 0;  // a script has ended the control
       return dispatch(m);
     case WM_KEYUP:
       if (is_enter && FN_HasDefaultButton(*this)) return 0;
       break;
-    case WM_CHAR: {
-      const bool was_text = enter_is_text_;
-      if (is_enter) enter_is_text_ = false;
-      if (is_enter && !was_text && FN_HasDefaultButton(*this)) return 0;
+    case WM_CHAR:
+      if (is_enter) {
+        const bool is_text = enter_is_text_.value_or(!FN_HasDefaultButton(*this));
+        enter_is_text_.reset();
+        if (!is_text) return 0;
+      }
       if (m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;  // has led to another control
       return dispatch(m);
-    }
   }
   return CtlData::procedure(m);
 }

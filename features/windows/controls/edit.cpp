@@ -47,12 +47,9 @@ int32_t EditRecord::procedure(const Message& m) {
     case WM_KEYDOWN:
       if (is_enter) {
         enter_is_text_ = types_enter();
-        if (enter_is_text_) return dispatch(m);
-        const MessageBoxWatch message_box;
-        if (!has_lines()) end_entry();
-        if (message_box.has_come()) return 0;  // a message box of the event has taken the key
+        if (*enter_is_text_) return dispatch(m);
+        if (!writes_enter() && !finish_entry(*this)) return 0;
       }
-      if (!live) return 0;  // the event `modified` may have closed the window
       if (FN_ControlKeyNavigate(*this, m)) return 0;
       if (as<Edit>().read_only() && erases(m)) return 0;
       return dispatch(m);
@@ -65,9 +62,9 @@ int32_t EditRecord::procedure(const Message& m) {
       break;
     case WM_CHAR:
       if (is_enter) {
-        const bool was_text = enter_is_text_;  // when it was pressed; the event for that may have changed the button
-        enter_is_text_ = false;
-        if (!was_text && !types_enter()) return 0;
+        const bool is_text = enter_is_text_.value_or(types_enter());
+        enter_is_text_.reset();
+        if (!is_text) return 0;
       }
       if (m.wparam == ui::key_escape && !has_lines()) return 0;
       if (m.wparam == ui::key_tab) {  // only Ctrl writes a tab, into a text of several lines

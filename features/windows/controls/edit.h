@@ -20,7 +20,7 @@ class EditRecord : public CtlData, public ui::WritesLines {
 
  private:
   // Whether the Enter that is held down types a new line, whatever scripts have done to the default button since.
-  bool enter_is_text_ = false;
+  std::optional<bool> enter_is_text_;
 };
 
 extern const ControlClass any_edit;         // the fields up to `text`, which all three have under the same numbers

@@ -80,9 +80,7 @@ int32_t DropDownRecord::key(const Message& m) {
   const bool edits = field().editable();
   const bool was_open = field().is_open();
   const bool is_enter = m.wparam == ui::key_enter && !with_alt;
-  const MessageBoxWatch message_box;  // the event `modified` may show a message box
-  if (edits && is_enter) end_entry();
-  if (!live || message_box.has_come()) return 0;
+  if (edits && is_enter && !finish_entry(*this)) return 0;
 
   // Up and down walk through the list; in a field that people can type into, they do so only with Alt, which opens the
   // list.

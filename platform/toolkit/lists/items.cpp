@@ -28,6 +28,10 @@ bool TypeAhead::under_way() const {
 int32_t TypeAhead::type(char16_t c, int32_t current, const Find& find) {
   if (!under_way()) typed_.clear();
   time_ = desktop().input_time();
+  if (c == u'\b') {
+    typed_.pop_back();
+    return current;
+  }
   typed_ += letter_of(c);  // a capital and a small letter count as the same
   const bool begins = typed_.size() == 1;
   const int32_t found = find(typed_, std::max(begins ? current : current - 1, -1));

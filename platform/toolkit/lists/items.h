@@ -62,7 +62,8 @@ class TypeAhead {
   using Find = std::function<int32_t(std::u16string_view beginning, int32_t after)>;
   int32_t type(char16_t, int32_t current, const Find&);  // the item for all that was typed, or -1
   bool under_way() const;
-  bool takes(char16_t c) const { return c > u' ' || (c == u' ' && under_way()); }  // a blank counts only within a word
+  // A blank counts only within a word, as does Backspace, which takes back its last letter.
+  bool takes(char16_t c) const { return c > u' ' || ((c == u' ' || c == u'\b') && under_way()); }
   void end() { typed_.clear(); }
 
  private:

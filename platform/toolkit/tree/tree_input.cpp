@@ -312,16 +312,15 @@ bool TreeView::on_key(Key key) {
   uint8_t code = key.code;
   if (right_to_left() && key.code == key_left) code = key_right;
   if (right_to_left() && key.code == key_right) code = key_left;
+  if (code == key_left || code == key_right) type_ahead_.end();
   switch (code) {
-    case key_left:
-      if (open) {
-        collapse(item);
-        return true;
-      }
+    case key_back:
+      if (type_ahead_.under_way()) break;
       [[fallthrough]];
-    case key_back: {
+    case key_left: {
       const Item parent = branches_.parent(item);
-      if (parent) select(parent);
+      if (open && code == key_left) collapse(item);
+      else if (parent) select(parent);
       return true;
     }
     case key_right: {
@@ -346,9 +345,9 @@ bool TreeView::on_key(Key key) {
 }
 
 void TreeView::on_character(char16_t c) {
-  constexpr std::u16string_view commands = u" +-*";  // on_key has a use for these, unless they belong to a word
+  constexpr std::u16string_view commands = u"+-*";  // on_key has a use for these, unless they belong to a word
   const bool is_command = commands.find(c) != commands.npos && !type_ahead_.under_way();
-  if (c < u' ' || is_command) return;
+  if (is_command || !type_ahead_.takes(c)) return;
   const auto find = [this](std::u16string_view beginning, int32_t after) {
     const int32_t count = branches_.rows();
     for (int32_t i = 0; i < count; ++i) {

@@ -120,15 +120,19 @@ bool Viewer::go_to_outer_button(bool below, bool backward) {
   return false;
 }
 
+// The editor gets the item anew, and selects the text. One that somebody was typing goes on.
+void Viewer::load_anew() {
+  if (!store_ || store_->pending_text()) return;
+  edited_ = {};
+  work_ = Work::none;
+  make_stale();
+}
+
 // The focus comes by Tab, and goes to the first stop or, backwards, to the last one. Its text is selected, as after
 // every Tab.
 void Viewer::enter(bool backward) {
   leave_button();
-  if (store_ && !store_->pending_text()) {
-    edited_ = {};  // the editor gets the item anew, and selects the text
-    work_ = Work::none;
-    make_stale();
-  }
+  load_anew();
   refresh();
   if (go_to_outer_button(/*below=*/backward, backward) || !store_) return;
   if (go_to_stop(&Layout::detail, store_->current_row(), backward)) return;
@@ -280,6 +284,7 @@ bool Viewer::take_mnemonic(char16_t letter) {
         return true;
       }
       if (store->can_be_current(item.column())) {
+        if (!has_focus()) load_anew();
         focus();
         move_to(row, item.column());
         return true;

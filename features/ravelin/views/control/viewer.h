@@ -239,6 +239,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   bool key_for_choice(ui::Key);
 
   // keys.cpp
+  void load_anew();
   Editor current_editor() const;  // the kind that the current column has: text, mask, list ...
   std::vector<const Item*> tab_stops(const Band&, int32_t row);
   std::vector<int> column_stops(int32_t row);
