@@ -79,7 +79,8 @@ TEST(Parser, OneMessageForEachFault) {
        "update b set c = (select max(d) from e) returning c\ninto :d;\n"
        "declare c cursor for with a as (select 1)\ninsert into b select * from a returning id;\n"
        "select open, close into :a, :b from c where close > open order by\nopen desc\nfor update;\n"
-       "select fetch a into :b from c;\ndeclare d cursor for select a from b order by c,\nend\nfor fetch only;", {}},
+       "select fetch a into :b from c order by open + close desc;\n"
+       "declare d cursor for select a from b order by c,\nend\nfor fetch only;", {}},
       {"select event,\nfunction as a,\nevent\ninto :b, :c, :d from\nevent e\nwhere\nevent like 'f';\n"
        "update\nfunction set a = 1;", {}},
       {"a = \"abc\nb = '~q'", {"2: '\"abc': this text has no end: \" is missing",

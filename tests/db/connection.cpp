@@ -379,6 +379,7 @@ TEST_P(Database, KeepsTheTransactionAtATemporaryTable) {
   run(u"insert into item values (1, 'a')");
   const std::shared_ptr<const bool> end = connection_->end_of_transaction();
   run(u"create temporary table pick (id integer)");
+  if (is("mariadb")) run(u"describe item");
   EXPECT_FALSE(*end);
   connection_->rollback();
   EXPECT_TRUE(*end);
