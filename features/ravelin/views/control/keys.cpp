@@ -120,9 +120,9 @@ bool Viewer::go_to_outer_button(bool below, bool backward) {
   return false;
 }
 
-// The editor gets the item anew, and selects the text. One that somebody was typing goes on.
+// The editor gets the item anew, and selects the text. One that is being typed or has several lines goes on.
 void Viewer::load_anew() {
-  if (!store_ || store_->pending_text()) return;
+  if (!store_ || store_->pending_text() || current_editor() == Editor::lines) return;
   edited_ = {};
   work_ = Work::none;
   make_stale();
