@@ -95,7 +95,7 @@ void Viewer::push_button(Found button, const Bookmark& row) {
   const Action action = button.block->choice<Action>(u"runs");
   // These actions accept the text. That comes first, since its scripts may hide the button.
   const bool ends_text = action == Action::insertrow || action == Action::update || action >= Action::scrollnextpage;
-  if (ends_text && (!store->accept_text() || !shows(store))) return;
+  if (ends_text && !lead_on()) return;
   if (in_row && button.row != store->current_row() && !move_to(button.row, store->current_column())) return;
   if (!find_row() || !is_seen(button) || !shows(store)) return;
   if (raise_at(kxm_zqnbuttonclicking, button, {})) return;

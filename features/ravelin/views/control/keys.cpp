@@ -163,7 +163,7 @@ void Viewer::tab(bool backward) {
   // There is no further stop, so the next control gets the focus, unless the event has gone to another row. The row may
   // have another number by now, as when accepting the text has sorted the rows. Another row may also have taken its
   // place, as when the event begins a new record.
-  if (!store->accept_text()) return;
+  if (!lead_on()) return;
   if (raise(backward ? kxm_zqnbacktabout : kxm_zqntabout) || !shows(store)) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   const int32_t now = store->current_row();
@@ -195,7 +195,7 @@ void Viewer::move_down(int direction, bool extend) {
     return;
   }
   // Beyond the last row there may be totals to see, and the event may add a row.
-  if (!store->accept_text() || !shows(store)) return;
+  if (!lead_on()) return;
   // A bar that goes from row to row (by_rows) has no further row.
   if (!scene_.by_rows) scroll_down({direction > 0 ? ui::ScrollCode::line_on : ui::ScrollCode::line_back});
   raise(direction > 0 ? kxm_zqntabdownout : kxm_zqntabupout);
@@ -251,8 +251,7 @@ void Viewer::press_enter() {
     kx::Work::now().leads_on();
     return move_down(/*direction=*/1, /*extend=*/false);
   }
-  if (store->accept_text())
-    FN_ControlKeyNavigate(*record, {.window = handle(), .message = WM_KEYDOWN, .wparam = ui::key_enter});
+  if (lead_on()) FN_ControlKeyNavigate(*record, {.window = handle(), .message = WM_KEYDOWN, .wparam = ui::key_enter});
 }
 
 // Alt with a letter pushes a button of the definition, or goes to the field of a form whose label has the letter.

@@ -180,7 +180,7 @@ void Viewer::press(const Mouse& mouse) {
   // Who clicks a formula and types doesn't mean another cell of the row, whose value would be lost. But Space may be
   // meant for its check box.
   if (on_row && !on_item && found.cell) {
-    if (!store->accept_text() || !shows(store)) return;
+    if (!lead_on()) return;
     const bool has_value = !store->text().empty() && current_editor() != Editor::check;
     if (has_value && !column_chosen_) {
       spared_ = store->current_item();

@@ -219,6 +219,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void follow_with_editor();
   void load_editor(const Item&);
   void fit_editor(const Item&, bool same_item);
+  bool lead_on();
   void place_editor();
   void typed();
   bool can_be_changed() const;  // the current item, by a person
