@@ -254,6 +254,11 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
   rows.tell({.kind = Change::selection, .row = all_rows});
 }
 
+// A key or button has led on from a row. Within the row, the selection stays as it is.
+void Viewer::follow_with_selection(const Bookmark& from) {
+  if (find_again(from) != store_->current_row()) select_rows(store_->current_row(), /*with=*/{});
+}
+
 // ---- Dragging
 
 // A script that drags the grid finds the dragged row as the current one, also when a timer has fetched the rows anew
