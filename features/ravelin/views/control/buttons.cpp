@@ -37,10 +37,11 @@ void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   refresh();
 }
 
-void Viewer::leave_button() {
-  const bool had_keys = button_.band != nullptr;
+// What is typed goes to the current item again.
+void Viewer::return_keys() {
   button_ = {};
-  if (had_keys) make_stale();
+  spared_ = {};
+  make_stale();
 }
 
 // What a key does while a button has the keys. False: the key then does what it does without a button. An arrow up or
@@ -59,7 +60,7 @@ bool Viewer::key_for_button(ui::Key key) {
     case ui::key_left:
     case ui::key_right: go_to_stop(button_.band, store_->current_row(), backward, button); return true;
     case ui::key_up:
-    case ui::key_down: leave_button(); return !row;
+    case ui::key_down: return_keys(); return !row;
     default: return false;
   }
 }

@@ -79,8 +79,7 @@ bool Viewer::move_to(int32_t row, int column, Reveal how) {
   // Whoever leads on within a row, or from what they have typed, may type there next. But many only look through rows.
   const bool types_next = row == store->current_row() || store->can_take_back();
   if (!store->move_to(row, column) || !shows(store)) return false;
-  leave_button();
-  spared_ = {};
+  return_keys();
   reveal_ = how;
   // What was clicked (Reveal::item) is seen already, and where nobody can edit, no column is the current one.
   reveal_across_ = !scene_.locked && how == Reveal::row;
@@ -123,11 +122,10 @@ bool Viewer::go_to_outer_button(bool below, bool backward) {
 // The focus comes by Tab, and goes to the first stop or, backwards, to the last one. Its text is selected, as after
 // every Tab.
 void Viewer::enter(bool backward) {
-  leave_button();
+  return_keys();
   if (store_ && !store_->pending_text()) {
     edited_ = {};  // the editor gets the item anew, and selects the text
     work_ = Work::none;
-    make_stale();
   }
   refresh();
   if (go_to_outer_button(/*below=*/backward, backward) || !store_) return;

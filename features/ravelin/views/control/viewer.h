@@ -260,7 +260,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   // buttons.cpp
   const Item* focused_button() const;
   void focus_button(Band Layout::*, const Item&, int32_t row);
-  void leave_button();
+  void return_keys();
   bool key_for_button(ui::Key);
   bool is_seen(const Found& button) const;
   void push_button(Found, const Bookmark& row);
