@@ -70,6 +70,8 @@ event clicked                                       // of a button
    rows.rowscopy(row, row, primary, rows, row + 1, primary)
    rows.setitem(row + 1, "id", none)                // the database gives the copy a key of its own
    rows.setrow(row + 1)
+   rows.selectrow(0, false)                         // who deletes the selected row now means the copy
+   rows.selectrow(row + 1, true)
 end event
 
 type cb_close from commandbutton within w_rows

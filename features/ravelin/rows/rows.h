@@ -212,6 +212,9 @@ class Rows {
   bool inserted(RowSlot slot) const { return records_[slot].inserted; }
   bool selected(RowSlot slot) const { return records_[slot].selected; }
   void select(RowSlot slot, bool on) { records_[slot].selected = on; }
+  void select_none() {
+    for (Record& record : records_) record.selected = false;
+  }
 
   // ---- Searching the primary buffer for values of some columns
 

@@ -366,6 +366,7 @@ bool Store::select_row(int32_t row, bool on) {
   const int32_t first = row ? row : 1;  // 0 stands for all rows
   const int32_t last = row ? row : row_count();
   for (int32_t each = first; each <= last; ++each) rows_->select(rows_->slot(Buffer::primary, each), on);
+  if (!row && !on) rows_->select_none();  // also those that a filter hides, or they would come back selected
   rows_->tell({Change::selection, row, 1});
   return true;
 }

@@ -37,10 +37,11 @@ void Viewer::focus_button(Band Layout::*band, const Item& item, int32_t row) {
   refresh();
 }
 
-void Viewer::leave_button() {
-  const bool had_keys = button_.band != nullptr;
+// What is typed goes to the current item again.
+void Viewer::return_keys() {
   button_ = {};
-  if (had_keys) make_stale();
+  spared_ = {};
+  make_stale();
 }
 
 // What a key does while a button has the keys. False: the key then does what it does without a button. An arrow up or
@@ -59,7 +60,7 @@ bool Viewer::key_for_button(ui::Key key) {
     case ui::key_left:
     case ui::key_right: go_to_stop(button_.band, store_->current_row(), backward, button); return true;
     case ui::key_up:
-    case ui::key_down: leave_button(); return !row;
+    case ui::key_down: return_keys(); return !row;
     default: return false;
   }
 }
@@ -95,7 +96,7 @@ void Viewer::push_button(Found button, const Bookmark& row) {
   const Action action = button.block->choice<Action>(u"runs");
   // These actions accept the text. That comes first, since its scripts may hide the button.
   const bool ends_text = action == Action::insertrow || action == Action::update || action >= Action::scrollnextpage;
-  if (ends_text && (!store->accept_text() || !shows(store))) return;
+  if (ends_text && !lead_on()) return;
   if (in_row && button.row != store->current_row() && !move_to(button.row, store->current_column())) return;
   if (!find_row() || !is_seen(button) || !shows(store)) return;
   if (raise_at(kxm_zqnbuttonclicking, button, {})) return;
@@ -103,6 +104,7 @@ void Viewer::push_button(Found button, const Bookmark& row) {
   const ButtonPlace focused = action == Action::insertrow ? ButtonPlace() : button_;
   const int32_t result = store->run_action(action, row);
   if (!shows(store)) return;
+  if (ends_text) follow_with_selection(row);
   button_ = focused;
   button_.row = store->bookmark(store->current_row());
   make_stale();

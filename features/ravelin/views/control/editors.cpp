@@ -229,6 +229,19 @@ void Viewer::select_text() {
   if (const Ref<ui::Edit> edit = editor()) edit->select_all();
 }
 
+// Accepts the text for a key or click that leads on. If it leads nowhere, what is typed next replaces the value, as in
+// an item that was just entered. But a text may go on.
+bool Viewer::lead_on() {
+  const StorePtr store = store_;
+  if (!store->accept_text() || !shows(store)) return false;
+  const int column = store->current_column();
+  if (editor_ && column && store->definition().field(column - 1).type != type_string) {
+    work_ = Work::none;
+    editor_->select_all();
+  }
+  return true;
+}
+
 // Without the focus, or when the item is out of sight, the editor waits outside the window.
 void Viewer::place_editor() {
   ui::Edit& edit = *editor_;

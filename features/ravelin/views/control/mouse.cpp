@@ -180,7 +180,7 @@ void Viewer::press(const Mouse& mouse) {
   // Who clicks a formula and types doesn't mean another cell of the row, whose value would be lost. But Space may be
   // meant for its check box.
   if (on_row && !on_item && found.cell) {
-    if (!store->accept_text() || !shows(store)) return;
+    if (!lead_on()) return;
     const bool has_value = !store->text().empty() && current_editor() != Editor::check;
     if (has_value && !column_chosen_) {
       spared_ = store->current_item();
@@ -252,6 +252,11 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
   const auto [first, last] = std::minmax({row, anchor ? anchor : row});
   for (int32_t each = first; each <= last; ++each) rows.select(rows.slot(Buffer::primary, each), on);
   rows.tell({.kind = Change::selection, .row = all_rows});
+}
+
+// A key or button has led on from a row. Within the row, the selection stays as it is.
+void Viewer::follow_with_selection(const Bookmark& from) {
+  if (find_again(from) != store_->current_row()) select_rows(store_->current_row(), /*with=*/{});
 }
 
 // ---- Dragging

@@ -80,9 +80,8 @@ void Viewer::changed(const Change& change) {
       top_ = {};  // no rows are left, and new ones will be seen from the first on
       break;
     case Change::current:
-      button_ = {};
+      return_keys();
       work_ = Work::none;
-      spared_ = {};
       column_chosen_ |= change.row == store_->current_row();
       reveal_ = Reveal::row;
       if (change.column != store_->current_column()) reveal_across_ = true;
@@ -103,8 +102,7 @@ void Viewer::replaced(const StorePtr& store) {
   edited_ = {};
   aimed_ = {};
   drag_ = {};
-  button_ = {};
-  spared_ = {};
+  return_keys();
   clicked_row_ = 0;
   clicked_column_ = 0;
   anchor_ = nullptr;

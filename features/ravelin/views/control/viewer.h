@@ -219,6 +219,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void follow_with_editor();
   void load_editor(const Item&);
   void fit_editor(const Item&, bool same_item);
+  bool lead_on();
   void place_editor();
   void typed();
   bool can_be_changed() const;  // the current item, by a person
@@ -260,7 +261,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   // buttons.cpp
   const Item* focused_button() const;
   void focus_button(Band Layout::*, const Item&, int32_t row);
-  void leave_button();
+  void return_keys();
   bool key_for_button(ui::Key);
   bool is_seen(const Found& button) const;
   void push_button(Found, const Bookmark& row);
@@ -274,6 +275,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void press(const ui::Mouse&);
   void work_item(const Found&, const ui::Mouse&, bool was_current);
   void select_rows(int32_t row, ui::Modifiers);
+  void follow_with_selection(const Bookmark& from);
   void follow_drag(Point);
   void end_drag();
   void arrange_columns(const Drag&);
