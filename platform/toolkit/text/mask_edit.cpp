@@ -73,7 +73,11 @@ std::u16string MaskEdit::with_erased(const std::u16string& next) const {
       is_empty = false;
       if (next[at] != text[at]) is_new = true;
     }
-    if (is_empty || is_new) text.replace(start, end - start, next, start, end - start);
+    // A group that wasn't full loses nothing at its end: without the 5 of "275", 27 is as good a year as before.
+    const size_t typed_end = next.find(EditMask::vacant, start);
+    const bool was_full = text[end - 1] != EditMask::vacant;
+    const bool is_begun = !was_full && next.find_first_not_of(EditMask::vacant, typed_end) >= end;
+    if (is_empty || is_new || is_begun) text.replace(start, end - start, next, start, end - start);
     start = empty.find(EditMask::vacant, end);
   }
   return text;
