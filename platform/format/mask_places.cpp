@@ -320,7 +320,7 @@ class DateMask : public PlacesMask {
   // date or time of it. The wrong part becomes vacant, unless nothing else has been entered. Then it stays, since an
   // empty edit would count as "no date", while a lone digit is refused as a wrong one.
   std::optional<Text> type_on(const Text& now, char16_t key) const override {
-    if (now.open) return now;  // an earlier key was wrong
+    if (now.open && now.open->ignored) return now;  // an earlier key was wrong
     if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
     Text text = *fill_places(now.shown, now.caret, now.caret, u"");
     const Part& part = part_near(text.caret);
@@ -328,6 +328,7 @@ class DateMask : public PlacesMask {
     if (is_of_date(part)) {
       text.shown.replace(part.start, part.size, part.size, vacant);
       if (text.shown == empty_) text.shown = now.shown;
+      text.caret = part.start;
     } else {
       // A time is cleared as a whole, since its vacant parts count as 0. An example is "21:30" in the mask "hh:mm
       // am/pm": the 2 has become the hour 02, and the 1 a minute, when the colon shows the mistake.

@@ -1,6 +1,8 @@
 // An edit of one line that takes only what its mask allows. It can have two arrows that step through the values. The
 // mask says what each key does (EditMask). The editor's text is the text that is shown, with the mask's own signs.
 #pragma once
+#include <vector>
+
 #include "platform/format/mask.h"
 #include "platform/toolkit/fingers.h"
 #include "platform/toolkit/text/edit.h"
@@ -54,9 +56,9 @@ class MaskEdit : public Edit, public FollowsFinger {
   std::shared_ptr<const EditMask> mask_;
   std::u16string text_;  // what text() answers
   std::u16string limits_;
-  std::u16string before_;                // the text that a program has set last: tells the century of a short year
-  std::optional<EditMask::Text> typed_;  // the result of the last key, if nothing else has happened since
-  size_t left_at_ = 0;                   // where the caret was before `enter`
+  std::u16string before_;              // the text that a program has set last: tells the century of a short year
+  std::vector<EditMask::Text> typed_;  // before the latest keys and after each, if nothing else has happened since
+  size_t left_at_ = 0;                 // where the caret was before `enter`
   int32_t increment_ = 1;
   int held_arrow_ = 0;  // the direction of the arrow that is pressed; 0: none
   bool auto_skip_ = false;
