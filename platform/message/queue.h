@@ -71,7 +71,7 @@ class MessageQueue {
   uint64_t next_arrival() { return ++arrivals_; }  // a number for what arrives now, higher than all before
   uint32_t ticks() const;                          // milliseconds on the clock of the queue's timers
   std::atomic<uint64_t> newest_deed = 0;           // of the person in front of the thread's windows; see work.h
-  std::atomic<uint32_t> last_key = 0;              // when that person has last pressed a key, by ticks()
+  std::atomic<uint32_t> last_done = 0;             // when that person has last done something, by ticks()
   void hand_over(std::shared_ptr<SentMessage>);    // for a sender, who then calls wait_for_result of his own queue
 
   // All the rest is only for the queue's own thread.

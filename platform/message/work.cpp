@@ -12,6 +12,7 @@ Deed Deed::begin(Asks asks) {
   constexpr uint64_t step = uint64_t(Asks::nothing) + 1;
   const std::shared_ptr<MessageQueue>& queue = MessageQueue::of_thread();
   queue->newest_deed = last_number += step;
+  queue->last_done = queue->ticks();
   return {queue->newest_deed - uint64_t(asks), queue};
 }
 

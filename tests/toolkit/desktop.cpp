@@ -231,6 +231,52 @@ TEST_F(Toolkit, NobodyAnswersABoxUnread) {
   desktop().run_until = before;
 }
 
+// People go on while a script is busy, as with a scanner, and then it asks something.
+TEST_F(Toolkit, KeysFromBeforeABoxDontAnswerItIfItComesLate) {
+  const Ref<Window> window = add<Window>(nullptr, {0, 0, 300, 200});
+  const Ref<Edit> edit = add<Edit>(window.get(), {0, 0, 100, 20});
+  const auto put = [&](char code) {
+    const char text[] = {code, 0};
+    if (code == '*') desk.inbox->put({.kind = Input::pointer_down, .window = window->handle(), .code = Mouse::left});
+    else desk.inbox->put({.kind = Input::key_down, .code = code, .text = code < ' ' ? "" : text});
+  };
+  struct {
+    std::string_view keys;  // \r: Enter, *: a click into the window
+    int32_t between;        // two of them, in milliseconds
+    bool has_field;
+    bool answer;
+  } const cases[] = {{"\r", 100, false, true},       {"\r", 1100, false, false},     {"47\r", 400, false, false},
+                     {"4\r4\r", 1100, false, false}, {"4\r*4\r", 500, false, false}, {"47\r", 1100, true, true}};
+  const auto before = desktop().run_until;
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    edit->focus();
+    put(key_enter);
+    settle();
+    const Work work(desk.last_deed);
+    for (const char key : c.keys) {
+      put(key);
+      desk.queue->advance_clock(milliseconds(c.between));
+    }
+    const auto box = std::make_shared<Dialog>(u"Orders");
+    const Ref<Edit> field = c.has_field ? box->add_edit(u"Article") : nullptr;
+    desktop().run_until = [&](const std::function<bool()>& done) {
+      settle();
+      EXPECT_EQ(done(), c.answer);
+      if (field) {
+        EXPECT_EQ(field->text(), u"47");
+      }
+      desk.queue->advance_clock(milliseconds(1100));
+      put(key_enter);
+      settle();
+      EXPECT_TRUE(done());
+      box->finish(0);
+    };
+    box->run({u"Yes", u"No"});
+  }
+  desktop().run_until = before;
+}
+
 TEST_F(Toolkit, WhatIsPaintedBitByBitIsWhatAFreshPictureShows) {
   add_frame();
   for (int step = 0; step < 600; ++step) {

@@ -241,7 +241,7 @@ void Desktop::State::change_active(Widget* to) {
   const auto is_other = [&](const Ref<Widget>& window) { return window != next && window->visible(); };
   if ((!old || leaves) && std::ranges::any_of(windows, is_other)) {
     if (leaves) Deed::begin(Asks::nothing);
-    queue->last_key = queue->ticks();
+    queue->last_done = queue->ticks();
   }
   if (next && !next->turn_ && next->role() == Role::dialog) wait_for_pause(*next);
   ++activations;

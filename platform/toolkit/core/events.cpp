@@ -164,7 +164,8 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
     case Event::answered:
     case Event::dropped:
       begin_deed(Asks::question);
-      ignores_keys.reset();
+      // Who presses a window that waits for a question hasn't read that yet.
+      if (const Ref<Widget> pressed = Widget::find(event.window); !pressed || pressed->enabled()) ignores_keys.reset();
       break;
     case Event::preedit:
     case Event::commit: begin_deed(Asks::nothing); break;
