@@ -111,8 +111,17 @@ bool MaskEdit::admit(Change& change) {
     // Backspace takes back the last key, also one that wasn't heard. Else who corrects a slip without looking loses the
     // right key before it.
     typed_.pop_back();
-    if (typed_.back().open) typed_.back().open->ignored = false;  // the next key is heard
-    next = typed_.back();
+    EditMask::Text& last = typed_.back();
+    if (last.open && last.open->ignored) {
+      last.open->ignored = false;  // the next key is heard
+      // The 7 of 1,234,567 had also shown the 5 and 6, which stay to be seen.
+      if (last.shown != shown) {
+        const EditMask::Text seen = mask_->erase(shown, caret, change.erases);
+        last.shown = seen.shown;
+        last.caret = seen.caret;
+      }
+    }
+    next = last;
   } else if (change.text.size() == 1) {
     const bool has_begun = typed_.back() != typed_.front();
     if (has_begun) next = mask_->type_on(typed_.back(), change.text[0]);
@@ -140,7 +149,10 @@ bool MaskEdit::admit(Change& change) {
   // a text that was too long before can still be changed, and then the whole new text is taken after all.
   const bool fits = Edit::admit(change) && change.text.size() == next->shown.size();
   if (!fits) {
-    if (next->shown.size() > shown.size()) return false;
+    if (next->shown.size() > shown.size()) {
+      if (typed_.size() > 1) typed_.back() = typed_.end()[-2];  // the key wasn't heard
+      return false;
+    }
     editor_.overflowed = false;
     change.text = next->shown;
     change_case(change.text);
