@@ -16,6 +16,13 @@ event open
    end if
 end event
 
+event activate                                      // somebody may have added a customer in another window
+   ravelinchild customers
+   head.getchild("customer", customers)
+   customers.retrieve()
+   commit;
+end event
+
 subroutine refresh (long id)                        // the order as it is now; the person stays on the same line
    long line, found, row = items.getrow()
    if row > 0 then line = items.getitemnumber(row, "id")
