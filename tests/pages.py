@@ -47,8 +47,8 @@ def blocks(page):
 def is_cut(text):
     """Whether it is a file of the office, but not all of it."""
     names = heading.findall(text)
-    file = root / "examples/office" / (names[0].strip("- ") if len(names) == 1 else "none")
-    return file.exists() and plain(text) != plain(names[0] + "\n" + source_of(file))
+    files = (root / "examples/office").rglob(names[0].strip("- ")) if len(names) == 1 else ()
+    return any(plain(text) != plain(names[0] + "\n" + source_of(file)) for file in files)
 
 
 code, wrong = [*sources()], []

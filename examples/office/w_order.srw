@@ -16,6 +16,13 @@ event open
    end if
 end event
 
+event activate                                      // somebody may have added a customer in another window
+   ravelinchild customers
+   head.getchild("customer", customers)
+   customers.retrieve()
+   commit;
+end event
+
 subroutine refresh (long id)                        // the order as it is now; the person stays on the same line
    long line, found, row = items.getrow()
    if row > 0 then line = items.getitemnumber(row, "id")
@@ -40,6 +47,8 @@ public function boolean save ()
       messagebox(title, "Please choose a customer.")
       return false
    end if
+   f_again(head)                                    // connects again if the server was restarted
+   f_again(items)
    if head.update(true, false) = 1 then             // false: keep in mind what has changed, until all of it is stored
       id = head.getitemnumber(1, "id")              // the database has given a new order its key
       for i = 1 to items.rowcount()

@@ -11,6 +11,10 @@ event timer
    title = "Orders, " + string(now(), "hh:mm")
 end event
 
+event closequery
+   if isvalid(w_customers) then if w_customers.event closequery() <> 0 then return 1
+end event
+
 subroutine open_all ()
    w_order second
    open(w_customers)                                   // the window of this class; w_customers is its variable

@@ -159,6 +159,8 @@ void Retrieval::undo() {
 
 int32_t Store::retrieve(std::vector<Argument> arguments) {
   if (!can_change_rows()) return -1;
+  const StorePtr parent = parent_.lock();
+  if (!link && parent && parent->link) return parent->retrieve_lookup(*this, std::move(arguments));
   if (!link) {
     fail(u"there is no connection: connect first, then call settransobject");
     return -1;
@@ -198,15 +200,21 @@ void Store::use_link(std::shared_ptr<Link> wanted) {
   if (rows_->users.front() != this) retrieve_lookups();
 }
 
-// Retrieves the children that have no rows yet, over this store's connection, which their scripts may take away.
+// Retrieves a child over this store's connection.
+int32_t Store::retrieve_lookup(Store& child, std::vector<Argument> arguments) {
+  const std::shared_ptr<Link> own = std::exchange(child.link, link);
+  const int32_t rows = child.retrieve(std::move(arguments));
+  child.link = own;
+  return rows;
+}
+
+// Retrieves the children that have no rows yet. Their scripts may take the connection away.
 void Store::retrieve_lookups() {
   for (int column = 1; link && column <= definition_->column_count(); ++column) {
     const StorePtr inner = child(column);
     if (!inner || inner->row_count() || inner->rows_->count(Buffer::filtered)) continue;
-    const std::shared_ptr<Link> own = std::exchange(inner->link, link);
-    const int32_t rows = inner->retrieve({});  // fails, as it should, when the child's statement has arguments
-    inner->link = own;
-    if (rows > 0) tell({Change::rows});
+    // This fails, as it should, when the child's statement has arguments.
+    if (retrieve_lookup(*inner, {}) > 0) tell({Change::rows});
   }
 }
 

@@ -276,6 +276,7 @@ class Store final : public RavelinObject, private RowsUser, public std::enable_s
   bool read_text(Calculator&, Text, Author, Value&);
   std::optional<std::u16string> objection(Text, Value&);  // why the text is wrong; nothing if it is right
   bool refuse_text(Text, Text reason);
+  int32_t retrieve_lookup(Store& child, std::vector<Argument>);
   void retrieve_lookups();
 
   DefinitionPtr definition_;
