@@ -32,6 +32,7 @@ event clicked
          end if
       end for
    finally
+      yield()                                       // a click that still waits comes to the grey button
       enabled = true                                // also after an error
    end try
 end event

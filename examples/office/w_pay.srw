@@ -3,7 +3,7 @@ global type w_pay from window
 end type
 
 event timer                                         // by now, whatever waited has come to the grey button
-   if keydown(keyenter) then return 0               // somebody still holds it
+   if keydown(keyenter) or keydown(keyalt) then return 0    // somebody still holds Enter, or Alt+P
    timer(0)
    cb_pay.enabled = true
 end event
