@@ -197,6 +197,8 @@ TEST_P(MariaDb, ReadsProceduresToTheirEnd) {
   ASSERT_TRUE(results->next_result());
   EXPECT_EQ(rest(*results), "b,5");
   EXPECT_FALSE(results->next_result());
+  run(u"optimize table item;");  // its rows, which nobody takes, are no answer to the next statement
+  EXPECT_EQ(all(u"values ('a'), ('b')"), "a;b");
 }
 
 TEST_P(MariaDb, CallsFunctionsAndGetsEveryKindBack) {

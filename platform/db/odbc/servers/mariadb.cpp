@@ -314,6 +314,10 @@ class MariaDb final : public OdbcConnection, public PatientServer, public Guardi
 // Decimals and moments travel as texts, with which the server would calculate as with floating numbers. So their
 // markers become `cast(? as decimal(65, 2))` and the like.
 std::optional<std::u16string> MariaDb::adapt(std::u16string_view text, std::span<const Value> values, bool) {
+  // The driver expects no rows from these and leaves them on the link, where the next statement would take them for its
+  // answer. From a block it expects rows.
+  if (values.empty() && begins_with(text, {u"optimize", u"repair", u"values", u"help"}))
+    return u"begin not atomic execute immediate " + literal(text) + u"; end";
   auto type_of = [](const Value& value) -> std::u16string {
     const auto* number = std::get_if<Decimal>(&value);
     if (number && !is_whole(*number)) return format_text(u"decimal(65, %d)", number->places());
