@@ -11,6 +11,7 @@ type zq from ravelin within w_grid
   event below kxm_zqntabdownout
   event key kxm_zqnkey
   event dropping kxm_zqndropdown
+  boolean adds
 end type
 
 event clicked
@@ -49,6 +50,7 @@ end event
 
 event below
   log += " below"
+  if adds then setrow(insertrow(0))
 end event
 
 event key

@@ -110,6 +110,7 @@ void Viewer::push_button(Found button, const Bookmark& row) {
   make_stale();
   find_row();  // a row that the action has deleted keeps its number for the event
   raise_at(kxm_zqnbuttonclicked, button, {node_long(result)});
+  if (shows(store) && !store->can_take_back()) lead_on();  // the script may have accepted the text, as to save it
 }
 
 }  // namespace kx::ravelin

@@ -230,12 +230,13 @@ void Viewer::select_text() {
 }
 
 // Accepts the text for a key or click that leads on. If it leads nowhere, what is typed next replaces the value, as in
-// an item that was just entered. But a text may go on.
+// an item that was just entered. But a text may go on, unless it has a mask, which may be full.
 bool Viewer::lead_on() {
   const StorePtr store = store_;
   if (!store->accept_text() || !shows(store)) return false;
   const int column = store->current_column();
-  if (editor_ && column && store->definition().field(column - 1).type != type_string) {
+  const bool is_text = column && store->definition().field(column - 1).type == type_string;
+  if (editor_ && (!is_text || editor_ == mask_edit_)) {
     work_ = Work::none;
     editor_->select_all();
   }

@@ -170,7 +170,10 @@ void Viewer::tab(bool backward) {
   // have another number by now, as when accepting the text has sorted the rows. Another row may also have taken its
   // place, as when the event begins a new record.
   if (!lead_on()) return;
-  if (raise(backward ? kxm_zqnbacktabout : kxm_zqntabout) || !shows(store)) return;
+  const bool stays = raise(backward ? kxm_zqnbacktabout : kxm_zqntabout);
+  if (!shows(store)) return;
+  follow_with_selection(here);
+  if (stays) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   const int32_t now = store->current_row();
   const bool same_row = now == current || store->row_of(here) == now;
@@ -201,10 +204,12 @@ void Viewer::move_down(int direction, bool extend) {
     return;
   }
   // Beyond the last row there may be totals to see, and the event may add a row.
+  const Bookmark here = store->bookmark(row);
   if (!lead_on()) return;
   // A bar that goes from row to row (by_rows) has no further row.
   if (!scene_.by_rows) scroll_down({direction > 0 ? ui::ScrollCode::line_on : ui::ScrollCode::line_back});
   raise(direction > 0 ? kxm_zqntabdownout : kxm_zqntabupout);
+  if (shows(store)) follow_with_selection(here);
 }
 
 // Goes to the column beside the current one. If there are no columns to go to, the window scrolls. False: the key is
