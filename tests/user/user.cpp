@@ -147,8 +147,10 @@ int32_t act(ObThis* s, void (*body)(User&, Arguments&)) {
   Arguments arguments(s);
   try {
     User& user = state_of<User>(s);
+    const uint64_t before = user.last_deed().number;
     body(user, arguments);
-    Work::now().deed = user.last_deed();
+    // A timer's script that only looks at the screen isn't the user.
+    if (user.last_deed().number != before) Work::now().deed = user.last_deed();
     return 1;
   } catch (const Refusal& refusal) {
     raise_error_text(s, err_external_call, to_utf16("n_user: " + refusal.why));
@@ -182,6 +184,7 @@ USER_FUNCTION(user_later) {
   RequestPtr request = target ? event_request(target, arguments.any()) : nullptr;
   if (!request) throw Refusal{"there is no such event"};
   user.later.push_back(std::move(request));
+  Work::now().deed = user.last_deed();  // the user waits for what the script does next, such as a question
 }
 
 }  // namespace kx::test

@@ -169,6 +169,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
       break;
     case Event::preedit:
     case Event::commit: begin_deed(Asks::nothing); break;
+    case Event::dismiss: Work::now().deed = last_deed; break;  // as by a press on the title bar
     default:
       if (event.kind <= Event::key_up) Work::now().deed = last_deed;  // it only goes on with that
   }

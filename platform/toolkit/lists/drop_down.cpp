@@ -252,6 +252,7 @@ void DropDown::step_to(int32_t index) {
   if (index < 0) return;
   if (index == chosen()) return list_->mark_chosen();  // the pointer may have marked another item
   choose(index);
+  has_choice = true;
   if (!popup_) tell(accepted);  // an open list sends `accepted` when it closes
   tell(selection_changed);
 }
@@ -259,6 +260,7 @@ void DropDown::step_to(int32_t index) {
 void DropDown::pick(int32_t index) {
   const Ref<Widget> keep = ref();
   choose(index);
+  has_choice = true;
   if (popup_) close(/*accept=*/true);
   else tell(accepted);
   tell(selection_changed);
@@ -300,6 +302,7 @@ void DropDown::open() {
   desktop().place_popup(*popup, field, {width, rows * row + lines}, look::Direction::down, right_to_left());
   popup->begin_top_level(Role::popup, this);
   popup_ = popup;
+  has_choice = false;
   list_->set_parent(*popup);
   list_->set_bounds(popup->client());
   list_->set_visible(true);

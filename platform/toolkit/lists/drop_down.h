@@ -53,6 +53,8 @@ class DropDown : public Edit {
   // Sends no code. If there is no such item, the answer is false, no item is chosen, and the field is empty.
   bool choose(int32_t index);
   void list_changed();  // must be called when items have gone, or pictures have come or gone
+  // A person has chosen an item since the list was opened, perhaps the one that was chosen before.
+  bool has_choice = false;
 
   bool is_open() const { return popup_ != nullptr; }
   void open();
