@@ -28,12 +28,11 @@ bool TypeAhead::under_way() const {
 int32_t TypeAhead::type(char16_t c, int32_t current, const Find& find) {
   if (!under_way()) typed_.clear();
   time_ = desktop().input_time();
-  if (c == u'\b') {
-    typed_.pop_back();
-    return current;
-  }
-  typed_ += letter_of(c);  // a capital and a small letter count as the same
-  const bool begins = typed_.size() == 1;
+  const bool takes_back = c == u'\b';
+  if (takes_back) typed_.pop_back();
+  else typed_ += letter_of(c);  // a capital and a small letter count as the same
+  if (typed_.empty()) return current;
+  const bool begins = typed_.size() == 1 && !takes_back;
   const int32_t found = find(typed_, std::max(begins ? current : current - 1, -1));
   const bool one_letter_again = typed_.find_first_not_of(typed_[0]) == typed_.npos;
   if (found >= 0 || begins || !one_letter_again) return found;
