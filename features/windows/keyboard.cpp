@@ -113,8 +113,10 @@ bool FN_ControlKeyNavigate(CtlData& control, const Message& m) {
   return used;
 }
 
-// The event may also show a message box, or close the window.
+// The key types nothing, whatever the event does to the window's default button. It may also show a message box, or
+// close the window.
 bool finish_entry(CtlData& control) {
+  ui::desktop().use_up_key(*control.widget);
   const MessageBoxWatch message_box;
   control.end_entry();
   return control.live && !message_box.has_come();

@@ -39,8 +39,7 @@ int32_t RichRecord::procedure(const Message& m) {
     case WM_KILLFOCUS: end_entry(); break;
     case WM_KEYDOWN:
       if (is_enter) {
-        enter_is_text_ = ui::desktop().modifiers().shift || !FN_HasDefaultButton(*this);
-        if (*enter_is_text_) return dispatch(m);
+        if (ui::desktop().modifiers().shift || !FN_HasDefaultButton(*this)) return dispatch(m);
         if (!writes_enter() && !finish_entry(*this)) return 0;
       }
       if (FN_ControlKeyNavigate(*this, m)) return 0;
@@ -50,11 +49,8 @@ int32_t RichRecord::procedure(const Message& m) {
       if (is_enter && FN_HasDefaultButton(*this)) return 0;
       break;
     case WM_CHAR:
-      if (is_enter) {
-        const bool is_text = enter_is_text_.value_or(!FN_HasDefaultButton(*this));
-        enter_is_text_.reset();
-        if (!is_text) return 0;
-      }
+      if (is_enter && !m.from_person && FN_HasDefaultButton(*this))
+        return 0;  // a person's is used up unless it is text
       if (m.wparam == ui::key_tab && !ui::desktop().modifiers().control) return 0;  // has led to another control
       return dispatch(m);
   }

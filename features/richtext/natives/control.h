@@ -42,8 +42,6 @@ class RichRecord : public CtlData, public ui::WritesLines {
 
  private:
   uint64_t told_edits_ = 0;  // the text's edits() when the event `modified` last ran
-  // Whether the Enter key that is down belongs to the text, whatever scripts have done to the default button since.
-  std::optional<bool> enter_is_text_;
 };
 
 Ref<RichRecord> called_record(ObThis*);  // null unless the call is one of a richtextedit that is shown

@@ -46,8 +46,7 @@ int32_t EditRecord::procedure(const Message& m) {
     case WM_KILLFOCUS: end_entry(); break;
     case WM_KEYDOWN:
       if (is_enter) {
-        enter_is_text_ = types_enter();
-        if (*enter_is_text_) return dispatch(m);
+        if (types_enter()) return dispatch(m);
         if (!writes_enter() && !finish_entry(*this)) return 0;
       }
       if (FN_ControlKeyNavigate(*this, m)) return 0;
@@ -61,11 +60,7 @@ int32_t EditRecord::procedure(const Message& m) {
       }
       break;
     case WM_CHAR:
-      if (is_enter) {
-        const bool is_text = enter_is_text_.value_or(types_enter());
-        enter_is_text_.reset();
-        if (!is_text) return 0;
-      }
+      if (is_enter && !m.from_person && !types_enter()) return 0;  // a person's is used up unless it is text
       if (m.wparam == ui::key_escape && !has_lines()) return 0;
       if (m.wparam == ui::key_tab) {  // only Ctrl writes a tab, into a text of several lines
         const bool types_tab = has_lines() && ui::desktop().modifiers().control;

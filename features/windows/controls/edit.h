@@ -17,10 +17,6 @@ class EditRecord : public CtlData, public ui::WritesLines {
   // Whether Enter begins a new line instead of pressing the default button.
   virtual bool types_enter() const { return false; }
   virtual bool has_lines() const { return false; }
-
- private:
-  // Whether the Enter that is held down types a new line, whatever scripts have done to the default button since.
-  std::optional<bool> enter_is_text_;
 };
 
 extern const ControlClass any_edit;         // the fields up to `text`, which all three have under the same numbers

@@ -66,18 +66,15 @@ std::u16string MaskEdit::with_erased(const std::u16string& next) const {
   size_t start = empty.find(EditMask::vacant);
   while (start < empty.size()) {
     const size_t end = std::min(empty.find_first_not_of(EditMask::vacant, start), empty.size());
-    bool is_empty = true;
     bool is_new = false;
-    for (size_t at = start; at < end; ++at) {
-      if (next[at] == EditMask::vacant) continue;
-      is_empty = false;
-      if (next[at] != text[at]) is_new = true;
-    }
+    for (size_t at = start; at < end; ++at)
+      if (next[at] != EditMask::vacant && next[at] != text[at]) is_new = true;
     // A group that wasn't full loses nothing at its end: without the 5 of "275", 27 is as good a year as before.
-    const size_t typed_end = next.find(EditMask::vacant, start);
+    const size_t gap = next.find(EditMask::vacant, start);
+    const bool has_more = next.find_first_not_of(EditMask::vacant, gap) < end;  // behind the gap
     const bool was_full = text[end - 1] != EditMask::vacant;
-    const bool is_begun = !was_full && next.find_first_not_of(EditMask::vacant, typed_end) >= end;
-    if (is_empty || is_new || is_begun) text.replace(start, end - start, next, start, end - start);
+    const bool forgets = is_new || (!has_more && (gap == start || !was_full));
+    if (forgets) text.replace(start, end - start, next, start, end - start);
     start = empty.find(EditMask::vacant, end);
   }
   return text;

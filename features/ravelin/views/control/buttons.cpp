@@ -104,7 +104,7 @@ void Viewer::push_button(Found button, const Bookmark& row) {
   const ButtonPlace focused = action == Action::insertrow ? ButtonPlace() : button_;
   const int32_t result = store->run_action(action, row);
   if (!shows(store)) return;
-  if (ends_text) follow_with_selection(row);
+  if (ends_text) follow_with_selection(store, row);
   button_ = focused;
   button_.row = store->bookmark(store->current_row());
   make_stale();

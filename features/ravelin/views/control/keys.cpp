@@ -158,10 +158,8 @@ void Viewer::tab(bool backward) {
     from = layout->item_of(*store->definition().field(store->current_column() - 1).block);
   if (outside && !before_rows) rows_left = 0;  // the rows have been passed
   for (int32_t row = current; rows_left > 0 && store->row_id(row); row += backward ? -1 : 1) {
-    if (go_to_stop(&Layout::detail, row, backward, row == current ? from : nullptr)) {
-      if (shows(store)) follow_with_selection(here);
-      return;
-    }
+    if (go_to_stop(&Layout::detail, row, backward, row == current ? from : nullptr))
+      return follow_with_selection(store, here);
     --rows_left;
   }
   if (go_to_outer_button(/*below=*/!backward, backward)) return;
@@ -171,9 +169,8 @@ void Viewer::tab(bool backward) {
   // place, as when the event begins a new record.
   if (!lead_on()) return;
   const bool stays = raise(backward ? kxm_zqnbacktabout : kxm_zqntabout);
-  if (!shows(store)) return;
-  follow_with_selection(here);
-  if (stays) return;
+  follow_with_selection(store, here);
+  if (stays || !shows(store)) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   const int32_t now = store->current_row();
   const bool same_row = now == current || store->row_of(here) == now;
@@ -209,7 +206,7 @@ void Viewer::move_down(int direction, bool extend) {
   // A bar that goes from row to row (by_rows) has no further row.
   if (!scene_.by_rows) scroll_down({direction > 0 ? ui::ScrollCode::line_on : ui::ScrollCode::line_back});
   raise(direction > 0 ? kxm_zqntabdownout : kxm_zqntabupout);
-  if (shows(store)) follow_with_selection(here);
+  follow_with_selection(store, here);
 }
 
 // Goes to the column beside the current one. If there are no columns to go to, the window scrolls. False: the key is

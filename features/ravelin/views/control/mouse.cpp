@@ -255,8 +255,8 @@ void Viewer::select_rows(int32_t row, ui::Modifiers with) {
 }
 
 // A key or button has led on from a row. Within the row, the selection stays as it is.
-void Viewer::follow_with_selection(const Bookmark& from) {
-  if (find_again(from) != store_->current_row()) select_rows(store_->current_row(), /*with=*/{});
+void Viewer::follow_with_selection(const StorePtr& store, const Bookmark& from) {
+  if (shows(store) && find_again(from) != store->current_row()) select_rows(store->current_row(), /*with=*/{});
 }
 
 // ---- Dragging

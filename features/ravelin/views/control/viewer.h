@@ -278,7 +278,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void press(const ui::Mouse&);
   void work_item(const Found&, const ui::Mouse&, bool was_current);
   void select_rows(int32_t row, ui::Modifiers);
-  void follow_with_selection(const Bookmark& from);
+  void follow_with_selection(const StorePtr&, const Bookmark& from);
   void follow_drag(Point);
   void end_drag();
   void arrange_columns(const Drag&);
