@@ -8,7 +8,8 @@ class Widget;
 
 // Unless the person has asked for what happens now (platform/message/work.h), the widget's window ignores all keys
 // until there has been a second without any, or a press. True: it does. Called by itself for dialogs and menus.
-// Who has asked for one may type ahead. But if it takes longer than a second, keys from before press nothing in it.
+// Who has asked for one may type ahead. But if it takes longer than a second, keys from before press nothing in it, nor
+// do others within a second of the last one.
 bool wait_for_pause(Widget&);
 
 // The filter of a text that can have several lines. There Enter may be a letter, or press a button as elsewhere.

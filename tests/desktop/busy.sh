@@ -15,11 +15,16 @@ from gi.repository import Gdk
 print(Gdk.pixbuf_get_from_window(Gdk.get_default_root_window(), $x + 20, $y + 20, 1, 1).get_pixels()[:3].hex())")" = "$2" ]
 }
 
+cancel() {  # fails if another window closes while xdotool searches
+  local window
+  window=$(xdotool search --name '^Prices$') && xdotool mousemove --window "$window" 50 70 click 1
+}
+
 await told works
 await shows Prices ff0000
 await shows Wait 0000ff
 touch "$log.seen"
 await told changes
-xdotool mousemove --window "$(xdotool search --name '^Prices$')" 50 70 click 1
+await cancel
 await told cancelled
 wait $application

@@ -266,9 +266,11 @@ TEST_F(Toolkit, KeysFromBeforeABoxDontAnswerItIfItComesLate) {
       if (field) {
         EXPECT_EQ(field->text(), u"47");
       }
-      desk.queue->advance_clock(milliseconds(1100));
-      put(key_enter);
-      settle();
+      for (int i = 0; i < 4; ++i) {  // somebody presses Enter until the box answers
+        desk.queue->advance_clock(milliseconds(300));
+        put(key_enter);
+        settle();
+      }
       EXPECT_TRUE(done());
       box->finish(0);
     };

@@ -177,7 +177,7 @@ struct Desktop::State final : MessageSource {
   uint32_t pressed_in = 0;                   // the window that had the keyboard when the last key went down
   std::weak_ptr<Widget> ignores_keys;        // a window that does, see typing.h...
   uint32_t hears_from = 0;                   // ...until this time, or a second after the next key
-  bool hears_text = false;                   // the person has asked for the window, and may type ahead into its fields
+  std::optional<uint32_t> awaited_until;     // when it came, if the person has asked for it, and so may type ahead
   Deed last_deed;                            // what the person has done last
   void begin_deed(Asks);
   bool ignores(uint32_t time);
