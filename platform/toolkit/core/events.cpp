@@ -155,6 +155,16 @@ bool Desktop::State::next_input(Message& message, bool remove, uint64_t until) {
   return true;
 }
 
+// Reports of the desktop stay, and so does what an input method answers, without which no key would follow.
+void Desktop::State::discard_input() {
+  fingers->as_mouse.clear();
+  const std::lock_guard lock(inbox->mutex);
+  std::erase_if(inbox->events, [this](const Event& event) {
+    if (event.kind == Event::key_up) queue->set_key(uint8_t(event.code), /*down=*/false);
+    return event.kind <= Event::key_up;
+  });
+}
+
 std::optional<Message> Desktop::State::translate(const Event& event) {
   const Work work{Deed()};  // so all messages that are made here know from what they stem
   switch (event.kind) {

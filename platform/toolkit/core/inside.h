@@ -164,6 +164,7 @@ struct Desktop::State final : MessageSource {
   std::map<int32_t, DesktopDialog> dialogs;
   uint32_t awaited_focus = 0;  // the active window, while the display is still to give it the keyboard
   bool next_input(Message&, bool remove, uint64_t until) override;
+  void discard_input() override;
   std::optional<Message> translate(const display::Event&);
   void handle(const display::Event&);
   int32_t deliver(Widget&, Message, Input);
