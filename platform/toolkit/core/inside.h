@@ -3,6 +3,7 @@
 // and "we" are this program.
 #pragma once
 #include <chrono>
+#include <condition_variable>
 #include <deque>
 #include <map>
 #include <mutex>
@@ -152,6 +153,7 @@ struct Desktop::State final : MessageSource {
     std::mutex mutex;
     std::deque<display::Event> events;
     std::deque<display::Event> answers;  // of the input method, which come first
+    std::condition_variable answer_came;
   };
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
   std::optional<uint32_t> input_time;            // the time of the key or button that a widget is handling now
