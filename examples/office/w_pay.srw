@@ -3,7 +3,6 @@ global type w_pay from window
 end type
 
 event timer                                         // by now, whatever waited has come to the grey button
-   if keydown(keyenter) or keydown(keyalt) then return 0    // somebody still holds Enter, or Alt+P
    timer(0)
    cb_pay.enabled = true
 end event
@@ -22,7 +21,6 @@ type cb_pay from commandbutton within w_pay
 end type
 
 event clicked
-   em_amount.setfocus()                             // or the next button would get the focus, and with it the keys that wait
    enabled = false
    setpointer(hourglass)
    try

@@ -140,8 +140,7 @@ void MessageQueue::discard_input() {
   for (const Message& m : input_) note_keys(m);  // a key that was let go is up all the same
   input_.clear();
   lock.unlock();
-  Message dropped;
-  while (source_ && source_->next_input(dropped, /*remove=*/true)) {}
+  if (source_) source_->discard_input();
 }
 
 void MessageQueue::wait(Event& other) {

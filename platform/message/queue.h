@@ -42,6 +42,7 @@ class MessageSource {
   virtual ~MessageSource() = default;
   virtual bool next_input(Message&, bool remove, uint64_t until = any_time) = 0;
   virtual bool next_paint(Message&, bool remove, uint64_t until = any_time) = 0;
+  virtual void discard_input() {}  // only what a hand has done; see MessageQueue::discard_input
 };
 
 // The messages that wait in a queue at one moment.

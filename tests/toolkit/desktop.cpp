@@ -442,6 +442,45 @@ TEST_F(Toolkit, AHeldKeyDoesNotAnswerTheBoxThatItHasOpened) {
   EXPECT_EQ(answers, 1);
 }
 
+// An input method sees each key first, and answers a moment later.
+TEST_F(Toolkit, AScriptThatYieldsGetsAKeyFromTheInputMethod) {
+  const Ref<Window> window = add<Window>(nullptr, {0, 0, 100, 100});
+  window->focus();
+  settle();
+  int keys = 0;
+  before_message = [&](const Message& m) { keys += m.message == WM_KEYDOWN; };
+  desk.method_has_key = true;
+  WaitingMessages waiting = desk.queue->waiting();
+  const std::jthread method([this] {
+    std::this_thread::sleep_for(milliseconds(30));
+    desk.inbox->put({.kind = Input::key_down, .code = key_enter, .overtakes = true});
+    desk.inbox->put({.kind = Input::key_done, .overtakes = true});
+  });
+  for (Message m; desk.queue->take(m, waiting);) dispatch_message(m);
+  EXPECT_EQ(keys, 1);
+}
+
+// As after a long wait for another process.
+TEST_F(Toolkit, InputGoesOnAfterSomeWasDiscarded) {
+  const Ref<Window> window = add<Window>(nullptr, {0, 0, 100, 100});
+  window->focus();
+  settle();
+  std::string keys;
+  before_message = [&](const Message& m) {
+    if (m.message == WM_KEYDOWN) keys += char(m.wparam);
+  };
+  const auto press = [this](char key, std::shared_ptr<void> unseen = nullptr) {
+    desk.inbox->put({.kind = Input::key_down, .code = key, .unseen = std::move(unseen)});
+  };
+  desk.method_has_key = true;
+  desk.inbox->put({.kind = Input::key_done, .overtakes = true});
+  press('A', std::make_shared<int>());
+  desk.queue->discard_input();
+  press('B');
+  settle();
+  EXPECT_EQ(keys, "B");
+}
+
 TEST_F(Toolkit, LateReportsOfTheFocusUndoNothing) {
   const Ref<Window> first = add<Window>(nullptr, {0, 0, 100, 100}), second = add<Window>(nullptr, {0, 0, 100, 100});
   const auto report = [&](Input::Kind kind, const Ref<Window>& window, int32_t code = 0) {

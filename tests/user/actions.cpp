@@ -43,7 +43,8 @@ std::string text_of_key(uint8_t code, bool shift) {
 
 void key(User& user, uint8_t code, bool down, std::optional<std::string> text = {}) {
   if (!text) text = down && !(user.held & display::control) ? text_of_key(code, user.held & display::shift) : "";
-  user.give({.kind = down ? Event::key_down : Event::key_up, .code = code, .text = *text});
+  const bool repeated = std::exchange(user.down, down ? code : -1) == code && down;
+  user.give({.kind = down ? Event::key_down : Event::key_up, .code = code, .repeated = repeated, .text = *text});
   const uint32_t bit = code == key_shift ? 1 : code == key_control ? 4 : code == key_alt ? 8 : 0;
   user.held = down ? user.held | bit : user.held & ~bit;
 }

@@ -26,6 +26,7 @@ class User final : public FeatureState {
 
   ui::Desktop::State& desk = ui::Desktop::State::of_thread();
   uint32_t held = 0;  // display::Modifier
+  int32_t down = -1;  // the code of the key that went down last, until it comes up
   display::Event::Device device = display::Event::mouse;
   std::deque<RequestPtr> later;
   std::deque<std::string> answers;

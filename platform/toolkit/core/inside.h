@@ -3,6 +3,7 @@
 // and "we" are this program.
 #pragma once
 #include <chrono>
+#include <condition_variable>
 #include <deque>
 #include <map>
 #include <mutex>
@@ -152,6 +153,7 @@ struct Desktop::State final : MessageSource {
     std::mutex mutex;
     std::deque<display::Event> events;
     std::deque<display::Event> answers;  // of the input method, which come first
+    std::condition_variable answer_came;
   };
   const Ref<Inbox> inbox = std::make_shared<Inbox>(queue);
   std::optional<uint32_t> input_time;            // the time of the key or button that a widget is handling now
@@ -164,6 +166,7 @@ struct Desktop::State final : MessageSource {
   std::map<int32_t, DesktopDialog> dialogs;
   uint32_t awaited_focus = 0;  // the active window, while the display is still to give it the keyboard
   bool next_input(Message&, bool remove, uint64_t until) override;
+  void discard_input() override;
   std::optional<Message> translate(const display::Event&);
   void handle(const display::Event&);
   int32_t deliver(Widget&, Message, Input);

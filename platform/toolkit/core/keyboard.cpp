@@ -198,6 +198,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   if (down) input->typed = typed_by(code, event.text, with);
   if (down) {
     begin_deed(asked_by(code, input->typed, with, *target));
+    Work::now().deed.is_repeated = event.repeated;
     if (ignores(event.time)) {
       alt_alone = false;
       return {};
