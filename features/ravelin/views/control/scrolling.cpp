@@ -189,8 +189,8 @@ void Viewer::scroll_across(int pane, int32_t position) {
   Widget& bar = panes_[pane].bar ? *panes_[pane].bar : *this;
   if (right_to_left()) position = bar.scroll(Axis::horizontal).last() - position;
   panes_[pane].left = position;
-  close_list();  // the choices of the current item
   make_stale();
+  leave_list();  // the choices of the current item
 }
 
 void Viewer::on_scroll(Axis axis, int32_t position) {
@@ -226,11 +226,11 @@ bool Viewer::on_wheel(Axis axis, const ui::Mouse& mouse) {
 // What a person asks of the vertical bar. Only a form's bar that counts rows moves the current row.
 void Viewer::scroll_down(ui::Scroller::Request request) {
   const StorePtr store = store_;
+  leave_list();
   // A bar that counts rows must know the current one. And if an item is still to be brought into sight, that has to
   // happen now: afterwards it would undo this scrolling.
   if (scene_.by_rows || reveal_ != Reveal::no) refresh();
   if (!shows(store) || !scene_.layout || request.code == ScrollCode::end) return;
-  close_list();
   if (scene_.by_rows) {
     ui::Scroller rows(Axis::vertical);
     rows.range = scene_.down;
