@@ -189,8 +189,8 @@ void Viewer::scroll_across(int pane, int32_t position) {
   Widget& bar = panes_[pane].bar ? *panes_[pane].bar : *this;
   if (right_to_left()) position = bar.scroll(Axis::horizontal).last() - position;
   panes_[pane].left = position;
-  leave_list();  // the choices of the current item
   make_stale();
+  leave_list();  // the choices of the current item
 }
 
 void Viewer::on_scroll(Axis axis, int32_t position) {
