@@ -21,12 +21,13 @@ int32_t TextWidths::of(std::u16string_view text) {
 
 bool TypeAhead::under_way() const {
   constexpr int32_t pause = 1000;  // milliseconds
-  return !typed_.empty() && int32_t(desktop().input_time() - time_) < pause;
+  return !typed_.empty() && word_ == desktop().word() && int32_t(desktop().input_time() - time_) < pause;
 }
 
 // When the typed word gets longer, the search begins with the current item, which may also begin with the longer word.
 int32_t TypeAhead::type(char16_t c, int32_t current, const Find& find) {
   if (!under_way()) typed_.clear();
+  word_ = desktop().word();
   time_ = desktop().input_time();
   const bool takes_back = c == u'\b';
   if (takes_back) typed_.pop_back();

@@ -54,8 +54,9 @@ class ItemNumbers {
   std::u16string text_;
 };
 
-// Finds an item by the typed beginning of its text. After a pause, the next letter begins a new word. If no item begins
-// with a letter that was typed several times, each time leads to the next item with that letter.
+// Finds an item by the typed beginning of its text. After a pause, or whatever else somebody does, the next letter
+// begins a new word. If no item begins with a letter that was typed several times, each time leads to the next item
+// with that letter.
 class TypeAhead {
  public:
   // Answers the next item behind `after` that begins with the text, or -1. After the last item comes the first.
@@ -68,6 +69,7 @@ class TypeAhead {
 
  private:
   std::u16string typed_;
+  uint32_t word_ = 0;  // see Desktop::word
   uint32_t time_ = 0;
 };
 
