@@ -32,7 +32,7 @@ int32_t TypeAhead::type(char16_t c, int32_t current, const Find& find) {
   const bool takes_back = c == u'\b';
   if (takes_back) typed_.pop_back();
   else typed_ += letter_of(c);  // a capital and a small letter count as the same
-  if (typed_.empty()) return current;
+  if (typed_.empty()) return -1;
   const bool begins = typed_.size() == 1 && !takes_back;
   const int32_t found = find(typed_, std::max(begins ? current : current - 1, -1));
   const bool one_letter_again = typed_.find_first_not_of(typed_[0]) == typed_.npos;

@@ -61,7 +61,8 @@ class TypeAhead {
  public:
   // Answers the next item behind `after` that begins with the text, or -1. After the last item comes the first.
   using Find = std::function<int32_t(std::u16string_view beginning, int32_t after)>;
-  int32_t type(char16_t, int32_t current, const Find&);  // the item for all that was typed, or -1
+  // The item for all that was typed; -1 if there is none, or if Backspace has left no letter.
+  int32_t type(char16_t, int32_t current, const Find&);
   bool under_way() const;
   // A blank counts only within a word, as does Backspace, which takes back its last letter.
   bool takes(char16_t c) const { return c > u' ' || ((c == u' ' || c == u'\b') && under_way()); }
