@@ -55,6 +55,9 @@ class Desktop {
   // key that has just typed this letter; 0 for a Latin letter.
   char16_t latin_letter(char16_t typed) const;
   Stylus stylus() const;
+  // The number of the word that the person may be typing. There is a new one once the person does anything else, or the
+  // focus moves.
+  uint32_t word() const;
   uint32_t input_time() const;  // when the current key or mouse event happened; if no input is being handled: now
   Ref<Widget> capture() const;  // the widget that gets all that the mouse does, wherever the pointer is
   void set_capture(Widget*);

@@ -116,6 +116,7 @@ uint32_t Desktop::activations() const { return state_->activations; }
 Ref<Widget> Desktop::capture() const { return state_->capture.lock(); }
 Point Desktop::pointer() const { return state_->pointer; }
 Stylus Desktop::stylus() const { return state_->stylus; }
+uint32_t Desktop::word() const { return state_->word; }
 uint32_t Desktop::input_time() const { return state_->input_time.value_or(state_->queue->ticks()); }
 display::Display* Desktop::display() const { return state_->open_display(); }
 
@@ -366,6 +367,7 @@ void Desktop::set_focus(Widget* widget) {
   const Ref<Widget> old = focus();
   if (old == next) return;
   state_->focus = next;
+  ++state_->word;
   // While a widget hears of its loss, a script may show a box, which takes the focus and gives it back. The next widget
   // hears nothing of that: it is told once, afterwards.
   const Ref<Widget> waits = state_->next_to_tell.lock();

@@ -180,6 +180,7 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
     case Event::answered:
     case Event::dropped:
       begin_deed(Asks::question);
+      ++word;
       // Who presses a window that waits for a question hasn't read that yet.
       if (const Ref<Widget> pressed = Widget::find(event.window); !pressed || pressed->enabled()) ignores_keys.reset();
       break;

@@ -181,6 +181,7 @@ struct Desktop::State final : MessageSource {
   std::weak_ptr<Widget> ignores_keys;        // a window that does, see typing.h...
   uint32_t hears_from = 0;                   // ...until this time, or a second after the next key
   std::optional<uint32_t> awaited_until;     // when it came, if the person has asked for it, and so may type ahead
+  uint32_t word = 0;                         // see Desktop::word
   Deed last_deed;                            // what the person has done last
   void begin_deed(Asks);
   bool ignores(uint32_t time);

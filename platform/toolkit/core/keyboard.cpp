@@ -51,6 +51,13 @@ bool writes(uint8_t code, const std::u16string& typed, Modifiers with, const Wid
   return !typed.empty() && typed[0] >= u' ';
 }
 
+// Whether the key can belong to a word. Shift, Caps Lock and keys without a code, such as AltGr, lead to a letter.
+bool is_of_word(uint8_t code, const std::u16string& typed, Modifiers with) {
+  if (with.control || with.alt) return false;
+  const bool leads_to_letter = !code || code == key_shift || code == key_caps_lock;
+  return leads_to_letter || code == key_back || (!typed.empty() && typed[0] >= u' ');
+}
+
 // Whether letters press a button there, or choose from a menu.
 bool letters_press(const Widget& target) { return !state().key_grab.expired() || dynamic_cast<const Button*>(&target); }
 
@@ -199,6 +206,7 @@ std::optional<Message> Desktop::State::key_message(const display::Event& event) 
   if (down) {
     begin_deed(asked_by(code, input->typed, with, *target));
     Work::now().deed.is_repeated = event.repeated;
+    if (!is_of_word(code, input->typed, with)) ++word;
     if (ignores(event.time)) {
       alt_alone = false;
       return {};

@@ -14,7 +14,7 @@ class DropDown::List : public ListBox {
  public:
   explicit List(DropDown* field) : field(field) { takes_focus = false; }
   // The field uses these, since it gets the keys.
-  using ListBox::key_target, ListBox::typed_target, ListBox::forget_typing;
+  using ListBox::key_target, ListBox::typed_target;
 
   DropDown* field;  // null after the field has gone
 
@@ -416,7 +416,6 @@ bool DropDown::on_key(Key key) {
     }
   }
   const int32_t target = list_->key_target(key, list_->marked());  // -1 if the key leads to no item
-  if (target >= 0) list_->forget_typing();
   step_to(target);
   return target >= 0;
 }
@@ -472,7 +471,6 @@ bool DropDown::on_wheel(Axis axis, const Mouse& mouse) {
 }
 
 void DropDown::on_focus(bool on) {
-  list_->forget_typing();
   if (editable_) Edit::on_focus(on);
   if (shows_list_) list_->invalidate();
   if (!on) close();

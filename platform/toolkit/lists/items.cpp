@@ -21,17 +21,18 @@ int32_t TextWidths::of(std::u16string_view text) {
 
 bool TypeAhead::under_way() const {
   constexpr int32_t pause = 1000;  // milliseconds
-  return !typed_.empty() && int32_t(desktop().input_time() - time_) < pause;
+  return !typed_.empty() && word_ == desktop().word() && int32_t(desktop().input_time() - time_) < pause;
 }
 
 // When the typed word gets longer, the search begins with the current item, which may also begin with the longer word.
 int32_t TypeAhead::type(char16_t c, int32_t current, const Find& find) {
   if (!under_way()) typed_.clear();
+  word_ = desktop().word();
   time_ = desktop().input_time();
   const bool takes_back = c == u'\b';
   if (takes_back) typed_.pop_back();
   else typed_ += letter_of(c);  // a capital and a small letter count as the same
-  if (typed_.empty()) return current;
+  if (typed_.empty()) return -1;
   const bool begins = typed_.size() == 1 && !takes_back;
   const int32_t found = find(typed_, std::max(begins ? current : current - 1, -1));
   const bool one_letter_again = typed_.find_first_not_of(typed_[0]) == typed_.npos;

@@ -54,13 +54,15 @@ class ItemNumbers {
   std::u16string text_;
 };
 
-// Finds an item by the typed beginning of its text. After a pause, the next letter begins a new word. If no item begins
-// with a letter that was typed several times, each time leads to the next item with that letter.
+// Finds an item by the typed beginning of its text. After a pause, or whatever else somebody does, the next letter
+// begins a new word. If no item begins with a letter that was typed several times, each time leads to the next item
+// with that letter.
 class TypeAhead {
  public:
   // Answers the next item behind `after` that begins with the text, or -1. After the last item comes the first.
   using Find = std::function<int32_t(std::u16string_view beginning, int32_t after)>;
-  int32_t type(char16_t, int32_t current, const Find&);  // the item for all that was typed, or -1
+  // The item for all that was typed; -1 if there is none, or if Backspace has left no letter.
+  int32_t type(char16_t, int32_t current, const Find&);
   bool under_way() const;
   // A blank counts only within a word, as does Backspace, which takes back its last letter.
   bool takes(char16_t c) const { return c > u' ' || ((c == u' ' || c == u'\b') && under_way()); }
@@ -68,6 +70,7 @@ class TypeAhead {
 
  private:
   std::u16string typed_;
+  uint32_t word_ = 0;  // see Desktop::word
   uint32_t time_ = 0;
 };
 

@@ -447,7 +447,6 @@ void ListBox::go_to(int32_t index, Modifiers with) {
 // A person presses an item, with the mouse or the space bar. In some modes a press selects or deselects this item, and
 // doesn't change the others.
 void ListBox::press(int32_t index, Modifiers with) {
-  type_ahead_.end();
   go_to(index, with);
   const bool adds_one = mode_ == Selection::extended && with.control && !with.shift;
   if (mode_ != Selection::multiple && !adds_one) return;
@@ -470,7 +469,6 @@ bool ListBox::on_key(Key key) {
   } else {
     const int32_t target = key_target(key, current_);
     if (target < 0) return false;
-    type_ahead_.end();
     if (target == current_ && selected(target)) {  // the selection hasn't changed
       reveal(target);
       return true;

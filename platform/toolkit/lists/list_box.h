@@ -76,14 +76,12 @@ class ListBox : public Widget {
   int32_t typed_target(char16_t, int32_t from);
   // The present index of the item with this number, or -1. It is first looked for at the index `guess`.
   int32_t index_of(uint32_t number, int32_t guess) const;
-  void forget_typing() { type_ahead_.end(); }  // the next letter begins a new word
   void tell(Code);
 
   void paint(Canvas&) override;
   void restyled() override;
   bool on_key(Key) override;
   void on_character(char16_t) override;
-  void on_focus(bool) override { forget_typing(); }
   void on_mouse(const Mouse&) override;
   void on_timer(uint32_t) override;
 

@@ -161,7 +161,6 @@ bool ListView::on_key(Key key) {
   }
   const int32_t target = key_target(key);
   if (target >= 0) {
-    type_ahead_.end();
     go_to(target, key.with);
     return true;
   }
@@ -397,7 +396,6 @@ void ListView::on_mouse(const Mouse& mouse) {
     else if (mouse.action == Mouse::cancel) end_press();
   } else if (mouse.presses() || mouse.presses(Mouse::right)) {
     stop_timer(edit_timer);
-    type_ahead_.end();
     if (mouse.button == Mouse::right) focus();
     if (ended()) return;
     if (in_header) press_header(mouse);

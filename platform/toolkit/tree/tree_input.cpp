@@ -302,17 +302,13 @@ bool TreeView::on_key(Key key) {
     tell(enter_pressed);
     return true;
   }
-  if (move_by_key(key)) {
-    type_ahead_.end();
-    return true;
-  }
+  if (move_by_key(key)) return true;
   const Item item = current_;
   if (!item) return false;
   const bool open = branches_.is_open(item);
   uint8_t code = key.code;
   if (right_to_left() && key.code == key_left) code = key_right;
   if (right_to_left() && key.code == key_right) code = key_left;
-  if (code == key_left || code == key_right) type_ahead_.end();
   switch (code) {
     case key_back:
       if (type_ahead_.under_way()) break;

@@ -137,7 +137,6 @@ class TreeView : public Widget {
   void on_character(char16_t) override;
   void on_mouse(const Mouse&) override;
   void on_focus(bool on) override {
-    type_ahead_.end();
     just_focused_ = on;
     tell_of_focus();
   }

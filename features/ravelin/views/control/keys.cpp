@@ -537,7 +537,6 @@ void Viewer::on_character(char16_t c) {
     give_to_editor({.window = handle(), .message = WM_CHAR, .wparam = c});
     return;
   }
-  if (c < u' ') return;
   const Editor editor = current_editor();
   const bool takes_no_text = scene_.locked || focused_button();
   if (takes_no_text) {

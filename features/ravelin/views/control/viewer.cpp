@@ -323,7 +323,6 @@ void Viewer::focus_moved() {
   had_focus_ = within;
   if (!within) {
     leave_list();
-    type_ahead_.end();
     const bool is_refused = store_ && store_->pending_text();  // the person hears why in a box, and then goes on
     if (store_ && !is_refused) store_->settle();
   }
