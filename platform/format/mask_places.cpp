@@ -583,7 +583,7 @@ class DateMask : public PlacesMask {
   static int year_in(View shown, const Part& part, View before) {
     const int year = number_in(shown, part);
     const auto digits = size_t(std::ranges::count_if(shown.substr(part.start, part.size), is_digit));
-    if (digits > 2) return digits == part.size ? year : -1;
+    if (digits != 2) return digits == part.size ? year : -1;
     DateTime known;
     std::optional<int> known_year;
     if (part.size == 2 && datetime_parse(known, before, DateKind::date, DateOrder::year_first))
