@@ -187,7 +187,8 @@ TEST(EditMask, InOtherCountries) {
     EditMask::Text typed{mask->show(u"")};
     for (const char16_t key : c.text)
       if (const auto next = mask->type_on(typed, key)) typed = *next;
-    EXPECT_EQ(value(typed), c.typed) << to_utf8(c.mask) << " " << to_utf8(c.text);
+    const bool is_wrong = mask->needs_all_places() && typed.open;
+    EXPECT_EQ(is_wrong ? refused : value(typed), c.typed) << to_utf8(c.mask) << " " << to_utf8(c.text);
     const std::u16string empty = mask->show(u"");
     EXPECT_EQ(value(mask->paste(empty, 0, empty.size(), c.text).value_or(EditMask::Text())), c.pasted)
         << to_utf8(c.mask) << " " << to_utf8(c.text);
