@@ -118,7 +118,7 @@ std::shared_ptr<const EditMask> EditMask::compile(MaskType type, View given) {
   return nullptr;
 }
 
-std::optional<EditMask::Text> EditMask::type_on(const Text& now, char16_t key) const {
+std::optional<EditMask::Text> EditMask::type_on(const Text& now, char16_t key, size_t) const {
   if (!now.open) return type(now.shown, now.caret, now.caret, {&key, 1});
   return type(now.open->shown, now.open->start, now.open->end, now.open->keys + key);
 }

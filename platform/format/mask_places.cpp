@@ -319,21 +319,16 @@ class DateMask : public PlacesMask {
   // Once a key shows that the part before it is wrong, the keys that follow aren't heard: they would only make another
   // date or time of it. The wrong part becomes vacant, unless nothing else has been entered. Then it stays, since an
   // empty edit would count as "no date", while a lone digit is refused as a wrong one.
-  std::optional<Text> type_on(const Text& now, char16_t key) const override {
+  std::optional<Text> type_on(const Text& now, char16_t key, size_t begun) const override {
     if (now.open && now.open->ignored) return now;  // an earlier key was wrong
     if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
     Text text = *fill_places(now.shown, now.caret, now.caret, u"");
     const Part& part = part_near(text.caret);
-    if (!shows_mistake(text, part, key)) return std::nullopt;
-    if (is_of_date(part)) {
-      text.shown.replace(part.start, part.size, part.size, vacant);
-      if (text.shown == empty_) text.shown = now.shown;
-      text.caret = part.start;
-    } else {
-      // A time is cleared as a whole, since its vacant parts count as 0. An example is "21:30" in the mask "hh:mm
-      // am/pm": the 2 has become the hour 02, and the 1 a minute, when the colon shows the mistake.
-      text = {.shown = empty_, .caret = 0};
-    }
+    const bool in_middle = begun > next_place(0);
+    if (!shows_mistake(text, part, key, in_middle)) return std::nullopt;
+    text.shown.replace(part.start, part.size, part.size, vacant);
+    if (text.shown == empty_) text.shown = now.shown;
+    text.caret = part.start;
     text.open = OpenKeys{.keys = {&key, 1}, .shown = now.shown, .start = now.caret, .end = now.caret, .ignored = true};
     return text;
   }
@@ -461,14 +456,15 @@ class DateMask : public PlacesMask {
   // - A month 13, a day 32 and an hour 24 are mistakes.
   // - In a date, somebody who types a separator that isn't the mask's has another order in mind.
   // - So has somebody who types a digit too many at the end, behind a year of two digits, a month or a day.
-  bool shows_mistake(const Text& text, const Part& part, char16_t key) const {
+  // - Who types too many digits from the middle of a time on means the whole of it.
+  bool shows_mistake(const Text& text, const Part& part, char16_t key, bool in_middle) const {
     const bool at_end = text.caret == empty_.size();
     if (!is_digit(usual_digit(key))) {
       if (at_end || !separates(key)) return false;
       return tells_order(part, key);
     }
     if (!at_end) return part.names.empty();
-    return is_of_date(part) || is_too_large(text.shown, part, key);
+    return in_middle || is_of_date(part) || is_too_large(text.shown, part, key);
   }
   static int power_of_ten(size_t exponent) {
     int power = 1;
@@ -583,7 +579,7 @@ class DateMask : public PlacesMask {
   static int year_in(View shown, const Part& part, View before) {
     const int year = number_in(shown, part);
     const auto digits = size_t(std::ranges::count_if(shown.substr(part.start, part.size), is_digit));
-    if (digits > 2) return digits == part.size ? year : -1;
+    if (digits != 2) return digits == part.size ? year : -1;
     DateTime known;
     std::optional<int> known_year;
     if (part.size == 2 && datetime_parse(known, before, DateKind::date, DateOrder::year_first))

@@ -41,6 +41,7 @@ TEST(EditMask, Typing) {
       {date, u"mm/dd/yyyy", u"", u"452004", "04/05/2004|! = 2004-04-05"},
       {date, u"mm/dd/yyyy", u"", u"1/2/04", "01/02/04|__ = 2004-01-02"},
       {date, u"mm/dd/yyyy", u"", u"1300", "|1_/__/____ = ?"},
+      {date, u"dd.mm.yyyy", u"", u"2027", "20.02.7|___ = ?"},
       {date, u"mm/dd/yyyy", u"", u"02302004", "02/30/2004|! = ?"},
       {date, u"mm/dd/yyyy", u"2004-09-05", u"1", "1|_/05/2004 = 2004-01-05"},
       {date, u"dd-mmm-yy", u"", u"5jul99", "05-Jul-99|! = 1999-07-05"},
@@ -186,7 +187,8 @@ TEST(EditMask, InOtherCountries) {
     EditMask::Text typed{mask->show(u"")};
     for (const char16_t key : c.text)
       if (const auto next = mask->type_on(typed, key)) typed = *next;
-    EXPECT_EQ(value(typed), c.typed) << to_utf8(c.mask) << " " << to_utf8(c.text);
+    const bool is_wrong = mask->needs_all_places() && typed.open;
+    EXPECT_EQ(is_wrong ? refused : value(typed), c.typed) << to_utf8(c.mask) << " " << to_utf8(c.text);
     const std::u16string empty = mask->show(u"");
     EXPECT_EQ(value(mask->paste(empty, 0, empty.size(), c.text).value_or(EditMask::Text())), c.pasted)
         << to_utf8(c.mask) << " " << to_utf8(c.text);

@@ -115,7 +115,7 @@ void TextEditor::carry_out(const Change& change, bool joins) {
   bool differs = !removed.empty() || !change.text.empty();
   bool has_step = false;
   // Only a mask sets the caret. For every key it gives a whole text, which may be equal to the old one.
-  if (change.caret) differs = removed != change.text;
+  if (change.caret) differs = removed != change.text || note_ != change.note;
   if (differs) {
     Step* last = nullptr;
     if (joins && typing_ && !undo_.empty()) last = &undo_.back();

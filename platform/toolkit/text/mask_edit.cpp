@@ -57,12 +57,12 @@ void MaskEdit::text_changed() {
   if (mask_->is_empty(editor_.text())) text_.clear();
 }
 
-// The text to be shown, but with the characters that were erased there and not typed anew. A group of places, such as
-// that of a year, forgets them as soon as it is empty, or something else is typed into it.
+// The text to be shown, but with the characters that were erased there and not typed anew; "" if there are none. A
+// group of places, such as that of a year, forgets them as soon as it is empty, or something else is typed into it.
 std::u16string MaskEdit::with_erased(const std::u16string& next) const {
   std::u16string text = editor_.note().empty() ? editor_.text() : editor_.note();
   const std::u16string empty = mask_->show(u"");
-  if (text.size() != next.size() || empty.size() != next.size()) return next;
+  if (text.size() != next.size() || empty.size() != next.size()) return {};
   size_t start = empty.find(EditMask::vacant);
   while (start < empty.size()) {
     const size_t end = std::min(empty.find_first_not_of(EditMask::vacant, start), empty.size());
@@ -77,12 +77,12 @@ std::u16string MaskEdit::with_erased(const std::u16string& next) const {
     if (forgets) text.replace(start, end - start, next, start, end - start);
     start = empty.find(EditMask::vacant, end);
   }
+  if (text == next) text.clear();
   return text;
 }
 
 std::optional<std::u16string> MaskEdit::value() const {
-  const std::u16string& unerased = editor_.note();
-  if (!unerased.empty() && unerased != editor_.text()) return {};
+  if (!editor_.note().empty()) return {};
   return mask_->value(editor_.text(), before_);
 }
 
@@ -121,7 +121,7 @@ bool MaskEdit::admit(Change& change) {
     next = last;
   } else if (change.text.size() == 1) {
     const bool has_begun = typed_.back() != typed_.front();
-    if (has_begun) next = mask_->type_on(typed_.back(), change.text[0]);
+    if (has_begun) next = mask_->type_on(typed_.back(), change.text[0], typed_.front().caret);
     else next = mask_->type(shown, selected.start, selected.end, change.text);
     typed_.push_back(next.value_or(typed_.back()));
   } else {
@@ -156,7 +156,8 @@ bool MaskEdit::admit(Change& change) {
   }
   typed_.back().shown = change.text;
   full_ = next->full;
-  if (!is_all_new && mask_->needs_all_places()) change.note = with_erased(change.text);
+  // Behind a wrong key nothing counts: the vacant parts of a time would be 0.
+  if (!is_all_new && mask_->needs_all_places()) change.note = next->open ? mask_->show(u"") : with_erased(change.text);
   return true;
 }
 

@@ -287,7 +287,7 @@ bool Viewer::take_mnemonic(char16_t letter) {
         return true;
       }
       if (store->can_be_current(item.column())) {
-        if (!has_focus()) load_anew();
+        load_anew();
         focus();
         move_to(row, item.column());
         return true;
