@@ -321,6 +321,9 @@ class DateMask : public PlacesMask {
   // empty edit would count as "no date", while a lone digit is refused as a wrong one.
   std::optional<Text> type_on(const Text& now, char16_t key, size_t begun) const override {
     if (now.open && now.open->ignored) return now;  // an earlier key was wrong
+    const Part& next = part_near(now.caret);
+    // Behind an 8 the caret is in the minutes already, so the point of "8.30" leads no further.
+    if (separates(key) && !is_of_date(next) && now.caret == next.start) return now;
     if (auto typed = type(now.shown, now.caret, now.caret, {&key, 1})) return typed;
     Text text = *fill_places(now.shown, now.caret, now.caret, u"");
     const Part& part = part_near(text.caret);
@@ -568,7 +571,8 @@ class DateMask : public PlacesMask {
     std::fill(shown.begin() + ptrdiff_t(text.caret), shown.begin() + ptrdiff_t(end), vacant);
     int number = number_in(shown, part);
     if (number < part.least) return false;
-    if (part.is == Is::year) number = year_in(shown, part, {});
+    const bool is_digit_alone = text.caret == part.start + 1;  // "5.4.7 8:30" is of 2007
+    if (part.is == Is::year) number = is_digit_alone ? full_year(number, {}) : year_in(shown, part, {});
     if (number < 0) return false;
     write(text.shown, part, number);
     return true;

@@ -167,6 +167,8 @@ TEST(EditMask, InOtherCountries) {
       {false, date, u"yyyy/mm/dd", u"05/04/2027", refused, "2027-05-04"},
       {false, MaskType::time, u"hh:mm am/pm", u"21:30", refused, "21:30:00.000000"},
       {false, MaskType::time, u"hh:mm am/pm", u"9:30 p", "21:30:00.000000", "21:30:00.000000"},
+      {false, MaskType::time, u"hh:mm am/pm", u"12.30p", "12:30:00.000000", refused},
+      {false, MaskType::datetime, u"dd.mm.yyyy hh:mm", u"5.4.7 830", "2007-04-05 08:30:00.000000", refused},
       {false, MaskType::time, u"hh:mm", u"24:00", refused, refused},
       {false, MaskType::time, u"hh:mm", u"1260", refused, refused},
       {false, MaskType::time, u"hh:mm", u"930", "09:30:00.000000", "09:30:00.000000"},
