@@ -468,6 +468,7 @@ TEST_F(Toolkit, InputGoesOnAfterSomeWasDiscarded) {
   std::string keys;
   before_message = [&](const Message& m) {
     if (m.message == WM_KEYDOWN) keys += char(m.wparam);
+    if (m.message == WM_SYSCOMMAND) keys += "closes";
   };
   const auto press = [this](char key, std::shared_ptr<void> unseen = nullptr) {
     desk.inbox->put({.kind = Input::key_down, .code = key, .unseen = std::move(unseen)});
@@ -475,6 +476,7 @@ TEST_F(Toolkit, InputGoesOnAfterSomeWasDiscarded) {
   desk.method_has_key = true;
   desk.inbox->put({.kind = Input::key_done, .overtakes = true});
   press('A', std::make_shared<int>());
+  desk.inbox->put({.kind = Input::close, .window = window->handle()});
   desk.queue->discard_input();
   press('B');
   settle();

@@ -161,13 +161,14 @@ bool Desktop::State::next_input(Message& message, bool remove, uint64_t until) {
   return true;
 }
 
-// Reports of the desktop stay, and so does what an input method answers, without which no key would follow.
+// Reports of the desktop stay, and so does what an input method answers, without which no key would follow. But who has
+// pressed Save and then closed the window would lose the text if only the second counted.
 void Desktop::State::discard_input() {
   fingers->as_mouse.clear();
   const std::lock_guard lock(inbox->mutex);
   std::erase_if(inbox->events, [this](const Event& event) {
     if (event.kind == Event::key_up) queue->set_key(uint8_t(event.code), /*down=*/false);
-    return event.kind <= Event::key_up;
+    return event.kind <= Event::key_up || event.kind == Event::close || event.kind == Event::invoke;
   });
 }
 
