@@ -51,10 +51,12 @@ bool writes(uint8_t code, const std::u16string& typed, Modifiers with, const Wid
   return !typed.empty() && typed[0] >= u' ';
 }
 
-// Whether the key can belong to a word. Shift, Caps Lock and keys without a code, such as AltGr, lead to a letter.
+// Whether the key can belong to a word. Shift, the locks and keys without a code, such as AltGr, lead to a letter: a
+// program that types for somebody may press Num Lock around each digit.
 bool is_of_word(uint8_t code, const std::u16string& typed, Modifiers with) {
   if (with.control || with.alt) return false;
-  const bool leads_to_letter = !code || code == key_shift || code == key_caps_lock;
+  const bool is_lock = code == key_caps_lock || code == key_num_lock;
+  const bool leads_to_letter = !code || code == key_shift || is_lock;
   return leads_to_letter || code == key_back || (!typed.empty() && typed[0] >= u' ');
 }
 

@@ -77,24 +77,28 @@ Ref<Widget> window_around(Ref<Widget> w) {
 }
 
 // The second click of a double click belongs to the window of the first one. It strays if that has closed, or another
-// one has opened over it: nobody means what has come under the pointer meanwhile. After a double click, the next press
-// counts as a first click again.
+// one has opened over it: nobody means what has come under the pointer meanwhile. Nor does anybody mean to close the
+// list or menu that the first click has opened, wherever that lies. After a double click, the next press counts as a
+// first click again.
 enum class Turn : uint8_t { first, second, strays };
 Turn turn_of(const Widget& target, const Ref<Widget>& under_pointer, Mouse::Button button, uint32_t time) {
   Desktop::State& s = state();
   const Ref<Widget> window = window_around(under_pointer);
+  const auto is_open = [](const Ref<Widget>& w) { return w->role() == Role::popup && w->visible(); };
   const Desktop::State::Click now{.widget = target.handle(),
                                   .window = window ? window->handle() : 0,
                                   .time = time,
                                   .button = button,
-                                  .at = s.pointer};
+                                  .at = s.pointer,
+                                  .with_popup = std::ranges::any_of(s.windows, is_open)};
   const Desktop::State::Click last = std::exchange(s.last_click, now);
   const Point way = s.pointer - last.at.value_or(s.pointer);
   const bool near = std::abs(way.x) <= double_click_reach && std::abs(way.y) <= double_click_reach;
   const auto passed = int32_t(now.time - last.time);  // can be negative, since the display guesses the times
   if (last.button != button || !near) return Turn::first;
   if (passed > s.screen.value_or(display::Screen()).double_click_time) return Turn::first;
-  const bool strays = last.window && now.window && last.window != now.window;
+  const bool has_opened = now.with_popup && !last.with_popup;
+  const bool strays = has_opened || (last.window && now.window && last.window != now.window);
   if (!strays && last.widget != now.widget) return Turn::first;
   s.last_click = {};
   return strays ? Turn::strays : Turn::second;
