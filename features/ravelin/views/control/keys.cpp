@@ -119,11 +119,12 @@ bool Viewer::go_to_outer_button(bool below, bool backward) {
   return false;
 }
 
-// The editor gets the item anew, and selects the text. One that is being typed or has several lines goes on.
+// What is typed next replaces the item's text, unless that has several lines.
 void Viewer::load_anew() {
-  if (!store_ || store_->pending_text() || current_editor() == Editor::lines) return;
-  edited_ = {};
+  if (!store_ || current_editor() == Editor::lines) return;
   work_ = Work::none;
+  if (!store_->pending_text()) edited_ = {};  // the editor gets the item anew, and selects its text
+  else if (editor_) editor_->select_all();
   make_stale();
 }
 
