@@ -303,11 +303,13 @@ class NumberMask : public EditMask {
     std::u16string separators;
     std::vector<std::u16string> digits;
     for (const char16_t c : keys) {
-      if (separates(c)) {
+      if (!separates(c)) {
+        digits.back() += c;
+      } else if (digits.empty() || !digits.back().empty()) {
         separators += c;
         digits.emplace_back();
       } else {
-        digits.back() += c;
+        separators.back() = c;  // two in a row count as one, the last
       }
     }
 
