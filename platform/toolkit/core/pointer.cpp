@@ -66,12 +66,8 @@ KeyCode key_of(Mouse::Button button) {
   return key_middle_button;
 }
 
-// The window, sheet, menu or list in which a widget lies. The open list or menu of the widget itself counts first,
-// since a press on the widget opens and closes it. But a press on a text is meant for that.
+// The window, sheet, menu or list in which a widget lies.
 Ref<Widget> window_around(Ref<Widget> w) {
-  const bool on_text = w && w->cursor_at(w->from_screen(state().pointer)).name == "text";
-  for (const Ref<Widget>& popup : state().windows)
-    if (w && !on_text && popup->role() == Role::popup && popup->visible() && popup->owner() == w) return popup;
   while (w && w->parent() && !dynamic_cast<const Window*>(w.get())) w = w->parent();
   return w;
 }

@@ -119,20 +119,11 @@ bool Viewer::go_to_outer_button(bool below, bool backward) {
   return false;
 }
 
-// What is typed next replaces the item's text, unless that has several lines.
-void Viewer::load_anew() {
-  if (!store_ || current_editor() == Editor::lines) return;
-  work_ = Work::none;
-  if (!store_->pending_text()) edited_ = {};  // the editor gets the item anew, and selects its text
-  else if (editor_) editor_->select_all();
-  make_stale();
-}
-
 // The focus comes by Tab, and goes to the first stop or, backwards, to the last one. Its text is selected, as after
 // every Tab.
 void Viewer::enter(bool backward) {
   return_keys();
-  load_anew();
+  type_anew();
   refresh();
   if (go_to_outer_button(/*below=*/backward, backward) || !store_) return;
   if (go_to_stop(&Layout::detail, store_->current_row(), backward)) return;
@@ -288,7 +279,7 @@ bool Viewer::take_mnemonic(char16_t letter) {
         return true;
       }
       if (store->can_be_current(item.column())) {
-        load_anew();
+        type_anew();
         focus();
         move_to(row, item.column());
         return true;

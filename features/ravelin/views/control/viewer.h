@@ -220,6 +220,7 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   void follow_with_editor();
   void load_editor(const Item&);
   void fit_editor(const Item&, bool same_item);
+  void type_anew();
   bool lead_on();
   void place_editor();
   void typed();
@@ -243,7 +244,6 @@ class Viewer final : public ui::Window, public View, public ui::FollowsFinger {
   bool key_for_choice(ui::Key);
 
   // keys.cpp
-  void load_anew();
   Editor current_editor() const;  // the kind that the current column has: text, mask, list ...
   std::vector<const Item*> tab_stops(const Band&, int32_t row);
   std::vector<int> column_stops(int32_t row);
