@@ -124,17 +124,6 @@ bool finish_entry(CtlData& control) {
 
 // ---- Mnemonics
 
-// Two "&" in a row stand for the character "&", and mark no letter.
-char16_t mnemonic_of(std::u16string_view text) {
-  size_t sign = text.find(u'&');
-  while (sign != text.npos && sign + 1 < text.size()) {
-    const char16_t marked = text[sign + 1];
-    if (marked != u'&') return letter_of(marked);
-    sign = text.find(u'&', sign + 2);
-  }
-  return 0;
-}
-
 namespace {
 
 // A letter can belong to a control in three ways: by the field `accelerator` or a mnemonic that the control knows

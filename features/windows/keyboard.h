@@ -13,9 +13,6 @@ bool FN_WindowDefaultKey(WindowRecord&, uint32_t key);
 void FN_ButtonFocusGained(CtlData&);
 void FN_ButtonFocusLost(CtlData&);
 
-// The letter behind "&" in a control's text. Alt and this letter reach the control. 0: there is none. Compare it with
-// letter_of(typed).
-char16_t mnemonic_of(std::u16string_view text);
 // The arguments for an event about a key: the key, which the notice has in `item`, and the flags of the modifiers.
 EventArguments key_arguments(CtlData&, const ui::Notice&);
 

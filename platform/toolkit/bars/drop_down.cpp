@@ -1,7 +1,7 @@
 // Opens the choices that a button of a toolbar offers, and carries out what was chosen.
+#include "platform/text/letters.h"
 #include "platform/toolkit/bars/color_well.h"
 #include "platform/toolkit/bars/tool_bar.h"
-#include "platform/toolkit/menus/menu_view.h"
 
 namespace kx::ui {
 namespace {

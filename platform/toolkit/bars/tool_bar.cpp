@@ -1,6 +1,7 @@
 // Painting a bar, and what the mouse does in it.
 #include "platform/toolkit/bars/tool_bar.h"
 
+#include "platform/text/letters.h"
 #include "platform/toolkit/bars/bar_drag.h"
 #include "platform/toolkit/bars/color_well.h"
 #include "platform/toolkit/desktop.h"

@@ -2,11 +2,11 @@
 #include <limits>
 #include <map>
 
+#include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/controls/group_box.h"
 #include "platform/toolkit/controls/label.h"
 #include "platform/toolkit/core/inside.h"
-#include "platform/toolkit/menus/menu_view.h"
 
 namespace kx::ui {
 namespace {

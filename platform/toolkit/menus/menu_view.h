@@ -52,6 +52,5 @@ class MenuView {
 std::u16string_view label_of(const MenuItem&);
 std::u16string keys_of(const MenuItem&);
 const Font& font_of(const MenuItem&);
-std::u16string without_mnemonic(std::u16string_view label);  // makes "Save" of "&Save"
 
 }  // namespace kx::ui

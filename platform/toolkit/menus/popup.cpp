@@ -1,6 +1,7 @@
 // Measuring and painting an open menu.
 #include "platform/toolkit/menus/popup.h"
 
+#include "platform/text/letters.h"
 #include "platform/toolkit/desktop.h"
 
 namespace kx::ui {

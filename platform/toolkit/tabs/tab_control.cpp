@@ -1,7 +1,7 @@
 // Selects tabs by mouse and keys, and paints them.
 #include "platform/toolkit/tabs/tab_control.h"
 
-#include "platform/toolkit/menus/menu_view.h"
+#include "platform/text/letters.h"
 
 namespace kx::ui {
 
