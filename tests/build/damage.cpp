@@ -188,7 +188,7 @@ bool is_large(const OB_GROUP_DATA& group) {
 void inspect(ObThis* s, std::u16string_view entry) {
   ob_start_run(s);
   if (OB_GROUP_DATA* group = ob_loader_open_group(s, ob_find_lib_of_group(s, entry), entry)) {
-    ob_lock_group_readwrite(s, group->id);
+    lock_group(s, group->id);
     ob_get_shared_var_info(s, group->id, VariableScope::both);
     for (const TypeName& name : ob_list_group_classes(*group)) {
       const RtLevelGuard outside(s);
@@ -199,7 +199,7 @@ void inspect(ObThis* s, std::u16string_view entry) {
       if (OB_OBJECT_BASE* object = ob_create_object(s, type.handle())) ob_get_obinst_field_info(s, object, false);
     }
     ob_group_write(*group);
-    ob_unlock_group_readlock(s, group->id);
+    unlock_group(s, group->id);
   }
   ob_stop_run(s);
 }

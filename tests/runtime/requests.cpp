@@ -78,7 +78,7 @@ int32_t call(ObThis* from, ObThis* to, Work work) {
 class Helper {
  public:
   Helper() : session(ob_mgr_init()) {
-    rt_clear_thread();
+    set_current_session(nullptr);
     ob_set_mode(session, SessionMode::deployed);
     EXPECT_EQ(ob_activate_session(session), 0);
     EXPECT_EQ(ob_activate_session(session), queue_failed);
@@ -280,7 +280,7 @@ TEST(RequestThreads, ShutDownAtAnyMoment) {
     std::jthread poster;
     {
       ObThis* const s = ob_mgr_init();
-      rt_clear_thread();
+      set_current_session(nullptr);
       ob_activate_session(s);
       std::latch started(1);
       std::atomic<bool> gone = false;

@@ -392,7 +392,7 @@ std::vector<SessionThread>& session_threads() {
 
 void start_of_separate_thread(ObThis* s, std::atomic<bool>& ending) {
   s->on_own_thread = true;
-  rt_add_task(s);
+  set_current_session(s);
   do {
     FN_DoMessageLoop(s);
   } while (!s->request_queue->isClosed() || s->request_queue->hasRequests(ObRequestQueue::everything));
@@ -403,7 +403,7 @@ void start_of_separate_thread(ObThis* s, std::atomic<bool>& ending) {
   if (!destroy) s->owner_thread = 0;
   ended->set();  // whoever waits for this may destroy the session at once, unless this thread is to do so
   if (destroy) FN_RuntimeDestroy(s);
-  rt_clear_thread();
+  set_current_session(nullptr);
 }
 
 }  // namespace
