@@ -257,7 +257,7 @@ std::shared_ptr<ObSession> ObProcessMgr::createSession(ObThis* asker, ObSession:
   // Scripts that ran while the runtime was made may have given the session an ObSession already, and have made this
   // thread the session's owner.
   if (const std::shared_ptr<ObSession> early = s->links->session_object) {
-    early->detach();
+    early->end();
     early->releaseAll();
   }
   s->owner_thread = 0;
