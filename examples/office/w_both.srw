@@ -4,12 +4,12 @@ end type
 
 event open
    super.event open()
-   orders.settransobject(sqlca)
    customers.settransobject(sqlca)
    customers.retrieve()                             // its first row becomes the current one
 end event
 
 public function boolean save ()
+   f_again(customers)
    return f_save(customers)
 end function
 
@@ -18,11 +18,9 @@ type customers from n_grid within w_both
 end type
 
 event rowfocuschanged
-   if currentrow > 0 then
-      orders.retrieve(getitemnumber(currentrow, "id"))
-   else
-      orders.reset()                                // no customer is left
-   end if
+   orders.reset()                                   // else the old ones would stay if the server is away
+   f_again(orders)
+   if currentrow > 0 then orders.retrieve(getitemnumber(currentrow, "id"))
    commit;
 end event
 

@@ -4,7 +4,6 @@ end type
 
 event open
    super.event open()
-   notes.settransobject(sqlca)
    customers.settransobject(sqlca)
    customers.modify("ravelin.locked=yes")           // only to choose one
    customers.retrieve()
@@ -22,28 +21,43 @@ end event
 
 public function boolean save ()
    keep()
+   f_again(notes)
    if not f_save(notes) then return false
    body.modified = false
+   post follow()                                    // another customer may have waited for this
    return true
 end function
+
+subroutine follow ()                                // shows the notes of the list's customer, once those on the screen are stored
+   long id, shown, row = customers.getrow()
+   if row > 0 then id = customers.getitemnumber(row, "id")
+   if notes.rowcount() > 0 then shown = notes.getitemnumber(1, "id")
+   if shown > 0 and shown = id then return          // the list was only fetched anew
+   keep()
+   if notes.modifiedcount() > 0 then
+      if not save() then                            // it has said why: back to their customer, unless a search hides him
+         customers.setrow(customers.find("id = " + string(shown), 1, customers.rowcount()))
+         return
+      end if
+   end if
+   title = "Notes"
+   body.visible = false
+   notes.reset()                                    // else the old ones would stay if the server is away
+   f_again(notes)
+   if row > 0 then notes.retrieve(id)
+   commit;
+   if notes.rowcount() = 0 then return
+   title = "Notes about " + notes.getitemstring(1, "name")
+   body.visible = body.load(notes.getitemstring(1, "notes"))
+   if not body.visible then messagebox(title, "This text can't be shown.")
+end subroutine
 
 type customers from ravelin within w_notes
    x = 32; y = 32; width = 900; height = 1320; taborder = 10; dataobject = "d_customers"; vscrollbar = true
 end type
 
-event rowfocuschanging                              // asks as if the window closed; Cancel stays here
-   return parent.event closequery()
-end event
-
-event rowfocuschanged
-   body.visible = false
-   notes.reset()
-   if currentrow > 0 then notes.retrieve(getitemnumber(currentrow, "id"))
-   commit;
-   if notes.rowcount() = 0 then return 0            // somebody else has deleted this customer
-   body.visible = body.load(notes.getitemstring(1, "notes"))
-   if not body.visible then messagebox(parent.title, "This text can't be shown.")
-   return 0
+event rowfocuschanged                               // by a click, a search, a deletion, or a list that was fetched anew
+   parent.post follow()
 end event
 
 type notes from n_grid within w_notes               // the row of the text that is shown

@@ -24,6 +24,7 @@ event rowfocuschanged                               // another customer
    photo.visible = false
    if currentrow < 1 then return 0
    id = getitemnumber(currentrow, "id")
+   f_again(this)                                    // if the server was away
    selectblob photo into :bytes from customer where id = :id;
    commit;
    if len(bytes) > 0 then show_photo(bytes)

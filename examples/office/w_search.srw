@@ -2,10 +2,6 @@ global type w_search from window
    title = "Orders"; width = 2400; height = 1200
 end type
 
-event open
-   found.settransobject(sqlca)
-end event
-
 event resize                                        // the grid grows with the window
    found.resize(newwidth - 64, newheight - 192)
 end event
@@ -23,6 +19,8 @@ type cb_search from commandbutton within w_search
 end type
 
 event clicked
+   found.reset()                                    // else the old ones would stay if the server is away
+   f_again(found)
    found.retrieve("%" + upper(sle_name.text) + "%", upper(sle_city.text))       // % stands for any text
    commit;
 end event
