@@ -28,7 +28,7 @@ type customers from dropdownlistbox within w_filter
    sorted = false                                   // the statement has sorted them
 end type
 
-event selectionchanged
+event selectionchanged                              // at each letter of a name that somebody types
    customer = ids[index]
    cb_find.enabled = true
 end event
@@ -49,7 +49,7 @@ event clicked
 end event
 
 type cb_find from commandbutton within w_filter
-   x = 800; y = 32; width = 400; height = 96; taborder = 40; text = "&Find"; enabled = false
+   x = 800; y = 32; width = 400; height = 96; taborder = 40; text = "&Find"; enabled = false; default = true
 end type
 
 event clicked
