@@ -217,7 +217,6 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
     s->engine.set_halt_flag(false);  // else an error that a destructor has left would go without a word
   }
   ob_mgr_restart(s);  // clears what the end of the old application has left
-  app.active = true;
   OB_OBJECT_BASE* application;
   {
     const RtLevelGuard outside(s);
@@ -228,7 +227,6 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
     }
   }
   if (!application) {
-    app.active = false;
     app.restart = false;
     return false;
   }
@@ -285,7 +283,7 @@ void clear_application(ObThis* s) {
   release(s, app.messageObject);
   app.libraryList.clear();
   if (app.idleTimerOn) MessageQueue::of_thread()->kill_timer(0, app.idleTimerId);
-  app.idleTimerOn = app.active = false;
+  app.idleTimerOn = false;
 }
 
 void run_close_event(ObThis* s) {
