@@ -136,7 +136,7 @@ void FN_RuntimeDestroy(ObThis* s) {
   const MemoryEmergency emergency;
   clear_application(s);
   part_from_other_sessions(s);
-  rt_stop_run(s);
+  ob_stop_run(s);
   if (s->parent) ob_unshare_typedef_group(s);
   FN_Uninit(s);
   ob_mgr_terminate(s);
@@ -403,7 +403,7 @@ void end_hosted_run(ObThis* s) {
     release(s, app->hostObject);
     s->owner_thread = app->hostThread;
   }
-  rt_stop_run(s);
+  ob_stop_run(s);
 }
 
 }  // namespace
@@ -540,7 +540,7 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
     ob_run_dispatch_loop(s, DispatchLoop::until_local_idle);  // what has been posted last
     const int32_t value = FN_CloseApplication(s, /*fire_close_event=*/true);
     part_from_other_sessions(s);
-    rt_stop_run(s);
+    ob_stop_run(s);
     result = exit_value(s, value);
   }
   FN_Uninit(s);
