@@ -5,6 +5,7 @@
 
 #include "features/windows/dragging.h"
 #include "features/windows/window.h"
+#include "platform/memory/meanwhile.h"
 #include "runtime/classes/info.h"
 #include "runtime/events/desktop_services.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -210,7 +211,6 @@ void CtlData::palette_changed() {
 
 void CtlData::field_assigned(uint16_t field) {
   const Ref<CtlData> keep = self();  // an event may close the window
-  const uint16_t outer = assigned;   // an assignment that is being handled may have led to this one
   bool applied = false;
   each_row(*type, [&](const Field& row) {
     if (!field) return;  // in the rows, 0 stands for no field
@@ -218,13 +218,12 @@ void CtlData::field_assigned(uint16_t field) {
     if (std::ranges::find(row.ids, field) == row.ids.end()) return;
     if (!obj()) return;  // an event of an earlier row may have closed the window
     if (row.when == Field::fixed) return FN_FieldNotSupported(runtime, obj(), field);
-    assigned = field;
+    const Meanwhile assigning(assigned, field);  // an assignment that is being handled may have led to this one
     row.apply(*this, row);
     const bool sets_color = std::ranges::find(colored_, &row, &Colored::row) != colored_.end();
     if (sets_color) note_color_source({.row = &row});  // again, since it is the latest now
     applied = true;
   });
-  assigned = outer;
   if (applied) widget->update();
 }
 

@@ -52,7 +52,7 @@ struct Encoded {
       }
       const size_t start = bytes.size();
       append(c);
-      if (is_marked) underlined = {start, bytes.size()};
+      if (is_marked && !underlined) underlined = {start, bytes.size()};
     }
     if (!offsets.empty()) offsets.push_back(uint32_t(bytes.size()));
     // Behind a last line separator Pango begins a line only for a character, so it gets one that can't be seen, and of

@@ -65,4 +65,10 @@ std::u16string without_mnemonic(std::u16string_view label) {
   return plain;
 }
 
+std::u16string as_label(std::u16string_view text) {
+  std::u16string label;
+  for (const char16_t c : text) label.append(c == u'&' ? 2 : 1, c);
+  return label;
+}
+
 }  // namespace kx

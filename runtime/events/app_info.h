@@ -18,7 +18,6 @@ struct AppInfo {
   int32_t loopDepth = 0;          // message loops running inside each other
   int32_t responseCount = 0;      // response windows open
   bool restart = false;           // the run loop starts the application again
-  bool active = false;            // the application runs
   bool suspended = false;         // no event runs
   bool hosted = false;            // within somebody else's program
 

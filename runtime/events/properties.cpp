@@ -31,11 +31,10 @@ int32_t FN_FieldUpdate(ObThis* s, OB_OBJECT_BASE* object, uint32_t field, uint32
   AppInfo* const app = s->app_info.get();
   const bool is_dde_timeout = type == ids::type::application && field == ids::application::ddetimeout;
   if (is_dde_timeout && app) app->ddeTimeout = uint32_t(ob_get_int_field(object, field)) * 1000;  // from seconds
-  const bool app_runs = app && app->active;
   const FieldListener listener = index < listeners.size() ? listeners[index].load() : nullptr;
   if (type == ids::type::transaction) FN_TransactionFieldUpdate(s, object, field);
   else if (listener) listener(s, object, field);
-  else if (app_runs && app->windows) app->windows->field_assigned(object, field);
+  else if (app && app->windows) app->windows->field_assigned(object, field);
   return 1;  // less than 0 would be a failure of the assignment
 }
 

@@ -9,6 +9,7 @@
 #include <variant>
 #include <vector>
 
+#include "platform/memory/meanwhile.h"
 #include "runtime/h/session.h"
 
 namespace kx {
@@ -67,14 +68,10 @@ OB_OBJECT_BASE* create_result_set(ObThis*, std::shared_ptr<IKX_NativeResultSet>)
 class ReturnedResultSets {
  public:
   explicit ReturnedResultSets(ObThis*);
-  ~ReturnedResultSets() { innermost_ = outer_; }
-  ReturnedResultSets(const ReturnedResultSets&) = delete;
-  ReturnedResultSets& operator=(const ReturnedResultSets&) = delete;
   std::vector<std::shared_ptr<IKX_NativeResultSet>> all;
 
  private:
-  ReturnedResultSets*& innermost_;
-  ReturnedResultSets* const outer_;
+  const Meanwhile<ReturnedResultSets*> innermost_;
 };
 bool return_result_set(ObThis*, std::shared_ptr<IKX_NativeResultSet>);  // false when nobody waits for one
 

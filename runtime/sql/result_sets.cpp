@@ -87,10 +87,7 @@ OB_OBJECT_BASE* create_result_set(ObThis* s, std::shared_ptr<IKX_NativeResultSet
   return object;
 }
 
-// While a component's method runs, an object of this class collects the result sets that it returns. The newest object
-// is the innermost one; its end puts the outer one back.
-ReturnedResultSets::ReturnedResultSets(ObThis* s)
-    : innermost_(state_of<ResultSets>(s).caller), outer_(std::exchange(innermost_, this)) {}
+ReturnedResultSets::ReturnedResultSets(ObThis* s) : innermost_(state_of<ResultSets>(s).caller, this) {}
 
 // Hands the rows to whoever has called this component. False when nobody waits for them.
 bool return_result_set(ObThis* s, std::shared_ptr<IKX_NativeResultSet> rows) {

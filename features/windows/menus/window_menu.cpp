@@ -1,7 +1,10 @@
 // Giving a window its menu, exchanging it, and the list of sheets in it.
+#include <algorithm>
+
 #include "features/windows/menus/menu_items.h"
 #include "features/windows/menus/menus.h"
 #include "features/windows/toolbars/toolbars.h"
+#include "platform/text/letters.h"
 #include "platform/toolkit/frames/mdi_client.h"
 #include "platform/toolkit/menus/menu_bar.h"
 #include "runtime/objmgr/objects/objects.h"
@@ -196,16 +199,11 @@ void set_menu_direction(CtlData& control, const Field&) { show_current_menu(stat
 
 // ---- The list of sheets
 
-// The text of an item that lists a sheet, such as "&3 Orders". A "&" in the sheet's title would underline a letter, and
-// a tab would begin the column for shortcuts.
+// The text of an item that lists a sheet, such as "&3 Orders". A tab would begin the column for shortcuts.
 static std::u16string sheet_label(size_t number, std::u16string_view title) {
   std::u16string label = number < 10 ? u"&" : u"";
-  label += to_utf16(std::to_string(number)) + u" ";
-  for (const char16_t c : title) {
-    if (c == u'&') label += u"&&";
-    else if (c == u'\t') label += u' ';
-    else label += c;
-  }
+  label += to_utf16(std::to_string(number)) + u" " + as_label(title);
+  std::ranges::replace(label, u'\t', u' ');
   return label;
 }
 

@@ -451,18 +451,6 @@ int32_t Edit::on_other(const Message& m) {
   }
 }
 
-// Changes a text so that a menu shows it unchanged. In a menu, "&" would mark a mnemonic, and "-" alone would be a
-// line.
-static std::u16string menu_text(std::u16string_view text) {
-  if (text == u"-") return u"&-";
-  std::u16string result;
-  for (const char16_t c : text) {
-    if (c == u'&') result += c;  // a menu shows "&&" as "&"
-    result += c;
-  }
-  return result;
-}
-
 // The command of an item is the message that the item sends. Only the two kinds of commands below are no messages.
 void Edit::show_menu(Point on_screen, size_t position) {
   constexpr uint16_t all = 1;               // selects the whole text
@@ -470,7 +458,10 @@ void Edit::show_menu(Point on_screen, size_t position) {
   const auto menu = std::make_shared<MenuItem>();
   const bool writable = !read_only();
   const Offers offers = writable ? offers_at(position) : Offers();
-  for (size_t i = 0; i < offers.texts.size(); i++) menu->add(uint16_t(first_offer + i), menu_text(offers.texts[i]));
+  for (size_t i = 0; i < offers.texts.size(); i++) {
+    const std::u16string& text = offers.texts[i];
+    menu->add(uint16_t(first_offer + i), text == u"-" ? u"&-" : as_label(text));  // "-" alone would be a line
+  }
   if (!offers.texts.empty()) menu->add_line();
   menu->add(WM_UNDO, translated(u"&Undo"), can_undo());
   menu->add_line();

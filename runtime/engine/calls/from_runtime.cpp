@@ -269,13 +269,12 @@ std::optional<OBDATA> ot_eval_expr(ObThis* s, OB_GROUP_DATA* group, const Routin
   // The exceptions of the script that stands still: scripts of the expression mustn't take them for their own.
   const KeptValue pending(s, std::exchange(s->engine.pending_exception, nullptr));
   const KeptValue caught(s, std::exchange(s->engine.last_exception, nullptr));
-  const bool was_evaluating = std::exchange(s->engine.evaluating, true);
+  const Meanwhile evaluating(s->engine.evaluating, true);
   const CallResult status = run_from_outside(s, {nullptr, object, &routine}, variables, result);
   OB_OBJECT_BASE* const failure = std::exchange(s->engine.pending_exception, pending.value.object);  // the expression's
   s->engine.last_exception = caught.value.object;
   if (failure && why) *why = string_field(failure, ids::throwable::text);
   if (failure) release_object(s, failure);
-  s->engine.evaluating = was_evaluating;
   if (status < 0 || failure) return {};
   return take_result(s, result);
 }

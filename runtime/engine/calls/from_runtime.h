@@ -3,6 +3,7 @@
 #pragma once
 #include <optional>
 
+#include "platform/memory/meanwhile.h"
 #include "runtime/classes/declare.h"
 #include "runtime/engine/arguments.h"
 #include "runtime/engine/calls/from_scripts.h"
@@ -30,14 +31,11 @@ OB_RUNTIME_CLASS* runtime_class(ObThis*, const CallReceiver&);
 // debugger nor show messages.
 class OutsideCall {
  public:
-  OutsideCall(ObThis* s, bool outside)
-      : runs_(s), engine_(s->engine), outside_(std::exchange(engine_.outside_call, outside)) {}
-  ~OutsideCall() { engine_.outside_call = outside_; }
+  OutsideCall(ObThis* s, bool outside) : runs_(s), outside_(s->engine.outside_call, outside) {}
 
  private:
   const RunsAllTheSame runs_;  // lets scripts run although the application may be ending
-  EngineState& engine_;
-  const bool outside_;
+  const Meanwhile<bool> outside_;
 };
 
 // ---- from_hosts.cpp

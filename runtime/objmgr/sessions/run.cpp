@@ -136,7 +136,7 @@ void FN_RuntimeDestroy(ObThis* s) {
   const MemoryEmergency emergency;
   clear_application(s);
   part_from_other_sessions(s);
-  rt_stop_run(s);
+  ob_stop_run(s);
   if (s->parent) ob_unshare_typedef_group(s);
   FN_Uninit(s);
   ob_mgr_terminate(s);
@@ -217,7 +217,6 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
     s->engine.set_halt_flag(false);  // else an error that a destructor has left would go without a word
   }
   ob_mgr_restart(s);  // clears what the end of the old application has left
-  app.active = true;
   OB_OBJECT_BASE* application;
   {
     const RtLevelGuard outside(s);
@@ -228,7 +227,6 @@ bool FN_CreateApplicationObject(ObThis* s, OB_CLASS_HNDL type) {
     }
   }
   if (!application) {
-    app.active = false;
     app.restart = false;
     return false;
   }
@@ -285,7 +283,7 @@ void clear_application(ObThis* s) {
   release(s, app.messageObject);
   app.libraryList.clear();
   if (app.idleTimerOn) MessageQueue::of_thread()->kill_timer(0, app.idleTimerId);
-  app.idleTimerOn = app.active = false;
+  app.idleTimerOn = false;
 }
 
 void run_close_event(ObThis* s) {
@@ -405,7 +403,7 @@ void end_hosted_run(ObThis* s) {
     release(s, app->hostObject);
     s->owner_thread = app->hostThread;
   }
-  rt_stop_run(s);
+  ob_stop_run(s);
 }
 
 }  // namespace
@@ -542,7 +540,7 @@ int32_t FN_RunExecutableEx(const ExecutableRecord& record) {
     ob_run_dispatch_loop(s, DispatchLoop::until_local_idle);  // what has been posted last
     const int32_t value = FN_CloseApplication(s, /*fire_close_event=*/true);
     part_from_other_sessions(s);
-    rt_stop_run(s);
+    ob_stop_run(s);
     result = exit_value(s, value);
   }
   FN_Uninit(s);

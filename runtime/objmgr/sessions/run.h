@@ -84,8 +84,8 @@ OB_OBJECT_BASE* global_object(ObThis*, std::u16string_view name);
 
 // ---- Its state
 
-inline bool FN_RtActive(const ObThis* s) { return s->app_info && s->app_info->active; }
 inline bool FN_RtSuspended(const ObThis* s) { return s->app_info && s->app_info->suspended; }
+inline bool is_terminated(const ObThis* s) { return s->engine.halt_flag() && FN_RtSuspended(s); }
 inline void FN_RtSuspend(ObThis* s, bool on) {
   if (s->app_info) s->app_info->suspended = on;
 }
@@ -114,6 +114,7 @@ inline int32_t FN_RtRespCnt(const ObThis* s) { return s->app_info ? s->app_info-
 inline OB_OBJECT_BASE* FN_GetApplicationObInst(const ObThis* s) {
   return s->app_info ? s->app_info->applicationObject.object : nullptr;
 }
+inline bool FN_RtActive(const ObThis* s) { return FN_GetApplicationObInst(s) && !is_terminated(s); }
 // The host's window for messages that the runtime doesn't handle.
 inline void FN_RunSetHelperWindow(ObThis* s, uint32_t window) {
   if (s->app_info) s->app_info->helperWindow = window;

@@ -214,6 +214,4 @@ void rt_start_run(ObThis* s) {
   ob_start_run(s);
 }
 
-void rt_stop_run(ObThis* s) { ob_stop_run(s); }
-
 }  // namespace kx

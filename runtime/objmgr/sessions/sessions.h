@@ -11,9 +11,7 @@ void ob_mgr_terminate(ObThis*);                                // destroys it
 // A run begins with empty stacks and fresh variables; in mode deployed it keeps the groups that are loaded.
 void ob_start_run(ObThis*);
 void ob_stop_run(ObThis*);
-// Hosts call these around each run: they also set the debugger's breakpoints, and call the two above.
-void rt_start_run(ObThis*);
-void rt_stop_run(ObThis*);
+void rt_start_run(ObThis*);    // for hosts: also sets the debugger's breakpoints
 void ob_mgr_restart(ObThis*);  // an application starts anew: clears what the end of the last one has left
 
 // For pointers that come from outside: whether it is a session, which isn't ending.

@@ -5,6 +5,7 @@
 
 #include "features/printing/printing.h"
 #include "features/ravelin/views/layout/composer.h"
+#include "platform/memory/meanwhile.h"
 
 namespace kx::ravelin {
 
@@ -76,16 +77,13 @@ struct Copy {
 class HeaderRow {
  public:
   HeaderRow(Composer& composer, Mark page)
-      : row(std::min(page.spot.row, composer.flow().rows())), calculator_(composer.calculator()) {
-    calculator_.begun_before = Mark{composer.flow().detail_of(row)} < page;
-  }
-  ~HeaderRow() { calculator_.begun_before = false; }
-  HeaderRow(const HeaderRow&) = delete;
+      : row(std::min(page.spot.row, composer.flow().rows())),
+        begun_before_(composer.calculator().begun_before, Mark{composer.flow().detail_of(row)} < page) {}
 
   const int32_t row;
 
  private:
-  Calculator& calculator_;
+  const Meanwhile<bool> begun_before_;
 };
 
 // The pages of a store, made when they are first asked for.
