@@ -197,8 +197,28 @@ TEST_P(MariaDb, ReadsProceduresToTheirEnd) {
   ASSERT_TRUE(results->next_result());
   EXPECT_EQ(rest(*results), "b,5");
   EXPECT_FALSE(results->next_result());
-  run(u"optimize table item;");  // its rows, which nobody takes, are no answer to the next statement
-  EXPECT_EQ(all(u"values ('a'), ('b')"), "a;b");
+}
+
+// Rows that the driver doesn't expect, and that may have nobody to take them, are no answer to the next statement.
+TEST_P(MariaDb, GivesTheRowsOfRareStatements) {
+  run(u"create table parted (id int) partition by hash(id) partitions 2");
+  for (const auto& [text, expected] : {
+           std::pair{u"values ('a'), ('b')", "a;b"},
+           {u"(values (1))", "1"},
+           {u"# tonight\nset statement max_statement_time = 9 for select 2", "2"},
+           {u"xa recover", ""},
+           {u"select(3)", "3"},
+           {u"insert into parted values (4)returning id", "4"},
+           {u"alter online table parted check partition p0", "check,status,OK"},
+           {u"optimize table item;", "optimize,status,OK"},
+       }) {
+    SCOPED_TRACE(narrow(text));
+    const std::string rows = all(text);
+    EXPECT_TRUE(rows.ends_with(expected)) << rows;
+    run(text);
+    run(u"insert into item values (?, 'n')", {int64_t(7)});
+    EXPECT_EQ(run(u"delete from item where id = 7"), 1);
+  }
 }
 
 TEST_P(MariaDb, CallsFunctionsAndGetsEveryKindBack) {
