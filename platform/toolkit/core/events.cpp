@@ -185,6 +185,10 @@ std::optional<Message> Desktop::State::translate(const Event& event) {
       // Who presses a window that waits for a question hasn't read that yet.
       if (const Ref<Widget> pressed = Widget::find(event.window); !pressed || pressed->enabled()) ignores_keys.reset();
       break;
+    case Event::focus_in:  // as by Alt+Tab
+      Work::now().deed = last_deed;
+      Work::now().ask_only_for(Asks::nothing);
+      break;
     case Event::preedit:
     case Event::commit: begin_deed(Asks::nothing); break;
     case Event::dismiss: Work::now().deed = last_deed; break;  // as by a press on the title bar
