@@ -1,5 +1,7 @@
 #include "platform/message/work.h"
 
+#include <algorithm>
+
 #include "platform/message/queue.h"
 
 namespace kx {
@@ -28,8 +30,8 @@ Work::~Work() {
   if (outer) outer->last_within_ = std::move(deed);
 }
 
-void Work::leads_on() {
-  if (is_asked_for()) deed.number -= uint64_t(Asks::acceptance);
+void Work::ask_only_for(Asks what) {
+  if (const auto by = deed.by.lock()) deed.number = std::min(deed.number, by->newest_deed - uint64_t(what));
 }
 
 Work& Work::now() {

@@ -37,7 +37,7 @@ class Work {
   // the middle of a word.
   static bool is_asked_for(Asks = Asks::question);
   void go_on() { deed = last_within_; }  // after a wait, with what has ended that
-  void leads_on();                       // it only asks for acceptance, as Enter does in a grid
+  void ask_only_for(Asks);               // what the person has done asks for no more, as Enter in a grid
 
   Deed deed;
   const uint64_t begun;  // a number as those of deeds

@@ -10,6 +10,8 @@ class Widget;
 // until there has been a second without any, or a press. True: it does. Called by itself for dialogs and menus.
 // Who has asked for one may type ahead. But if it takes longer than a second, keys from before press nothing in it, nor
 // do others within a second of the last one.
+// Enter and Escape answer nothing that has come by itself less than a second ago. But who presses only these, again and
+// again, needn't pause: a second later they are heard. They never are right behind letters that were typed on a button.
 bool wait_for_pause(Widget&);
 
 // The filter of a text that can have several lines. There Enter may be a letter, or press a button as elsewhere.

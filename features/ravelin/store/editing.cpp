@@ -201,8 +201,8 @@ bool Store::set_text(Text text, Author author) {
   if (!current_row_ || !current_column_) return fail(u"there is no current item");
   const Field& field = definition_->field(current_column_ - 1);
   if (field.automatic || field.type == type_blob) return fail(u"%s can't be typed in", field.name);
+  if (!pending_) by_hand_ = false;  // else a script makes capitals of what somebody is typing
   pending_ = text;
-  by_hand_ = false;
   author_ = author;
   is_value_ = true;
   tell({Change::text, current_row_, 1, current_column_});

@@ -4,6 +4,7 @@
 #include "platform/text/letters.h"
 #include "platform/text/text.h"
 #include "platform/toolkit/services.h"
+#include "platform/toolkit/typing.h"
 
 namespace kx::ui {
 namespace {
@@ -45,6 +46,12 @@ class Dialog::StripButton final : public PushButton {
   void on_focus(bool gained) override {
     PushButton::on_focus(gained);
     dialog_.show_default();
+  }
+  // A letter that no button is marked with belongs to a word for elsewhere, as from a scanner, and so does its Enter.
+  void on_character(char16_t typed) override {
+    if (typed <= u' ') return;
+    Work::now().ask_only_for(Asks::acceptance);
+    wait_for_pause(*this);
   }
   Dialog& dialog_;
 };

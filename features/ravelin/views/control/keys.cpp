@@ -235,7 +235,7 @@ void Viewer::press_enter() {
   if (!shows(store) || !scene_.layout) return;
   const Ref<CtlData> record = FN_GetWindowRecord(this);
   if (!record || !FN_HasDefaultButton(*record)) {
-    Work::now().leads_on();
+    Work::now().ask_only_for(Asks::acceptance);
     return move_down(/*direction=*/1, /*extend=*/false);
   }
   if (lead_on()) FN_ControlKeyNavigate(*record, {.window = handle(), .message = WM_KEYDOWN, .wparam = ui::key_enter});
