@@ -1,5 +1,6 @@
 global type w_notes from w_sheet
    title = "Notes"; width = 3000; height = 1500; center = true
+   long shown                                       // whose notes are on the screen
 end type
 
 event open
@@ -24,22 +25,22 @@ public function boolean save ()
    f_again(notes)
    if not f_save(notes) then return false
    body.modified = false
-   post follow()                                    // another customer may have waited for this
    return true
 end function
 
-subroutine follow ()                                // shows the notes of the list's customer, once those on the screen are stored
-   long id, shown, row = customers.getrow()
+subroutine follow ()                                // shows the notes of the list's customer
+   long id, row = customers.getrow()
+   int answer
    if row > 0 then id = customers.getitemnumber(row, "id")
-   if notes.rowcount() > 0 then shown = notes.getitemnumber(1, "id")
-   if shown > 0 and shown = id then return          // the list was only fetched anew
-   keep()
-   if notes.modifiedcount() > 0 then
-      if not save() then                            // it has said why: back to their customer, unless a search hides him
-         customers.setrow(customers.find("id = " + string(shown), 1, customers.rowcount()))
-         return
-      end if
+   if id = shown then return                        // the list was only fetched anew
+   if body.modified then answer = this.event closequery()       // asks as if the window closed
+   if answer <> 0 then                              // back to the text's customer, whom a search may hide
+      customers.setfilter("")
+      customers.filter()
+      customers.setrow(customers.find("id = " + string(shown), 1, customers.rowcount()))
+      return
    end if
+   shown = id
    title = "Notes"
    body.visible = false
    notes.reset()                                    // else the old ones would stay if the server is away
@@ -65,7 +66,8 @@ type notes from n_grid within w_notes               // the row of the text that 
 end type
 
 type body from n_text within w_notes
-   x = 960; y = 32; width = 1960; height = 1180; taborder = 20; toolbar = true; popmenu = true; vscrollbar = true
+   x = 960; y = 32; width = 1960; height = 1180; taborder = 20; visible = false
+   toolbar = true; popmenu = true; vscrollbar = true
 end type
 
 type cb_save from commandbutton within w_notes
