@@ -265,7 +265,7 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
 
 // A press means an item, or with a finger what was there when it touched the screen. The pointer means the same until
 // it has left that place by more than a hand trembles, and so does the second press of a double click: the first one
-// may have scrolled the items.
+// may have scrolled the items. What else has come under a resting pointer, such as an open list, isn't meant at all.
 Ref<const Aimed> Desktop::State::aim(const Widget& target, Point at, uint32_t message,
                                      const Ref<const Aimed>& touched) {
   const std::optional<ButtonMessage> button = ButtonMessage::of(message);
@@ -277,7 +277,7 @@ Ref<const Aimed> Desktop::State::aim(const Widget& target, Point at, uint32_t me
   if (rests) before = last_click.aimed;
   const bool is_within = before && before->widget == target.handle() && (rests || before->aim.place.contains(at));
   if (is_within) aimed = before;
-  else aimed = std::make_shared<Aimed>(target.handle(), target.aim_at(at));
+  else aimed = std::make_shared<Aimed>(target.handle(), rests ? Aim() : target.aim_at(at));
   if (begins) last_click.aimed = aimed;
   return aimed;
 }
