@@ -13,7 +13,7 @@ namespace kx::ui {
 namespace {
 
 using display::Event;
-constexpr int32_t tremble = 4;  // pixels that a hand moves without meaning it
+constexpr int32_t mouse_tremble = 4;  // pixels that a hand moves without meaning it
 
 // The display's numbers of the buttons are in another order than ours.
 Mouse::Button button_of(int32_t code) {
@@ -70,7 +70,7 @@ KeyCode key_of(Mouse::Button button) {
 bool is_at_last_click() {
   const Desktop::State& s = state();
   const Point way = s.pointer - s.last_click.at.value_or(s.pointer);
-  return std::max(std::abs(way.x), std::abs(way.y)) <= tremble;
+  return std::max(std::abs(way.x), std::abs(way.y)) <= mouse_tremble;
 }
 
 // The window, sheet, menu or list in which a widget lies.
