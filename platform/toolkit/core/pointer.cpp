@@ -13,7 +13,7 @@ namespace kx::ui {
 namespace {
 
 using display::Event;
-constexpr int32_t double_click_reach = 4;  // pixels
+constexpr int32_t mouse_tremble = 4;  // pixels that a hand moves without meaning it
 
 // The display's numbers of the buttons are in another order than ours.
 Mouse::Button button_of(int32_t code) {
@@ -66,6 +66,13 @@ KeyCode key_of(Mouse::Button button) {
   return key_middle_button;
 }
 
+// Whether the pointer is where a button was pressed last.
+bool is_at_last_click() {
+  const Desktop::State& s = state();
+  const Point way = s.pointer - s.last_click.at.value_or(s.pointer);
+  return std::max(std::abs(way.x), std::abs(way.y)) <= mouse_tremble;
+}
+
 // The window, sheet, menu or list in which a widget lies.
 Ref<Widget> window_around(Ref<Widget> w) {
   while (w && w->parent() && !dynamic_cast<const Window*>(w.get())) w = w->parent();
@@ -87,16 +94,15 @@ Turn turn_of(const Widget& target, const Ref<Widget>& under_pointer, Mouse::Butt
                                   .button = button,
                                   .at = s.pointer,
                                   .with_popup = std::ranges::any_of(s.windows, is_open)};
+  const bool is_near = is_at_last_click();
   const Desktop::State::Click last = std::exchange(s.last_click, now);
-  const Point way = s.pointer - last.at.value_or(s.pointer);
-  const bool near = std::abs(way.x) <= double_click_reach && std::abs(way.y) <= double_click_reach;
   const auto passed = int32_t(now.time - last.time);  // can be negative, since the display guesses the times
-  if (last.button != button || !near) return Turn::first;
+  if (last.button != button || !is_near) return Turn::first;
   if (passed > s.screen.value_or(display::Screen()).double_click_time) return Turn::first;
   const bool has_opened = now.with_popup && !last.with_popup;
   const bool strays = has_opened || (last.window && now.window && last.window != now.window);
   if (!strays && last.widget != now.widget) return Turn::first;
-  s.last_click = {};
+  s.last_click = {.at = s.pointer, .aimed = last.aimed};
   return strays ? Turn::strays : Turn::second;
 }
 
@@ -257,17 +263,22 @@ std::optional<Message> Desktop::State::mouse_message(const Event& event) {
   return message;
 }
 
-// The second press of a double click means the same item as the first one, and a finger what was there when it touched
-// the screen.
+// A press means an item, or with a finger what was there when it touched the screen. The pointer means the same until
+// it has left that place by more than a hand trembles, and so does the second press of a double click: the first one
+// may have scrolled the items. What else has come under a resting pointer, such as an open list, isn't meant at all.
 Ref<const Aimed> Desktop::State::aim(const Widget& target, Point at, uint32_t message,
                                      const Ref<const Aimed>& touched) {
   const std::optional<ButtonMessage> button = ButtonMessage::of(message);
   const bool begins = button && button->action == Mouse::down;
   const bool button_held = mouse_flags() & (left_held | right_held | middle_held);
   const bool in_gesture = !begins && (button || button_held);
-  const Ref<const Aimed> before = in_gesture ? aimed : touched;
-  const bool means_same = before && before->widget == target.handle() && before->aim.place.contains(at);
-  aimed = means_same ? before : std::make_shared<Aimed>(target.handle(), target.aim_at(at));
+  const bool rests = in_gesture && is_at_last_click();
+  Ref<const Aimed> before = in_gesture ? aimed : touched;
+  if (rests) before = last_click.aimed;
+  const bool is_within = before && before->widget == target.handle() && (rests || before->aim.place.contains(at));
+  if (is_within) aimed = before;
+  else aimed = std::make_shared<Aimed>(target.handle(), rests ? Aim() : target.aim_at(at));
+  if (begins) last_click.aimed = aimed;
   return aimed;
 }
 

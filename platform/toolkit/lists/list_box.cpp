@@ -283,7 +283,7 @@ int32_t ListBox::item_at(Point p) const {
 Aim ListBox::aim_at(Point p) const {
   const int32_t index = item_at(p);
   if (index < 0) return {};
-  return {.item = items_[index].number, .place = item_bounds(index)};
+  return {.item = items_[index].number, .place = item_bounds(index).intersection(client())};
 }
 
 int32_t ListBox::index_of(uint32_t number, int32_t guess) const {
@@ -493,11 +493,11 @@ void ListBox::follow(Point at, uint32_t item) {
   press_->at = at;
   const int32_t page = scroll(Axis::vertical).page;
   const int32_t row = at.y < 0 ? -1 : std::min(at.y / row_height(), page);
-  const bool outside = row < 0 || row == page;
+  const bool stays = item && item == press_->item;  // even if it was scrolled, or a script has selected another one
+  const bool outside = !stays && (row < 0 || row == page);
   if (outside) start_timer(drag_timer, drag_interval);
   else stop_timer(drag_timer);
-  const bool stays = !outside && item == press_->item;  // even if a script has selected another item meanwhile
-  press_->item = item;
+  press_->item = outside ? 0 : item;
   int32_t index = std::min(std::max(top() + row, 0), count() - 1);
   if (item && !outside) index = index_of(item, index);
   if (stays || index < 0 || index == current_ || mode_ == Selection::multiple) return;

@@ -58,7 +58,8 @@ class Viewer::Relay final : public ui::Filter, public ui::WritesLines {
       viewer_.focus_moved();
     }
     if (m.message == WM_LBUTTONUP)
-      viewer_.raise_for_mouse(kxm_zqnlbuttonup, viewer_.from_screen(ui::desktop().pointer()));
+      viewer_.raise_for_mouse(kxm_zqnlbuttonup, {.at = viewer_.from_screen(ui::desktop().pointer()),
+                                                 .aim = {.item = viewer_.pressed_.item}});
     return answer;
   }
   bool writes_enter() const override { return viewer_.editor_wants({ui::key_enter, ui::desktop().modifiers()}); }
