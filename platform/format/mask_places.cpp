@@ -502,7 +502,7 @@ class DateMask : public PlacesMask {
   static int number_in(View shown, const Part& part) {
     const View text = shown.substr(part.start, part.size);
     if (!part.names.empty()) {
-      const auto name = std::ranges::find(part.names, text);
+      const auto name = std::ranges::find_if(part.names, [&](View each) { return same_word(each, text); });
       if (name == part.names.end()) return -1;
       return part.least + int(name - part.names.begin());
     }
