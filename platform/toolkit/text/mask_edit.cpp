@@ -187,6 +187,19 @@ void MaskEdit::enter() {
   select_all();
 }
 
+// Shows the value in the places that were left vacant, too. By that nobody has changed it.
+void MaskEdit::complete() {
+  const std::optional<std::u16string> known = value();
+  if (!known) return;
+  std::u16string whole = mask_->show(*known);
+  change_case(whole);
+  if (whole == editor_.text()) return;
+  const bool was_modified = modified();
+  editor_.apply({.replaced = {0, whole.size()}, .text = whole, .caret = editor_.caret_position()});
+  set_modified(was_modified);
+  settle();
+}
+
 // Steps the part of the value in which the caret is, or in which it was before all was selected.
 void MaskEdit::spin(int direction) {
   if (read_only()) return;
